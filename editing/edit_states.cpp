@@ -18,6 +18,7 @@
 #include "movie/layers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
+#include "movie/settings.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
@@ -34,12 +35,15 @@ struct TrackSnapshot {
   bool isEnabled;
   TimeValue duration;
   std::vector<TrackEditEntry> edits;
+  SettingsBefore<Track> settings;
 };
 
 struct EditState {
+  explicit EditState(Movie owner) : movie(owner), timeScale((*owner)->timeScale), settings(owner) {}
+
   Movie movie;  // NULL when it is gone
   TimeScale timeScale;
-  TimeValue selectionTime, selectionDuration, currentTime;
+  SettingsBefore<Movie> settings;
   std::vector<TrackSnapshot> tracks;
   bool isOfTrack = false;
 };
@@ -57,7 +61,8 @@ TrackSnapshot snapshotOf(Track track) {
   return {track,
           ((*track)->versionFlags & trackEnabled) != 0,
           (*track)->duration,
-          {edits, edits + (*track)->edits.count}};
+          {edits, edits + (*track)->edits.count},
+          SettingsBefore(track)};
 }
 
 EditState* keep(std::unique_ptr<EditState> state) {
@@ -100,8 +105,9 @@ OSErr makeRoomFor(const TrackSnapshot& snapshot) {
       snapshot.track, static_cast<std::int32_t>(snapshot.edits.size()) - (*snapshot.track)->edits.count);
 }
 
-void restore(const TrackSnapshot& snapshot) {
+void restore(TrackSnapshot& snapshot) {
   const Track track = snapshot.track;
+  snapshot.settings.restore(track);
   std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
@@ -122,16 +128,14 @@ void catchUp(Track track) {
 OSErr convertToMovie(EditState* state) {
   const TimeScale old = state->timeScale, scale = (*state->movie)->timeScale;
   if (scale == old) return noErr;
-  const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
   for (TrackSnapshot& snapshot : state->tracks) {
     const TimeValue64 duration = durationInScale(snapshot.duration, old, scale);
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
     snapshot.edits.resize(static_cast<std::size_t>(convertEdits(snapshot.edits, old, scale)));
   }
-  for (TimeValue* time : {&state->selectionTime, &state->selectionDuration, &state->currentTime}) {
-    convert(*time);
-  }
+  state->settings.convertTimes(
+      [&](TimeValue time) { return limitedTimeValue(convertedToScale(time, old, scale)); });
   return noErr;
 }
 
@@ -146,9 +150,7 @@ bool holds(const EditState& state, Track track) {
 
 TrackEditState NewTrackEditState_priv(Track track) {
   if (!isValid(track)) return nullptr;
-  auto state = std::make_unique<EditState>();
-  state->movie = (*track)->movie;
-  state->timeScale = (*state->movie)->timeScale;
+  auto state = std::make_unique<EditState>((*track)->movie);
   state->tracks.push_back(snapshotOf(track));
   state->isOfTrack = true;
   return reinterpret_cast<TrackEditState>(keep(std::move(state)));
@@ -160,7 +162,7 @@ OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (!found) return recorded(invalidEditState);
   if (!found->movie) return recorded(editStateIsStale);
   EditState state = *found;
-  const TrackSnapshot& snapshot = state.tracks.front();
+  TrackSnapshot& snapshot = state.tracks.front();
   if (snapshot.track != track) return recorded(editStateOfAnother);
   if (FindTrackIndex_priv(track) == 0) return recorded(editStateIsStale);
   OSErr error = convertToMovie(&state);
@@ -171,6 +173,7 @@ OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (const ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     MediaRateChanged(handler, (*state.movie)->effectiveRate);
   }
+  snapshot.settings.tellListeners(track);
   return noErr;
 }
 
@@ -181,8 +184,7 @@ OSErr DisposeTrackEditState_priv(TrackEditState state) { return dispose(state); 
 MovieEditState NewMovieEditState_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;
   const MovieType& record = **movie;
-  auto state = std::make_unique<EditState>();
-  *state = {movie, record.timeScale, record.selectionTime, record.selectionDuration, record.currentTime, {}};
+  auto state = std::make_unique<EditState>(movie);
   std::transform(record.tracks, record.tracks + record.trackCount, std::back_inserter(state->tracks),
                  snapshotOf);
   return reinterpret_cast<MovieEditState>(keep(std::move(state)));
@@ -213,17 +215,17 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   std::transform(state.tracks.begin(), state.tracks.end(), (*movie)->tracks,
                  [](const TrackSnapshot& snapshot) { return snapshot.track; });
   (*movie)->trackCount = static_cast<std::int32_t>(state.tracks.size());
-  for (const TrackSnapshot& snapshot : state.tracks) {
+  for (TrackSnapshot& snapshot : state.tracks) {
     restore(snapshot);
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
   }
-  (*movie)->selectionTime = state.selectionTime;
-  (*movie)->selectionDuration = state.selectionDuration;
-  (*movie)->currentTime = state.currentTime;
+  state.settings.restore(movie);
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);
   noteReferencesChanged(movie);
+  for (const TrackSnapshot& snapshot : state.tracks) snapshot.settings.tellListeners(snapshot.track);
+  state.settings.tellListeners(movie);
   return noErr;
 }
 

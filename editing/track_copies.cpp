@@ -8,7 +8,6 @@
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
-#include "kinemo/matrices.h"
 #include "metadata/language_codes.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
@@ -19,6 +18,7 @@
 #include "movie/media.h"
 #include "movie/owned_rgn.h"
 #include "movie/records.h"
+#include "movie/settings.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
@@ -90,10 +90,7 @@ OSErr copyMediaSettings(Media from, Media to) {
 OSErr copySettings(Track from, Track to) {
   (*to)->preload = (*from)->preload;
   convertPreload(&(*to)->preload, (*(*from)->movie)->timeScale, (*(*to)->movie)->timeScale);
-  (*to)->originalEnabled = (*from)->originalEnabled;
-  (*to)->originalEnabledKnown = (*from)->originalEnabledKnown;
-  (*to)->matrix = (*from)->matrix;
-  (*to)->excludeFromAutoSelection = (*from)->excludeFromAutoSelection;
+  copyPlainSettings(from, to);
   OSErr error = SetTrackVolume_priv(to, (*from)->volume);
   if (error == noErr) error = copyClip(from, to);
   if (error == noErr) error = CopyTrackUserData_priv(from, to, 'rplc');
@@ -226,8 +223,7 @@ bool CompareTracks_priv(Track a, Track b) {
          first.apertures.classicHeight == second.apertures.classicHeight &&
          (!hasApertures || haveSameApertures(a, b)) &&
          ((first.versionFlags ^ second.versionFlags) & (trackEnabled | trackUsage)) == 0 &&
-         first.volume == second.volume && EqualMatrix(&first.matrix, &second.matrix) &&
-         AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
+         haveSamePlainSettings(a, b) && AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
          EqualMatte(first.space.matte, second.space.matte) && areAlike(first.media, second.media);
 }
 

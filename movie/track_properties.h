@@ -20,6 +20,9 @@ OSErr KMAddTrackPropertyListener_priv(Track track, OSType propertyClass, OSType 
 OSErr KMRemoveTrackPropertyListener_priv(Track track, OSType propertyClass, OSType property,
                                          KMTrackPropertyListenerUPP listener, Word refCon);
 
+// Tells those who listen to a property of the track that it has changed. They may dispose of it.
+OSErr notifyTrackListeners(Track track, OSType propertyClass, OSType property);
+
 // Whether the track's pictures can be shown just as its samples are: upright, whole, in plain copy mode.
 OSErr areTrackVideoSamplesSufficientForVisualRendering(Track track, bool* answer);
 

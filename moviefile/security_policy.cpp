@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string>
 
+#include "dataobjects/property_table.h"
 #include "foundation/debug_keys.h"
 #include "foundation/movie_list.h"
 #include "host/aliases.h"
@@ -10,15 +11,11 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
 #include "host/text.h"
-#include "kinemo/errors.h"
 #include "movie/process_properties.h"
 #include "movie/records.h"
 #include "moviefile/movie_references.h"
 
 namespace {
-
-constexpr OSErr wrongSize = -210;
-constexpr OSErr cannotBeSetNow = -2191;
 
 enum Zone : std::uint32_t { noLocalZone = 1, noRemoteZone = 2, noCrossZone = 4 };
 
@@ -71,26 +68,43 @@ bool restricts(const Rules& rules) {
 
 // --- Properties
 
-struct Property {
-  OSType propertyClass, property, type;
-  std::uint32_t size;
-  void* (*field)(Policy& policy);
-};
-constexpr Property properties[] = {
-    {'kmim', 'uuid', 'uuid', sizeof(KMUUID), [](Policy& policy) -> void* { return &policy.movie; }},
-    {'fbi ', 'zone', 'long', 4, [](Policy& policy) -> void* { return &policy.rules.zone; }},
-    {'fbi ', 'self', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.selfContainedOnly; }},
-    {'fbi ', 'site', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noCrossSite; }},
-    {'fbi ', 'rtla', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noRemoteToLocal; }},
-    {'fbi ', 'ltor', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noLocalToRemote; }},
-    {'fbi ', 'ltol', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noLocalToLocal; }},
+template <auto rule>
+OSErr getRule(const ReadOf<Policy*>& read) {
+  return read.answer(read.owner->rules.*rule);
+}
+// The rules of a policy that knows its movie stay as they are.
+template <auto rule>
+OSErr setRule(const WriteOf<Policy*>& write) {
+  Policy& policy = *write.owner;
+  if (policy.isLocked) return propertyIsReadOnly;
+  policy.rules.*rule = write.as<std::remove_cvref_t<decltype(policy.rules.*rule)>>();
+  policy.isRestricted |= restricts(policy.rules);
+  return noErr;
+}
+OSErr getMovie(const ReadOf<Policy*>& read) { return read.answer(read.owner->movie); }
+OSErr setMovie(const WriteOf<Policy*>& write) {
+  write.owner->isLocked = true;
+  write.owner->movie = write.as<KMUUID>();
+  return noErr;
+}
+
+constexpr PropertyInfo flag{'bool', 1, readWrite}, zones{'long', 4, readWrite};
+template <auto rule>
+constexpr PropertyRow<Policy*> ruleRow(OSType property, const PropertyInfo& info) {
+  return {'fbi ', property, info, getRule<rule>, setRule<rule>};
+}
+constexpr PropertyRow<Policy*> properties[] = {
+    {'kmim', 'uuid', {'uuid', sizeof(KMUUID), readWrite}, getMovie, setMovie},
+    ruleRow<&Rules::zone>('zone', zones),
+    ruleRow<&Rules::selfContainedOnly>('self', flag),
+    ruleRow<&Rules::noCrossSite>('site', flag),
+    ruleRow<&Rules::noRemoteToLocal>('rtla', flag),
+    ruleRow<&Rules::noLocalToRemote>('ltor', flag),
+    ruleRow<&Rules::noLocalToLocal>('ltol', flag),
 };
 
-const Property* find(OSType propertyClass, OSType property) {
-  for (const Property& row : properties) {
-    if (row.propertyClass == propertyClass && row.property == property) return &row;
-  }
-  return nullptr;
+const PropertyRow<Policy*>* find(OSType propertyClass, OSType property) {
+  return findProperty<Policy*>({properties}, propertyClass, property);
 }
 
 // --- The process has rules for all movies
@@ -299,45 +313,22 @@ KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurity
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return MRRetain(policy); }
 void KMSecurityPolicyRelease(KMSecurityPolicy policy) { MRRelease(policy); }
 
-OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy, OSType propertyClass, OSType property, OSType* type,
-                                      std::uint32_t* size, std::uint32_t* flags) {
-  constexpr std::uint32_t readableAndWritable = 10;
-  const Property* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (type) *type = row->type;
-  if (size) *size = row->size;
-  if (flags) *flags = readableAndWritable;
-  return noErr;
+OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                      OSType* type, std::uint32_t* size, std::uint32_t* flags) {
+  return getPropertyInfo(find(propertyClass, property), record(policy), property, type, size, flags);
 }
 OSErr KMSecurityPolicyGetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
                                   std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
-  const Property* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (!policy || !value) return paramErr;
-  if (size < row->size) return wrongSize;
-  std::memcpy(value, row->field(*record(policy)), row->size);
-  if (sizeUsed) *sizeUsed = row->size;
-  return noErr;
+  const auto* const row = find(propertyClass, property);
+  if (row && (!policy || !value)) return paramErr;
+  return getProperty(row, {record(policy), propertyClass, property, size, value, sizeUsed});
 }
 OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
                                   std::uint32_t size, const void* value) {
-  const Property* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (!policy || !value) return paramErr;
-  if (size != row->size) return wrongSize;
-  Policy& to = *record(policy);
-  if (propertyClass == 'kmim') {
-    to.isLocked = true;
-  } else if (to.isLocked) {
-    return cannotBeSetNow;
-  }
-  if (row->type == 'bool') {
-    *static_cast<bool*>(row->field(to)) = *static_cast<const std::uint8_t*>(value) != 0;
-  } else {
-    std::memcpy(row->field(to), value, size);
-  }
-  to.isRestricted |= restricts(to.rules);
-  return noErr;
+  const auto* const row = find(propertyClass, property);
+  if (row && (!policy || !value)) return paramErr;
+  return setProperty(row, {record(policy), propertyClass, property, size, value},
+                     [](Policy*, OSType, OSType) {});
 }
 
 KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error) {

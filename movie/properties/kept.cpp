@@ -25,17 +25,17 @@ OSErr assureMovieWorkContext(Movie movie) {
 }
 
 OSErr keep(const PropertyWrite& write) {
-  const OSErr error = assureMovieWorkContext(write.movie);
+  const OSErr error = assureMovieWorkContext(write.owner);
   if (error != noErr) return error;
-  return KMWorkContextSetValue((*write.movie)->workContext, write.propertyClass, write.property, write.size,
+  return KMWorkContextSetValue((*write.owner)->workContext, write.propertyClass, write.property, write.size,
                                write.value, nullptr);
 }
 
 OSErr keepObject(const PropertyWrite& write) {
-  OSErr error = assureMovieWorkContext(write.movie);
+  OSErr error = assureMovieWorkContext(write.owner);
   if (error != noErr) return error;
   MRTypeRef object = MRRetain(write.as<MRTypeRef>());
-  error = KMWorkContextSetValue((*write.movie)->workContext, write.propertyClass, write.property,
+  error = KMWorkContextSetValue((*write.owner)->workContext, write.propertyClass, write.property,
                                 sizeof object, &object, KMWorkContextGetReleaseInfoForMRType());
   if (error != noErr) MRRelease(object);
   return error;
@@ -58,27 +58,27 @@ namespace {
 // What is not there yet answers a default value, or that it is not available.
 template <typename T, T otherwise>
 OSErr getKeptOr(const PropertyRead& read) {
-  return read.answer(keptValue<T>(read.movie, read.propertyClass, read.property, otherwise));
+  return read.answer(keptValue<T>(read.owner, read.propertyClass, read.property, otherwise));
 }
 OSErr getIfKept(const PropertyRead& read) {
-  KMWorkContext context = (*read.movie)->workContext;
+  KMWorkContext context = (*read.owner)->workContext;
   const bool isThere = context && KMWorkContextGetValue(context, read.propertyClass, read.property, read.size,
                                                         read.value, read.sizeUsed) == noErr;
   return isThere ? OSErr{noErr} : propertyNotAvailable;
 }
 OSErr getObject(const PropertyRead& read) {
-  return read.answer(MRRetain(keptValue<MRTypeRef>(read.movie, read.propertyClass, read.property, nullptr)));
+  return read.answer(MRRetain(keptValue<MRTypeRef>(read.owner, read.propertyClass, read.property, nullptr)));
 }
 
 // The media handlers hear of it even when it could not be stored.
 OSErr keepAndForward(const PropertyWrite& write) {
   const OSErr error = keep(write);
-  setMediaProperty(write.movie, write.propertyClass, write.property, write.size, write.value);
+  setMediaProperty(write.owner, write.propertyClass, write.property, write.size, write.value);
   return error;
 }
 OSErr keepForController(const PropertyWrite& write) {
   const OSErr error = keep(write);
-  ComponentInstance controller = (*write.movie)->controller.instance;
+  ComponentInstance controller = (*write.owner)->controller.instance;
   if (!controller) return error;
   const ComponentResult result =
       KMSetComponentProperty(controller, write.propertyClass, write.property, write.size, write.value);
@@ -86,12 +86,12 @@ OSErr keepForController(const PropertyWrite& write) {
 }
 // Without a work context there is nothing that NULL would have to replace.
 OSErr keepDownloader(const PropertyWrite& write) {
-  if (!write.as<MRTypeRef>() && !(*write.movie)->workContext) return noErr;
+  if (!write.as<MRTypeRef>() && !(*write.owner)->workContext) return noErr;
   return keepObject(write);
 }
 
 OSErr getPolicy(const PropertyRead& read) {
-  return read.put(KMSecurityPolicyRetain((*read.movie)->securityPolicy));
+  return read.put(KMSecurityPolicyRetain((*read.owner)->securityPolicy));
 }
 // A policy that cannot be copied leaves the old one in force.
 OSErr setPolicy(const PropertyWrite& write) {
@@ -99,15 +99,15 @@ OSErr setPolicy(const PropertyWrite& write) {
   OSErr error = noErr;
   KMSecurityPolicy policy = given ? KMSecurityPolicyCreateCopy(nullptr, given, &error) : nullptr;
   if (error != noErr) return error;
-  KMSecurityPolicyRelease(std::exchange((*write.movie)->securityPolicy, policy));
-  setMediaProperty(write.movie, 'ctxt', 'cops', sizeof policy, &policy);
+  KMSecurityPolicyRelease(std::exchange((*write.owner)->securityPolicy, policy));
+  setMediaProperty(write.owner, 'ctxt', 'cops', sizeof policy, &policy);
   return noErr;
 }
 
 constexpr std::uint32_t address = sizeof(void*);
 
 // clang-format off
-constexpr MovieProperty rows[] = {
+constexpr MovieRow rows[] = {
     {'moov', 'flsc', {'ui32', 4, readWrite | propertyNotifies}, getKeptOr<std::uint32_t, 0>, keep},
     {'moov', 'tomn', {'bool', 1, readWrite}, getKeptOr<bool, false>, keep},
     {'ctxt', 'cops', {'mrty', address, readWrite | newObject}, getPolicy, setPolicy},
@@ -123,4 +123,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-std::span<const MovieProperty> keptProperties() { return rows; }
+std::span<const MovieRow> keptProperties() { return rows; }

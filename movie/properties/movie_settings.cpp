@@ -11,6 +11,7 @@
 #include "movie/layers.h"
 #include "movie/owned_rgn.h"
 #include "movie/records.h"
+#include "movie/settings.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 
@@ -52,8 +53,7 @@ OSErr copyColorTable(Movie from, Movie to) {
 
 OSErr copySettings(Movie from, Movie to) {
   if (from == to) return noErr;
-  (*to)->preferredRate = (*from)->preferredRate;
-  (*to)->preferredVolume = (*from)->preferredVolume;
+  copyPlainSettings(from, to);
   (*to)->matrix = ownMatrixOf(from);
   for (const auto copy :
        {copyClip, copyUserData, +[](Movie source, Movie owner) { return copyMetaDataTo(owner, source); },

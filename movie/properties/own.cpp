@@ -26,36 +26,36 @@ namespace {
 
 // --- 'moov'
 
-OSErr getExtendsAtom(const PropertyRead& read) { return read.answer((*read.movie)->info.movieExtendsAtom); }
+OSErr getExtendsAtom(const PropertyRead& read) { return read.answer((*read.owner)->info.movieExtendsAtom); }
 OSErr getIsFragmented(const PropertyRead& read) {
-  return read.answer((*read.movie)->info.movieExtendsAtom != nullptr);
+  return read.answer((*read.owner)->info.movieExtendsAtom != nullptr);
 }
 
 OSErr getDataSize(const PropertyRead& read) {
   std::int64_t size = 0;
   const OSErr error =
-      GetMovieDataSize64WithFlags(read.movie, 0, (*read.movie)->duration, &size, enabledTracksOnly);
+      GetMovieDataSize64WithFlags(read.owner, 0, (*read.owner)->duration, &size, enabledTracksOnly);
   read.put(size);
   return error;
 }
 
-OSErr getStatus(const PropertyRead& read) { return read.answer(mvCopyMovieStatusObject(read.movie)); }
+OSErr getStatus(const PropertyRead& read) { return read.answer(mvCopyMovieStatusObject(read.owner)); }
 
 // What the movie's status object answers, or else a value that stands for a movie that is all there.
 template <typename T, T complete>
 OSErr getFromStatus(const PropertyRead& read) {
-  const Owned<KMMovieStatus> status(mvCopyMovieStatusObject(read.movie));
+  const Owned<KMMovieStatus> status(mvCopyMovieStatusObject(read.owner));
   if (!status) return read.answer(complete);
   return KMMovieStatusGetProperty_priv(status, read.propertyClass, read.property, read.size, read.value,
                                        read.sizeUsed);
 }
 
 OSErr getPlayability(const PropertyRead& read) {
-  return read.answer(KMGetMoviePlayabilityState_priv(read.movie));
+  return read.answer(KMGetMoviePlayabilityState_priv(read.owner));
 }
 OSErr getStructureIsAvailable(const PropertyRead& read) {
   constexpr std::int32_t structureIsThere = 2000;
-  return read.answer(GetMovieLoadState_priv(read.movie) >= structureIsThere);
+  return read.answer(GetMovieLoadState_priv(read.owner) >= structureIsThere);
 }
 
 OSErr copyMovieNameFromMetaData(Movie movie, MRStringRef* name) {
@@ -82,18 +82,18 @@ OSErr copyMovieNameFromDataRef(Movie movie, MRStringRef* name) {
 
 OSErr getName(const PropertyRead& read) {
   MRStringRef name = nullptr;
-  OSErr error = copyMovieNameFromMetaData(read.movie, &name);
-  if (error != noErr) error = copyMovieNameFromDataRef(read.movie, &name);
+  OSErr error = copyMovieNameFromMetaData(read.owner, &name);
+  if (error != noErr) error = copyMovieNameFromDataRef(read.owner, &name);
   read.answer(name);
   return error;
 }
 
-OSErr getIdentifier(const PropertyRead& read) { return read.put((*read.movie)->movieUUID); }
+OSErr getIdentifier(const PropertyRead& read) { return read.put((*read.owner)->movieUUID); }
 
-OSErr getNope(const PropertyRead& read) { return read.answer((*read.movie)->loading.nopeValue); }
+OSErr getNope(const PropertyRead& read) { return read.answer((*read.owner)->loading.nopeValue); }
 // The listeners hear of it when the movie is next served.
 OSErr setNope(const PropertyWrite& write) {
-  MovieLoading& loading = (*write.movie)->loading;
+  MovieLoading& loading = (*write.owner)->loading;
   const auto value = write.as<std::int32_t>();
   if (value == loading.nopeValue) return noErr;
   loading.nopeValue = value;
@@ -120,9 +120,9 @@ bool looksAsItIs(Movie movie) {
 // Whether the movie can be shown by showing the samples of its only picture track.
 OSErr getVideoIsSufficient(const PropertyRead& read) {
   constexpr std::int32_t enabledWithCharacteristic = matchesMediaCharacteristic | onlyEnabledTracks;
-  Track track = GetMovieIndTrackType_priv(read.movie, 1, 'eyes', enabledWithCharacteristic);
-  bool answer = track && !GetMovieIndTrackType_priv(read.movie, 2, 'eyes', enabledWithCharacteristic) &&
-                !(*read.movie)->space.clipRgn && looksAsItIs(read.movie);
+  Track track = GetMovieIndTrackType_priv(read.owner, 1, 'eyes', enabledWithCharacteristic);
+  bool answer = track && !GetMovieIndTrackType_priv(read.owner, 2, 'eyes', enabledWithCharacteristic) &&
+                !(*read.owner)->space.clipRgn && looksAsItIs(read.owner);
   const OSErr error =
       answer ? areTrackVideoSamplesSufficientForVisualRendering(track, &answer) : OSErr{noErr};
   read.put(answer);
@@ -133,13 +133,13 @@ OSErr getVideoIsSufficient(const PropertyRead& read) {
 
 OSErr getChapters(const PropertyRead& read) {
   Owned<MRArrayRef> chapters;
-  const OSErr error = GetMovieChapterList(read.movie, chapters.out());
+  const OSErr error = GetMovieChapterList(read.owner, chapters.out());
   return error == noErr ? read.put(chapters.give()) : error;
 }
 
 OSErr getChapterNames(const PropertyRead& read) {
   Owned<MRArrayRef> chapters;
-  const OSErr error = GetMovieChapterList(read.movie, chapters.out());
+  const OSErr error = GetMovieChapterList(read.owner, chapters.out());
   if (error != noErr) return error;
   Owned<MRMutableArrayRef> names;
   for (MRIndex i = 0; i < MRArrayGetCount(chapters); ++i) {
@@ -162,8 +162,8 @@ std::int32_t referredChapterTrack(Movie movie) {
   return 0;
 }
 OSErr getChapterTrack(const PropertyRead& read) {
-  std::int32_t trackID = keptValue<std::int32_t>(read.movie, read.propertyClass, read.property, 0);
-  if (trackID == 0) trackID = referredChapterTrack(read.movie);
+  std::int32_t trackID = keptValue<std::int32_t>(read.owner, read.propertyClass, read.property, 0);
+  if (trackID == 0) trackID = referredChapterTrack(read.owner);
   return read.put(trackID);
 }
 
@@ -171,9 +171,9 @@ OSErr getChapterTrack(const PropertyRead& read) {
 
 constexpr Size logEntrySize = 8;
 
-OSErr getLogIsOn(const PropertyRead& read) { return read.answer((*read.movie)->info.insertLogEnabled); }
+OSErr getLogIsOn(const PropertyRead& read) { return read.answer((*read.owner)->info.insertLogEnabled); }
 OSErr setLogIsOn(const PropertyWrite& write) {
-  MovieInformation& info = (*write.movie)->info;
+  MovieInformation& info = (*write.owner)->info;
   if (write.isTrue() == info.insertLogEnabled) return noErr;
   if (write.isTrue()) {
     OwnedHandle old(info.insertLog);
@@ -184,7 +184,7 @@ OSErr setLogIsOn(const PropertyWrite& write) {
   return noErr;
 }
 OSErr getLog(const PropertyRead& read) {
-  const MovieInformation& info = (*read.movie)->info;
+  const MovieInformation& info = (*read.owner)->info;
   Handle copy = nullptr;
   if (info.insertLog) {
     const Size size =
@@ -195,12 +195,12 @@ OSErr getLog(const PropertyRead& read) {
   }
   return read.answer(copy);
 }
-OSErr getTedm(const PropertyRead& read) { return read.answer((*read.movie)->info.tedmFlag); }
+OSErr getTedm(const PropertyRead& read) { return read.answer((*read.owner)->info.tedmFlag); }
 
 constexpr std::uint32_t address = sizeof(void*);
 
 // clang-format off
-constexpr MovieProperty rows[] = {
+constexpr MovieRow rows[] = {
     {'moov', '%ply', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
     {'moov', '%pth', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
     {'moov', 'actv', {'comp', 8, readOnly}, getDataSize, nullptr},
@@ -225,4 +225,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-std::span<const MovieProperty> ownProperties() { return rows; }
+std::span<const MovieRow> ownProperties() { return rows; }

@@ -13,8 +13,8 @@ namespace {
 OSErr getStalls(const PropertyRead& read) {
   std::uint32_t total = 0;
   OSErr first = noErr;
-  for (std::int32_t i = 0; i < (*read.movie)->trackCount; ++i) {
-    ComponentInstance handler = GetTrackMediaComponent_priv((*read.movie)->tracks[i]);
+  for (std::int32_t i = 0; i < (*read.owner)->trackCount; ++i) {
+    ComponentInstance handler = GetTrackMediaComponent_priv((*read.owner)->tracks[i]);
     if (!handler) continue;
     std::uint32_t count = 0;
     const ComponentResult result =
@@ -27,35 +27,35 @@ OSErr getStalls(const PropertyRead& read) {
 }
 OSErr resetStalls(const PropertyWrite& write) {
   if (write.as<std::uint32_t>() != 0) return paramErr;
-  setMediaProperty(write.movie, 'perf', 'stal', write.size, write.value);
+  setMediaProperty(write.owner, 'perf', 'stal', write.size, write.value);
   return noErr;
 }
 // A media handler, on any thread, has stalled.
 OSErr announceStall(const PropertyWrite& write) {
-  notifyMovieListeners(write.movie, 'perf', 'stal', deferNotification);
+  notifyMovieListeners(write.owner, 'perf', 'stal', deferNotification);
   return noErr;
 }
 
 OSErr getOverloads(const PropertyRead& read) {
-  const MovieClock& clock = (*read.movie)->clock;
+  const MovieClock& clock = (*read.owner)->clock;
   std::uint32_t count = 0;
-  if ((*read.movie)->rate == 0) {
+  if ((*read.owner)->rate == 0) {
     count = clock.overloadCountAtStop;
-  } else if ((*read.movie)->audioContext) {
-    readSoundOverloads(read.movie, &count);
+  } else if ((*read.owner)->audioContext) {
+    readSoundOverloads(read.owner, &count);
   }
   return read.answer(count > clock.overloadCountBase ? count - clock.overloadCountBase : 0);
 }
 OSErr resetOverloads(const PropertyWrite& write) {
   if (write.as<std::int32_t>() != 0) return paramErr;
   std::uint32_t count = 0;
-  readSoundOverloads(write.movie, &count);
-  (*write.movie)->clock.overloadCountBase = count;
+  readSoundOverloads(write.owner, &count);
+  (*write.owner)->clock.overloadCountBase = count;
   return noErr;
 }
 
 // clang-format off
-constexpr MovieProperty rows[] = {
+constexpr MovieRow rows[] = {
     {'perf', 'devc', {'bool', 1, propertyIsWritable | propertyNotifies}, nullptr, nullptr},
     {'perf', 'mhst', {'ui32', 4, propertyIsWritable}, nullptr, announceStall, false, true},
     {'perf', 'ovct', {'long', 4, readWrite | propertyNotifies}, getOverloads, resetOverloads},
@@ -65,4 +65,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-std::span<const MovieProperty> performanceProperties() { return rows; }
+std::span<const MovieRow> performanceProperties() { return rows; }

@@ -5,27 +5,27 @@
 
 namespace {
 
-OSErr getAperture(const PropertyRead& read) { return read.answer(GetMovieApertureMode(read.movie)); }
+OSErr getAperture(const PropertyRead& read) { return read.answer(GetMovieApertureMode(read.owner)); }
 OSErr setAperture(const PropertyWrite& write) {
-  return SetMovieApertureMode(write.movie, write.as<OSType>());
+  return SetMovieApertureMode(write.owner, write.as<OSType>());
 }
 OSErr getHasApertures(const PropertyRead& read) {
-  return read.answer(doesAnyTrackHaveApertureModeDimensions(read.movie));
+  return read.answer(doesAnyTrackHaveApertureModeDimensions(read.owner));
 }
 
 OSErr informOfContext(Movie movie, OSType property, PropertyInfo* info) {
   return movieVisualContextGetPropertyInfo(movie, 'visu', property, &info->type, &info->size, &info->flags);
 }
 OSErr getFromContext(const PropertyRead& read) {
-  return movieVisualContextGetProperty(read.movie, 'visu', read.property, read.size, read.value,
+  return movieVisualContextGetProperty(read.owner, 'visu', read.property, read.size, read.value,
                                        read.sizeUsed);
 }
 OSErr setInContext(const PropertyWrite& write) {
-  return movieVisualContextSetProperty(write.movie, 'visu', write.property, write.size, write.value);
+  return movieVisualContextSetProperty(write.owner, 'visu', write.property, write.size, write.value);
 }
 
 // clang-format off
-constexpr MovieProperty rows[] = {
+constexpr MovieRow rows[] = {
     {'visu', 'apmd', {'code', 4, readWrite | propertyNotifies}, getAperture, setAperture, true},
     {'visu', 'hamd', {'bool', 1, readOnly}, getHasApertures, nullptr},
     {'visu', 0, {}, getFromContext, setInContext, true, false, informOfContext},
@@ -34,4 +34,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-std::span<const MovieProperty> pictureProperties() { return rows; }
+std::span<const MovieRow> pictureProperties() { return rows; }

@@ -29,27 +29,27 @@ OSErr tellContext(Movie movie, OSType messageClass, OSType message, std::uint32_
 template <typename T, auto get>
 OSErr getSetting(const PropertyRead& read) {
   T value{};
-  const OSErr error = get(read.movie, &value, 0);
+  const OSErr error = get(read.owner, &value, 0);
   read.answer(value);
   return error;
 }
 template <typename T, auto set>
 OSErr setSetting(const PropertyWrite& write) {
-  return set(write.movie, write.as<T>(), 0);
+  return set(write.owner, write.as<T>(), 0);
 }
 template <auto field>
 OSErr getField(const PropertyRead& read) {
-  return read.answer((*read.movie)->sound.*field);
+  return read.answer((*read.owner)->sound.*field);
 }
 
 using Sound = MovieSound;
 
 OSErr setPitch(const PropertyWrite& write) {
   const auto pitch = write.as<float>();
-  if (!(*write.movie)->sound.pitchControl) return pitchIsNotControlled;
-  if (pitch == (*write.movie)->sound.pitch) return noErr;
-  const OSErr error = tellContext(write.movie, 'aelc', 'vpit', setsAudioValue, pitch);
-  if (error == noErr) (*write.movie)->sound.pitch = pitch;
+  if (!(*write.owner)->sound.pitchControl) return pitchIsNotControlled;
+  if (pitch == (*write.owner)->sound.pitch) return noErr;
+  const OSErr error = tellContext(write.owner, 'aelc', 'vpit', setsAudioValue, pitch);
+  if (error == noErr) (*write.owner)->sound.pitch = pitch;
   return error;
 }
 
@@ -66,7 +66,7 @@ OSErr switchProcessors(Movie movie, bool keepsPitch) {
 
 // A playing movie pauses while the way of its sound is rebuilt.
 OSErr setPitchControl(const PropertyWrite& write) {
-  Movie movie = write.movie;
+  Movie movie = write.owner;
   const bool isOn = write.isTrue();
   if (isOn == (*movie)->sound.pitchControl) return noErr;
   OSErr error = noErr;
@@ -82,13 +82,13 @@ OSErr setPitchControl(const PropertyWrite& write) {
 
 OSErr setQuality(const PropertyWrite& write) {
   const auto quality = write.as<std::uint32_t>();
-  if (quality == (*write.movie)->sound.quality) return noErr;
-  const OSErr error = tellContext(write.movie, 'aelp', 'qual', setsAudioValue | leavesStreamAlone, quality);
-  if (error == noErr) (*write.movie)->sound.quality = quality;
+  if (quality == (*write.owner)->sound.quality) return noErr;
+  const OSErr error = tellContext(write.owner, 'aelp', 'qual', setsAudioValue | leavesStreamAlone, quality);
+  if (error == noErr) (*write.owner)->sound.quality = quality;
   return error;
 }
 OSErr setRateFixed(const PropertyWrite& write) {
-  (*write.movie)->sound.rateFixed = write.isTrue();
+  (*write.owner)->sound.rateFixed = write.isTrue();
   return noErr;
 }
 
@@ -102,7 +102,7 @@ OSErr getHasInsert(const PropertyRead& read) {
     std::uint32_t outputLayoutSize;
     Word outputLayout, process, reset, finalize;
   } insert{};
-  KMAudioContext context = (*read.movie)->audioContext;
+  KMAudioContext context = (*read.owner)->audioContext;
   const OSErr error =
       context ? KMAudioContextSendMessage(context, 'aelp', 'isrt', getsAudioValue, 0, nullptr, &insert)
               : OSErr{noErr};
@@ -111,13 +111,13 @@ OSErr getHasInsert(const PropertyRead& read) {
 }
 OSErr setInterfaceValue(const PropertyWrite& write) {
   auto value = write.as<std::uint8_t>();
-  return KMAudioContextSendMessage((*write.movie)->audioContext, 'aelp', 'itvX', setsAudioValue, 0, nullptr,
+  return KMAudioContextSendMessage((*write.owner)->audioContext, 'aelp', 'itvX', setsAudioValue, 0, nullptr,
                                    &value);
 }
 
 // --- The mix of the sound tracks, and what the device makes of it
 
-OSErr formatHasChanged(const PropertyWrite& write) { return updateAudioSummary(write.movie); }
+OSErr formatHasChanged(const PropertyWrite& write) { return updateAudioSummary(write.owner); }
 
 struct Freed {
   void operator()(void* block) const { std::free(block); }
@@ -126,7 +126,7 @@ OSErr getDeviceLayout(const PropertyRead& read) {
   AudioChannelLayout* layout = nullptr;
   std::uint32_t size = 0;
   const OSErr error =
-      KMAudioContextGetParentContextFormat_priv((*read.movie)->audioContext, nullptr, &layout, &size);
+      KMAudioContextGetParentContextFormat_priv((*read.owner)->audioContext, nullptr, &layout, &size);
   const std::unique_ptr<AudioChannelLayout, Freed> owner(layout);
   if (error != noErr) return error;
   if (!layout) return propertyNotAvailable;
@@ -139,27 +139,27 @@ OSErr getDeviceLayout(const PropertyRead& read) {
 OSErr setDeviceLayout(const PropertyWrite& write) {
   const auto* layout = static_cast<const AudioChannelLayout*>(write.value);
   if (layout && !ValidateAudioChannelLayout(layout, write.size)) return badChannelLayout;
-  if (KMAudioContext context = (*write.movie)->audioContext) {
+  if (KMAudioContext context = (*write.owner)->audioContext) {
     const OSErr error = KMAudioContextSendMessage(context, 'aelp', 'ovly', setsAudioValue, 0, nullptr,
                                                   const_cast<AudioChannelLayout*>(layout));
     if (error != noErr) return error;
   }
-  return updateAudioSummary(write.movie);
+  return updateAudioSummary(write.owner);
 }
 
 OSErr getDeviceFormat(const PropertyRead& read) {
   AudioStreamBasicDescription format{
       44100, 'lpcm', audioIsSigned | audioIsPacked | audioIsNativeEndian, 4, 1, 4, 2, 16, 0};
   OSErr error = noErr;
-  if (KMAudioContext context = (*read.movie)->audioContext) {
+  if (KMAudioContext context = (*read.owner)->audioContext) {
     error = KMAudioContextGetParentContextFormat_priv(context, &format, nullptr, nullptr);
-    if (error != noErr) format = (*read.movie)->sound.summaryFormat;
+    if (error != noErr) format = (*read.owner)->sound.summaryFormat;
   }
   read.answer(format);
   return error;
 }
 OSErr getSummaryFormat(const PropertyRead& read) {
-  const Sound& sound = (*read.movie)->sound;
+  const Sound& sound = (*read.owner)->sound;
   constexpr std::uint32_t flags = audioIsFloat | audioIsPacked | audioIsNonInterleaved | audioIsNativeEndian;
   const std::uint32_t channels = ChannelLayoutAccumulatorGetNumChannels(sound.channelLayoutAccumulator);
   return read.answer(
@@ -167,7 +167,7 @@ OSErr getSummaryFormat(const PropertyRead& read) {
 }
 OSErr getSummaryLayout(const PropertyRead& read) {
   std::uint32_t size = read.size;
-  const OSErr error = ChannelLayoutAccumulatorGetLayout((*read.movie)->sound.channelLayoutAccumulator, &size,
+  const OSErr error = ChannelLayoutAccumulatorGetLayout((*read.owner)->sound.channelLayoutAccumulator, &size,
                                                         static_cast<AudioChannelLayout*>(read.value));
   if (read.sizeUsed) *read.sizeUsed = size;
   return error;
@@ -176,11 +176,11 @@ OSErr getSummaryLayout(const PropertyRead& read) {
 // --- Announcing levels that others keep
 
 OSErr announceLevel(const PropertyWrite& write) {
-  notifyMovieListeners(write.movie, 'audi', write.property);
+  notifyMovieListeners(write.owner, 'audi', write.property);
   return noErr;
 }
 
-OSErr setAC3(const PropertyWrite& write) { return setAC3Property(write.movie, write.property, write.value); }
+OSErr setAC3(const PropertyWrite& write) { return setAC3Property(write.owner, write.property, write.value); }
 
 // --- What can be done depends on what the movie has
 
@@ -216,7 +216,7 @@ OSErr informOfSummary(Movie movie, OSType property, PropertyInfo* info) {
 constexpr std::uint32_t formatSize = sizeof(AudioStreamBasicDescription);
 
 // clang-format off
-constexpr MovieProperty rows[] = {
+constexpr MovieRow rows[] = {
     {'audi', 'gain', {'sing', 4, settable}, getSetting<float, GetMovieAudioGain_priv>, setSetting<float, SetMovieAudioGain_priv>, true},
     {'audi', 'mute', {'bool', 1, settable}, getSetting<bool, GetMovieAudioMute_priv>, setSetting<bool, SetMovieAudioMute_priv>, true},
     {'audi', 'bala', {'sing', 4, settable}, getSetting<float, GetMovieAudioBalance_priv>, setSetting<float, SetMovieAudioBalance_priv>, true, false, informOfContext},
@@ -249,4 +249,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-std::span<const MovieProperty> soundProperties() { return rows; }
+std::span<const MovieRow> soundProperties() { return rows; }

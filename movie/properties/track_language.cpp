@@ -1,7 +1,5 @@
 #include "movie/properties/track_language.h"
 
-#include <cstring>
-
 #include "host/memory.h"
 #include "host/mirel/locale.h"
 #include "host/mirel/owned.h"
@@ -56,39 +54,30 @@ MRStringRef partOf(MRLocaleRef locale, MRStringRef key) {
   return part && asciiLength(part) > 0 ? part : nullptr;
 }
 
-template <typename T>
-T referenceAt(const void* value) {
-  T reference = nullptr;
-  std::memcpy(&reference, value, sizeof reference);
-  return reference;
-}
-
 }  // namespace
 
-OSErr getLanguageTag(Track track, OSType, void* value) {
+OSErr getLanguageTag(const ReadOf<Track>& read) {
   MRStringRef tag = nullptr;
-  const OSErr error = copyTag(track, &tag);
-  std::memcpy(value, &tag, sizeof tag);
+  const OSErr error = copyTag(read.owner, &tag);
+  read.answer(tag);
   return error;
 }
-OSErr setLanguageTag(Track track, OSType, std::uint32_t, const void* value) {
-  return value ? store(track, referenceAt<MRStringRef>(value)) : paramErr;
-}
+OSErr setLanguageTag(const WriteOf<Track>& write) { return store(write.owner, write.as<MRStringRef>()); }
 
-OSErr getLocale(Track track, OSType, void* value) {
+OSErr getLocale(const ReadOf<Track>& read) {
   Owned<MRStringRef> tag;
-  const OSErr error = copyTag(track, tag.out());
+  const OSErr error = copyTag(read.owner, tag.out());
   MRLocaleRef locale = nullptr;
   if (tag) {
     const Owned<MRStringRef> identifier(MRLocaleCreateCanonicalLocaleIdentifierFromString(nullptr, tag));
     locale = MRLocaleCreate(nullptr, identifier);
   }
-  std::memcpy(value, &locale, sizeof locale);
+  read.answer(locale);
   return error;
 }
-OSErr setLocale(Track track, OSType, std::uint32_t, const void* value) {
-  if (!value) return paramErr;
-  const auto locale = referenceAt<MRLocaleRef>(value);
+OSErr setLocale(const WriteOf<Track>& write) {
+  const Track track = write.owner;
+  const auto locale = write.as<MRLocaleRef>();
   MRStringRef language = locale ? partOf(locale, kMRLocaleLanguageCode) : nullptr;
   if (!language) return store(track, nullptr);
   MRStringRef country = partOf(locale, kMRLocaleCountryCode);

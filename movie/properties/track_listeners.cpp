@@ -1,5 +1,6 @@
 // Who listens to the properties of a track. What the media handler announces of its own is handed on.
 #include "host/mirel/object.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
 #include "movie/properties/table.h"
@@ -13,10 +14,9 @@ namespace {
 using Listeners = KMComponentPropertyListenerCollection;
 
 void trackListenerCallback(Word, OSType propertyClass, OSType property, Word refCon) {
-  const auto track = refCon.to<Track>();
-  if (!isTrack(track)) return;
-  KMComponentPropertyListenerCollectionNotifyListeners((*track)->listeners, track, propertyClass, property, 0,
-                                                       0);
+  if (const auto track = refCon.to<Track>(); isTrack(track)) {
+    notifyTrackListeners(track, propertyClass, property);
+  }
 }
 
 OSErr listenToHandler(Track track, OSType propertyClass, OSType property) {
@@ -56,6 +56,13 @@ OSErr findOwner(Track track, OSType propertyClass, OSType property, bool* isHand
 }
 
 }  // namespace
+
+OSErr notifyTrackListeners(Track track, OSType propertyClass, OSType property) {
+  const auto listeners = Owned<Listeners>::retained((*track)->listeners);
+  if (!listeners) return noErr;
+  return KMComponentPropertyListenerCollectionNotifyListeners(listeners, track, propertyClass, property, 0,
+                                                              0);
+}
 
 OSErr KMAddTrackPropertyListener_priv(Track track, OSType propertyClass, OSType property,
                                       KMTrackPropertyListenerUPP listener, Word refCon) {

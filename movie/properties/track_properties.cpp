@@ -1,8 +1,5 @@
 #include "movie/track_properties.h"
 
-#include <cstring>
-#include <utility>
-
 #include "kinemo/calls/standard.h"
 #include "kinemo/objects.h"
 #include "kinemo/properties.h"
@@ -10,6 +7,7 @@
 #include "movie/properties/table.h"
 #include "movie/properties/track_language.h"
 #include "movie/records.h"
+#include "movie/settings.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "objectmodel/kinemo_object.h"
@@ -17,70 +15,54 @@
 
 namespace {
 
-struct Property {
-  OSType propertyClass, property;
-  PropertyInfo info;
-  OSErr (*get)(Track track, OSType property, void* value);
-  OSErr (*set)(Track track, OSType property, std::uint32_t size, const void* value);
-};
+using TrackRead = ReadOf<Track>;
+using TrackWrite = WriteOf<Track>;
 
-OSErr answer(void* value, bool isTrue) {
-  *static_cast<bool*>(value) = isTrue;
-  return noErr;
+OSErr getIsNotExported(const TrackRead& read) {
+  return read.answer(((*read.owner)->stateFlags & trackIsNotExported) != 0);
 }
-bool isTrue(const void* value) { return *static_cast<const std::uint8_t*>(value) != 0; }
-
-OSErr getIsNotExported(Track track, OSType, void* value) {
-  return answer(value, (*track)->stateFlags & trackIsNotExported);
-}
-OSErr setIsNotExported(Track track, OSType, std::uint32_t size, const void* value) {
-  std::uint16_t& flags = (*track)->stateFlags;
+// A value of another size clears it.
+OSErr setIsNotExported(const TrackWrite& write) {
+  if (!write.value && write.size != 0) return paramErr;
+  std::uint16_t& flags = (*write.owner)->stateFlags;
   flags = static_cast<std::uint16_t>(flags & ~trackIsNotExported);
-  if (size == 1 && isTrue(value)) flags |= trackIsNotExported;
+  if (write.size == 1 && write.isTrue()) flags |= trackIsNotExported;
   return noErr;
 }
 
-OSErr getIsLeftOut(Track track, OSType, void* value) {
-  return answer(value, (*track)->excludeFromAutoSelection);
-}
-OSErr setIsLeftOut(Track track, OSType, std::uint32_t size, const void* value) {
-  if (size < 1) return bufferTooSmall;
-  const bool before = std::exchange((*track)->excludeFromAutoSelection, isTrue(value));
-  if (before != isTrue(value)) BumpTrackSeed_priv(track);
-  return noErr;
-}
-
-OSErr getIsSufficient(Track track, OSType, void* value) {
-  return areTrackVideoSamplesSufficientForVisualRendering(track, static_cast<bool*>(value));
-}
-
-OSErr getDimensions(Track track, OSType property, void* value) {
-  TrackDimensions dimensions{};
-  const OSErr error = GetTrackApertureDimensionsValue(track, property, &dimensions);
-  std::memcpy(value, &dimensions, sizeof dimensions);
+OSErr getIsSufficient(const TrackRead& read) {
+  bool answer = false;
+  const OSErr error = areTrackVideoSamplesSufficientForVisualRendering(read.owner, &answer);
+  read.answer(answer);
   return error;
 }
-OSErr setDimensions(Track track, OSType property, std::uint32_t size, const void* value) {
+
+OSErr getDimensions(const TrackRead& read) {
   TrackDimensions dimensions{};
-  if (size < sizeof dimensions) return bufferTooSmall;
-  std::memcpy(&dimensions, value, sizeof dimensions);
-  return SetTrackApertureDimensionsValue(track, property, &dimensions);
+  const OSErr error = GetTrackApertureDimensionsValue(read.owner, read.property, &dimensions);
+  read.answer(dimensions);
+  return error;
 }
-OSErr getHasApertures(Track track, OSType, void* value) {
-  return answer(value, doesThisTrackHaveApertureModeDimensions(track));
+OSErr setDimensions(const TrackWrite& write) {
+  const auto dimensions = write.as<TrackDimensions>();
+  return SetTrackApertureDimensionsValue(write.owner, write.property, &dimensions);
 }
-
-OSErr getTakesNoSpace(Track track, OSType, void* value) {
-  return answer(value, GetTrackNoSpatialContribution(track));
-}
-OSErr setTakesNoSpace(Track track, OSType, std::uint32_t size, const void* value) {
-  return size < 1 ? bufferTooSmall : SetTrackNoSpatialContribution(track, isTrue(value));
+OSErr getHasApertures(const TrackRead& read) {
+  return read.answer(doesThisTrackHaveApertureModeDimensions(read.owner));
 }
 
-OSErr getTedm(Track track, OSType, void* value) { return answer(value, (*track)->tedmFlag); }
+OSErr getTakesNoSpace(const TrackRead& read) {
+  return read.answer(GetTrackNoSpatialContribution(read.owner));
+}
+OSErr setTakesNoSpace(const TrackWrite& write) {
+  return SetTrackNoSpatialContribution(write.owner, write.isTrue());
+}
+
+OSErr getTedm(const TrackRead& read) { return read.answer((*read.owner)->tedmFlag); }
 
 // The track becomes an object below its movie's when somebody first asks.
-OSErr getObjectToken(Track track, OSType, void* value) {
+OSErr getObjectToken(const TrackRead& read) {
+  const Track track = read.owner;
   // The track's object goes with that of its movie, which may be given up before the movie itself.
   ObjectRecord record;
   if (KMGetObjectTokenPriv((*track)->objectToken, &record) != noErr) {
@@ -94,18 +76,16 @@ OSErr getObjectToken(Track track, OSType, void* value) {
     (*track)->objectToken = token;
     (*track)->objectOwner = owner;
   }
-  std::memcpy(value, &(*track)->objectToken, sizeof(KMObjectToken));
-  return noErr;
+  return read.answer((*track)->objectToken);
 }
 
 constexpr std::uint32_t address = sizeof(void*);
 
 // clang-format off
-constexpr Property rows[] = {
-    {'trak', 'elng', {'mrst', address, readWrite | newObject}, getLanguageTag, setLanguageTag},
-    {'trak', 'elnL', {'opaq', address, readWrite | newObject}, getLocale, setLocale},
-    {'trak', 'noex', {'bool', 1, readWrite}, getIsNotExported, setIsNotExported},
-    {'trak', 'txas', {'bool', 1, readWrite}, getIsLeftOut, setIsLeftOut},
+constexpr PropertyRow<Track> rows[] = {
+    {'trak', 'elng', {'mrst', address, readWrite | newObject}, getLanguageTag, setLanguageTag, true, false, nullptr, true},
+    {'trak', 'elnL', {'opaq', address, readWrite | newObject}, getLocale, setLocale, true, false, nullptr, true},
+    {'trak', 'noex', {'bool', 1, readWrite}, getIsNotExported, setIsNotExported, true, true, nullptr, true},
     {'trak', 'suff', {'bool', 1, readOnly}, getIsSufficient, nullptr},
     {'visu', 'cldi', {'fpnt', 8, readWrite}, getDimensions, setDimensions},
     {'visu', 'cadi', {'fpnt', 8, readWrite}, getDimensions, setDimensions},
@@ -118,12 +98,12 @@ constexpr Property rows[] = {
 };
 // clang-format on
 
-const Property* find(OSType propertyClass, OSType property) {
-  for (const Property& row : rows) {
-    if (row.propertyClass == propertyClass && row.property == property) return &row;
-  }
-  return nullptr;
+const PropertyRow<Track>* find(Track track, OSType propertyClass, OSType property) {
+  const PropertyRow<Track>* const row = findSetting(track, propertyClass, property);
+  return row ? row : findProperty<Track>({rows}, propertyClass, property);
 }
+
+constexpr PropertyRules ofTracks{.takesLongerValues = true};
 
 // What the track's media handler answers; one that has no properties at all knows none.
 template <typename Call, typename... Arguments>
@@ -139,13 +119,8 @@ OSErr askTrackHandler(Track track, Call call, Arguments... arguments) {
 OSErr KMGetTrackPropertyInfo_Internal(Track track, OSType propertyClass, OSType property, OSType* type,
                                       std::uint32_t* size, std::uint32_t* flags, bool askHandler) {
   if (!isValid(track)) return invalidTrack;
-  if (const Property* row = find(propertyClass, property)) {
-    if (type) *type = row->info.type;
-    if (size) *size = row->info.size;
-    if (flags) *flags = row->info.flags;
-    return noErr;
-  }
-  OSErr error = noSuchProperty;
+  OSErr error = getPropertyInfo(find(track, propertyClass, property), track, property, type, size, flags);
+  if (error != noSuchProperty) return error;
   if (propertyClass == 'visu') {
     error = trackVisualContextGetPropertyInfo(track, propertyClass, property, type, size, flags);
   }
@@ -160,20 +135,19 @@ OSErr KMGetTrackPropertyInfo_priv(Track track, OSType propertyClass, OSType prop
 
 OSErr KMGetTrackProperty_priv(Track track, OSType propertyClass, OSType property, std::uint32_t size,
                               void* value, std::uint32_t* sizeUsed) {
-  std::uint32_t needed = 0, flags = 0;
-  OSErr error = KMGetTrackPropertyInfo_priv(track, propertyClass, property, nullptr, &needed, &flags);
-  if (error != noErr && error != noSuchProperty) return error;
-  if (error == noErr) {
-    if (size < needed) return bufferTooSmall;
-    if (!(flags & propertyIsReadable)) return propertyNotAvailable;
-    if (!value) return paramErr;
-    error = noSuchProperty;
-    if (const Property* row = find(propertyClass, property)) {
-      error = row->get(track, property, value);
-    } else if (propertyClass == 'visu') {
-      error = trackVisualContextGetProperty(track, propertyClass, property, size, value, nullptr);
+  if (!isValid(track)) return invalidTrack;
+  OSErr error = noSuchProperty;
+  if (const auto* const row = find(track, propertyClass, property)) {
+    error = getProperty(row, {track, propertyClass, property, size, value, sizeUsed});
+  } else {
+    std::uint32_t needed = 0, flags = 0;
+    error = KMGetTrackPropertyInfo_priv(track, propertyClass, property, nullptr, &needed, &flags);
+    if (error == noErr) {
+      if (size < needed) return bufferTooSmall;
+      if (!(flags & propertyIsReadable)) return propertyNotAvailable;
+      if (!value) return paramErr;
+      error = trackVisualContextGetProperty(track, propertyClass, property, size, value, sizeUsed);
     }
-    if (error == noErr && sizeUsed) *sizeUsed = needed;
   }
   if (error != noSuchProperty) return error;
   return askTrackHandler(track, KMGetComponentProperty, propertyClass, property, size, value, sizeUsed);
@@ -181,15 +155,15 @@ OSErr KMGetTrackProperty_priv(Track track, OSType propertyClass, OSType property
 
 OSErr KMSetTrackProperty_priv(Track track, OSType propertyClass, OSType property, std::uint32_t size,
                               const void* value) {
-  std::uint32_t flags = 0;
-  OSErr error = KMGetTrackPropertyInfo_priv(track, propertyClass, property, nullptr, nullptr, &flags);
-  if (error != noErr && error != noSuchProperty) return error;
-  if (error == noErr) {
-    if (!(flags & propertyIsWritable)) return propertyIsReadOnly;
-    error = noSuchProperty;
-    if (const Property* row = find(propertyClass, property)) {
-      error = value || size == 0 ? row->set(track, property, size, value) : paramErr;
-    } else if (propertyClass == 'visu') {
+  if (!isValid(track)) return invalidTrack;
+  OSErr error = noSuchProperty;
+  if (const auto* const row = find(track, propertyClass, property)) {
+    error = setProperty(row, {track, propertyClass, property, size, value}, notifyTrackListeners, ofTracks);
+  } else {
+    std::uint32_t flags = 0;
+    error = KMGetTrackPropertyInfo_priv(track, propertyClass, property, nullptr, nullptr, &flags);
+    if (error == noErr) {
+      if (!(flags & propertyIsWritable)) return propertyIsReadOnly;
       error = trackVisualContextSetProperty(track, propertyClass, property, size, value);
     }
   }

@@ -23,109 +23,105 @@ MatrixRecord matrixOf(const StoredMatrix& matrix) {
   return std::bit_cast<MatrixRecord>(cells);
 }
 
+// The record's field becomes the stored one.
+struct Store {
+  template <typename T>
+  void operator()(Big<T>& to, const auto& from) const {
+    to = static_cast<T>(from);
+  }
+  void operator()(StoredMatrix& to, const MatrixRecord& from) const { to = stored(from); }
+};
+// And the other way round.
+struct Load {
+  void operator()(const auto& from, auto& to) const { to = from; }
+  void operator()(const StoredMatrix& from, MatrixRecord& to) const { to = matrixOf(from); }
+};
+
+// Each field of a header beside that of the record. What differs between the two is below.
+void pairFields(auto& header, auto& record, auto pair) {
+  pair(header.versionFlags, record.versionFlags);
+  pair(header.creationTime, record.creationTime);
+  pair(header.modificationTime, record.modificationTime);
+}
+void pairMovie(auto& header, auto& movie, auto pair) {
+  pairFields(header, movie, pair);
+  pair(header.timeScale, movie.timeScale);
+  pair(header.duration, movie.duration);
+  pair(header.preferredRate, movie.preferredRate);
+  pair(header.preferredVolume, movie.preferredVolume);
+  pair(header.matrix, movie.matrix);
+  pair(header.previewTime, movie.previewTime);
+  pair(header.previewDuration, movie.previewDuration);
+  pair(header.posterTime, movie.posterTime);
+  pair(header.selectionTime, movie.selectionTime);
+  pair(header.selectionDuration, movie.selectionDuration);
+  pair(header.currentTime, movie.currentTime);
+  pair(header.nextTrackID, movie.nextTrackID);
+}
+void pairTrack(auto& header, auto& track, auto pair) {
+  pairFields(header, track, pair);
+  pair(header.trackID, track.trackID);
+  pair(header.duration, track.duration);
+  pair(header.layer, track.layer);
+  pair(header.alternateGroup, track.alternateGroup);
+  pair(header.volume, track.volume);
+  pair(header.matrix, track.matrix);
+  pair(header.width, track.apertures.classicWidth);
+  pair(header.height, track.apertures.classicHeight);
+}
+void pairMedia(auto& header, auto& media, auto pair) {
+  pairFields(header, media, pair);
+  pair(header.timeScale, media.timeScale);
+  pair(header.language, media.language);
+  pair(header.quality, media.quality);
+}
+
 // Whoever works with times divides by it.
-TimeScale soundScale(TimeScale stored) {
+void correctScale(TimeScale* scale) {
   constexpr TimeScale usual = 600;
-  return stored > 0 ? stored : usual;
+  if (*scale <= 0) *scale = usual;
 }
 
 }  // namespace
 
 MovieHeader headerOf(const MovieType& movie, const MatrixRecord& matrix) {
-  return {
-      .versionFlags = movie.versionFlags,
-      .creationTime = movie.creationTime,
-      .modificationTime = movie.modificationTime,
-      .timeScale = movie.timeScale,
-      .duration = movie.duration,
-      .preferredRate = movie.preferredRate,
-      .preferredVolume = movie.preferredVolume,
-      .reserved = {},
-      .matrix = stored(matrix),
-      .previewTime = movie.previewTime,
-      .previewDuration = movie.previewDuration,
-      .posterTime = movie.posterTime,
-      .selectionTime = movie.selectionTime,
-      .selectionDuration = movie.selectionDuration,
-      .currentTime = movie.currentTime,
-      .nextTrackID = movie.nextTrackID,
-  };
+  MovieHeader header{};
+  pairMovie(header, movie, Store{});
+  header.matrix = stored(matrix);
+  return header;
 }
 
 void setHeader(MovieType& movie, const MovieHeader& header) {
-  movie.versionFlags = header.versionFlags;
-  movie.creationTime = header.creationTime;
-  movie.modificationTime = header.modificationTime;
-  movie.timeScale = soundScale(header.timeScale);
-  movie.duration = header.duration;
-  movie.preferredRate = header.preferredRate;
-  movie.preferredVolume = header.preferredVolume;
-  movie.matrix = matrixOf(header.matrix);
-  movie.previewTime = header.previewTime;
-  movie.previewDuration = header.previewDuration;
-  movie.posterTime = header.posterTime;
-  movie.selectionTime = header.selectionTime;
-  movie.selectionDuration = header.selectionDuration;
-  movie.currentTime = header.currentTime;
-  movie.nextTrackID = header.nextTrackID;
+  pairMovie(header, movie, Load{});
+  correctScale(&movie.timeScale);
 }
 
 TrackHeader headerOf(const TrackType& track) {
-  return {
-      .versionFlags = track.versionFlags | (track.stateFlags & trackWasSwitchedOff ? trackEnabled : 0),
-      .creationTime = track.creationTime,
-      .modificationTime = track.modificationTime,
-      .trackID = track.trackID,
-      .timeScale = 0,
-      .duration = track.duration,
-      .timeOffset = 0,
-      .reserved1 = {},
-      .layer = track.layer,
-      .alternateGroup = track.alternateGroup,
-      .volume = track.volume,
-      .reserved2 = {},
-      .matrix = stored(track.matrix),
-      .width = track.apertures.classicWidth,
-      .height = track.apertures.classicHeight,
-  };
+  TrackHeader header{};
+  pairTrack(header, track, Store{});
+  if (track.stateFlags & trackWasSwitchedOff) header.versionFlags |= trackEnabled;
+  return header;
 }
 
 void setHeader(TrackType& track, const TrackHeader& header) {
-  track.versionFlags = header.versionFlags;
-  track.creationTime = header.creationTime;
-  track.modificationTime = header.modificationTime;
-  track.trackID = header.trackID;
+  pairTrack(header, track, Load{});
   track.timeScale = header.timeScale;
-  track.duration = header.duration;
   track.timeOffset = header.timeOffset;
-  track.layer = header.layer;
-  track.alternateGroup = header.alternateGroup;
-  track.volume = header.volume;
-  track.matrix = matrixOf(header.matrix);
-  track.width = track.apertures.classicWidth = header.width;
-  track.height = track.apertures.classicHeight = header.height;
+  track.width = header.width;
+  track.height = header.height;
 }
 
 MediaHeader headerOf(const MediaType& media) {
-  return {
-      .versionFlags = media.versionFlags,
-      .creationTime = static_cast<std::int32_t>(media.creationTime),
-      .modificationTime = static_cast<std::int32_t>(media.modificationTime),
-      .timeScale = media.timeScale,
-      .duration = static_cast<std::uint32_t>(std::clamp<TimeValue64>(media.duration, 0, UINT32_MAX)),
-      .language = media.language,
-      .quality = media.quality,
-  };
+  MediaHeader header{};
+  pairMedia(header, media, Store{});
+  header.duration = static_cast<std::uint32_t>(std::clamp<TimeValue64>(media.duration, 0, UINT32_MAX));
+  return header;
 }
 
 void setHeader(MediaType& media, const MediaHeader& header) {
-  media.versionFlags = header.versionFlags;
-  media.creationTime = header.creationTime;
-  media.modificationTime = header.modificationTime;
-  media.timeScale = soundScale(header.timeScale);
+  pairMedia(header, media, Load{});
+  correctScale(&media.timeScale);
   media.duration = media.decodeDuration = media.displayEndTime = header.duration;
   media.displayStartTime = media.advanceDecodeTime = 0;
   media.hasDisplayOffsets = false;
-  media.language = header.language;
-  media.quality = header.quality;
 }

@@ -1,7 +1,6 @@
 // The atom 'moov': a whole movie, without its samples.
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "host/memory.h"
 #include "metadata/metadata.h"
@@ -10,10 +9,60 @@
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
+#include "moviefile/atoms/setting_atoms.h"
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_writer.h"
 
 namespace {
+
+OSErr putTracks(PublicMovieWriteState* state, Movie movie) {
+  OSErr error = noErr;
+  for (std::int32_t i = 0; i < (*movie)->trackCount && error == noErr; ++i) {
+    error = PutTrackAtom_priv(state, (*movie)->tracks[i]);
+  }
+  return error;
+}
+
+// What a movie consists of, in the order in which it is written. Some atoms are only read.
+struct MoviePart {
+  OSType atom;
+  std::uint16_t flags;
+  OSErr (*read)(PublicMovieReadState* state, Word reading);
+  OSErr (*write)(PublicMovieWriteState* state, Movie movie);
+};
+
+// clang-format off
+constexpr MoviePart movieParts[] = {
+    {'prfl', atomIsSingle, GetMovieProfileAtom, PutMovieProfileAtom},
+    {'mvhd', atomIsSingle, GetMovieHeaderAtom, [](PublicMovieWriteState* state, Movie movie) {
+       const OSErr error = PutMovieHeaderAtom_priv(state, movie);
+       return error == noErr ? putSettingAtoms(state, movie) : error;
+     }},
+    {'clip', atomIsSingle, GetMovieClipAtom, [](PublicMovieWriteState* state, Movie movie) {
+       return PutClipAtom_priv(state, (*movie)->space.clipRgn, nullptr);
+     }},
+    {'ctab', atomIsSingle, GetMovieColorTableAtom, [](PublicMovieWriteState* state, Movie movie) {
+       return PutHandleSizedAtom_priv(state, reinterpret_cast<Handle>((*movie)->info.colorTable), 'ctab');
+     }},
+    {'mbfh', atomIsSingle, GetMovieBufferHintsAtom, PutMovieBufferHintsAtom},
+    {'code', atomIsSingle, GetMoviePropertiesAtom, [](PublicMovieWriteState* state, Movie movie) {
+       return PutHandleSizedAtom_priv(state, (*movie)->info.propertyAtom, 'code');
+     }},
+    {'trak', 0, GetTrackAtom, putTracks},
+    {'meta', atomIsSingle, GetMovieMetaDataAtom, [](PublicMovieWriteState* state, Movie movie) {
+       const OSErr error = PutMetaDataAtom(state, (*movie)->metaData);
+       return error == noErr ? KMMetaDataPrivTunaraSyncToUserData((*movie)->metaData) : error;
+     }},
+    {'udta', atomIsSingle, GetMovieUserDataAtom, [](PublicMovieWriteState* state, Movie movie) {
+       return PutUserDataAtom_priv(state, (*movie)->userData);
+     }},
+    {'mver', atomIsSingle, GetMovieFormatVersionAtom, nullptr},
+    {'mvex', atomIsSingle, GetMovieExtendsAtom, nullptr},
+    {'mdra', atomIsSingle, GetMovieDataRefAlias, nullptr},
+    {'cmov', atomIsSingle, GetCompressedMovieAtom, nullptr},
+    {'rmra', atomIsSingle, GetPublicRefMovieRecordAtom, nullptr},
+};
+// clang-format on
 
 OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   if (!state->buffer) return paramErr;
@@ -21,23 +70,7 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   const AtomHead head = atomAt(state);
   if (head.type != 'moov') return badAtom;
   reading.end = std::uint64_t{state->base} + state->offset + head.size;
-  AtomListEntry parts[] = {
-      {'prfl', atomIsSingle, GetMovieProfileAtom, &reading},
-      {'mvhd', atomIsSingle, GetMovieHeaderAtom, &reading},
-      {'mver', atomIsSingle, GetMovieFormatVersionAtom, &reading},
-      {'clip', atomIsSingle, GetMovieClipAtom, &reading},
-      {'trak', 0, GetTrackAtom, &reading},
-      {'udta', atomIsSingle, GetMovieUserDataAtom, &reading},
-      {'ctab', atomIsSingle, GetMovieColorTableAtom, &reading},
-      {'mbfh', atomIsSingle, GetMovieBufferHintsAtom, &reading},
-      {'mdra', atomIsSingle, GetMovieDataRefAlias, &reading},
-      {'cmov', atomIsSingle, GetCompressedMovieAtom, &reading},
-      {'rmra', atomIsSingle, GetPublicRefMovieRecordAtom, &reading},
-      {'code', atomIsSingle, GetMoviePropertiesAtom, &reading},
-      {'meta', atomIsSingle, GetMovieMetaDataAtom, &reading},
-      {'mvex', atomIsSingle, GetMovieExtendsAtom, &reading},
-  };
-  const OSErr error = GetAtomList_priv(state, std::size(parts), parts);
+  const OSErr error = readParts(state, movieParts, &reading, reading.movie);
   state->aliasMovie = reading.hasAlias;
   state->redirected = reading.openedReference;
   if (error != noErr) return error;
@@ -99,20 +132,10 @@ OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
   state->movie = movie;
   state->offset = 0;
   OSErr error = putAtom(state, 'moov', [&] {
-    OSErr result = PutMovieProfileAtom(state, movie);
-    if (result == noErr) result = PutMovieHeaderAtom_priv(state, movie);
-    if (result == noErr) result = PutClipAtom_priv(state, (*movie)->space.clipRgn, nullptr);
-    const auto colors = reinterpret_cast<Handle>((*movie)->info.colorTable);
-    if (result == noErr) result = PutHandleSizedAtom_priv(state, colors, 'ctab');
-    if (result == noErr) result = PutMovieBufferHintsAtom(state, movie);
-    if (result == noErr) result = PutHandleSizedAtom_priv(state, (*movie)->info.propertyAtom, 'code');
-    for (std::int32_t i = 0; i < (*movie)->trackCount && result == noErr; ++i) {
-      result = PutTrackAtom_priv(state, (*movie)->tracks[i], state->dataRef);
+    for (const MoviePart& part : movieParts) {
+      if (const OSErr result = part.write ? part.write(state, movie) : OSErr{noErr}) return result;
     }
-    if (result == noErr) result = PutMetaDataAtom(state, (*movie)->metaData);
-    if (result == noErr) result = KMMetaDataPrivTunaraSyncToUserData((*movie)->metaData);
-    if (result == noErr) result = PutUserDataAtom_priv(state, (*movie)->userData);
-    return result;
+    return OSErr{noErr};
   });
   if (error == noErr) {
     QRMemSetHandleSize(state->buffer, static_cast<Size>(state->offset));

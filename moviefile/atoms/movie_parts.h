@@ -41,8 +41,7 @@ OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word reading);
 
 // --- Track
 OSErr GetTrackAtom(PublicMovieReadState* state, Word reading);
-// With a data reference, it is the one that the state has for the movie that is written.
-OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track, Handle dataRef);
+OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track);
 OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word track);
 OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track);
 OSErr GetEditsAtom(PublicMovieReadState* state, Word track);
@@ -51,13 +50,12 @@ OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track);
 OSErr GetTrackLoadSettingsAtom(PublicMovieReadState* state, Word track);
 OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track);
 OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track);
-OSErr GetTrackExcludeFromAutoSelectionAtom(PublicMovieReadState* state, Word track);
-OSErr PutTrackExcludeFromAutoSelectionAtom(PublicMovieWriteState* state, Track track);
 OSErr GetTrackApertureModeDimensionsAtom(PublicMovieReadState* state, Word track);
 OSErr PutTrackApertureModeDimensionsAtom(PublicMovieWriteState* state, Track track);
 
 // --- Media
 OSErr GetMediaAtom(PublicMovieReadState* state, Word track);
+// With a data reference, it is the one that the state has for the movie that is written.
 OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef);
 // Gives the media that share the samples of a later track their source.
 void cloneFromLaterTracks(Movie movie);

@@ -2,13 +2,13 @@
 //
 //   prfl  profile                     load  what to load before playing    tref  references to other tracks
 //   tkhd  header, required            clip  clip region, or a matte        sloc  where its sound comes from
-//   txas  nobody selects it for       matt  matte                          mdia  media
-//         the user                    edts  edits, see edit_list.cpp       meta, udta  what describes it
-//   tapt  sizes, see apertures.cpp
+//   tapt  sizes, see apertures.cpp    matt  matte                          mdia  media
+//                                     edts  edits, see edit_list.cpp       meta, udta  what describes it
+//
+// Behind the header come the settings that are plain values, see movie/settings.h.
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <iterator>
 
 #include "editing/editing.h"
 #include "host/fixed.h"
@@ -23,6 +23,7 @@
 #include "movie/valid.h"
 #include "moviefile/atoms/headers.h"
 #include "moviefile/atoms/movie_parts.h"
+#include "moviefile/atoms/setting_atoms.h"
 
 namespace {
 
@@ -65,6 +66,49 @@ OSErr insertWholeMedia(Track track) {
   return InsertMediaIntoTrack_priv(track, 0, 0, inMedia, rate);
 }
 
+// What a track consists of, in the order in which it is written.
+struct TrackPart {
+  OSType atom;
+  std::uint16_t flags;
+  OSErr (*read)(PublicMovieReadState* state, Word track);
+  OSErr (*write)(PublicMovieWriteState* state, Track track);
+};
+
+// clang-format off
+constexpr TrackPart trackParts[] = {
+    {'prfl', atomIsSingle, GetTrackProfileAtom, PutTrackProfileAtom},
+    {'tkhd', atomIsSingle | atomIsRequired, GetTrackHeaderAtom, [](PublicMovieWriteState* state, Track track) {
+       const OSErr error = PutTrackHeaderAtom_priv(state, track);
+       return error == noErr ? putSettingAtoms(state, track) : error;
+     }},
+    {'tapt', atomIsSingle, GetTrackApertureModeDimensionsAtom, PutTrackApertureModeDimensionsAtom},
+    {'load', atomIsSingle, GetTrackLoadSettingsAtom, PutTrackLoadSettingsAtom},
+    {'clip', atomIsSingle, GetTrackClipAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutClipAtom_priv(state, (*track)->space.clipRgn, nullptr);
+     }},
+    {'matt', atomIsSingle, GetTrackMatteAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutClipAtom_priv(state, nullptr, (*track)->space.matte);
+     }},
+    {'edts', atomIsSingle, GetEditsAtom, PutEditsAtom_priv},
+    {'tref', atomIsSingle, GetTrackReferenceAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutTrackReferenceAtom_priv(state, (*track)->trackReferences);
+     }},
+    {'sloc', atomIsSingle, GetTrackSoundLocalizationSettingsAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutHandleSizedAtom_priv(state, (*track)->sound.localization, 'sloc');
+     }},
+    {'mdia', atomIsSingle, GetMediaAtom, [](PublicMovieWriteState* state, Track track) {
+       const Media media = (*track)->media;
+       return media && (*media)->handler ? PutMediaAtom_priv(state, media, state->dataRef) : OSErr{noErr};
+     }},
+    {'meta', atomIsSingle, GetTrackMetaDataAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutMetaDataAtom(state, (*track)->metaData);
+     }},
+    {'udta', atomIsSingle, GetTrackUserDataAtom, [](PublicMovieWriteState* state, Track track) {
+       return PutUserDataAtom_priv(state, (*track)->userData);
+     }},
+};
+// clang-format on
+
 }  // namespace
 
 OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
@@ -72,43 +116,18 @@ OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
   const MoviesErrorScope steps;
   const Track track = PrivateNewMovieTrack_priv(reading.movie);
   if (const OSErr error = steps.error()) return error;
-  AtomListEntry parts[] = {
-      {'prfl', atomIsSingle, GetTrackProfileAtom, track},
-      {'tkhd', atomIsSingle | atomIsRequired, GetTrackHeaderAtom, track},
-      {'clip', atomIsSingle, GetTrackClipAtom, track},
-      {'matt', atomIsSingle, GetTrackMatteAtom, track},
-      {'edts', atomIsSingle, GetEditsAtom, track},
-      {'mdia', atomIsSingle, GetMediaAtom, track},
-      {'tref', atomIsSingle, GetTrackReferenceAtom, track},
-      {'load', atomIsSingle, GetTrackLoadSettingsAtom, track},
-      {'udta', atomIsSingle, GetTrackUserDataAtom, track},
-      {'sloc', atomIsSingle, GetTrackSoundLocalizationSettingsAtom, track},
-      {'meta', atomIsSingle, GetTrackMetaDataAtom, track},
-      {'txas', atomIsSingle, GetTrackExcludeFromAutoSelectionAtom, track},
-      {'tapt', atomIsSingle, GetTrackApertureModeDimensionsAtom, track},
-  };
-  if (const OSErr error = GetAtomList_priv(state, std::size(parts), parts)) return error;
+  if (const OSErr error = readParts(state, trackParts, track, track)) return error;
   if ((*track)->edits.count == 0) return insertWholeMedia(track);
   correctDuration(track, reading);
   return noErr;
 }
 
-OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track, Handle dataRef) {
+OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track) {
   return putAtom(state, 'trak', [&] {
-    OSErr error = PutTrackProfileAtom(state, track);
-    if (error == noErr) error = PutTrackHeaderAtom_priv(state, track);
-    if (error == noErr) error = PutTrackExcludeFromAutoSelectionAtom(state, track);
-    if (error == noErr) error = PutTrackApertureModeDimensionsAtom(state, track);
-    if (error == noErr) error = PutTrackLoadSettingsAtom(state, track);
-    if (error == noErr) error = PutClipAtom_priv(state, (*track)->space.clipRgn, (*track)->space.matte);
-    if (error == noErr) error = PutEditsAtom_priv(state, track);
-    if (error == noErr) error = PutTrackReferenceAtom_priv(state, (*track)->trackReferences);
-    if (error == noErr) error = PutHandleSizedAtom_priv(state, (*track)->sound.localization, 'sloc');
-    const Media media = (*track)->media;
-    if (error == noErr && media && (*media)->handler) error = PutMediaAtom_priv(state, media, dataRef);
-    if (error == noErr) error = PutMetaDataAtom(state, (*track)->metaData);
-    if (error == noErr) error = PutUserDataAtom_priv(state, (*track)->userData);
-    return error;
+    for (const TrackPart& part : trackParts) {
+      if (const OSErr error = part.write(state, track)) return error;
+    }
+    return OSErr{noErr};
   });
 }
 
@@ -168,13 +187,4 @@ OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track) {
 
 OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track) {
   return readHandle(state, &(*track.to<Track>())->sound.localization);
-}
-
-OSErr GetTrackExcludeFromAutoSelectionAtom(PublicMovieReadState* state, Word track) {
-  (*track.to<Track>())->excludeFromAutoSelection = true;
-  return SkipAtom_priv(state);
-}
-OSErr PutTrackExcludeFromAutoSelectionAtom(PublicMovieWriteState* state, Track track) {
-  if (!(*track)->excludeFromAutoSelection) return noErr;
-  return putAtom(state, 'txas', [] { return OSErr{noErr}; });
 }
