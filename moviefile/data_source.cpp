@@ -1,13 +1,13 @@
 #include "moviefile/data_source.h"
 
 #include <atomic>
-#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <new>
 #include <string>
 
 #include "foundation/data_handlers.h"
+#include "foundation/log.h"
 #include "host/memory.h"
 #include "host/system.h"
 #include "kinemo/calls/data_handler.h"
@@ -72,14 +72,8 @@ void KMDataSourceRecord::dataSourceReadAsyncCompletionProc(Word, Word source, OS
 
 namespace {
 
-// As people may read it, without a name and a password.
 std::string addressOf(Handle dataRef) {
-  std::string text(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
-  if (const std::size_t slashes = text.find("//"); slashes != text.npos) {
-    const std::size_t site = slashes + 2, user = text.rfind('@', text.find_first_of("/?#", site));
-    if (user != text.npos && user >= site) text.erase(site, user + 1 - site);
-  }
-  return WithoutControlCharacters(std::move(text));
+  return {*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)))};
 }
 
 }  // namespace
@@ -95,7 +89,7 @@ OSErr KMDataSourceRecord::open() {
   std::int32_t refusal = noErr;
   if (!KMSecurityPolicyCanUseDataRef(nullptr, dataRef, dataRefType, &refusal)) {
     withoutExceptions([&] {
-      std::printf("dataSourceTask: Security policy violation for URL - %s\n", addressOf(dataRef).c_str());
+      logTrouble("dataSourceTask: Security policy violation for URL - %s", addressOf(dataRef).c_str());
     });
     return static_cast<OSErr>(refusal);
   }

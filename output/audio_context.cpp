@@ -1,10 +1,10 @@
 // References to audio contexts, and the calls that pass through them.
 #include "output/audio_context.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 
+#include "foundation/log.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/runtime.h"
 #include "kinemo/calls/audio_context.h"
@@ -85,7 +85,7 @@ OSErr WrapAudioContext(MRAllocatorRef allocator, ComponentInstance instance, KMA
   *context = nullptr;
   auto* const reference = createInstance<Reference>(allocator, referenceType());
   if (!reference) {
-    std::printf("<WrapAudioContext: FAILED (%ld)\n", static_cast<long>(memFullErr));
+    logTrouble("<WrapAudioContext: FAILED (%ld)", static_cast<long>(memFullErr));
     return memFullErr;
   }
   AudioContextRetain(instance, nullptr);
@@ -178,8 +178,8 @@ OSErr KMAudioContextRegisterInsert(KMAudioContext context, std::uint32_t size, c
     if (!reference->hasInsert) {
       const OSErr error = KMAudioContextAddProcessor(context, 1, &kAudioContextProcessorInsertSubmix);
       if (error != noErr)
-        std::printf("KMAudioContextRegisterInsert failed to add insert processor (%ld)\n",
-                    static_cast<long>(error));
+        logTrouble("KMAudioContextRegisterInsert failed to add insert processor (%ld)",
+                   static_cast<long>(error));
     }
   }
   constexpr AudioContextElement submix{sizeof submix, 1, 0, 0};

@@ -1,7 +1,7 @@
 // Making audio contexts.
-#include <cstdio>
 
 #include "foundation/app_globals.h"
+#include "foundation/log.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
@@ -41,7 +41,7 @@ OSErr wrapNew(MRAllocatorRef allocator, ComponentInstance instance, KMAudioConte
 }
 
 OSErr fail(OSErr error, const char* what) {
-  std::puts(what);
+  logTrouble("%s", what);
   return error;
 }
 
@@ -117,14 +117,13 @@ OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sam
   ComponentInstance instance = nullptr;
   error = AudioEngineCreateContext(GetAppGlobals_priv()->audioEngine, &kAudioContextChannel, &instance);
   if (error != noErr) {
-    std::printf("KMAudioOutputProcContextCreate: AudioEngineCreateContext err %ld\n",
-                static_cast<long>(error));
+    logTrouble("KMAudioOutputProcContextCreate: AudioEngineCreateContext err %ld", static_cast<long>(error));
     return error;
   }
   NewContext made;
   error = wrapNew(allocator, instance, made.out());
   if (error != noErr) {
-    std::printf("KMAudioOutputProcContextCreate: WrapAudioContext err %ld\n", static_cast<long>(error));
+    logTrouble("KMAudioOutputProcContextCreate: WrapAudioContext err %ld", static_cast<long>(error));
     return error;
   }
   constexpr AudioProcessorDescription processors[] = {kAudioContextProcessorInputMixer,
@@ -138,8 +137,8 @@ OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sam
   AudioChannelFormat format{{}, rate, rate, layout, layout};
   error = send(made, 'cfmt', setsAudioValue, nullptr, &format);
   if (error != noErr) {
-    std::printf("KMAudioOutputProcContextCreate: set AudioContext channel format err %ld\n",
-                static_cast<long>(error));
+    logTrouble("KMAudioOutputProcContextCreate: set AudioContext channel format err %ld",
+               static_cast<long>(error));
     return error;
   }
   error = KMAudioContextInitialize(made);

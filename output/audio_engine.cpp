@@ -1,10 +1,10 @@
 #include "output/audio_engine.h"
 
 #include <atomic>
-#include <cstdio>
 #include <mutex>
 
 #include "foundation/app_globals.h"
+#include "foundation/log.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/audio_trace.h"
@@ -49,12 +49,12 @@ OSErr initializeAudioEngine() {
   AudioEngine* engine = nullptr;
   OSErr error = AudioEngineCreate(&engine);
   if (error != noErr) {
-    std::printf("initializeAudioEngine: AudioEngineCreate failed");
+    logTrouble("initializeAudioEngine: AudioEngineCreate failed");
     return error;
   }
   error = AudioEngineInitialize(engine);
   if (error != noErr) {
-    std::printf("initializeAudioEngine: AudioEngineInitialize failed");
+    logTrouble("initializeAudioEngine: AudioEngineInitialize failed");
     AudioEngineRelease(engine, nullptr);
     return error;
   }

@@ -1,11 +1,11 @@
 #include "output/audio_summary.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <utility>
 #include <vector>
 
+#include "foundation/log.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/movie_properties.h"
@@ -122,8 +122,8 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   KMAudioContextStop(context, 0, 1);
   OSErr error = KMAudioContextSendMessage(context, 'aelp', 'unip', setsAudioValue, nullptr, &all, nullptr);
   if (error != noErr) {
-    std::printf("PrivateUpdateMovieAudioSummaryInfo: could not uninitialize Movie Mixer - %ld\n",
-                static_cast<long>(error));
+    logTrouble("PrivateUpdateMovieAudioSummaryInfo: could not uninitialize Movie Mixer - %ld",
+               static_cast<long>(error));
   }
   std::uint32_t size = ChannelLayoutAccumulatorGetLayoutSize(summary.layout);
   const OwnedLayout layout(static_cast<AudioChannelLayout*>(std::calloc(1, size)));
@@ -139,15 +139,15 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
                               deviceHasFewer ? device.layout.get() : layout.get()};
     error = send(context, 'cfmt', setsAudioValue, nullptr, &format);
     if (error != noErr) {
-      std::printf("PrivateUpdateMovieAudioSummaryInfo: set Movie AudioContext format err %ld\n",
-                  static_cast<long>(error));
+      logTrouble("PrivateUpdateMovieAudioSummaryInfo: set Movie AudioContext format err %ld",
+                 static_cast<long>(error));
     }
   }
   if (error == noErr) {
     error = KMAudioContextSendMessage(context, 'aelp', 'inip', setsAudioValue, nullptr, &all, nullptr);
     if (error != noErr) {
-      std::printf("PrivateUpdateMovieAudioSummaryInfo: could not initialize Movie Mixer - %ld\n",
-                  static_cast<long>(error));
+      logTrouble("PrivateUpdateMovieAudioSummaryInfo: could not initialize Movie Mixer - %ld",
+                 static_cast<long>(error));
     }
   }
   KMAudioContextStart(context, nullptr, 0, 0x11);

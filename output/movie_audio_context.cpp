@@ -1,12 +1,12 @@
 // Giving a movie its audio context, and taking it away.
 #include <algorithm>
-#include <cstdio>
 #include <iterator>
 #include <thread>
 #include <utility>
 
 #include "foundation/debug_keys.h"
 #include "foundation/idle_manager.h"
+#include "foundation/log.h"
 #include "host/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
@@ -116,7 +116,7 @@ OSErr addProcessors(Movie movie, KMAudioContext context) {
     error = KMAudioContextAddProcessor(context, 4, processors);
   }
   if (error == noErr) return addVariableSpeed(movie, context);
-  std::printf("PrivateSetMovieAudioContext failed to add movie processors (%ld)\n", static_cast<long>(error));
+  logTrouble("PrivateSetMovieAudioContext failed to add movie processors (%ld)", static_cast<long>(error));
   return error;
 }
 
@@ -131,7 +131,7 @@ OSErr setUp(Movie movie, KMAudioContext context, bool addsProcessors) {
   if (error == noErr) {
     (*movie)->sound.summaryFormat = format;
   } else {
-    std::puts("Could not get context output ASBD?!");
+    logTrouble("Could not get context output ASBD?!");
   }
   return error;
 }

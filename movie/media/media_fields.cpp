@@ -1,7 +1,7 @@
 // What media say about themselves.
 #include <climits>
-#include <cstdio>
 
+#include "foundation/log.h"
 #include "movie/dates.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -91,7 +91,7 @@ TimeValue GetMediaDuration_priv(Media media) {
 }
 
 OSErr SetMediaDuration_priv(Media media, TimeValue duration) {
-  std::puts("Kinemo: SetMediaDuration() shouldn't be called");
+  logTrouble("Kinemo: SetMediaDuration() shouldn't be called");
   if (!isValid(media)) return invalidMedia;
   if ((*media)->hasDisplayOffsets) {
     RSetMoviesError_priv(hasDisplayOffsetsErr);
@@ -109,11 +109,11 @@ OSErr SetMediaBoundaryTimes_priv(Media media, TimeValue64 decodeDuration, TimeVa
   if (!isValid(media)) return invalidMedia;
   if (!hasDisplayOffsets &&
       (displayStartTime != 0 || advanceDecodeTime != 0 || displayEndTime != decodeDuration)) {
-    std::puts("KM Assert: Media, setting nonZeroDisplayOffsets==false with inconsistent values");
+    logTrouble("KM Assert: Media, setting nonZeroDisplayOffsets==false with inconsistent values");
     if (displayEndTime != decodeDuration) {
-      std::printf("KM Assert: Media, decodeDuration (%ld) != displayEndTime (%ld)\n",
-                  static_cast<long>(static_cast<std::int32_t>(decodeDuration)),
-                  static_cast<long>(static_cast<std::int32_t>(displayEndTime)));
+      logTrouble("KM Assert: Media, decodeDuration (%ld) != displayEndTime (%ld)",
+                 static_cast<long>(static_cast<std::int32_t>(decodeDuration)),
+                 static_cast<long>(static_cast<std::int32_t>(displayEndTime)));
     }
   }
   MediaType& record = **media;

@@ -1,10 +1,10 @@
 #include "movie/ac3.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
 
+#include "foundation/log.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
@@ -160,7 +160,7 @@ OSErr engage(Movie movie, double sampleRate) {
   error = asError(configureAudioDeviceForAC3PlayThrough(movie));
   if (error != noErr) {
     tell(movie, 'ac3e', std::uint8_t{0});
-    std::puts("KMSetMovieProperty: failed to override device channel layout, falling back to codec");
+    logTrouble("KMSetMovieProperty: failed to override device channel layout, falling back to codec");
     return error;
   }
   (*movie)->sound.ac3PlayThroughEngaged = true;

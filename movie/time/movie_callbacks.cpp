@@ -1,9 +1,9 @@
 // How a movie follows its time base: when rate or time change, its sound and its media hear of it.
 #include <cmath>
-#include <cstdio>
 
 #include "foundation/debug_keys.h"
 #include "foundation/idle_manager.h"
+#include "foundation/log.h"
 #include "foundation/movie_list.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -106,7 +106,7 @@ void sendRate(Movie movie, Fixed rate) {
   const OSErr error =
       KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsAudioValue, 0, nullptr, &speed);
   if (error != noErr) {
-    std::printf("movieRateCallBackProc: failed to set rate: err %ld\n", static_cast<long>(error));
+    logTrouble("movieRateCallBackProc: failed to set rate: err %ld", static_cast<long>(error));
   }
 }
 

@@ -1,7 +1,7 @@
 // Taking samples out of an extraction.
 #include <algorithm>
-#include <cstdio>
 
+#include "foundation/log.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "movie/activation.h"
@@ -82,7 +82,7 @@ std::int32_t pull(AudioConverter*, std::uint32_t* packets, AudioBufferList* list
       std::min<std::int64_t>({framesPerPull, wanted, extraction.totalFrames - extraction.rendered}));
   extraction.isComplete = false;
   if (list->count != extraction.mixed.size()) {
-    std::puts("MovieAudioExtractionPullContextDataProc invalid pull buffer list?!");
+    logTrouble("MovieAudioExtractionPullContextDataProc invalid pull buffer list?!");
     return paramErr;
   }
   for (std::uint32_t i = 0; i < list->count; ++i) {
@@ -137,7 +137,7 @@ OSErr fill(MovieAudioExtraction extraction, std::uint32_t wanted, AudioBufferLis
         convert(0, static_cast<std::uint32_t>(std::min<std::int64_t>(wanted, extraction->discarded)), &made);
     extraction->discarded -= made;
     if (status != 0) {
-      std::printf("MovieAudioExtractionFillBuffer err %ld during priming\n", static_cast<long>(status));
+      logTrouble("MovieAudioExtractionFillBuffer err %ld during priming", static_cast<long>(status));
       return static_cast<OSErr>(SonivarErrToHaldenErr(status));
     }
     *isAtEnd = made == 0;
@@ -148,8 +148,8 @@ OSErr fill(MovieAudioExtraction extraction, std::uint32_t wanted, AudioBufferLis
     const std::int32_t status = convert(done, wanted - done, &made);
     extraction->position += made;
     if (status != 0) {
-      std::printf("MovieAudioExtractionFillBuffer err %ld in AudioConverterFillComplexBuffer\n",
-                  static_cast<long>(status));
+      logTrouble("MovieAudioExtractionFillBuffer err %ld in AudioConverterFillComplexBuffer",
+                 static_cast<long>(status));
       return static_cast<OSErr>(SonivarErrToHaldenErr(status));
     }
     done += made;

@@ -1,10 +1,10 @@
 // The copy of the movie that is mixed, and what mixes it.
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
 
 #include "editing/alternates.h"
+#include "foundation/log.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
@@ -51,7 +51,7 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
                                     &extraction->supplier);
   if (error == noErr && !extraction->supplier.procedure) error = paramErr;
   if (error != noErr) {
-    std::puts("MakeAudioContextForPulling: failed to get AudioContext SupplierCallback");
+    logTrouble("MakeAudioContextForPulling: failed to get AudioContext SupplierCallback");
     return error;
   }
   std::uint32_t quality = extraction->quality;
@@ -59,7 +59,7 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
   const OSErr ofQuality =
       KMAudioContextSendMessage(*context, 'aelp', 'qual', set, nullptr, nullptr, &quality);
   if (ofQuality != noErr)
-    std::printf("SetMovieAudioRenderQuality: failed: err %ld\n", static_cast<long>(ofQuality));
+    logTrouble("SetMovieAudioRenderQuality: failed: err %ld", static_cast<long>(ofQuality));
   std::uint8_t isSynchronous = 1;
   KMAudioContextSendMessage(*context, 'aelp', 'sync', set, nullptr, nullptr, &isSynchronous);
   return noErr;
@@ -227,7 +227,7 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
       error = track ? KMSetTrackProperty_priv(track, 'audi', 'regt', sizeof record, &record) : noSuchTrack;
     }
     if (error == noErr) continue;
-    std::puts("Audio Extraction: failed to register client Audio Context Insert");
+    logTrouble("Audio Extraction: failed to register client Audio Context Insert");
     return error;
   }
   return noErr;
@@ -263,9 +263,9 @@ OSErr makeConverter(MovieAudioExtraction extraction) {
   const std::int32_t status = AudioConverterNew(&mixed, &format, &converter);
   extraction->converter.reset(converter);
   if (status == 0) return noErr;
-  std::printf("Failed to create extraction AudioConverter err= %lx\n", static_cast<long>(status));
+  logTrouble("Failed to create extraction AudioConverter err= %lx", static_cast<long>(status));
   const auto error = static_cast<OSErr>(SonivarErrToHaldenErr(status));
-  std::printf("InitializeAudioExtraction err %ld creating AudioConverter\n", static_cast<long>(error));
+  logTrouble("InitializeAudioExtraction err %ld creating AudioConverter", static_cast<long>(error));
   return error;
 }
 

@@ -1,8 +1,8 @@
 // What can be asked of an extraction, and set.
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
+#include "foundation/log.h"
 #include "host/sound_samples.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
@@ -166,7 +166,7 @@ OSErr setFormat(MovieAudioExtraction extraction, const AudioStreamBasicDescripti
 }
 
 OSErr setLayout(MovieAudioExtraction extraction, std::uint32_t size, const void* value) {
-  if (!value) std::puts("MovieAudioExtraction: Setting a NULL channel layout will soon return an error!");
+  if (!value) logTrouble("MovieAudioExtraction: Setting a NULL channel layout will soon return an error!");
   if (!ValidateAudioChannelLayout(static_cast<const AudioChannelLayout*>(value), size))
     return badChannelLayout;
   const auto* const bytes = static_cast<const std::uint8_t*>(value);

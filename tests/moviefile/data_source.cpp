@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/aliases.h"
+#include "host/system.h"
 #include "moviefile/security_policy.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"
@@ -84,14 +85,15 @@ TEST(DataSource, ObeysThePolicyOfTheProcess) {
     ASSERT_EQ(KMDataSourceNew(&source, 7, 0, isURL ? 'url ' : 'alis', dataRef, &received, takePiece, takeEnd),
               noErr);
     bool finished = false;
-    testing::internal::CaptureStdout();
+    const LogRecorder log;
     for (int i = 0; i < 2; ++i) {
       EXPECT_EQ(KMDataSourceTask(source, &finished), refusedByPolicy);
       EXPECT_TRUE(finished);
     }
-    const std::string told = testing::internal::GetCapturedStdout();
-    EXPECT_TRUE(!isURL || told.ends_with(" file://localhost/etc/passwd?to=ben@home\n")) << told;
-    EXPECT_EQ(std::count_if(told.begin(), told.end(), [](unsigned char c) { return c < ' '; }), 1) << told;
+    ASSERT_EQ(log.lines().size(), 1u);
+    const std::string told = log.lines()[0].text;
+    EXPECT_TRUE(!isURL || told.ends_with(" file://localhost/etc/passwd?to=ben@home")) << told;
+    EXPECT_TRUE(std::ranges::none_of(told, [](unsigned char c) { return c < ' '; })) << told;
     EXPECT_EQ(received.ends, 0);
     KMDataSourceDispose(source);
   }

@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "host/system.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -310,9 +311,9 @@ TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
   EXPECT_EQ(set('xaud', 'mssz', 1), -2191);
   EXPECT_EQ(set('xaud', 'asbd', AudioStreamBasicDescription{44100, 'lpcm', audioIsFloat, 4, 1, 4, 2, 32, 0}),
             paramErr);
-  testing::internal::CaptureStdout();
+  const LogRecorder log;
   EXPECT_EQ(MovieAudioExtractionSetProperty(extraction, 'xaud', 'clay', 0, nullptr), -2184);
-  EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+  EXPECT_TRUE(log.contains("channel layout"));
 
   setFormat(44100, 2);
   const AudioChannelLayout mono{audioLayoutMono, 0, 0};

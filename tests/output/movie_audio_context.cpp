@@ -1,6 +1,7 @@
 #include "output/audio_context.h"
 
 #include "host/mirel/owned.h"
+#include "host/system.h"
 #include "movie/records.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"
@@ -69,9 +70,9 @@ TEST(MovieAudioContext, IsFreeAgainAfterAFailure) {
   const SoundMovie movie;
   const Context context(newTestContext());
   testSound.deviceFormat.sampleRate = 0;
-  testing::internal::CaptureStdout();
+  const LogRecorder log;
   EXPECT_EQ(SetMovieAudioContext(movie, context), paramErr);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Could not get context output ASBD?!\n");
+  EXPECT_TRUE(log.contains("Could not get context output"));
   EXPECT_EQ(movie->audioContext, nullptr);
   Word client;
   EXPECT_EQ(KMAudioContextGetClientID(context, &client), noErr);

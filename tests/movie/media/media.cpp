@@ -1,6 +1,7 @@
 #include "movie/media.h"
 
 #include "host/clock.h"
+#include "host/system.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
@@ -106,12 +107,11 @@ TEST(Media, TellTheirTimes) {
   EXPECT_EQ(advance, -2);
   EXPECT_TRUE(offsets);
 
-  testing::internal::CaptureStdout();
+  const LogRecorder log;
   SetMediaBoundaryTimes(media, 10, 0, 12, 0, false);
   EXPECT_EQ(SetMediaDuration(media, 7), noErr);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "KM Assert: Media, setting nonZeroDisplayOffsets==false with inconsistent values\n"
-            "KM Assert: Media, decodeDuration (10) != displayEndTime (12)\n"
-            "Kinemo: SetMediaDuration() shouldn't be called\n");
+  EXPECT_TRUE(log.contains("nonZeroDisplayOffsets==false with inconsistent values"));
+  EXPECT_TRUE(log.contains("decodeDuration (10) != displayEndTime (12)"));
+  EXPECT_TRUE(log.contains("SetMediaDuration() shouldn't be called"));
   EXPECT_EQ(GetMediaDisplayEndTime(media), 7);
 }
