@@ -5,8 +5,6 @@
 #include "movie/records.h"
 #include "movie/valid.h"
 
-inline constexpr OSErr noMediaHandler = -2006;
-
 inline bool hasNoHandler(Media media) { return isMedia(media) && !(*media)->handler; }
 
 // Checks the media, hands the arguments on to its handler, and records what that answers.

@@ -9,12 +9,11 @@
 #include "host/resources.h"
 #include "kinemo/calls/preview_maker.h"
 #include "kinemo/calls/progress.h"
+#include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
 #include "moviefile/open/can_open.h"
 
 namespace {
-
-constexpr OSErr wasCancelled = -8967;
 
 // 'pnot' 0. Others may have put something behind it.
 struct PreviewRecord {
@@ -225,7 +224,7 @@ OSErr MakeFilePreview(std::int16_t reference, Word progress) {
     const ProgressWindow window(progress);
     error = static_cast<OSErr>(PreviewMakePreview(maker, &type, data.out(), &file, Word(window)));
   }
-  if (error == wasCancelled) return error;
+  if (error == codecAborted) return error;
   if (error == noErr && type != 0) {
     if (!data) return paramErr;
     error = AddFilePreview(fork.reference(), type, data);

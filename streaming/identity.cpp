@@ -12,6 +12,7 @@
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -114,8 +115,6 @@ OSErr intoBuffer(const std::string& text, std::uint32_t size, char* buffer) {
 Lasting<std::optional<std::string>> networkName;
 Lasting<std::map<std::uint32_t, Handle>> taggedHandles;
 
-constexpr OSErr notSupported = -5405, notThere = -5402;
-
 }  // namespace
 
 OSErr networkAppName(std::string* name) {
@@ -191,7 +190,7 @@ OSErr KMSGetTaggedHandle(std::uint32_t tag, Handle* handle) {
 
 OSErr KMSAutoConfigConnection(Word* result) {
   if (result) *result = 0;
-  return notSupported;
+  return streamingNotSupported;
 }
 OSErr KMSAutoConfigIdle(Word, bool* isDone) {
   if (isDone) *isDone = true;
@@ -213,7 +212,8 @@ OSErr KMSGetMediaTransportFromContainer(KMAtomContainer container, KMAtom parent
   const KMAtom head = stream ? KMFindChildByIndex_priv(container, stream, 'mshd', 1, nullptr) : 0;
   std::int32_t size = 0;
   void* data = nullptr;
-  if (!head || KMGetAtomDataPtr_priv(container, head, &size, &data) != noErr || size < 8) return notThere;
+  if (!head || KMGetAtomDataPtr_priv(container, head, &size, &data) != noErr || size < 8)
+    return unknownStreamData;
   *transport = static_cast<const Big<OSType>*>(data)[1];
   return noErr;
 }

@@ -7,12 +7,12 @@
 #include "foundation/resource_file.h"
 #include "host/clock.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/streaming.h"
 #include "streaming/startup.h"
 
 namespace {
 
-constexpr OSErr noTable = -5401, noEntry = -5402;
 constexpr std::int16_t tables = -18235;
 
 std::atomic<std::uint32_t> lastID{0};
@@ -76,17 +76,17 @@ OSErr KMSRegionTagToLanguageTagString(std::int32_t region, Handle* tag) {
   if (!tag) return paramErr;
   *tag = nullptr;
   const Texts texts('RLTM');
-  if (!texts.isThere()) return noTable;
+  if (!texts.isThere()) return noConductor;
   std::int32_t size = 0;
   const char* const found = texts.find(region, &size);
-  return found ? QRMemPtrToHand(found, tag, size) : noEntry;
+  return found ? QRMemPtrToHand(found, tag, size) : unknownStreamData;
 }
 
 OSErr KMSLanguageTagStringToRegionTag(const char* tag, std::int32_t* region) {
   if (!tag || !region) return paramErr;
   *region = 0;
   const Texts texts('RLTM');
-  if (!texts.isThere()) return noTable;
+  if (!texts.isThere()) return noConductor;
   std::int32_t id = 0;
   const char* known = nullptr;
   for (std::int16_t i = 1; (known = texts.at(i, &id)); ++i) {

@@ -10,6 +10,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -127,8 +128,6 @@ Memory& memory() {
   return *one;
 }
 
-constexpr OSErr unknownSelector = -5400;
-
 }  // namespace
 
 void* KMSAllocMemPtr(std::uint32_t size, std::uint32_t flags) {
@@ -142,11 +141,11 @@ void KMSMemAllocDisposeFreePtrs() { memory().trim(true); }
 StreamingMemoryUse streamingMemoryUse() { return memory().use(); }
 
 OSErr KMSMemAllocGetInfo(OSType selector, std::uint32_t* info) {
-  if (selector != 'mafm') return unknownSelector;
+  if (selector != 'mafm') return unknownStreamSelector;
   info[1] = static_cast<std::uint32_t>(FreeMem());
   return noErr;
 }
-OSErr KMSMemAllocSetInfo(OSType, std::uint32_t*) { return unknownSelector; }
+OSErr KMSMemAllocSetInfo(OSType, std::uint32_t*) { return unknownStreamSelector; }
 OSErr KMSMemAllocSetHints(std::uint32_t) { return noErr; }
 
 Handle KMSNewHandle(Size size, std::uint32_t flags, OSErr* error) {

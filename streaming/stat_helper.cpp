@@ -8,11 +8,10 @@
 
 #include "foundation/atoms.h"
 #include "foundation/resource_file.h"
+#include "kinemo/error_numbers.h"
 #include "streaming/statistics.h"
 
 namespace {
-
-constexpr OSErr notUnderstood = -5402;
 
 // The strings with the names of units.
 enum UnitsText : std::int16_t { percent = 1, framesPerSecond, bits, kilobits, megabits };
@@ -130,7 +129,7 @@ OSErr GetStatContents(const Contents& contents, KMSStatRecord* record) {
   }
   answer(*record, record->units, record->unitsSize, unitsName);
   answer(*record, record->value, record->valueSize, value.value_or(""));
-  return value || !record->value ? noErr : notUnderstood;
+  return value || !record->value ? noErr : unknownStreamData;
 }
 
 }  // namespace
@@ -169,10 +168,9 @@ OSErr KMSDisposeStatHelper(KMSStatHelper helper) {
 }
 
 OSErr KMSStatHelperGetStats(KMSStatHelper helper) {
-  constexpr OSErr unknownSelector = -5400;
   if (!helper) return paramErr;
   const OSErr error = KMSPresGetInfo(helper->presentation, helper->stream, 'stat', &helper->request);
-  if (notImplemented(error) || error == unknownSelector) return noErr;
+  if (notImplemented(error) || error == unknownStreamSelector) return noErr;
   KMSStatHelperResetIter(helper);  // the atoms may have moved
   if (error == noErr) helper->request.flags = kmsStatHasAll;
   return error;

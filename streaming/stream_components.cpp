@@ -10,14 +10,13 @@
 #include "host/text.h"
 #include "kinemo/calls/rtp.h"
 #include "kinemo/calls/streaming.h"
+#include "kinemo/errors.h"
 #include "movie/media.h"
 #include "movie/media_samples.h"
 #include "movie/track.h"
 #include "streaming/track_capabilities.h"
 
 namespace {
-
-constexpr OSErr cannotFindComponent = -2003;
 
 struct Characteristic {
   Big<OSType> characteristic;
@@ -235,7 +234,7 @@ OSErr KMSFindMediaPacketizerForTrack(Track track, std::int32_t index,
     *found = nullptr;
     const Media media = GetTrackMedia_priv(track);
     if (!media) return paramErr;
-    if (isChapterTrack(track)) return cannotFindComponent;
+    if (isChapterTrack(track)) return noHandlerFound;
     const std::int32_t first = index ? index : 1,
                        last = index ? index : GetMediaSampleDescriptionCount_priv(media);
     KMSPacketizerSearchInfo info{mediaTypeOf(media), commonFormat(media, first, last), 0, 0};
@@ -294,7 +293,7 @@ OSErr KMSGetBestNetworkComponent(std::uint32_t flags, const OSType* request, std
   if (const OSErr error = KMSFindNetworkComponent(flags, request, list.out())) return error;
   KMAtomID id = 0;
   const KMAtom best = list ? KMFindChildByIndex_priv(list, rootAtom, 'qnca', 1, &id) : 0;
-  if (!best) return cannotFindComponent;
+  if (!best) return noHandlerFound;
   Big<std::uint32_t> found;
   if (const OSErr error = KMCopyAtomDataToPtr_priv(list, best, false, sizeof found, &found, nullptr))
     return error;

@@ -8,10 +8,11 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "kinemo/calls/streaming.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
-constexpr OSErr noSuchEnd = -5402, noEndOfType = -5400, notHandled = -8971;
+constexpr OSErr notHandled = -8971;
 constexpr std::uint32_t closesModule = 1;
 
 constexpr std::uint32_t opposite(std::uint32_t type) { return type ^ 0x80000000; }
@@ -101,7 +102,7 @@ OSErr makeModule(KMSModSpec* spec) {
     const OSErr error = OpenADefaultComponent(spec->type, spec->subtype, &spec->component);
     if (error != noErr) return error;
   } else if (spec->kind != KMSModSpec::isInstance) {
-    return noSuchEnd;
+    return unknownStreamData;
   }
   if (!spec->component) return paramErr;
   spec->module = &*modules->try_emplace(spec->component).first;
@@ -209,7 +210,7 @@ OSErr KMSModInsertModule(KMSModSpec* spec, KMSLinkEndID id) {
   return withoutExceptions([&]() -> OSErr {
     if (!spec) return paramErr;
     const LinkEnd* const other = linkEnds->otherOf(id);
-    if (!other) return noSuchEnd;
+    if (!other) return unknownStreamData;
     const KMSLinkEndInfo far = other->info;
     if (const OSErr error = makeModule(spec)) return error;
     const bool sends = far.type == kmsReceivingEnd;  // the end that was given
@@ -233,7 +234,7 @@ OSErr KMSModInsertModule(KMSModSpec* spec, KMSLinkEndID id) {
 OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
     const Ends* const found = endsOf(module);
-    if (!found) return noSuchEnd;
+    if (!found) return unknownStreamData;
     const Ends ends = *found;
     if (ends.size() < 2) {
       for (KMSLinkEndID end : ends) {
@@ -304,7 +305,7 @@ OSErr KMSModSendData(KMSLinkEndID id, KMSStreamBuffer* message) {
   const LinkEnd* const other = receiverOf(id);
   if (!other) {
     KMSFreeMessage(message);
-    return noSuchEnd;
+    return unknownStreamData;
   }
   const KMSLinkEndInfo info = other->info;
   return static_cast<OSErr>(KMSSMRcvData(other->module, &info, message));
@@ -312,7 +313,7 @@ OSErr KMSModSendData(KMSLinkEndID id, KMSStreamBuffer* message) {
 
 OSErr KMSModSendControl(KMSLinkEndID id, OSType what, Word parameters, std::uint32_t flags) {
   const LinkEnd* const other = receiverOf(id);
-  if (!other) return noSuchEnd;
+  if (!other) return unknownStreamData;
   const KMSLinkEndInfo info = other->info;
   return static_cast<OSErr>(KMSSMRcvControl(other->module, &info, what, parameters, flags));
 }
@@ -322,7 +323,7 @@ OSErr KMSModSendDataToLinkEndType(ComponentInstance module, std::uint32_t type, 
     const Ends* const all = endsOf(module);
     const Ends ends = all ? endsOfType(*all, type) : Ends{};
     if (ends.empty()) KMSFreeMessage(message);
-    OSErr result = all ? noErr : noSuchEnd;
+    OSErr result = all ? noErr : unknownStreamData;
     for (std::size_t i = 0; i < ends.size(); ++i) {
       // A receiver may free the message at once, so the copy for the next one is made before.
       KMSStreamBuffer* copy = nullptr;
@@ -340,8 +341,8 @@ OSErr KMSModSendControlToLinkEndType(ComponentInstance module, std::uint32_t typ
                                      Word parameters, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
     const Ends* const all = endsOf(module);
-    if (!all) return noSuchEnd;
-    OSErr result = noEndOfType;
+    if (!all) return unknownStreamData;
+    OSErr result = unknownStreamSelector;
     for (KMSLinkEndID end : endsOfType(*all, type)) {
       if (linkEnds->otherOf(end)) result = KMSModSendControl(end, what, parameters, flags);
     }
@@ -353,14 +354,14 @@ OSErr KMSStreamModDefault_RcvData(ComponentInstance module, const KMSLinkEndInfo
                                   KMSStreamBuffer* message) {
   if (end->type != kmsReceivingEnd && end->type != kmsSendingEnd) {
     KMSFreeMessage(message);
-    return noSuchEnd;
+    return unknownStreamData;
   }
   return KMSModSendDataToLinkEndType(module, opposite(end->type), message);
 }
 
 OSErr KMSStreamModDefault_RcvControl(ComponentInstance module, const KMSLinkEndInfo* end, OSType what,
                                      Word parameters, std::uint32_t flags) {
-  if (end->type != kmsReceivingEnd && end->type != kmsSendingEnd) return noSuchEnd;
+  if (end->type != kmsReceivingEnd && end->type != kmsSendingEnd) return unknownStreamData;
   ComponentResult result = badSelector;
   if (what == 'ginf' || what == 'sinf' || what == 'hchr') {
     Word* const words = parameters.to<Word*>();
@@ -369,7 +370,7 @@ OSErr KMSStreamModDefault_RcvControl(ComponentInstance module, const KMSLinkEndI
     if (what == 'sinf') result = KMSSMSetInfo(module, words[0], words[1]);
     if (what == 'hchr') result = KMSSMHasCharacteristic(module, words[0], &words[1]);
   }
-  if (!notImplemented(result) && result != noEndOfType && result != notHandled) {
+  if (!notImplemented(result) && result != unknownStreamSelector && result != notHandled) {
     return static_cast<OSErr>(result);
   }
   return KMSModSendControlToLinkEndType(module, opposite(end->type), what, parameters, flags);
@@ -378,27 +379,27 @@ OSErr KMSStreamModDefault_RcvControl(ComponentInstance module, const KMSLinkEndI
 OSErr KMSModGetComponent(KMSLinkEndID id, ComponentInstance* module) {
   if (!module) return paramErr;
   const LinkEnd* const end = linkEnds->find(id);
-  if (!end) return noSuchEnd;
+  if (!end) return unknownStreamData;
   *module = end->module;
   return noErr;
 }
 OSErr KMSModGetLinkEndRefCon(KMSLinkEndID id, Word* refCon) {
   if (!refCon) return paramErr;
   const LinkEnd* const end = linkEnds->find(id);
-  if (!end) return noSuchEnd;
+  if (!end) return unknownStreamData;
   *refCon = end->info.refCon;
   return noErr;
 }
 OSErr KMSModSetLinkEndRefCon(KMSLinkEndID id, Word refCon) {
   LinkEnd* const end = linkEnds->find(id);
-  if (!end) return noSuchEnd;
+  if (!end) return unknownStreamData;
   end->info.refCon = refCon;
   return noErr;
 }
 OSErr KMSModGetOtherLinkEnd(KMSLinkEndID id, KMSLinkEndInfo* info) {
   if (!info) return paramErr;
   const LinkEnd* const other = linkEnds->otherOf(id);
-  if (!other) return noSuchEnd;
+  if (!other) return unknownStreamData;
   *info = other->info;
   return noErr;
 }

@@ -9,12 +9,10 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 
 namespace {
-
-constexpr OSErr sizeInvalid = -123;
-constexpr OSErr bufferTooSmall = -210;
-constexpr OSErr propertyMissing = -2195;
 
 struct Value {
   OSType propertyClass, property;
@@ -114,7 +112,7 @@ void KMWorkContextRelease(KMWorkContext context) { MRRelease(context); }
 OSErr KMWorkContextSetValue(KMWorkContext reference, OSType propertyClass, OSType property,
                             std::uint32_t size, const void* bytes, const KMWorkContextReleaseInfo* release) {
   if (!reference || (size > 0 && !bytes)) return paramErr;
-  if (size > 4 && size != sizeof(Word)) return sizeInvalid;
+  if (size > 4 && size != sizeof(Word)) return workContextMismatch;
   Value value{propertyClass, property, size, release ? *release : KMWorkContextReleaseInfo{}, {}};
   if (size > 0) std::memcpy(value.bytes, bytes, size);
   Context* context = contextOf(reference);
@@ -134,7 +132,7 @@ OSErr KMWorkContextGetValue(KMWorkContext context, OSType propertyClass, OSType 
                             void* buffer, std::uint32_t* sizeUsed) {
   if (!context || !buffer) return paramErr;
   const Value* value = contextOf(context)->find(propertyClass, property);
-  if (!value) return propertyMissing;
+  if (!value) return noSuchProperty;
   if (size < value->size) return bufferTooSmall;
   std::memcpy(buffer, value->bytes, value->size);
   if (sizeUsed) *sizeUsed = value->size;
@@ -169,7 +167,7 @@ const KMWorkContextReleaseInfo* KMWorkContextGetReleaseInfoForKMCalloc() {
 
 OSErr KMWorkContextGetPropertyInfo(KMWorkContext, OSType propertyClass, OSType property, OSType* type,
                                    std::uint32_t* size, std::uint32_t* flags) {
-  if (!isIdentifier(propertyClass, property)) return propertyMissing;
+  if (!isIdentifier(propertyClass, property)) return noSuchProperty;
   if (type) *type = 'uuid';
   if (size) *size = sizeof(KMUUID);
   if (flags) *flags = 0x2 | 0x8;  // can be set and read
@@ -178,7 +176,7 @@ OSErr KMWorkContextGetPropertyInfo(KMWorkContext, OSType propertyClass, OSType p
 
 OSErr KMWorkContextGetProperty(KMWorkContext context, OSType propertyClass, OSType property,
                                std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
-  if (!isIdentifier(propertyClass, property)) return propertyMissing;
+  if (!isIdentifier(propertyClass, property)) return noSuchProperty;
   if (size < sizeof(KMUUID)) return bufferTooSmall;
   if (!context || !value) return paramErr;
   std::memcpy(value, &contextOf(context)->identifier, sizeof(KMUUID));
@@ -188,7 +186,7 @@ OSErr KMWorkContextGetProperty(KMWorkContext context, OSType propertyClass, OSTy
 
 OSErr KMWorkContextSetProperty(KMWorkContext context, OSType propertyClass, OSType property,
                                std::uint32_t size, const void* value) {
-  if (!isIdentifier(propertyClass, property)) return propertyMissing;
+  if (!isIdentifier(propertyClass, property)) return noSuchProperty;
   if (size != sizeof(KMUUID)) return bufferTooSmall;
   if (!context || !value) return paramErr;
   MutexHold hold(listMutex());  // others look contexts up by it
@@ -205,5 +203,5 @@ OSErr KMWorkContextCopyForMediaContextID(const KMUUID* identifier, KMWorkContext
     *context = reinterpret_cast<KMWorkContext>(found);
     return noErr;
   }
-  return sizeInvalid;
+  return workContextMismatch;
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
 #include "movie/records.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr OSErr noSuchTrack = -2030;
 constexpr std::int16_t anyEdit = nextTimeMediaEdit | nextTimeTrackEdit;
 constexpr std::int16_t anySample = nextTimeMediaSample | nextTimeSyncSample | nextTimeStep;
 
@@ -169,7 +169,7 @@ void GetMovieNextInterestingTime_priv(Movie movie, std::int16_t flags, std::int1
       Track track = (*movie)->tracks[i];
       if (isTrackInteresting(track, typeCount, types)) search.tracks.push_back(track);
     }
-    if (search.tracks.empty()) error = noSuchTrack;
+    if (search.tracks.empty()) error = noTrackInMovie;
     found = search.run(time);
   }
   answer(error, found, interestingTime, interestingDuration);

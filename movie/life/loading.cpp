@@ -5,6 +5,7 @@
 #include "editing/editing.h"
 #include "editing/progress.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 #include "movie/data_size.h"
 #include "movie/edits.h"
@@ -13,7 +14,6 @@
 namespace {
 
 // Whoever stops it means all of it; after other errors the rest is loaded.
-constexpr OSErr stoppedByClient = -2019;
 
 template <typename Action>
 void forEachEnabledTrack(Movie movie, Action action) {
@@ -41,7 +41,7 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
   for (std::int64_t t = time; result == noErr && t < end; t += step, pass = laterLoadPass) {
     const auto length = static_cast<TimeValue>(std::min(step, end - t));
     forEachEnabledTrack(movie, [&](Track track) {
-      if (result == stoppedByClient) return;
+      if (result == stoppedByProgress) return;
       const OSErr error =
           PrivateLoadTrackIntoRam_priv(track, static_cast<TimeValue>(t), length, flags | pass);
       if (result == noErr) result = recorded(error);
@@ -74,7 +74,7 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
       const TimeValue64 mediaDuration = toMedia(edit.trackDuration) - before - after;
       const OSErr error = PrivateLoadMediaIntoRam_priv(media, edit.mediaTime + before, mediaDuration, flags);
       if (result == noErr) result = error;
-      if (error == stoppedByClient) return error;
+      if (error == stoppedByProgress) return error;
       flags &= ~firstLoadPass;
     }
     editStart = editEnd;

@@ -4,6 +4,8 @@
 
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
+#include "host/errors.h"
+#include "kinemo/error_numbers.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
@@ -19,10 +21,6 @@
 #include "moviefile/security_policy.h"
 
 namespace {
-
-constexpr OSErr noReadState = -2002;
-constexpr OSErr userCancelled = -128;
-constexpr OSErr isTolerated = -2149;  // when a stored movie is read into an empty one
 
 // Makes a movie of its own from the stored one, and puts that into the existing one.
 OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location,
@@ -57,7 +55,7 @@ OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags,
 OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
   SetMovieActive_priv(movie, false);
   const OSErr error = GetPublicMovie_priv(state, movie);
-  if (error != noErr) return error == isTolerated ? OSErr{noErr} : error;
+  if (error != noErr) return error == dataStillArriving ? OSErr{noErr} : error;
   invalidateMovieTimeTableValidityInfo(movie);
   (*movie)->duration = 0;
   AdjustMovieDuration_priv(movie);
@@ -97,7 +95,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   const bool isNew = !(flags & addToExistingMovie);
   if (!state) {
     if (isNew) *movie = nullptr;
-    return recorded(noReadState);
+    return recorded(badMovieAtom);
   }
   const std::uint32_t ownFlags = flags & ~addToExistingMovie;
   const MovieLocation location{dataRef, dataRefType};
@@ -145,6 +143,6 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     *movie = nullptr;
   }
   store(dataRefWasChanged, found.ownFileChanged);
-  RSetMoviesError_priv(found.firstFailure && error != userCancelled ? found.firstFailure : error);
+  RSetMoviesError_priv(found.firstFailure && error != userCanceledErr ? found.firstFailure : error);
   return error;
 }

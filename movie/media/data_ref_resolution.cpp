@@ -1,6 +1,7 @@
 #include "movie/data_ref_resolution.h"
 
 #include "foundation/aliases.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -10,8 +11,6 @@
 #include "moviefile/security_policy.h"
 
 namespace {
-
-constexpr OSErr userCancelled = -128;
 
 // A data reference of a media, and what the media says of it.
 struct Reference {
@@ -91,7 +90,7 @@ class Search {
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
     OSErr error = find(reference, &changed);
-    const bool isCancelled = error == userCancelled && (*movie_)->references.resolveCancelled;
+    const bool isCancelled = error == userCanceledErr && (*movie_)->references.resolveCancelled;
     if (isCancelled || error == memFullErr) {  // which says nothing of the data
       found_.error = error;
       return;
@@ -153,7 +152,7 @@ class Search {
       if (notImplemented(result)) result = noErr;  // the data is where the reference says
       error = static_cast<OSErr>(result);
     }
-    if (error == userCancelled || error == memFullErr) return error;
+    if (error == userCanceledErr || error == memFullErr) return error;
     if (error != noErr) return unresolvedDataRef;
     const bool isAllowed =
         KMSecurityPolicyCanUseDataRef((*movie_)->securityPolicy, reference.dataRef, reference.type, nullptr);

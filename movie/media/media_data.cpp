@@ -5,6 +5,8 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 #include "kinemo/media_handlers.h"
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
@@ -12,9 +14,6 @@
 #include "moviefile/open/other_formats.h"
 
 namespace {
-
-constexpr OSErr wrongComponentType = -2005;
-constexpr OSErr componentNotOpened = -2004;
 
 // What a media says of the place of its data.
 struct DataPlace {
@@ -116,11 +115,11 @@ OSErr SetMediaDataHandler_priv(Media media, std::int16_t index, Component compon
   if (!isValid(media)) return invalidMedia;
   ComponentDescription description{};
   if (const OSErr error = GetComponentInfo(component, &description, nullptr)) return recorded(error);
-  if (description.type != 'dhlr') return recorded(wrongComponentType);
+  if (description.type != 'dhlr') return recorded(unsuitableComponent);
   // An instance, which is no component, has the number of its component there.
-  if (Word(description.flagsMask) != Word(component)) return recorded(componentNotOpened);
+  if (Word(description.flagsMask) != Word(component)) return recorded(handlerNotOpened);
   OwnedInstance instance;
-  if (OpenAComponent(component, instance.out()) != noErr) return recorded(componentNotOpened);
+  if (OpenAComponent(component, instance.out()) != noErr) return recorded(handlerNotOpened);
   const OSErr error = askHandler(media, MediaChangeDataHandler, index, ComponentInstance{instance});
   if (error == noErr) instance.release();
   return error;
@@ -225,11 +224,11 @@ OSErr KMGetMediaChunkDataHandler_priv(Media media, std::int64_t chunkNum, Compon
 }
 
 OSErr SetMediaPreferredChunkSize_priv(Media media, std::int32_t size) {
-  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  if (hasNoHandler(media)) return recorded(mediaTypeMissing);
   return askHandler(media, MediaSetPreferredChunkSize, size, 0);
 }
 
 OSErr GetMediaPreferredChunkSize_priv(Media media, std::int32_t* size) {
-  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  if (hasNoHandler(media)) return recorded(mediaTypeMissing);
   return askHandler(media, MediaGetPreferredChunkSize, size, 0);
 }

@@ -2,14 +2,13 @@
 #include <climits>
 
 #include "foundation/log.h"
+#include "kinemo/error_numbers.h"
 #include "movie/dates.h"
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr hasDisplayOffsetsErr = -9461;
 
 template <typename Value>
 void setField(Media media, Value MediaType::*field, Value value) {
@@ -82,7 +81,7 @@ TimeValue GetMediaDuration_priv(Media media) {
   if (!isValid(media)) return 0;
   const TimeValue64 duration = (*media)->decodeDuration;
   if ((*media)->hasDisplayOffsets) {
-    RSetMoviesError_priv(hasDisplayOffsetsErr);
+    RSetMoviesError_priv(mediaIsReordered);
   } else if (duration > INT_MAX) {
     RSetMoviesError_priv(needs64BitCall);
     return INT_MAX;
@@ -94,8 +93,8 @@ OSErr SetMediaDuration_priv(Media media, TimeValue duration) {
   logTrouble("Kinemo: SetMediaDuration() shouldn't be called");
   if (!isValid(media)) return invalidMedia;
   if ((*media)->hasDisplayOffsets) {
-    RSetMoviesError_priv(hasDisplayOffsetsErr);
-    return hasDisplayOffsetsErr;
+    RSetMoviesError_priv(mediaIsReordered);
+    return mediaIsReordered;
   }
   MediaType& record = **media;
   record.duration = record.decodeDuration = record.displayEndTime = duration;

@@ -3,6 +3,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 #include "movie/records.h"
 
@@ -161,11 +162,11 @@ OSErr SampleIDToMediaSampleNumber_priv(Media media, std::int32_t sampleID, std::
 }
 
 OSErr SetMediaShadowSync_priv(Media media, std::int32_t sampleNum, std::int32_t syncSampleNum) {
-  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  if (hasNoHandler(media)) return recorded(mediaTypeMissing);
   return askHandler(media, MediaSetShadowSync, sampleNum, syncSampleNum);
 }
 OSErr GetMediaShadowSync_priv(Media media, std::int32_t sampleNum, std::int32_t* syncSampleNum) {
-  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  if (hasNoHandler(media)) return recorded(mediaTypeMissing);
   return askHandler(media, MediaGetShadowSync, sampleNum, syncSampleNum);
 }
 

@@ -1,6 +1,7 @@
 // Making media.
 #include "foundation/idle_manager.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr OSErr noMediaType = -2006;
 constexpr std::uint32_t cloneShares = 0x1;
 
 OSErr checkCloneSource(Track track, Media source, std::uint32_t flags) {
@@ -140,7 +140,7 @@ Media NewTrackMedia_priv(Track track, OSType type, TimeScale timeScale, Handle d
   OSErr error = noErr;
   Media media = nullptr;
   if (type == 0) {
-    error = noMediaType;
+    error = mediaTypeMissing;
   } else if (timeScale <= 0) {
     error = noSampleAtTime;
   } else if (!isTrack(track)) {

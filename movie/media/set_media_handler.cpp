@@ -2,6 +2,7 @@
 // which it is stored with a movie.
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 #include "movie/clones.h"
 #include "movie/media_handlers.h"
@@ -57,8 +58,7 @@ OSErr setHandler(Media media, Component component) {
   HandlerDescription description;
   OwnedHandle name;
   if (const OSErr error = describeHandler(component, &description, &name)) return error;
-  constexpr OSErr wrongType = -2005;
-  if (description.type != 'mhlr') return wrongType;
+  if (description.type != 'mhlr') return unsuitableComponent;
   OwnedInstance handler;
   if (OpenAComponent(component, handler.out()) != noErr) return handlerNotOpened;
 
@@ -89,10 +89,7 @@ OSErr setHandler(Media media, Component component) {
 
 }  // namespace
 
-OSErr getNoDataMH(PublicMovieReadState*, std::uint32_t) {
-  constexpr OSErr noMoreData = -2002;
-  return noMoreData;
-}
+OSErr getNoDataMH(PublicMovieReadState*, std::uint32_t) { return badMovieAtom; }
 
 OSErr SetMediaHandler_priv(Media media, Component component) {
   return isValid(media) ? recorded(setHandler(media, component)) : invalidMedia;

@@ -3,6 +3,7 @@
 #include "editing/editing.h"
 #include "host/errors.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/movie.h"
@@ -15,8 +16,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr trackNotInMovie = -2030;
 
 OSErr record(OSErr error) {
   RSetMoviesError_priv(error);
@@ -119,7 +118,7 @@ OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t, std::uint32_t*
   if (outFlags) *outFlags = 0;
   if (track) {
     if (!isTrack(track)) return record(isMovie(movie) ? invalidTrack : invalidMovie);
-    return movie && (*track)->movie != movie ? record(trackNotInMovie) : OSErr{noErr};
+    return movie && (*track)->movie != movie ? record(noTrackInMovie) : OSErr{noErr};
   }
   if (!isValid(movie)) return invalidMovie;
   if (wouldDraw(movie) && outFlags) *outFlags = movieWouldDraw;

@@ -1,6 +1,7 @@
 #include "movie/track_sound.h"
 
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/media_samples.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -10,8 +11,6 @@
 #include "output/audio_context.h"
 
 namespace {
-
-constexpr OSErr noAudioContext = -2209;
 
 // A handler that is built on the base handler has the call in any case: then it counts whether the other one
 // has it.
@@ -65,9 +64,9 @@ OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags,
   if (!context) return paramErr;
   *context = nullptr;
   Movie movie = isValid(track) ? (*track)->movie : nullptr;
-  if (!isMovie(movie)) return noAudioContext;
+  if (!isMovie(movie)) return notPossibleNow;
   if (flags != 0) return paramErr;
-  if (!(*movie)->audioContext) return noAudioContext;
+  if (!(*movie)->audioContext) return notPossibleNow;
   TrackSound& sound = (*track)->sound;
   if (!sound.wantsContextKnown) sound.wantsContextKnown = sound.wantsContext = true;
 

@@ -5,6 +5,7 @@
 #include "foundation/atoms.h"
 #include "foundation/list.h"
 #include "foundation/resource_file.h"
+#include "host/errors.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/text.h"
@@ -18,8 +19,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr needsThreadSafeComponent = -2098;
 
 OSErr record(OSErr error) {
   RSetMoviesError_priv(error);
@@ -104,7 +103,7 @@ OSErr GetMovieKMList_priv(Movie movie, KMList* list) {
 void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
   if (!isValid(movie)) return;
   if (KMGetThreadGuardMode() != 0) {
-    record(needsThreadSafeComponent);
+    record(componentNotThreadSafeErr);
     return;
   }
   const OwnedInstance allocator(OpenDefaultComponent('nota', 0));

@@ -3,13 +3,13 @@
 
 #include "foundation/movie_list.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/controllers.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {
 
-constexpr OSErr nobodyActs = -2157;
 constexpr std::int32_t actionsAreDone = 0x1;
 
 struct WiredActionsProc {
@@ -66,7 +66,7 @@ OSErr RemoveMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActi
 OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomContainer actions) {
   if (!isValid(movie)) return invalidMovie;
   if (!actions) return record(paramErr);
-  OSErr result = nobodyActs;
+  OSErr result = noActionProcedure;
   Size i = 0;
   while (*movie && i < countOf(movie)) {
     const WiredActionsProc entry = entries(movie)[i];

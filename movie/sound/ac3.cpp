@@ -9,6 +9,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/sound_devices.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/audio_devices.h"
@@ -21,7 +22,7 @@
 
 namespace {
 
-constexpr OSErr cannotPlayThrough = -227, noLayout = -2209;
+constexpr OSErr cannotPlayThrough = -227;
 // The labels of the two channels that carry the frames.
 constexpr std::uint32_t firstOfPair = 0x20001, secondOfPair = 0x20002;
 
@@ -120,7 +121,7 @@ OSErr readLayoutSize(Movie movie, std::uint32_t* size) {
   std::uint32_t flags = 0;
   const OSErr error = KMGetMoviePropertyInfo_priv(movie, 'audi', 'dcly', nullptr, size, &flags);
   if (error != noErr) return error;
-  return flags & propertyIsReadable ? OSErr{noErr} : noLayout;
+  return flags & propertyIsReadable ? OSErr{noErr} : notPossibleNow;
 }
 
 OSErr setLayout(Movie movie, std::uint32_t size, const AudioChannelLayout* layout) {

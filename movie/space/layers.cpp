@@ -5,6 +5,7 @@
 
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/records.h"
@@ -12,8 +13,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr trackNotInMovie = -2030;
 
 bool isDrawn(Track track, const MovieType& movie) {
   return (*track)->versionFlags & trackEnabled && (*track)->versionFlags & movie.playMode &&
@@ -77,7 +76,7 @@ bool belongTogether(Movie* movie, Track track) {
   }
   if (!isValid(*movie)) return false;
   if (!track || (*track)->movie == *movie) return true;
-  RSetMoviesError_priv(trackNotInMovie);
+  RSetMoviesError_priv(noTrackInMovie);
   return false;
 }
 

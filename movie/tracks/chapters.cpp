@@ -4,6 +4,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "metadata/user_data_text.h"
 #include "movie/edits.h"
 #include "movie/language_text.h"
@@ -16,8 +17,6 @@
 
 namespace {
 
-constexpr OSErr noChapterTrack = -2030;
-
 using Chapter = Owned<MRMutableDictionaryRef>;
 
 OSErr findChapterTrack(Movie movie, Track* track) {
@@ -26,7 +25,7 @@ OSErr findChapterTrack(Movie movie, Track* track) {
   if (error == noErr) error = KMGetMovieProperty_priv(movie, 'chap', 'ctid', sizeof id, &id, nullptr);
   if (error != noErr) return error;
   *track = id != 0 ? PrivateGetMovieTrack_priv(movie, static_cast<std::int32_t>(id)) : nullptr;
-  return *track ? OSErr{noErr} : noChapterTrack;
+  return *track ? OSErr{noErr} : noTrackInMovie;
 }
 
 // What the media handler says of its chapters.

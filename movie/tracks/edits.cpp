@@ -6,13 +6,13 @@
 
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
 namespace {
 
-constexpr OSErr noSuchEdit = -2033;
 constexpr std::int32_t ignoresActiveSegment = 0x1;
 
 struct FoundEdit {
@@ -129,7 +129,7 @@ OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, T
 
 OSErr getTrackEdit(Track track, std::int32_t index, TrackEdit* edit) {
   if (!isTrack(track)) return invalidTrack;
-  if (index < 1 || index > (*track)->edits.count) return noSuchEdit;
+  if (index < 1 || index > (*track)->edits.count) return noEditAtIndex;
   const TrackEditEntry stored = trackEdits(track)[index - 1];
   const TimeValue64 inMedia =
       (*track)->media ? trackToMediaTime(track, stored.trackDuration, stored.mediaRate) : 0;

@@ -1,14 +1,12 @@
 // Finding a movie's tracks, and calling something for all of them.
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr noSuchTrackIndex = -2028;
-constexpr OSErr noSuchTrackID = -2029;
 
 // Calls the procedure for each track, also after a failure.
 template <typename Procedure>
@@ -49,7 +47,7 @@ OSErr tellMediaActiveChanged(Track track, Word active) {
 Track GetMovieIndTrack_priv(Movie movie, std::int32_t index) {
   if (!isValid(movie)) return nullptr;
   if (index >= 1 && index <= (*movie)->trackCount) return (*movie)->tracks[index - 1];
-  RSetMoviesError_priv(noSuchTrackIndex);
+  RSetMoviesError_priv(noTrackAtIndex);
   return nullptr;
 }
 
@@ -64,7 +62,7 @@ Track PrivateGetMovieTrack_priv(Movie movie, std::int32_t trackID) {
 Track GetMovieTrack_priv(Movie movie, std::int32_t trackID) {
   if (!isValid(movie)) return nullptr;
   Track track = PrivateGetMovieTrack_priv(movie, trackID);
-  if (!track) RSetMoviesError_priv(noSuchTrackID);
+  if (!track) RSetMoviesError_priv(noTrackWithID);
   return track;
 }
 

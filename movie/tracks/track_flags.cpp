@@ -1,5 +1,6 @@
 // Tracks that are enabled or disabled, and where they are used.
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr OSErr trackIsUnresolvedErr = -2035;
 constexpr std::uint32_t flagBits = 0x00FFFFFF;
 constexpr std::uint32_t keepsSeeds = 0x80000000;
 
@@ -68,7 +68,7 @@ bool GetTrackEnabled_priv(Track track) { return isValid(track) && (*track)->vers
 void SetTrackEnabled_priv(Track track, bool enabled) {
   if (!isValid(track)) return;
   if (enabled && (*track)->stateFlags & trackIsUnresolved) {
-    RSetMoviesError_priv(trackIsUnresolvedErr);
+    RSetMoviesError_priv(trackDataMissing);
     return;
   }
   SetTrackFlags_priv(track, enabled ? trackEnabled : 0, trackEnabled);

@@ -4,6 +4,7 @@
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -11,7 +12,6 @@
 
 namespace {
 
-constexpr OSErr noSuchReference = -2046;
 using TrackID = Big<std::int32_t>;
 
 // One atom of a track's references: a view that holds until the handle changes.
@@ -178,7 +178,7 @@ OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, T
       }
     }
   }
-  return recorded(noSuchReference);
+  return recorded(noTrackReference);
 }
 
 void forgetReferencedTrack(Track track, std::int32_t trackID) {

@@ -6,6 +6,7 @@
 #include "editing/mattes.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
@@ -26,8 +27,6 @@
 #include "output/visual_context.h"
 
 namespace {
-
-constexpr OSErr trackNotInMovie = -2030;
 
 OSErr makeRoom(Movie movie) {
   const Size needed =
@@ -120,7 +119,7 @@ void InternalDisposeTrack_priv(Track track) {
 void DisposeMovieTrack_priv(Track track) {
   if (!isValid(track)) return;
   if (FindTrackIndex_priv(track) == 0) {
-    RSetMoviesError_priv(trackNotInMovie);
+    RSetMoviesError_priv(noTrackInMovie);
     return;
   }
   Movie movie = (*track)->movie;

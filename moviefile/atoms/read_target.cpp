@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "host/resources.h"
+#include "kinemo/error_numbers.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/open_files.h"
 
@@ -85,7 +86,6 @@ OSErr SetUpGetPartials(PublicMovieReadState* state, bool isResource, bool inPart
                        std::uint32_t size, const MovieCreationOptions* options) {
   // Of larger atoms only as much is in memory as somebody reads at a time.
   constexpr std::uint64_t largestWhole = 0x13FFFFF;
-  constexpr OSErr isTolerated = -2149;
   *whole = false;
   PublicMovieReadState fresh{};
   fresh.parentDataRef = state->parentDataRef;
@@ -112,7 +112,7 @@ OSErr SetUpGetPartials(PublicMovieReadState* state, bool isResource, bool inPart
     }
     const OSErr error = readWhole(state, size);
     *whole = error == noErr;
-    if (*whole || error == isTolerated) return error;
+    if (*whole || error == dataStillArriving) return error;
     state->base = state->offset = 0;
   }
   OSErr error = noErr;

@@ -22,6 +22,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/codecs.h"
 #include "kinemo/data_references.h"
+#include "kinemo/error_numbers.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
@@ -72,10 +73,7 @@ OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
 }
 
 // The movie toolbox has a number of its own for what the user has stopped.
-OSErr errorForClient(OSErr error) {
-  constexpr OSErr stoppedByUser = -2019;
-  return error == stoppedByUser ? OSErr{userCanceledErr} : error;
-}
+OSErr errorForClient(OSErr error) { return error == stoppedByProgress ? OSErr{userCanceledErr} : error; }
 
 struct OwnedPicture {
   ~OwnedPicture() {

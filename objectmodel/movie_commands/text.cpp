@@ -2,6 +2,7 @@
 #include "dataobjects/message.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/text_search.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -10,8 +11,6 @@
 #include "objectmodel/movies/movie_lookups.h"
 
 namespace {
-
-constexpr OSErr trackNotInMovie = -2030;
 
 // The track by its token or by its number; NULL for all of them.
 OSErr getTrack(KMOMovieObject& object, ComponentMessage message, Track* track) {
@@ -23,7 +22,7 @@ OSErr getTrack(KMOMovieObject& object, ComponentMessage message, Track* track) {
   }
   if (getParameter(message, 'indx', 'long', &index) != noErr) return noErr;
   *track = GetMovieIndTrack_priv(object.movie(), index);
-  return *track ? noErr : trackNotInMovie;
+  return *track ? noErr : noTrackInMovie;
 }
 
 // Those of the message count, else those that were set before.

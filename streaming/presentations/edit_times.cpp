@@ -4,6 +4,7 @@
 #include <span>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -25,9 +26,8 @@ auto entriesOf(Handle list) { return entriesOf(list, &KMSSCEditList::entries); }
 }  // namespace
 
 OSErr KMSEditListCheckForOddRates(Handle editList) {
-  constexpr OSErr isOdd = -5402;
   for (const KMSEdit& edit : editsOf(editList)) {
-    if (edit.rate != normalRate) return isOdd;
+    if (edit.rate != normalRate) return unknownStreamData;
   }
   return noErr;
 }

@@ -10,8 +10,6 @@
 #include "kinemo/streaming_logs.h"
 #include "kinemo/time_callbacks.h"
 
-constexpr OSErr presentationHasNoConductor = -5401, presentationDataIsBad = -5402;
-
 enum class Transport { idle, previewing, prerolling, prerolled, starting, started };
 
 // Clients may dispose of a presentation while it calls them, so whoever works with one holds it.

@@ -2,14 +2,13 @@
 #include <iterator>
 
 #include "host/dialogs.h"
+#include "host/errors.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
 #include "streaming/components.h"
 #include "streaming/presentations/presentation.h"
 
 namespace {
-
-constexpr OSErr userCanceled = -128;
 
 // Asks the user for a file, beginning with the one that the client names.
 OSErr chooseDestination(KMSExportParams* params, FSSpec* file) {
@@ -19,7 +18,8 @@ OSErr chooseDestination(KMSExportParams* params, FSSpec* file) {
   if (params->destinationType && params->destination)
     *file = *static_cast<const FSSpec*>(params->destination);
   if (file->name[0] == 0) std::copy(std::begin(usual.name), std::end(usual.name), file->name);
-  if (!ChooseFileToSave(reinterpret_cast<ConstStr255Param>("\20Export file name"), file)) return userCanceled;
+  if (!ChooseFileToSave(reinterpret_cast<ConstStr255Param>("\20Export file name"), file))
+    return userCanceledErr;
   params->destinationType = 'fspc';
   params->destination = file;
   if (params->exporterType == 0) params->exporterType = 'sdp ';
@@ -69,5 +69,5 @@ OSErr KMSPresExport(KMSPresentation id, KMSStream stream, KMSExportParams* given
     params.destination = given->destination;
     *given = params;
   }
-  return error == userCanceled ? OSErr{noErr} : error;
+  return error == userCanceledErr ? OSErr{noErr} : error;
 }

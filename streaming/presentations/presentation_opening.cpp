@@ -5,14 +5,13 @@
 #include "host/files.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/status_handlers.h"
 #include "streaming/components.h"
 #include "streaming/presentations/presentation.h"
 #include "streaming/toolkit/files.h"
 
 namespace {
-
-constexpr OSErr noConductorForData = -5403;
 
 // Data can name further data, such as a file that holds an atom container; but not without end.
 constexpr int mostSteps = 16;
@@ -26,7 +25,7 @@ Component findConductor(const Presentation& presentation, OSType type) {
 // What the conductor gets that is found for a type.
 OSErr openConductor(Presentation& presentation, OSType type, const void* data, std::int64_t length) {
   const Component component = findConductor(presentation, type);
-  if (!component) return noConductorForData;
+  if (!component) return dataWithoutConductor;
   if (presentation.conductor) return paramErr;
   if (const OSErr error = OpenAComponent(component, presentation.conductor.out())) return error;
   presentation.tell(noErr, 'nprs', presentation.id);
@@ -63,7 +62,7 @@ bool findData(KMAtomContainer container, KMAtom parent, OSType type, AtomData* d
 // The presentation keeps the container, in which everything is found.
 OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, KMAtom parent, int step) {
   const KMAtom atom = container ? KMFindChildByIndex_priv(container, parent, 'pres', 1, nullptr) : 0;
-  if (!atom) return presentationDataIsBad;
+  if (!atom) return unknownStreamData;
   OwnedContainer copy;
   if (const OSErr error = KMCopyAtom_priv(container, rootAtom, copy.out())) return error;
   presentation.atoms.reset(copy.release());
@@ -71,7 +70,7 @@ OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, K
   const HandleLock lock(container);
   AtomData head, data;
   if (!findData(container, atom, 'phdr', &head) || head.size < int{sizeof(PresentationHeader)}) {
-    return presentationDataIsBad;
+    return unknownStreamData;
   }
   const PresentationHeader header = *static_cast<const PresentationHeader*>(head.bytes);
   const bool isFurtherData = header.flags & PresentationHeader::isFurtherData;
@@ -79,7 +78,7 @@ OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, K
     const Word pair[] = {container, atom};
     return openConductor(presentation, header.dataType, pair, sizeof pair);
   }
-  if (!findData(container, atom, header.atomType, &data)) return presentationDataIsBad;
+  if (!findData(container, atom, header.atomType, &data)) return unknownStreamData;
   if (!isFurtherData) return openConductor(presentation, header.dataType, data.bytes, data.size);
   OwnedHandle inHandle;
   if (header.flags & PresentationHeader::isForHandle) {
@@ -97,7 +96,7 @@ OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
   GetFileExtension(&file, &type);
   FilewellInfo info{};
   if (!canBeOpened(type)) type = FSpGetFInfo(&file, &info) == noErr ? OSType{info.type} : 0;
-  if (!canBeOpened(type)) return presentationDataIsBad;
+  if (!canBeOpened(type)) return unknownStreamData;
 
   std::int16_t fork = 0;
   if (const OSErr error = FSpOpenDF(&file, openForReading, &fork)) return error;
@@ -118,7 +117,7 @@ OSErr openWithImporter(Presentation& presentation, OSType type, const void* data
                        int step) {
   OwnedInstance importer;
   OwnedContainer container;
-  if (length < 0 || length > UINT32_MAX) return presentationDataIsBad;
+  if (length < 0 || length > UINT32_MAX) return unknownStreamData;
   OSErr error = OpenADefaultComponent('simp', type, importer.out());
   if (error != noErr) return error;
   error = static_cast<OSErr>(
@@ -129,7 +128,7 @@ OSErr openWithImporter(Presentation& presentation, OSType type, const void* data
 }
 
 OSErr open(Presentation& presentation, OSType type, const void* data, std::int64_t length, int step) {
-  if (!data || ++step > mostSteps) return presentationDataIsBad;
+  if (!data || ++step > mostSteps) return unknownStreamData;
   if (type == 'fspc') return openFromFile(presentation, *static_cast<const FSSpec*>(data), step);
   if (type == 'alis') {
     FSSpec file;

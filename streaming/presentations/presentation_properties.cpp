@@ -1,4 +1,5 @@
 #include "kinemo/calls/stream_conductor.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/status_handlers.h"
 #include "output/visual_context.h"
 #include "streaming/presentations/media_parameters.h"
@@ -6,8 +7,6 @@
 #include "streaming/presentations/start_modes.h"
 
 namespace {
-
-constexpr OSErr unknownSelector = -5400;
 
 // Asks the conductor of the presentation or stream, with the stream and all other arguments as they are.
 template <typename... Parameters, typename... Arguments>
@@ -56,7 +55,7 @@ void setVisualContext(Presentation& presentation, KMVisualContext context) {
 
 bool wasNotHandled(OSErr error) {
   constexpr OSErr noCall = -32767, notConsumed = -2053;
-  return notImplemented(error) || error == noCall || error == unknownSelector || error == notConsumed;
+  return notImplemented(error) || error == noCall || error == unknownStreamSelector || error == notConsumed;
 }
 
 }  // namespace
@@ -313,7 +312,7 @@ OSErr KMSPresGetInfo(KMSPresentation id, KMSStream stream, OSType what, void* va
   }
   if (what == 'mstd' || what == 'nstd') {
     const KMSStatusHandler handler = presentation->statusHandler;
-    return handler ? KMSStatusHGetInfo(handler, what, value) : unknownSelector;
+    return handler ? KMSStatusHGetInfo(handler, what, value) : unknownStreamSelector;
   }
   return static_cast<OSErr>(KMSCondGetInfo(presentation->conductor, stream, what, value));
 }

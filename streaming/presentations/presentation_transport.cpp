@@ -1,5 +1,6 @@
 #include "host/clock.h"
 #include "kinemo/calls/stream_conductor.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/status_handlers.h"
 #include "movie/time_base.h"
 #include "streaming/presentations/presentation.h"
@@ -15,7 +16,7 @@ OSErr request(KMSPresentation id, KMSStream stream, Transport wanted, OSType ans
   const Transport before = presentation->transport;
   const bool isPossible = before == Transport::idle || before == Transport::prerolled ||
                           (before == Transport::previewing && wanted != Transport::previewing);
-  OSErr error = presentationHasNoConductor;
+  OSErr error = noConductor;
   if (presentation->conductor && isPossible) {
     presentation->transport = wanted;
     error = static_cast<OSErr>(ask(*presentation));

@@ -5,6 +5,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "kinemo/calls/stream_conductor.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming.h"
 #include "movie/time_base.h"
@@ -115,12 +116,12 @@ PresentationRef findPresentationOfStream(KMSStream stream) {
 OSErr findWithConductor(KMSPresentation id, PresentationRef* found) {
   *found = findPresentation(id);
   if (!*found) return paramErr;
-  return (*found)->conductor ? noErr : presentationHasNoConductor;
+  return (*found)->conductor ? noErr : noConductor;
 }
 OSErr GetPresDataPresOrStream(KMSPresentation id, KMSStream stream, PresentationRef* found) {
   *found = id ? findPresentation(id) : findPresentationOfStream(stream);
   if (!*found) return paramErr;
-  if (!(*found)->conductor) return presentationHasNoConductor;
+  if (!(*found)->conductor) return noConductor;
   return stream == 0 || findStream(**found, stream) != (*found)->streams.end() ? noErr : paramErr;
 }
 
@@ -168,10 +169,7 @@ OSErr KMSNewPresentation(const KMSPresParams* old, KMSPresentation* id) {
   });
 }
 
-OSErr KMSNewSourcer(const void*, const void*, std::uint32_t, Word*) {
-  constexpr OSErr notSupported = -5405;
-  return notSupported;
-}
+OSErr KMSNewSourcer(const void*, const void*, std::uint32_t, Word*) { return streamingNotSupported; }
 
 OSErr KMSDisposePresentation(KMSPresentation id, std::uint32_t flags) {
   if (id == 0) return noErr;

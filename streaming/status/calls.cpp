@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming.h"
 #include "output/visual_context.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr OSErr unknownSelector = -5400, noEntry = -5402;
 constexpr std::int32_t statusPlays = 13, statusStopped = 14;
 
 Lasting<std::vector<StatusHandlerRef>> handlers;
@@ -199,7 +199,7 @@ std::int32_t KMSStatusHGetNumPresentations(KMSStatusHandler id) {
 }
 OSErr KMSStatusHGetIndPresentation(KMSStatusHandler id, std::int32_t index, KMSPresentation* presentation) {
   return with(id, [&](const StatusHandler& handler) -> OSErr {
-    if (index < 1 || static_cast<std::size_t>(index) > handler.presentations.size()) return noEntry;
+    if (index < 1 || static_cast<std::size_t>(index) > handler.presentations.size()) return unknownStreamData;
     answer(presentation, handler.presentations[static_cast<std::size_t>(index) - 1]);
     return noErr;
   });
@@ -344,19 +344,19 @@ OSErr KMSStatusHGetInfo(KMSStatusHandler, OSType what, void* value) {
     KMSStatusHGetStatusString(static_cast<KMSStatusRecord*>(value), true, true);
     return noErr;
   }
-  if (what != 'mstd' && what != 'nstd') return unknownSelector;
+  if (what != 'mstd' && what != 'nstd') return unknownStreamSelector;
   constexpr std::int16_t withMovie = -18235, withoutMovie = -18234;
   constexpr Size size = 8;
   const OwnedHandle stored(
       KMGetDorvikResource_priv('stmd', what == 'mstd' ? withMovie : withoutMovie, 0, nullptr));
-  if (!stored || QRMemGetHandleSize(stored) < size) return noEntry;
+  if (!stored || QRMemGetHandleSize(stored) < size) return unknownStreamData;
   std::memcpy(value, *Handle{stored}, size);
   return noErr;
 }
 OSErr KMSStatusHSetInfo(KMSStatusHandler id, OSType what, const void* value) {
   return withoutExceptions([&]() -> OSErr {
     return with(id, [&](StatusHandler& handler) -> OSErr {
-      if (what != 'iomd') return unknownSelector;
+      if (what != 'iomd') return unknownStreamSelector;
       if (!value) return paramErr;
       handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
       return noErr;

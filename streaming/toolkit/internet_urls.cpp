@@ -3,6 +3,7 @@
 
 #include "host/errors.h"
 #include "host/text.h"
+#include "kinemo/error_numbers.h"
 #include "streaming/toolkit/internet_texts.h"
 #include "streaming/toolkit/texts.h"
 
@@ -134,14 +135,13 @@ OSErr INet_GetURLFileName(const char* url, std::int32_t length, std::int32_t mos
 }
 
 OSErr INet_EncodeReserveChars(const char* text, std::int32_t length, std::uint32_t flags, Ptr* made) {
-  constexpr OSErr badData = -5402;
   if (!text || !made) return paramErr;
   *made = nullptr;
   const std::string_view whole = viewOf(text, length);
   std::size_t place = 0;
   if (flags & encodeKeepsServer) {
     place = whole.find("//");
-    if (place == whole.npos) return badData;
+    if (place == whole.npos) return unknownStreamData;
     place = whole.find('/', place + 2);
     if (place == whole.npos) place = 0;
   }
