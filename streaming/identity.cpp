@@ -11,6 +11,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/system.h"
 #include "kinemo/error_numbers.h"
 
@@ -38,7 +39,7 @@ std::string piece(Piece index) {
   constexpr std::int16_t strings = -18213;
   Str255 text{};
   KMGetDorvikIndString_priv(strings, index, 0, text);
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
+  return stringOf(text);
 }
 
 std::string versionText(std::uint32_t version) {

@@ -8,6 +8,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/resource_file.h"
+#include "host/pascal_text.h"
 #include "kinemo/error_numbers.h"
 #include "streaming/statistics.h"
 
@@ -19,7 +20,7 @@ std::string unitsText(UnitsText index) {
   constexpr std::int16_t strings = -18226;
   Str255 text{};
   KMGetDorvikIndString_priv(strings, index, 0, text);
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
+  return stringOf(text);
 }
 
 template <typename... Arguments>

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "host/events.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
@@ -24,7 +25,7 @@ bool hasCharacteristic(Track track, OSType characteristic) {
 }
 
 std::uint32_t findTimeCapabilities(Track track) {
-  constexpr Fixed normalRate = 0x10000, tolerance = 0x20;
+  constexpr Fixed tolerance = 0x20;
   std::uint32_t found = 0;
   TimeValue start = 0, duration = 0, mediaTime = 0, mediaDuration = 0;
   Fixed rate = 0;
@@ -32,7 +33,7 @@ std::uint32_t findTimeCapabilities(Track track) {
     if (GetTrackEditInfo(track, i, &start, &duration, &mediaTime, &mediaDuration, &rate) != noErr) break;
     if (mediaTime < 0) {
       if (start > 0) found |= kmsGaps;
-    } else if (std::abs(std::int64_t{rate} - normalRate) > tolerance) {
+    } else if (std::abs(std::int64_t{rate} - fixedOne) > tolerance) {
       return found | kmsOtherRates;
     }
   }

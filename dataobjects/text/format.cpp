@@ -8,6 +8,7 @@
 
 #include "dataobjects/text/printers.h"
 #include "dataobjects/text/strings.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 
 namespace {
@@ -131,7 +132,7 @@ Converted convertDouble(double value, FormatSpec& spec, unsigned char* text) {
   const std::size_t wanted = std::max(spec.width - precision, 0);
   spec.width = 0;
   printDecimal(value, precision, text);
-  std::string_view number(reinterpret_cast<const char*>(text) + 1, text[0]);
+  std::string_view number = charactersOf(text);
   const bool isNegative = number.starts_with('-');
   if (isNegative) number.remove_prefix(1);
   while (wanted == 0 && number.starts_with('0')) number.remove_prefix(1);
@@ -176,7 +177,7 @@ std::int32_t vstrprintf(DataOutFcn output, void* refCon, const char* format, va_
         break;
       case 'P': {
         const auto* string = va_arg(arguments.list, const unsigned char*);
-        text = cut({reinterpret_cast<const char*>(string) + 1, string[0]}, spec);
+        text = cut(charactersOf(string), spec);
         break;
       }
       case 'O': {

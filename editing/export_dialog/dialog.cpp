@@ -13,7 +13,7 @@
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/conversion.h"
 #include "movie/movie.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "movie/valid.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 #include "host/text.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "kinemo/conversion.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 #include "ui/legacy_codecs.h"
 
 namespace {

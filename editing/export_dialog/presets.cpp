@@ -4,7 +4,7 @@
 
 #include "editing/export_dialog/exporter_settings.h"
 #include "host/system.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

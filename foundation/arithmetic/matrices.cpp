@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr Fixed one = 0x10000;
 constexpr Fract fractOne = 0x40000000;
 
 // The nine values as rows and columns.
@@ -135,7 +134,7 @@ void invertLinear(const MatrixRecord& m, bool hasTranslation, MatrixRecord* inve
   const Fixed det = low32(wide{FixMul(m.a, m.d)} - FixMul(m.b, m.c));
   // A large determinant has a reciprocal that fits a Fract, which is more exact.
   const bool isSmall = det >= -0x8000 && det <= 0x8000;
-  const std::int32_t reciprocal = isSmall ? FixDiv(one, det) : FracDiv(one, det);
+  const std::int32_t reciprocal = isSmall ? FixDiv(fixedOne, det) : FracDiv(fixedOne, det);
   const auto times = [&](std::int32_t value) {
     return isSmall ? FixMul(reciprocal, value) : FracMul(reciprocal, value);
   };
@@ -160,7 +159,7 @@ void invertPerspective(const MatrixRecord& m, MatrixRecord* inverse) {
 
 // Moves, scales each column by the ratio of the sizes, and moves again.
 void mapRectangles(MatrixRecord* matrix, const Rect& from, const Rect& to) {
-  const auto fixed = [](std::int32_t whole) { return low32(wide{whole} * one); };
+  const auto fixed = [](std::int32_t whole) { return low32(wide{whole} * fixedOne); };
   const Fixed scaleX = FixDiv(fixed(to.right - to.left), fixed(from.right - from.left));
   const Fixed scaleY = FixDiv(fixed(to.bottom - to.top), fixed(from.bottom - from.top));
   matrix->tx = added(matrix->tx, fixed(-from.left));
@@ -181,7 +180,7 @@ std::int16_t GetMatrixType(const MatrixRecord* m) {
   std::int16_t type = identityMatrixType;
   if (m->b != 0 || m->c != 0) {
     type = linearMatrixType;
-  } else if (m->a != one || m->d != one) {
+  } else if (m->a != fixedOne || m->d != fixedOne) {
     type = scaleMatrixType;
   }
   return m->tx != 0 || m->ty != 0 ? static_cast<std::int16_t>(type + 1) : type;
@@ -283,8 +282,8 @@ bool InverseMatrix(const MatrixRecord* matrix, MatrixRecord* inverse) {
       break;
     case scaleMatrixType:
     case scaleTranslateMatrixType:
-      inverse->a = FixDiv(one, m.a);
-      inverse->d = FixDiv(one, m.d);
+      inverse->a = FixDiv(fixedOne, m.a);
+      inverse->d = FixDiv(fixedOne, m.d);
       if (type == scaleTranslateMatrixType) {
         inverse->tx = low32(-wide{FixDiv(m.tx, m.a)});
         inverse->ty = low32(-wide{FixDiv(m.ty, m.d)});

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr Fixed one = 0x10000;
 constexpr std::int16_t behindTheEye = -1;
 
 std::int32_t low32(wide value) { return static_cast<std::int32_t>(value); }
@@ -45,7 +44,7 @@ std::int16_t mapPerspective(const MatrixRecord& m, FixedPoint* point, std::int16
   if (h <= 0) return behindTheEye;
   const auto mapped = [&](Fixed forX, Fixed forY, Fixed translation) {
     const wide sum = WideAdd(WideAdd(WideMultiply(forX, point->x), WideMultiply(forY, point->y)),
-                             WideMultiply(translation, one));
+                             WideMultiply(translation, fixedOne));
     const Fixed value = WideDivide(sum, h);
     if (depth != h || value == INT32_MAX || value == INT32_MIN) *result = behindTheEye;
     return value;
@@ -71,7 +70,7 @@ FixedRect boundsOf(const FixedPoint* corners) {
 }
 
 FixedRect toFixed(const Rect& rect) {
-  return {rect.left * one, rect.top * one, rect.right * one, rect.bottom * one};
+  return {rect.left * fixedOne, rect.top * fixedOne, rect.right * fixedOne, rect.bottom * fixedOne};
 }
 
 void cornersOf(const FixedRect& rect, FixedPoint* corners) {
@@ -159,7 +158,7 @@ std::int16_t transformRectangularRgn(const MatrixRecord* matrix, const Rect& bou
 wide stepsToNext(wide at, Fixed step) {
   const wide fraction = at & 0xFFFF;
   if (step == 0) return INT32_MAX;
-  return step > 0 ? (one - fraction + step - 1) / step : fraction / -wide{step} + 1;
+  return step > 0 ? (fixedOne - fraction + step - 1) / step : fraction / -wide{step} + 1;
 }
 
 void setBits(std::uint8_t* bytes, std::int32_t from, std::int32_t to) {
@@ -193,15 +192,15 @@ void fetchPixels(const MatrixRecord& inverse, Fixed startX, Fixed startY, const 
   wide rowY = start(inverse.b, inverse.d, inverse.ty) + std::min({inverse.b, inverse.d, 0});
   wide rowH = start(u, v, w);
   const Rect& bounds = destination.bounds();
-  const bool isFlat = u == 0 && v == 0 && rowH == one;
+  const bool isFlat = u == 0 && v == 0 && rowH == fixedOne;
   for (std::int32_t row = bounds.top; row < bounds.bottom; ++row) {
     wide x = rowX, y = rowY, h = rowH;
     std::uint8_t* bytes = destination.row(row);
     const std::int32_t width = bounds.right - bounds.left;
     if (isFlat) fetchRuns(inverse, x, y, source, bytes, width);
     for (std::int32_t column = isFlat ? width : 0; column < width; ++column) {
-      const Fixed sourceX = h == one ? low32(x) : FixDiv(low32(x), low32(h));
-      const Fixed sourceY = h == one ? low32(y) : FixDiv(low32(y), low32(h));
+      const Fixed sourceX = h == fixedOne ? low32(x) : FixDiv(low32(x), low32(h));
+      const Fixed sourceY = h == fixedOne ? low32(y) : FixDiv(low32(y), low32(h));
       if (source.hasPixel(sourceY >> 16, sourceX >> 16)) bytes[column / 8] |= 0x80 >> column % 8;
       x += inverse.a;
       y += inverse.b;
@@ -240,7 +239,7 @@ std::int16_t TransformFixedPoints(const MatrixRecord* matrix, FixedPoint* points
 std::int16_t TransformPoints(const MatrixRecord* matrix, Point* points, std::int32_t count) {
   std::int16_t result = noErr;
   for (Point* point = points; point < points + count; ++point) {
-    FixedPoint mapped{point->h * one, point->v * one};
+    FixedPoint mapped{point->h * fixedOne, point->v * fixedOne};
     const std::int16_t error = TransformFixedPoints(matrix, &mapped, 1);
     if (result == noErr) result = error;
     *point = {FixRound(mapped.y), FixRound(mapped.x)};
@@ -295,7 +294,7 @@ std::int16_t ComplexTransformRgn(const MatrixRecord* matrix, RgnHandle region) {
 
   const std::int16_t left = destinationBounds.left, top = destinationBounds.top;
   MatrixRecord toOrigin = matrix ? *matrix : identityMatrix, inverse;
-  TranslateMatrix(&toOrigin, -left * one, -top * one);
+  TranslateMatrix(&toOrigin, -left * fixedOne, -top * fixedOne);
   InverseMatrix(&toOrigin, &inverse);
 
   WorldSaver saver;

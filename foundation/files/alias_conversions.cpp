@@ -6,6 +6,7 @@
 #include "foundation/text/string_handles.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 
 namespace {
@@ -100,9 +101,7 @@ OSErr Str255ToHFSUniStr255(ConstStr255Param text, HFSUniStr255* name) {
 }
 
 Handle PathNameFromFSSpec(const FSSpec* spec) {
-  const auto text = [](const Str63 name) {
-    return std::string(reinterpret_cast<const char*>(name) + 1, name[0]);
-  };
+  const auto text = [](const Str63 name) { return stringOf(name); };
   std::string path = text(spec->name);
   for (FSSpec folder = *spec; folder.folder != parentOfRootFolder;) {
     if (FSMakeFSSpec(folder.volume, folder.folder, nullptr, &folder) != noErr) return nullptr;

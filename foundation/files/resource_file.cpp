@@ -151,8 +151,7 @@ OSErr StartUsingDorvikResFile_priv(std::int16_t* reference) {
     *reference = MRBundleOpenResourceFiles(bundle);
     error = ResourceError();
   }
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 void StopUsingDorvikResFile_priv(std::int16_t reference) {

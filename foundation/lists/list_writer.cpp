@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "foundation/lists/list_items.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 
 namespace {
@@ -61,7 +62,7 @@ std::string floatText(float value) {
   } else {
     printDecimal(value, 3, text);
   }
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
+  return stringOf(text);
 }
 
 class Writer {

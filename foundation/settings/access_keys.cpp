@@ -10,6 +10,7 @@
 #include "foundation/preferences.h"
 #include "host/errors.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
 
@@ -116,7 +117,7 @@ OSErr copyKeys(KMAtomContainer container, KMAtom parent, ConstStr255Param type, 
 }  // namespace
 
 KMAtom findAccessKeyType(KMAtomContainer container, KMAtom parent, ConstStr255Param name) {
-  const std::string_view wanted(reinterpret_cast<const char*>(name + 1), name[0]);
+  const std::string_view wanted = charactersOf(name);
   return findType(container, parent, [&](std::string_view found) { return isSameText(found, wanted); });
 }
 

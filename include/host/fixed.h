@@ -61,6 +61,8 @@ constexpr double cosineOf(double radians) { return host_detail::sine(radians, 1)
 
 // --- Fixed (16.16) and Fract (2.30)
 
+inline constexpr Fixed fixedOne = 0x10000;  // also normal speed, and all of something that is being done
+
 constexpr Fixed FixMul(Fixed a, Fixed b) { return host_detail::multiplied(a, b, 16); }
 constexpr Fract FracMul(Fract a, Fract b) { return host_detail::multiplied(a, b, 30); }
 constexpr Fixed FixDiv(Fixed a, Fixed b) { return host_detail::divided(std::int64_t{a} * 0x10000, b); }

@@ -2,6 +2,7 @@
 // first moment at which an edit shows what begins there.
 #include <algorithm>
 
+#include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
@@ -9,8 +10,6 @@
 #include "movie/track.h"
 
 namespace {
-
-constexpr Fixed normalSpeed = 0x10000;
 
 std::int32_t sampleAt(ComponentInstance handler, TimeValue64 mediaTime) {
   std::int32_t sample = 0;
@@ -47,8 +46,8 @@ class Boundaries {
 TimeValue64 Boundaries::ask(TimeValue64 mediaTime, bool forward, bool edgeOK) {
   const auto flags = static_cast<std::int16_t>((flags_ & ~nextTimeEdgeOK) | (edgeOK ? nextTimeEdgeOK : 0));
   TimeValue64 found = -1;
-  const ComponentResult error = MediaNextInterestingTime64(
-      handler_, 1, flags, &mediaTime, forward ? normalSpeed : -normalSpeed, &found, 0, 0, 0);
+  const ComponentResult error = MediaNextInterestingTime64(handler_, 1, flags, &mediaTime,
+                                                           forward ? fixedOne : -fixedOne, &found, 0, 0, 0);
   if (error == noErr) return found;
   failed_ = true;
   return -1;

@@ -62,8 +62,7 @@ Handle NewTypedHandleClear_priv(Size size, OSType type) {
 OSErr CoolNewRgn_priv(RgnHandle* region) {
   *region = NewRgn();
   const OSErr error = *region ? noErr : GVError();
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 RgnHandle CloneRgn_priv(RgnHandle region) {

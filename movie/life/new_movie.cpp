@@ -8,6 +8,7 @@
 #include "foundation/movie_list.h"
 #include "foundation/movie_threads.h"
 #include "foundation/movies_error.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
@@ -34,14 +35,13 @@
 
 namespace {
 
-constexpr Fixed normalRate = 0x10000;
 constexpr std::int16_t fullVolume = 0x0100;
 constexpr std::uint32_t highestAudioQuality = 0x8000;
 
 void fillNewMovie(MovieType& movie, TimeScale timeScale) {
   movie.creationTime = movie.modificationTime = universalTimeNow();
   movie.timeScale = timeScale;
-  movie.preferredRate = normalRate;
+  movie.preferredRate = fixedOne;
   movie.preferredVolume = fullVolume;
   SetIdentityMatrix(&movie.matrix);
   movie.nextTrackID = 1;

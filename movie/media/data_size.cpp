@@ -10,8 +10,7 @@
 OSErr GetMovieDataSize64WithFlags(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size,
                                   std::uint32_t flags) {
   if (!size) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   *size = 0;
   if (!isValid(movie)) return invalidMovie;

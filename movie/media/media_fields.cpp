@@ -93,8 +93,7 @@ OSErr SetMediaDuration_priv(Media media, TimeValue duration) {
   logTrouble("Kinemo: SetMediaDuration() shouldn't be called");
   if (!isValid(media)) return invalidMedia;
   if ((*media)->hasDisplayOffsets) {
-    RSetMoviesError_priv(mediaIsReordered);
-    return mediaIsReordered;
+    return recorded(mediaIsReordered);
   }
   MediaType& record = **media;
   record.duration = record.decodeDuration = record.displayEndTime = duration;

@@ -17,11 +17,6 @@
 
 namespace {
 
-OSErr record(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 bool boundsMeet(RgnHandle a, RgnHandle b) {
   Rect first, second, common;
   GetRegionBounds(a, &first);
@@ -79,7 +74,7 @@ bool wouldDraw(Movie movie) {
 
 OSErr InvalidateMovieRegion_priv(Movie movie, RgnHandle region) {
   if (!isValid(movie)) return invalidMovie;
-  if (!(*movie)->port) return record(paramErr);
+  if (!(*movie)->port) return recorded(paramErr);
   OwnedRgn own;
   RgnHandle shown = (*movie)->space.displayRgn;
   if (!region) {
@@ -107,9 +102,9 @@ OSErr UpdateMovie_priv(Movie movie) {
     const MovieAlternates& alternates = (*movie)->alternates;
     if (!alternates.autoOff && alternates.present) SelectMovieAlternates_priv(movie);
   }
-  if (!(*movie)->port) return record(error);
+  if (!(*movie)->port) return recorded(error);
   const OwnedRgn visible(NewRgn());
-  if (!visible) return record(error);
+  if (!visible) return recorded(error);
   GetPortVisRgn((*movie)->port, visible.get());
   return InvalidateMovieRegion_priv(movie, visible.get());
 }
@@ -117,8 +112,8 @@ OSErr UpdateMovie_priv(Movie movie) {
 OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t, std::uint32_t* outFlags) {
   if (outFlags) *outFlags = 0;
   if (track) {
-    if (!isTrack(track)) return record(isMovie(movie) ? invalidTrack : invalidMovie);
-    return movie && (*track)->movie != movie ? record(noTrackInMovie) : OSErr{noErr};
+    if (!isTrack(track)) return recorded(isMovie(movie) ? invalidTrack : invalidMovie);
+    return movie && (*track)->movie != movie ? recorded(noTrackInMovie) : OSErr{noErr};
   }
   if (!isValid(movie)) return invalidMovie;
   if (wouldDraw(movie) && outFlags) *outFlags = movieWouldDraw;

@@ -70,6 +70,5 @@ OSErr copySettings(Movie from, Movie to) {
 OSErr CopyMovieSettings_priv(Movie from, Movie to) {
   if (!isValid(from) || !isValid(to)) return invalidMovie;
   const OSErr error = copySettings(from, to);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }

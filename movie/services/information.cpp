@@ -20,11 +20,6 @@
 
 namespace {
 
-OSErr record(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // Fills the list with what was stored as the movie's properties.
 OSErr readStoredList(Movie movie) {
   OwnedContainer properties;
@@ -88,7 +83,7 @@ OSErr GetMovieParentTrack_priv(Movie movie, Track* track) {
 
 OSErr GetMovieKMList_priv(Movie movie, KMList* list) {
   if (!isValid(movie)) return invalidMovie;
-  if (!list) return record(paramErr);
+  if (!list) return recorded(paramErr);
   OSErr error = noErr;
   if (!(*movie)->controller.kmList) {
     KMList made = nullptr;
@@ -97,18 +92,18 @@ OSErr GetMovieKMList_priv(Movie movie, KMList* list) {
     if (error == noErr) error = readStoredList(movie);
   }
   *list = (*movie)->controller.kmList;
-  return record(error);
+  return recorded(error);
 }
 
 void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
   if (!isValid(movie)) return;
   if (KMGetThreadGuardMode() != 0) {
-    record(componentNotThreadSafeErr);
+    recorded(componentNotThreadSafeErr);
     return;
   }
   const OwnedInstance allocator(OpenDefaultComponent('nota', 0));
   if (!allocator) {
-    record(memFullErr);
+    recorded(memFullErr);
     return;
   }
   Description description;

@@ -36,36 +36,31 @@ Size find(Movie movie, const WiredActionsProc& entry) {
   return i;
 }
 
-OSErr record(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 }  // namespace
 
 OSErr AddMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActionsUPP procedure, Word refCon) {
   if (!isValid(movie)) return invalidMovie;
   const WiredActionsProc entry{procedure, refCon};
-  if (!procedure || find(movie, entry) < countOf(movie)) return record(paramErr);
+  if (!procedure || find(movie, entry) < countOf(movie)) return recorded(paramErr);
   Handle& list = (*movie)->controller.wiredActionProcs;
-  return record(list ? QRMemPtrAndHand(&entry, list, entrySize) : QRMemPtrToHand(&entry, &list, entrySize));
+  return recorded(list ? QRMemPtrAndHand(&entry, list, entrySize) : QRMemPtrToHand(&entry, &list, entrySize));
 }
 
 OSErr RemoveMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActionsUPP procedure,
                                               Word refCon) {
   if (!isValid(movie)) return invalidMovie;
-  if (FindMovieInGlobals_priv(movie) == 0) return record(invalidMovie);
+  if (FindMovieInGlobals_priv(movie) == 0) return recorded(invalidMovie);
   const Size place = find(movie, {procedure, refCon}), count = countOf(movie);
-  if (place == count) return record(paramErr);
+  if (place == count) return recorded(paramErr);
   WiredActionsProc* entry = entries(movie) + place;
   std::memmove(static_cast<void*>(entry), entry + 1,
                static_cast<std::size_t>((count - place - 1) * entrySize));
-  return record(QRMemSetHandleSize((*movie)->controller.wiredActionProcs, (count - 1) * entrySize));
+  return recorded(QRMemSetHandleSize((*movie)->controller.wiredActionProcs, (count - 1) * entrySize));
 }
 
 OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomContainer actions) {
   if (!isValid(movie)) return invalidMovie;
-  if (!actions) return record(paramErr);
+  if (!actions) return recorded(paramErr);
   OSErr result = noActionProcedure;
   Size i = 0;
   while (*movie && i < countOf(movie)) {
@@ -78,5 +73,5 @@ OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomConta
     // One that has removed itself has left its place to the next.
     if (*movie && i < countOf(movie) && entries(movie)[i] == entry) ++i;
   }
-  return record(result);
+  return recorded(result);
 }

@@ -17,10 +17,9 @@
 namespace {
 
 constexpr OSErr noBoxGiven = -2036;
-constexpr Fixed one = 0x10000;
 
 Fixed toFixed(int coordinate) {
-  return static_cast<Fixed>(std::int64_t{std::clamp(coordinate, SHRT_MIN, SHRT_MAX)} * one);
+  return static_cast<Fixed>(std::int64_t{std::clamp(coordinate, SHRT_MIN, SHRT_MAX)} * fixedOne);
 }
 
 void matrixWasFitted(Movie movie) {
@@ -50,8 +49,8 @@ OSErr fit(Movie movie, const Rect& box) {
   const MatrixRecord before = (*movie)->matrix;
   if (GetMatrixType(&before) < linearMatrixType) {
     (*movie)->matrix = identityMatrix;
-    if (before.a < 0) (*movie)->matrix.a = -one;
-    if (before.d < 0) (*movie)->matrix.d = -one;
+    if (before.a < 0) (*movie)->matrix.a = -fixedOne;
+    if (before.d < 0) (*movie)->matrix.d = -fixedOne;
     matrixWasFitted(movie);
   }
   Rect now{};
@@ -96,16 +95,14 @@ void GetMovieNaturalBoundsRect_priv(Movie movie, Rect* bounds) {
 OSErr SetMovieBox_priv(Movie movie, const Rect* box) {
   if (!isValid(movie)) return invalidMovie;
   if (!box) {
-    RSetMoviesError_priv(noBoxGiven);
-    return noBoxGiven;
+    return recorded(noBoxGiven);
   }
   movieVisualContextBeginSpatialChanges(movie);
   OSErr error = fit(movie, *box);
   if (!(*movie)->alternates.autoOff && (*movie)->alternates.present) SelectMovieAlternates_priv(movie);
   const OSErr shown = movieVisualContextEndSpatialChanges(movie);
   if (error == noErr) error = shown;
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 void SetPosterBox_priv(Movie movie, const Rect* box) {

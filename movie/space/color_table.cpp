@@ -51,12 +51,10 @@ OSErr SetMovieColorTable_priv(Movie movie, CTabHandle colors) {
 OSErr GetMovieColorTable_priv(Movie movie, CTabHandle* colors) {
   if (!isValid(movie)) return invalidMovie;
   if (!colors) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   *colors = nullptr;
   CTabHandle own = (*movie)->info.colorTable;
   const OSErr error = own ? copyColors(own, colors) : copyColorsOfPictures(movie, colors);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }

@@ -145,8 +145,7 @@ OSErr MakeCompositeBuffer_priv(Movie movie) {
   coverage.bufferInUse = world != nullptr;
   tellMedia(movie);
   if (old) DisposeGWorld(old);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 void DisposeCompositeBuffer2(Movie movie, bool tellsMedia, GWorldPtr* keep) {
@@ -195,8 +194,7 @@ OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags) {
 OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags) {
   if (!isValid(movie)) return invalidMovie;
   if (!flags) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   *flags = (*movie)->coverage.bufferFlags;
   return noErr;

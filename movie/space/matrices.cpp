@@ -98,8 +98,7 @@ void refreshDisplayMatrix(Track track) {
 OSErr GetTrackDisplayMatrix_priv(Track track, MatrixRecord* matrix) {
   if (!isValid(track)) return invalidTrack;
   if (!matrix) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   CheckCoverage_priv((*track)->movie, -1);
   // The check passes over tracks that are not drawn.

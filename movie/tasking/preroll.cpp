@@ -88,8 +88,7 @@ OSErr waitForDevice(Movie movie) {
 
 OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   const OSErr error = PrivatePrerollMovie_priv(movie, time, rate == 1 ? 0 : rate);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {

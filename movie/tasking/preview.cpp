@@ -1,4 +1,5 @@
 // Playing the preview of a movie.
+#include "host/fixed.h"
 #include "kinemo/time_bases.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
@@ -10,8 +11,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-constexpr Fixed normalSpeed = 0x10000;
 
 bool hasFailed() { return RGetMoviesError_priv() != noErr; }
 
@@ -46,7 +45,7 @@ class PlaysOnce {
 void play(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
   const PlaysOnce once(movie);
   if (!hasFailed()) GoToBeginningOfMovie_priv(movie);
-  if (!hasFailed()) SetMovieRate_priv(movie, normalSpeed);
+  if (!hasFailed()) SetMovieRate_priv(movie, fixedOne);
   while (!hasFailed()) {
     MoviesTask_priv(movie, 0);
     if (!isMovie(movie) || hasFailed() || IsMovieDone_priv(movie)) return;

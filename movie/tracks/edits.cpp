@@ -186,10 +186,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
 
 OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,
                              TimeValue* foundTime) {
-  const auto answer = [](OSErr error) {
-    RSetMoviesError_priv(error);
-    return error;
-  };
+  const auto answer = [](OSErr error) { return recorded(error); };
   if (!foundTime) return answer(paramErr);
   *foundTime = -1;
   if (!isTrack(track) || trackTime < 0 || trackTime > (*track)->duration) return answer(invalidTrack);

@@ -17,8 +17,7 @@ OSErr forEachTrack(Movie movie, Procedure procedure) {
     const OSErr error = procedure((*movie)->tracks[i]);
     if (first == noErr) first = error;
   }
-  RSetMoviesError_priv(first);
-  return first;
+  return recorded(first);
 }
 
 bool hasCharacteristic(ComponentInstance handler, OSType characteristic) {

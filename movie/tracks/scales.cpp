@@ -1,4 +1,5 @@
 // Times in the scales of movies and media.
+#include "host/fixed.h"
 #include "kinemo/arithmetic.h"
 #include "movie/edits.h"
 #include "movie/records.h"
@@ -6,9 +7,7 @@
 
 namespace {
 
-constexpr Fixed normalRate = 0x10000;
-
-bool changesTimes(Fixed rate) { return rate != 0 && rate != normalRate; }
+bool changesTimes(Fixed rate) { return rate != 0 && rate != fixedOne; }
 Movie movieOf(Track track) { return (*track)->movie; }
 Movie movieOf(Media media) { return movieOf((*media)->track); }
 
@@ -22,13 +21,13 @@ TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate) {
   Media media = (*track)->media;
   wide time = convertedToScale(value, (*movieOf(track))->timeScale, (*media)->timeScale);
   std::uint32_t remainder = 0;
-  if (changesTimes(rate)) CompMulDivTrunc(&time, rate, normalRate, &remainder);
+  if (changesTimes(rate)) CompMulDivTrunc(&time, rate, fixedOne, &remainder);
   return time;
 }
 
 TimeValue64 mediaToTrackTime(Media media, TimeValue64 value, Fixed rate) {
   wide time = value;
-  if (changesTimes(rate)) CompMulDiv(&time, normalRate, rate);
+  if (changesTimes(rate)) CompMulDiv(&time, fixedOne, rate);
   return convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale);
 }
 

@@ -6,6 +6,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/errors.h"
+#include "host/fixed.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
 #include "kinemo/arithmetic.h"
@@ -120,10 +121,9 @@ TimeValue64 TrackState::mediaTimeAt(TimeValue64 time) const {
                                         [](TimeValue64 t, const Edit& next) { return t < next.start; }) -
                        1);
   if (edit.mediaTime < 0) return -1;
-  constexpr Fixed normalRate = 0x10000;
   wide offset = convertedToScale(time - edit.start, movieTimeScale, mediaTimeScale);
   std::uint32_t remainder = 0;
-  if (edit.rate != 0 && edit.rate != normalRate) CompMulDivTrunc(&offset, edit.rate, normalRate, &remainder);
+  if (edit.rate != 0 && edit.rate != fixedOne) CompMulDivTrunc(&offset, edit.rate, fixedOne, &remainder);
   return std::min(edit.mediaTime + offset, mediaDisplayEnd - 1);
 }
 

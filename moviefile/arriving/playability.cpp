@@ -201,10 +201,9 @@ void PlayabilityMonitor::findRequiredRate() {
     movieRate_ = limited(rate + rate * adjustment_ / 100);
     rateIsKnown_ = true;
   }
-  constexpr Fixed normal = 0x10000;
   Fixed rate = GetMovieRate_priv(movie_);
   if (rate == 0) rate = GetMoviePreferredRate_priv(movie_);
-  if (rate == 0) rate = normal;
+  if (rate == 0) rate = fixedOne;
   requiredRate_ = FixMul(movieRate_, std::abs(rate));
 }
 

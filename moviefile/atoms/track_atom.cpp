@@ -27,8 +27,6 @@
 
 namespace {
 
-constexpr Fixed normalSpeed = 0x10000;
-
 struct LoadSettings {
   Big<TimeValue> time, duration;
   Big<std::uint32_t> flags, defaultHints;
@@ -61,7 +59,7 @@ OSErr insertWholeMedia(Track track) {
   const TimeValue64 inMovie = mediaToTrackTime(media, inMedia, 0);
   if (std::min<TimeValue64>(duration, inMovie) <= 0) return noErr;
   const bool isSqueezed = inMovie > duration;
-  const Fixed rate = isSqueezed ? ratio(inMedia, trackToMediaTime(track, duration, 0)) : normalSpeed;
+  const Fixed rate = isSqueezed ? ratio(inMedia, trackToMediaTime(track, duration, 0)) : fixedOne;
   (*track)->duration = 0;
   return InsertMediaIntoTrack_priv(track, 0, 0, inMedia, rate);
 }

@@ -20,7 +20,7 @@
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "objectmodel/core_values.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

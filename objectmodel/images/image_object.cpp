@@ -5,7 +5,7 @@
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/graphics_importers.h"
 #include "kinemo/object_messages.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

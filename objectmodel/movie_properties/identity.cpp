@@ -18,7 +18,7 @@
 #include "objectmodel/movies/chapters.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/plug_in_settings.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 #include "objectmodel/settings/preferences.h"
 
 namespace {

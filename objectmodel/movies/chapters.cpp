@@ -3,7 +3,7 @@
 #include "host/errors.h"
 #include "kinemo/controller_actions.h"
 #include "movie/movie_time.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/panoramas/panorama_objects.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 #include "objectmodel/tree/component_objects.h"
 
 namespace {

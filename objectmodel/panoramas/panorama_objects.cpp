@@ -4,7 +4,7 @@
 
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 
 namespace {
 

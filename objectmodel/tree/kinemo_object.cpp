@@ -13,7 +13,7 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
-#include "objectmodel/pascal_text.h"
+#include "host/pascal_text.h"
 #include "objectmodel/settings/settings_object.h"
 
 namespace {

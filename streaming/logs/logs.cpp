@@ -13,6 +13,7 @@
 #include "foundation/debug_keys.h"
 #include "foundation/live_set.h"
 #include "host/clock.h"
+#include "host/pascal_text.h"
 #include "host/plain_locale.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"
@@ -289,7 +290,7 @@ OSErr KMSLogWriteString(KMSLogRef log, const char* text, std::uint32_t flags) {
 OSErr KMSLogWritePString(KMSLogRef log, ConstStr255Param text, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
     if (!text) return paramErr;
-    return write(log, {reinterpret_cast<const char*>(text + 1), text[0]}, flags);
+    return write(log, charactersOf(text), flags);
   });
 }
 OSErr KMSLogWriteEOL(KMSLogRef log, std::uint32_t flags) {

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <span>
 
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 
 namespace {
-
-constexpr Fixed normalRate = 0x10000;
 
 // What a handle holds of a list, whatever its count says.
 template <typename List, typename Entry>
@@ -27,7 +26,7 @@ auto entriesOf(Handle list) { return entriesOf(list, &KMSSCEditList::entries); }
 
 OSErr KMSEditListCheckForOddRates(Handle editList) {
   for (const KMSEdit& edit : editsOf(editList)) {
-    if (edit.rate != normalRate) return unknownStreamData;
+    if (edit.rate != fixedOne) return unknownStreamData;
   }
   return noErr;
 }
@@ -61,7 +60,7 @@ void KMSEditToSCEdit(const KMSEdit* edit, const std::int64_t* presentationStart,
   };
   *entry = {*presentationStart, behind(*presentationStart),
             edit->mediaTime,    behind(edit->mediaTime),
-            normalRate,         edit->mediaTime == -1 ? KMSSCEditEntry::isEmpty : 0};
+            fixedOne,           edit->mediaTime == -1 ? KMSSCEditEntry::isEmpty : 0};
 }
 
 void KMSPresToStreamTimeWithSCEntry(const std::int64_t* time, const KMSSCEditEntry* entry,

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/calls/stream_conductor.h"
@@ -13,8 +14,6 @@
 #include "streaming/toolkit/texts.h"
 
 namespace {
-
-constexpr Fixed normalRate = 0x10000;
 
 std::uint64_t now() {
   std::uint64_t time = 0;
@@ -31,8 +30,8 @@ void endOfPresentation(KMCallBack, Word id) {
 
 void hasStarted(Presentation& presentation) {
   KMSStatusHTimeStartNotification(presentation.statusHandler);
-  SetTimeBaseRate_priv(presentation.timeBase, normalRate);
-  KMSCondSetRate(presentation.conductor, normalRate);
+  SetTimeBaseRate_priv(presentation.timeBase, fixedOne);
+  KMSCondSetRate(presentation.conductor, fixedOne);
 }
 
 void changeDuration(Presentation& presentation, const KMSDurationNotification& duration) {
@@ -88,7 +87,7 @@ void showStatus(Presentation& presentation, KMSStatusRecordEx* record) {
     insertNumber(&status.text, presentation.statusText, number);
     insertNumber(&status.detailText, presentation.detailText, number);
   };
-  if (status.status == statusProgress) insert(record->value / double{normalRate});
+  if (status.status == statusProgress) insert(record->value / double{fixedOne});
   std::int32_t time = 0;  // how long it has to buffer yet, in microseconds
   if (status.status == statusBuffering && !presentation.isInstantOn() &&
       KMSCondGetInfo(presentation.conductor, 0, 'btms', &time) == noErr) {

@@ -277,9 +277,10 @@ void WaitMovie::place() {
   OffsetRect(&fitted, static_cast<std::int16_t>(left), static_cast<std::int16_t>(top));
   RectMatrix(&matrix, &box_, &fitted);
   if (GetMatrixType(&settings_.matrix) <= scaleTranslateMatrixType) {
-    constexpr Fixed one = 0x10000, half = 0x8000;
-    ScaleMatrix(&matrix, settings_.matrix.a < 0 ? -one : one, settings_.matrix.d < 0 ? -one : one,
-                (fitted.left + fitted.right) * half, (fitted.top + fitted.bottom) * half);
+    constexpr Fixed half = 0x8000;
+    ScaleMatrix(&matrix, settings_.matrix.a < 0 ? -fixedOne : fixedOne,
+                settings_.matrix.d < 0 ? -fixedOne : fixedOne, (fitted.left + fitted.right) * half,
+                (fitted.top + fitted.bottom) * half);
   }
   SetMovieMatrix_priv(movie_, &matrix);
 }

@@ -22,9 +22,11 @@ class PascalText {
   Str255 bytes_;
 };
 
-inline std::string stringOf(ConstStr255Param text) {
+// The first one looks at the text where it lies.
+inline std::string_view charactersOf(ConstStr255Param text) {
   return {reinterpret_cast<const char*>(text + 1), text[0]};
 }
+inline std::string stringOf(ConstStr255Param text) { return std::string(charactersOf(text)); }
 
 // Names that people take for the same: neither case nor marks count.
 inline bool isSameName(std::string_view a, std::string_view b) {
