@@ -41,11 +41,16 @@ const void* addressOfRemapTables();  // for whoever looks with a debugger
 
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
-  bool isCancelled;     // images that are being worked on are to end
-  OSErr drawingResult;  // of the last call of the pixel hook
-  OSErr missingImage;   // of the picture that is being drawn: why one of its images is not there
-  class Recompression* recompression;  // of the picture that is being recorded anew
-  struct PictureReading* picture;      // that is being drawn from a file
+  // Images that are being worked on are to end. Sequences ask before each frame, and so does their progress.
+  bool isCancelled;
+  // Of the last call of the pixel hook, which cannot answer it: for whoever draws single images, and pictures
+  // that are recorded anew.
+  OSErr drawingResult;
+  // Why an image of a picture is not there. Whoever draws the picture answers that at its end.
+  OSErr missingImage;
+  // What the procedures that a picture is drawn with work on. Each is read where it is declared, in pictures/.
+  class Recompression* recompression;
+  struct PictureReading* picture;
   struct TrimmedDrawing* trimming;
   struct DepthScan* depthScan;
 };
