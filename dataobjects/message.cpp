@@ -132,8 +132,8 @@ bool fitsInPlace(const ThingMessageParam& old, std::uint32_t size, std::uint32_t
   return need <= room && room - need <= mostSpare;
 }
 
-OSErr PrivateMessageSetParameter(ThingMessagePriv* message, OSType name, OSType type, std::uint32_t size,
-                                 const void* value, std::uint32_t flags) {
+OSErr setParameter(ThingMessagePriv* message, OSType name, OSType type, std::uint32_t size, const void* value,
+                   std::uint32_t flags) {
   if (!(flags & kindOfParameter)) flags |= requestParameter;
   if (size > 0 && !value) return paramErr;
   Word reference;
@@ -169,8 +169,7 @@ OSErr PrivateMessageSetParameter(ThingMessagePriv* message, OSType name, OSType 
 OSErr setParameters(ThingMessagePriv* message, const ComponentMsgParam* parameters, std::int32_t count) {
   for (std::int32_t i = 0; parameters && i < count; ++i) {
     const ComponentMsgParam& p = parameters[i];
-    if (const OSErr error = PrivateMessageSetParameter(message, p.name, p.type, p.size, p.value, p.flags);
-        error != noErr) {
+    if (const OSErr error = setParameter(message, p.name, p.type, p.size, p.value, p.flags); error != noErr) {
       return error;
     }
   }
@@ -305,7 +304,7 @@ OSErr ResetComponentMessage(ComponentMessage reference, Word, OSType messageClas
 OSErr SetNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name, OSType type,
                                         std::uint32_t size, const void* value, std::uint32_t flags) {
   ThingMessagePriv* message = messageRecord(reference);
-  return message ? PrivateMessageSetParameter(message, name, type, size, value, flags) : paramErr;
+  return message ? setParameter(message, name, type, size, value, flags) : paramErr;
 }
 
 OSErr SetNamedComponentMessageParameters(ComponentMessage reference, Word,

@@ -53,7 +53,7 @@ OSErr CopyOrCoerceValue(const Stored& stored, const Wanted& wanted) {
   return noErr;
 }
 
-OSErr PrivateMessageGetParameter(ThingMessageParam* parameter, const Wanted& wanted) {
+OSErr readParameter(ThingMessageParam* parameter, const Wanted& wanted) {
   if (!parameter) {
     if (wanted.actualSize) *wanted.actualSize = 0;
     return noSuchParameter;
@@ -91,8 +91,8 @@ OSErr GetNamedComponentMessageParameter(ComponentMessage reference, Word, OSType
                                         std::uint32_t* actualSize, std::uint32_t getFlags) {
   const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  return PrivateMessageGetParameter(findParameter(*message, name),
-                                    {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
+  return readParameter(findParameter(*message, name),
+                       {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
 }
 
 OSErr GetIndexedComponentMessageParameter(ComponentMessage reference, Word, std::uint32_t index,
@@ -101,8 +101,8 @@ OSErr GetIndexedComponentMessageParameter(ComponentMessage reference, Word, std:
                                           std::uint32_t getFlags) {
   const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  return PrivateMessageGetParameter(parameterAt(*message, index, nullptr),
-                                    {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
+  return readParameter(parameterAt(*message, index, nullptr),
+                       {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
 }
 
 OSErr GetNamedComponentMessageParameterInfo(ComponentMessage reference, Word, OSType name, OSType* type,

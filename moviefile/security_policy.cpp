@@ -129,7 +129,7 @@ void applyDebugKeys(Rules& rules) {
   rules.noLocalToLocal = read("KMSecurityNoLocalToLocalAccess", rules.noLocalToLocal);
 }
 
-void KMCombineProcessLevelSecurityPolicy(Policy& policy) {
+void addRulesOfProcess(Policy& policy) {
   if (policy.isCombined) return;
   policy.isCombined = true;
   Rules& rules = policy.rules;
@@ -181,7 +181,7 @@ Place placeOfURL(Handle dataRef) {
   return {Whereabouts::local, isThere ? text : ""};
 }
 
-Place KMCopyResourceWhereabouts(Handle dataRef, OSType type) {
+Place placeOf(Handle dataRef, OSType type) {
   switch (type) {
     case 'hndl':
     case 'ptr ':
@@ -205,7 +205,7 @@ Place KMCopyResourceWhereabouts(Handle dataRef, OSType type) {
 
 // --- Deciding
 
-bool KMSecurityPolicyCanUseResource(const Rules& rules, const Place& from, Place to) {
+bool canReach(const Rules& rules, const Place& from, Place to) {
   using enum Whereabouts;
   if (rules.zone & noLocalZone && to.where == local) return false;
   if (rules.zone & noRemoteZone && to.where == remote) return false;
@@ -232,7 +232,7 @@ struct Parent {
     if (movie) GetMovieAnchorDataRef_priv(movie, own.out(), &type, nullptr);
     dataRef = own;
   }
-  Place place() const { return dataRef ? KMCopyResourceWhereabouts(dataRef, type) : Place{}; }
+  Place place() const { return dataRef ? placeOf(dataRef, type) : Place{}; }
 
   OwnedHandle own;
   Handle dataRef;
@@ -254,8 +254,7 @@ bool isSameSite(Handle from, Handle to) {
 
 bool canUse(const Policy& policy, Handle parentRef, OSType parentType, Handle dataRef, OSType type) {
   const Parent parent(policy, parentRef, parentType);
-  if (!KMSecurityPolicyCanUseResource(policy.rules, parent.place(),
-                                      KMCopyResourceWhereabouts(dataRef, type))) {
+  if (!canReach(policy.rules, parent.place(), placeOf(dataRef, type))) {
     return false;
   }
   const bool areURLs = type == 'url ' && dataRef && parent.dataRef && parent.type == 'url ';
@@ -274,7 +273,7 @@ bool ask(KMSecurityPolicy given, std::int32_t* status, Decide decide) {
     fresh.reset(given);
   }
   Policy& policy = *record(given);
-  KMCombineProcessLevelSecurityPolicy(policy);
+  addRulesOfProcess(policy);
   return !policy.isRestricted || decide(policy);
 }
 
@@ -351,10 +350,10 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
 
 bool isFileForStranger(Handle movie, OSType movieType, Handle dataRef, OSType type) {
   // Network drives of this machine count as remote too, but belong to the user.
-  const bool isFromServer = movie && movieType == 'url ' &&
-                            KMCopyResourceWhereabouts(movie, movieType).where == Whereabouts::remote;
+  const bool isFromServer =
+      movie && movieType == 'url ' && placeOf(movie, movieType).where == Whereabouts::remote;
   if (!isFromServer || type != 'url ') return isFromServer && (type == 'alis' || type == 'rsrc');
-  return KMCopyResourceWhereabouts(dataRef, type).where == Whereabouts::local;
+  return placeOf(dataRef, type).where == Whereabouts::local;
 }
 
 bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status) {
@@ -363,7 +362,7 @@ bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std
     char path[1024];
     const bool isThere =
         FSpMakeFSRef(file, &item) == noErr && FSRefMakePath(&item, path, sizeof path) == noErr;
-    return KMSecurityPolicyCanUseResource(asked.rules, Parent(asked, nullptr, 0).place(),
-                                          {Whereabouts::local, isThere ? path : ""});
+    return canReach(asked.rules, Parent(asked, nullptr, 0).place(),
+                    {Whereabouts::local, isThere ? path : ""});
   });
 }

@@ -98,7 +98,7 @@ void answer(const KMSStatRecord& record, char* buffer, std::uint32_t size, const
   buffer[isPString ? 0 : length] = isPString ? static_cast<char>(length) : '\0';
 }
 
-OSErr GetStatContents(const Contents& contents, KMSStatRecord* record) {
+OSErr readContents(const Contents& contents, KMSStatRecord* record) {
   KMAtomID id = 0;
   if (const OSErr error =
           KMGetAtomTypeAndID_priv(contents.container, contents.statistic, &record->type, &id)) {
@@ -218,7 +218,7 @@ bool KMSStatHelperNext(KMSStatHelper helper, KMSStatRecord* record) {
       KMAtomType type = 0;
       KMAtomID id = 0;
       if (KMGetAtomTypeAndID_priv(container, next, &type, &id) == noErr && type == 'strm') continue;
-      if (GetStatContents({container, next}, record) != noErr) return false;
+      if (readContents({container, next}, record) != noErr) return false;
       record->stream = static_cast<KMSStream>(helper->currentStreamID);
       return true;
     }

@@ -30,7 +30,7 @@ OSErr answer(OSErr error, OSType made, OSType* type) {
 // No more than a file's name can have, though the host would take one character more.
 constexpr MRIndex longestNameOfPath = 254;
 
-OSErr NewURLDataReferenceFromURLMRStringInternal(MRStringRef url, Handle* dataRef, OSType* type) {
+OSErr makeURLReference(MRStringRef url, Handle* dataRef, OSType* type) {
   const MRIndex room = MRStringGetMaximumSizeForEncoding(MRStringGetLength(url), encodingASCII);
   OSErr error = noErr;
   OwnedHandle made(QRMemNewHandle(Size{room} + 1, &error));
@@ -47,21 +47,19 @@ OSErr fromURL(MRURLRef given, std::uint32_t flags, Handle* dataRef, OSType* type
   if (KMMRURLHasFileSchemeTag(url) && !(flags & keepFileURL))
     return answer(KMMRURLToAlias(url, dataRef), 'alis', type);
   MRStringRef text = MRURLGetString(url);
-  return text ? NewURLDataReferenceFromURLMRStringInternal(text, dataRef, type) : memFullErr;
+  return text ? makeURLReference(text, dataRef, type) : memFullErr;
 }
 
-OSErr NewDataReferenceFromURLMRStringInternal(MRStringRef text, std::uint32_t flags, Handle* dataRef,
-                                              OSType* type) {
+OSErr referToURL(MRStringRef text, std::uint32_t flags, Handle* dataRef, OSType* type) {
   const URL url(MRURLCreateWithString(nullptr, text, nullptr));
   return url ? fromURL(url, flags, dataRef, type) : memFullErr;
 }
 
-OSErr NewDataReferenceFromFSRefMRStringInternal(const FSRef* folder, MRStringRef name, Handle* dataRef,
-                                                OSType* type) {
+OSErr referToFileIn(const FSRef* folder, MRStringRef name, Handle* dataRef, OSType* type) {
   return answer(unlessMissing(KMFSNewAliasMinimalMRString(folder, name, dataRef, nullptr)), 'alis', type);
 }
 
-OSErr NewDataReferenceFromPosixPathMRStringInternal(MRStringRef path, Handle* dataRef, OSType* type) {
+OSErr referToPath(MRStringRef path, Handle* dataRef, OSType* type) {
   const MRIndex length = MRStringGetLength(path);
   FSRef item;
   OSErr error = KMFSMakeRefFromMRStringPath(path, 0, length, &item, nullptr);
@@ -75,23 +73,23 @@ OSErr NewDataReferenceFromPosixPathMRStringInternal(MRStringRef path, Handle* da
   error = KMFSMakeRefFromMRStringPath(path, 0, nameStart, &item, nullptr);
   if (error != noErr) return error;
   const String name(MRStringCreateWithSubstring(nullptr, path, {nameStart, length - nameStart}));
-  return NewDataReferenceFromFSRefMRStringInternal(&item, exchangeColonsAndSlashes(name), dataRef, type);
+  return referToFileIn(&item, exchangeColonsAndSlashes(name), dataRef, type);
 }
 
 // "Disk:folder:name" is "/Volumes/Disk/folder/name".
-OSErr NewDataReferenceFromHFSPathMRStringInternal(MRStringRef path, Handle* dataRef, OSType* type) {
+OSErr referToClassicPath(MRStringRef path, Handle* dataRef, OSType* type) {
   const String posix(MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("/Volumes/%@"),
                                               exchangeColonsAndSlashes(path).get()));
-  return posix ? NewDataReferenceFromPosixPathMRStringInternal(posix, dataRef, type) : memFullErr;
+  return posix ? referToPath(posix, dataRef, type) : memFullErr;
 }
 
 OSErr fromPath(MRStringRef path, std::int32_t style, Handle* dataRef, OSType* type) {
   switch (style) {
     case nativePathStyle:
     case posixPathStyle:
-      return NewDataReferenceFromPosixPathMRStringInternal(path, dataRef, type);
+      return referToPath(path, dataRef, type);
     case colonPathStyle:
-      return NewDataReferenceFromHFSPathMRStringInternal(path, dataRef, type);
+      return referToClassicPath(path, dataRef, type);
     default:
       return paramErr;
   }
@@ -128,21 +126,20 @@ OSErr relativeToAlias(Handle anchor, MRStringRef path, std::int32_t style, Handl
   return whole ? fromPath(whole, style, dataRef, type) : memFullErr;
 }
 
-OSErr NewDataReferenceFromRelativePathMRStringInternal(Handle anchor, OSType anchorType, MRStringRef path,
-                                                       std::int32_t style, std::uint32_t flags,
-                                                       Handle* dataRef, OSType* type) {
+OSErr referToRelativePath(Handle anchor, OSType anchorType, MRStringRef path, std::int32_t style,
+                          std::uint32_t flags, Handle* dataRef, OSType* type) {
   if (style < nativePathStyle || style > windowsPathStyle) return paramErr;
   if (anchorType == 'url ') return relativeToURL(anchor, path, style, flags, dataRef, type);
   if (anchorType == 'alis') return relativeToAlias(anchor, path, style, dataRef, type);
   return paramErr;
 }
 
-OSErr NewDataReferenceWithDirectoryMRStringInternal(Handle folder, OSType folderType, MRStringRef name,
-                                                    std::uint32_t flags, Handle* dataRef, OSType* type) {
+OSErr referToNameInFolder(Handle folder, OSType folderType, MRStringRef name, std::uint32_t flags,
+                          Handle* dataRef, OSType* type) {
   if (folderType == 'alis') {
     FSRef item;
     const OSErr error = FSResolveAlias(nullptr, folder, &item, nullptr);
-    return error != noErr ? error : NewDataReferenceFromFSRefMRStringInternal(&item, name, dataRef, type);
+    return error != noErr ? error : referToFileIn(&item, name, dataRef, type);
   }
   if (folderType != 'url ') return noHandlerFound;
   const String text = textOfURLReference(folder);
@@ -152,7 +149,7 @@ OSErr NewDataReferenceWithDirectoryMRStringInternal(Handle folder, OSType folder
     return whole ? fromURL(whole, flags, dataRef, type) : memFullErr;
   }
   const String whole = joinedPath(text, '/', name);
-  return whole ? NewDataReferenceFromURLMRStringInternal(whole, flags, dataRef, type) : memFullErr;
+  return whole ? referToURL(whole, flags, dataRef, type) : memFullErr;
 }
 
 String stringOf(const UniChar* units, std::uint32_t length) {
@@ -187,7 +184,7 @@ OSErr KMNewDataReferenceFromFSRefUnicode_priv(const FSRef* folder, const UniChar
 OSErr KMNewDataReferenceFromFSRefMRString_priv(const FSRef* folder, MRStringRef name, std::uint32_t,
                                                Handle* dataRef, OSType* type) {
   if (!folder || !name || !dataRef) return paramErr;
-  return NewDataReferenceFromFSRefMRStringInternal(folder, name, dataRef, type);
+  return referToFileIn(folder, name, dataRef, type);
 }
 
 // --- URLs
@@ -196,20 +193,20 @@ OSErr KMNewDataReferenceFromURL_priv(const char* url, std::uint32_t length, std:
                                      Handle* dataRef, OSType* type) {
   if (!url || !dataRef) return paramErr;
   const String text = stringOf(url, length, encodingUTF8);
-  return text ? NewDataReferenceFromURLMRStringInternal(text, flags, dataRef, type) : memFullErr;
+  return text ? referToURL(text, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceFromURLUnicode_priv(const UniChar* url, std::uint32_t length, std::uint32_t flags,
                                             Handle* dataRef, OSType* type) {
   if (!url || !dataRef) return paramErr;
   const String text = stringOf(url, length);
-  return text ? NewDataReferenceFromURLMRStringInternal(text, flags, dataRef, type) : memFullErr;
+  return text ? referToURL(text, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceFromURLMRString_priv(MRStringRef url, std::uint32_t flags, Handle* dataRef,
                                              OSType* type) {
   if (!url || !dataRef) return paramErr;
-  return NewDataReferenceFromURLMRStringInternal(url, flags, dataRef, type);
+  return referToURL(url, flags, dataRef, type);
 }
 
 OSErr KMNewDataReferenceFromMRURL_priv(MRURLRef url, std::uint32_t flags, Handle* dataRef, OSType* type) {
@@ -247,9 +244,7 @@ OSErr KMNewDataReferenceFromRelativePath_priv(Handle anchor, OSType anchorType, 
                                               Handle* dataRef, OSType* type) {
   if (!anchor || !path || !dataRef) return paramErr;
   const String text = stringOf(path, length);
-  return text ? NewDataReferenceFromRelativePathMRStringInternal(anchor, anchorType, text, style, flags,
-                                                                 dataRef, type)
-              : memFullErr;
+  return text ? referToRelativePath(anchor, anchorType, text, style, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceFromRelativePathUnicode_priv(Handle anchor, OSType anchorType, const UniChar* path,
@@ -257,17 +252,14 @@ OSErr KMNewDataReferenceFromRelativePathUnicode_priv(Handle anchor, OSType ancho
                                                      std::uint32_t flags, Handle* dataRef, OSType* type) {
   if (!anchor || !path || !dataRef) return paramErr;
   const String text = stringOf(path, length);
-  return text ? NewDataReferenceFromRelativePathMRStringInternal(anchor, anchorType, text, style, flags,
-                                                                 dataRef, type)
-              : memFullErr;
+  return text ? referToRelativePath(anchor, anchorType, text, style, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceFromRelativePathMRString_priv(Handle anchor, OSType anchorType, MRStringRef path,
                                                       std::int32_t style, std::uint32_t flags,
                                                       Handle* dataRef, OSType* type) {
   if (!anchor || !path || !dataRef) return paramErr;
-  return NewDataReferenceFromRelativePathMRStringInternal(anchor, anchorType, path, style, flags, dataRef,
-                                                          type);
+  return referToRelativePath(anchor, anchorType, path, style, flags, dataRef, type);
 }
 
 // --- Names in a folder
@@ -277,8 +269,7 @@ OSErr KMNewDataReferenceWithDirectory_priv(Handle folder, OSType folderType, con
                                            OSType* type) {
   if (!folder || !name || !dataRef) return paramErr;
   const String text = stringOf(name, length);
-  return text ? NewDataReferenceWithDirectoryMRStringInternal(folder, folderType, text, flags, dataRef, type)
-              : memFullErr;
+  return text ? referToNameInFolder(folder, folderType, text, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceWithDirectoryUnicode_priv(Handle folder, OSType folderType, const UniChar* name,
@@ -286,12 +277,11 @@ OSErr KMNewDataReferenceWithDirectoryUnicode_priv(Handle folder, OSType folderTy
                                                   OSType* type) {
   if (!folder || !name || !dataRef) return paramErr;
   const String text = stringOf(name, length);
-  return text ? NewDataReferenceWithDirectoryMRStringInternal(folder, folderType, text, flags, dataRef, type)
-              : memFullErr;
+  return text ? referToNameInFolder(folder, folderType, text, flags, dataRef, type) : memFullErr;
 }
 
 OSErr KMNewDataReferenceWithDirectoryMRString_priv(Handle folder, OSType folderType, MRStringRef name,
                                                    std::uint32_t flags, Handle* dataRef, OSType* type) {
   if (!folder || !name || !dataRef) return paramErr;
-  return NewDataReferenceWithDirectoryMRStringInternal(folder, folderType, name, flags, dataRef, type);
+  return referToNameInFolder(folder, folderType, name, flags, dataRef, type);
 }

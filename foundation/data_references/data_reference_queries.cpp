@@ -37,7 +37,7 @@ String lastNameOf(MRStringRef url) {
   return String(MRStringCreateWithSubstring(nullptr, url, {start, MRStringGetLength(url) - start}));
 }
 
-OSErr GetDataReferenceTargetNameMRStringInternal(Handle dataRef, OSType type, MRStringRef* name) {
+OSErr copyTargetName(Handle dataRef, OSType type, MRStringRef* name) {
   String found;
   if (type == 'alis') {
     HFSUniStr255 units;
@@ -136,13 +136,13 @@ OSErr folderOfURL(Handle dataRef, std::uint32_t flags, Handle* folder, OSType* t
 
 OSErr KMGetDataReferenceTargetNameMRString_priv(Handle dataRef, OSType type, MRStringRef* name) {
   if (!dataRef || !name) return paramErr;
-  return GetDataReferenceTargetNameMRStringInternal(dataRef, type, name);
+  return copyTargetName(dataRef, type, name);
 }
 
 OSErr KMGetDataReferenceTargetName_priv(Handle dataRef, OSType type, Handle* name) {
   if (!dataRef || !name) return paramErr;
   String text;
-  const OSErr error = GetDataReferenceTargetNameMRStringInternal(dataRef, type, text.out());
+  const OSErr error = copyTargetName(dataRef, type, text.out());
   if (error != noErr) return error;
   return KMMRStringGetTextHandleLossy(text, FindApplicationEncoding(), name) ? noErr : memFullErr;
 }
@@ -150,7 +150,7 @@ OSErr KMGetDataReferenceTargetName_priv(Handle dataRef, OSType type, Handle* nam
 OSErr KMGetDataReferenceTargetNameUnicode_priv(Handle dataRef, OSType type, Handle* name) {
   if (!dataRef || !name) return paramErr;
   String text;
-  const OSErr error = GetDataReferenceTargetNameMRStringInternal(dataRef, type, text.out());
+  const OSErr error = copyTargetName(dataRef, type, text.out());
   if (error != noErr) return error;
   return KMMRStringGetCharacterHandle(text, name) ? noErr : memFullErr;
 }
@@ -158,7 +158,7 @@ OSErr KMGetDataReferenceTargetNameUnicode_priv(Handle dataRef, OSType type, Hand
 OSErr KMGetDataReferenceTargetNameExtension(Handle dataRef, OSType type, OSType fileType, OSType* extension) {
   if (!dataRef || !extension) return paramErr;
   String text;
-  const OSErr error = GetDataReferenceTargetNameMRStringInternal(dataRef, type, text.out());
+  const OSErr error = copyTargetName(dataRef, type, text.out());
   return error != noErr ? error : KMGetFileNameExtensionMRString(text, fileType, extension);
 }
 

@@ -74,7 +74,7 @@ TimeValue shownTime(TimeValue time, TimeValue duration) {
   return duration != 0 && time == duration ? time - 1 : time;
 }
 
-PicHandle PrivateGetMoviePict_priv(Movie movie, TimeValue time, std::uint32_t usage) {
+PicHandle pictureAt(Movie movie, TimeValue time, std::uint32_t usage) {
   time = shownTime(time, (*movie)->duration);
   trackRefsChanged_priv(movie);
   const MovieStaysInPlace stays(movie);
@@ -97,13 +97,13 @@ PicHandle PrivateGetMoviePict_priv(Movie movie, TimeValue time, std::uint32_t us
 }  // namespace
 
 PicHandle GetMoviePict_priv(Movie movie, TimeValue time) {
-  return isValid(movie) ? PrivateGetMoviePict_priv(movie, time, trackEnabled | trackInMovie) : nullptr;
+  return isValid(movie) ? pictureAt(movie, time, trackEnabled | trackInMovie) : nullptr;
 }
 
 PicHandle GetMoviePosterPict_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;
   const PlayMode mode(movie, playsPosterPicture);
-  return PrivateGetMoviePict_priv(movie, (*movie)->posterTime, trackInPoster);
+  return pictureAt(movie, (*movie)->posterTime, trackInPoster);
 }
 
 PicHandle GetTrackPict_priv(Track track, TimeValue time) {

@@ -37,7 +37,7 @@ void takeClock(TimeBase base, ComponentInstance clock, bool isCallers) {
 
 // Starts the mapping anew on another source: start and stop stay, and the time base is at 0 when the source
 // shows `slaveZero`, or 0 without.
-void SetLocalTime(TimeBase base, const TimeRecord* slaveZero) {
+void setOwnTime(TimeBase base, const TimeRecord* slaveZero) {
   TimeRecord now{};
   const bool isDriven = readClock(getMasterClock(base), &now);
   {
@@ -64,7 +64,7 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
   MasterHibernateTimeBase(base);
   leaveSource(base);
   exchange();
-  SetLocalTime(base, slaveZero);
+  setOwnTime(base, slaveZero);
   if (base->clock) ClockSetTimeBase(base->clock.load(), base);
   SetTimeBaseTime_priv(base, &now);
   updateSlaves(base);
@@ -73,13 +73,13 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
 
 // Tells the media of all movies that follow the time base. Others, which it does not touch, may be at work on
 // other threads.
-void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
+void tellOfNewSource(TimeBase base) {
   const Movie movie = base->movie;
   for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
     const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
     if (handler) MediaTimeBaseChanged(handler);
   }
-  forEachSlave(base, bySource, MovieToolboxTimeBaseChanged_priv);
+  forEachSlave(base, bySource, tellOfNewSource);
 }
 
 }  // namespace
@@ -141,7 +141,7 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
 
   changeSource(base, slaveZero, [&] { takeClock(base, clock, isCallers); });
   announceStartStopChange(base, true, true);
-  MovieToolboxTimeBaseChanged_priv(base);
+  tellOfNewSource(base);
 }
 
 void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero) {
@@ -156,7 +156,7 @@ void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRe
   changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); });
   MasterTimeChange(base);
   announceRateChange(base);
-  MovieToolboxTimeBaseChanged_priv(base);
+  tellOfNewSource(base);
 }
 
 ComponentInstance GetTimeBaseMasterClock_priv(TimeBase base) { return base->clock; }

@@ -35,7 +35,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
                                   object, MRGetAllocator(object), reinterpret_cast<unsigned long>(owner));
 }
 
-OSErr KMMovieStatusCreate(MRAllocatorRef allocator, Movie movie, KMMovieStatus* status) {
+OSErr createStatus(MRAllocatorRef allocator, Movie movie, KMMovieStatus* status) {
   if (!movie) return paramErr;
   constexpr std::uint32_t own = sizeof(Status) - sizeof(MRObject);
   auto* made = static_cast<Status*>(MRRuntimeCreateInstance(allocator, KMMovieStatusGetTypeID(), own));
@@ -140,7 +140,7 @@ KMMovieStatus mvGetMovieStatusObject(Movie movie) {
   KMMovieStatus& status = (*movie)->loading.statusObject;
   if (!status) {
     KMMovieStatus made = nullptr;
-    KMMovieStatusCreate(nullptr, movie, &made);
+    createStatus(nullptr, movie, &made);
     (*movie)->loading.statusObject = made;
     return made;
   }

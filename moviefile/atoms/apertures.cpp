@@ -21,9 +21,9 @@ OSErr getDimensions(PublicMovieReadState* state, Word track) {
   if (error == noErr) (*track.to<Track>())->apertures.*field = {true, stored.width, stored.height};
   return error;
 }
-constexpr auto GetTrackCleanApertureDimensionsAtom = getDimensions<&Apertures::clean>;
-constexpr auto GetTrackProductionApertureDimensionsAtom = getDimensions<&Apertures::production>;
-constexpr auto GetTrackEncodedPixelsDimensionsAtom = getDimensions<&Apertures::encoded>;
+constexpr auto getCleanAperture = getDimensions<&Apertures::clean>;
+constexpr auto getProductionAperture = getDimensions<&Apertures::production>;
+constexpr auto getEncodedPixels = getDimensions<&Apertures::encoded>;
 
 OSErr putDimensions(PublicMovieWriteState* state, OSType type, const TrackApertures::Dimensions& dimensions) {
   if (!dimensions.isSet) return noErr;
@@ -34,9 +34,9 @@ OSErr putDimensions(PublicMovieWriteState* state, OSType type, const TrackApertu
 
 OSErr GetTrackApertureModeDimensionsAtom(PublicMovieReadState* state, Word track) {
   AtomListEntry parts[] = {
-      {'clef', atomIsSingle, GetTrackCleanApertureDimensionsAtom, track},
-      {'prof', atomIsSingle, GetTrackProductionApertureDimensionsAtom, track},
-      {'enof', atomIsSingle, GetTrackEncodedPixelsDimensionsAtom, track},
+      {'clef', atomIsSingle, getCleanAperture, track},
+      {'prof', atomIsSingle, getProductionAperture, track},
+      {'enof', atomIsSingle, getEncodedPixels, track},
   };
   return GetAtomList_priv(state, std::size(parts), parts);
 }

@@ -94,7 +94,7 @@ bool isWhole(const StoredMatte& matte) {
          (*reinterpret_cast<ImageDescriptionHandle>(Handle{matte.description}))->size <= size;
 }
 
-OSErr GetMatteClipAtom_priv(PublicMovieReadState* state, PixMapHandle* matte) {
+OSErr readMatte(PublicMovieReadState* state, PixMapHandle* matte) {
   StoredMatte stored;
   const OSErr error =
       state->headerVersion == olderFormat ? readOlderMatte(state, &stored) : readCurrentMatte(state, &stored);
@@ -130,7 +130,7 @@ struct Clip {
   OSErr result = noErr;
 };
 
-OSErr GetClipAtom_priv(PublicMovieReadState* state, Clip* clip) {
+OSErr readClip(PublicMovieReadState* state, Clip* clip) {
   std::uint32_t end = 0;
   if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
   while (end - state->offset >= sizeof(AtomHead)) {
@@ -140,7 +140,7 @@ OSErr GetClipAtom_priv(PublicMovieReadState* state, Clip* clip) {
     if (child.type == 'crgn') {
       clip->result = readRegion(state, &clip->region);
     } else if (child.type == 'cmat' && clip->wantsMatte) {
-      clip->result = GetMatteClipAtom_priv(state, &clip->matte);
+      clip->result = readMatte(state, &clip->matte);
     }
     state->offset = next;
   }
@@ -152,7 +152,7 @@ OSErr GetClipAtom_priv(PublicMovieReadState* state, Clip* clip) {
 
 OSErr GetMovieClipAtom(PublicMovieReadState* state, Word reading) {
   Clip clip;
-  const OSErr error = GetClipAtom_priv(state, &clip);
+  const OSErr error = readClip(state, &clip);
   RgnHandle& region = (*reading.to<MovieReading*>()->movie)->space.clipRgn;
   if (region && clip.region) DisposeRgn(region);
   if (clip.region) region = clip.region;
@@ -162,7 +162,7 @@ OSErr GetMovieClipAtom(PublicMovieReadState* state, Word reading) {
 OSErr GetTrackClipAtom(PublicMovieReadState* state, Word track) {
   Clip clip;
   clip.wantsMatte = true;
-  const OSErr error = GetClipAtom_priv(state, &clip);
+  const OSErr error = readClip(state, &clip);
   auto& space = (*track.to<Track>())->space;
   if (clip.region) space.clipRgn = clip.region;
   if (clip.matte) space.matte = clip.matte;
@@ -172,11 +172,10 @@ OSErr GetTrackClipAtom(PublicMovieReadState* state, Word track) {
 OSErr GetTrackMatteAtom(PublicMovieReadState* state, Word refCon) {
   const Track track = refCon.to<Track>();
   if ((*track)->space.matte) return SkipAtom_priv(state);
-  AtomListEntry parts[] = {{'kmat', 0,
-                            [](PublicMovieReadState* from, Word to) {
-                              return GetMatteClipAtom_priv(from, &(*to.to<Track>())->space.matte);
-                            },
-                            track}};
+  AtomListEntry parts[] = {
+      {'kmat', 0,
+       [](PublicMovieReadState* from, Word to) { return readMatte(from, &(*to.to<Track>())->space.matte); },
+       track}};
   return GetAtomList_priv(state, 1, parts);
 }
 

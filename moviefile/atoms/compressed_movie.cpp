@@ -28,7 +28,7 @@ struct CompressedMovie {
 };
 static_assert(sizeof(CompressedMovie) == 40);
 
-OSErr GetDataCompressionAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readCompression(PublicMovieReadState* state, Word refCon) {
   Big<OSType> compressor;
   const OSErr error = readRecord(state, &compressor);
   if (error == noErr) refCon.to<MovieReading*>()->compressor = compressor;
@@ -53,7 +53,7 @@ OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
       DataCodecDecompress(decompressor, *data + sizeof size, dataSize, *Handle{*movie}, std::uint32_t{size}));
 }
 
-OSErr GetMovieResourceAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readCompressedMovie(PublicMovieReadState* state, Word refCon) {
   const auto reading = refCon.to<MovieReading*>();
   if (reading->compressor == 0) return badAtom;
   Handle read = nullptr;
@@ -90,8 +90,8 @@ OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word refCon) {
   // One inside the other could go on for ever.
   if (reading.hasHeader || reading.hasAlias || state->isDecompressed) return badAtom;
   AtomListEntry parts[] = {
-      {'cmvd', atomIsSingle | atomIsRequired, GetMovieResourceAtom, refCon},
-      {'dcom', atomIsSingle | atomIsRequired, GetDataCompressionAtom, refCon},
+      {'cmvd', atomIsSingle | atomIsRequired, readCompressedMovie, refCon},
+      {'dcom', atomIsSingle | atomIsRequired, readCompression, refCon},
   };
   return GetAtomList_priv(state, 2, parts);
 }

@@ -19,7 +19,7 @@ struct StoredEdit {
 };
 constexpr std::uint32_t playsNothing = 0xFFFFFFFF;
 
-OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readEditList(PublicMovieReadState* state, Word refCon) {
   const Track track = refCon.to<Track>();
   std::uint32_t end = 0;
   OSErr error = SubLeafAtom_priv(state, &end);
@@ -66,7 +66,7 @@ OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
 }  // namespace
 
 OSErr GetEditsAtom(PublicMovieReadState* state, Word track) {
-  AtomListEntry parts[] = {{'elst', atomIsSingle, GetEditListAtom, track}};
+  AtomListEntry parts[] = {{'elst', atomIsSingle, readEditList, track}};
   return GetAtomList_priv(state, 1, parts);
 }
 OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track) {

@@ -30,7 +30,7 @@ struct CloneSource {
   Big<std::int32_t> trackID;
 };
 
-OSErr GetMediaHeaderAtom(PublicMovieReadState* state, Word media) {
+OSErr readMediaHeader(PublicMovieReadState* state, Word media) {
   MediaHeader header;
   if (const OSErr error = readRecord(state, &header)) return error;
   if (header.versionFlags >> 24 != 0) return badAtom;
@@ -79,7 +79,7 @@ OSErr OpenHandlerAtom_priv(OwnedInstance* handler, const HandlerDescription& sto
   }
 }
 
-OSErr GetMediaHandlerAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readHandler(PublicMovieReadState* state, Word refCon) {
   const Media media = refCon.to<Media>();
   HandlerDescription description;
   OSErr error = GetHandlerAtom_priv(state, &description, &(*media)->handlerName);
@@ -97,7 +97,7 @@ OSErr GetMediaHandlerAtom(PublicMovieReadState* state, Word refCon) {
   return SkipAtom_priv(state);
 }
 
-OSErr GetMediaInfoAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readMediaInformation(PublicMovieReadState* state, Word refCon) {
   const Media media = refCon.to<Media>();
   if (!(*media)->handler) return badAtom;
   return static_cast<OSErr>(MediaGetMediaInfoAtom((*media)->handler, state, media));
@@ -118,7 +118,7 @@ OSErr putMediaInfo(PublicMovieWriteState* state, Media media, Handle dataRef) {
 
 // --- Samples of another media
 
-OSErr GetMediaCloneAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readClone(PublicMovieReadState* state, Word refCon) {
   CloneSource source;
   if (const OSErr error = readRecord(state, &source)) return error;
   MediaType& media = **refCon.to<Media>();
@@ -142,7 +142,7 @@ void shareSamples(Media media, Media source) {
 
 // --- Language
 
-OSErr GetMediaExtendedLanguageTagAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readLanguageTag(PublicMovieReadState* state, Word refCon) {
   std::uint32_t end = 0;
   OSErr error = SubLeafAtom_priv(state, &end);
   if (error != noErr) return error;
@@ -175,7 +175,7 @@ OSErr PutMediaExtendedLanguageTagAtom(PublicMovieWriteState* state, Media media)
   });
 }
 
-OSErr GetMediaInputMapAtom(PublicMovieReadState* state, Word media) {
+OSErr readInputMap(PublicMovieReadState* state, Word media) {
   return readHandle(state, &(*media.to<Media>())->inputMap);
 }
 
@@ -187,14 +187,14 @@ OSErr GetMediaAtom(PublicMovieReadState* state, Word refCon) {
   const Media media = PrivateNewTrackMedia_priv(track, 0, nullptr, 0, &error, nullptr, nullptr, 0);
   if (!media) return error;
   AtomListEntry parts[] = {
-      {'mdhd', atomIsSingle | atomIsRequired, GetMediaHeaderAtom, media},
-      {'hdlr', atomIsSingle, GetMediaHandlerAtom, media},
-      {'minf', atomIsSingle, GetMediaInfoAtom, media},
+      {'mdhd', atomIsSingle | atomIsRequired, readMediaHeader, media},
+      {'hdlr', atomIsSingle, readHandler, media},
+      {'minf', atomIsSingle, readMediaInformation, media},
       {'udta', atomIsSingle, GetMediaUserDataAtom, media},
-      {'imap', atomIsSingle, GetMediaInputMapAtom, media},
-      {'clon', atomIsSingle, GetMediaCloneAtom, media},
+      {'imap', atomIsSingle, readInputMap, media},
+      {'clon', atomIsSingle, readClone, media},
       {'meta', atomIsSingle, GetMediaMetaDataAtom, media},
-      {'elng', atomIsSingle, GetMediaExtendedLanguageTagAtom, media},
+      {'elng', atomIsSingle, readLanguageTag, media},
   };
   error = GetAtomList_priv(state, std::size(parts), parts);
   const Movie movie = (*track)->movie;

@@ -22,7 +22,7 @@ namespace {
 
 constexpr OSErr refusesReferenceMovies = -9467;
 
-OSErr GetMovieDataRefAtom(PublicMovieReadState* state, Word refCon) {
+OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
   Handle read = nullptr;
   OSErr error = GetHandleAtom_priv(state, &read);
   const OwnedHandle dataRef(read);
@@ -148,7 +148,7 @@ OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
   reading.hasAlias = true;
   if (reading.hasHeader || reading.hasCompressed) return badAtom;
-  AtomListEntry parts[] = {{'dref', atomIsSingle | atomIsRequired, GetMovieDataRefAtom, refCon}};
+  AtomListEntry parts[] = {{'dref', atomIsSingle | atomIsRequired, readDataRef, refCon}};
   return GetAtomList_priv(state, 1, parts);
 }
 

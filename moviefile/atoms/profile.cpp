@@ -22,7 +22,7 @@ struct ProfileEntry {
   Big<std::int32_t> value;
 };
 
-bool AddProfileToDictionary(MRMutableDictionaryRef dictionary, const ProfileEntry& entry) {
+bool addEntry(MRMutableDictionaryRef dictionary, const ProfileEntry& entry) {
   const std::int32_t number = entry.value;
   const Owned<MRNumberRef> key(KMCreateNumericKeyForOSTypePair_priv(entry.first, entry.second));
   const Owned<MRNumberRef> value(MRNumberCreate(nullptr, kMRNumberSInt32, &number));
@@ -31,7 +31,7 @@ bool AddProfileToDictionary(MRMutableDictionaryRef dictionary, const ProfileEntr
 }
 
 // The caller owns the dictionary. An empty profile is NULL.
-OSErr GetProfileAtomInternal(PublicMovieReadState* state, MRDictionaryRef* profile) {
+OSErr readEntries(PublicMovieReadState* state, MRDictionaryRef* profile) {
   *profile = nullptr;
   std::uint32_t end = 0;
   if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
@@ -48,7 +48,7 @@ OSErr GetProfileAtomInternal(PublicMovieReadState* state, MRDictionaryRef* profi
       MRDictionaryCreateMutable(nullptr, count, &kMRObjectElements, &kMRObjectElements));
   const auto entries = reinterpret_cast<const ProfileEntry*>(head + 1);
   const bool isComplete = dictionary && std::all_of(entries, entries + count, [&](const ProfileEntry& entry) {
-                            return AddProfileToDictionary(dictionary, entry);
+                            return addEntry(dictionary, entry);
                           });
   if (!isComplete) return memFullErr;
   *profile = dictionary.give();
@@ -58,7 +58,7 @@ OSErr GetProfileAtomInternal(PublicMovieReadState* state, MRDictionaryRef* profi
 template <typename Owner>
 OSErr readProfile(PublicMovieReadState* state, Owner owner, OSErr (*setProfile)(Owner, MRTypeRef)) {
   MRDictionaryRef dictionary = nullptr;
-  const OSErr error = GetProfileAtomInternal(state, &dictionary);
+  const OSErr error = readEntries(state, &dictionary);
   if (error != noErr || !dictionary) return error;
   const Owned<MRDictionaryRef> profile(dictionary);
   return setProfile(owner, dictionary);
@@ -71,7 +71,7 @@ struct ProfileWriting {
 };
 
 // What is no number under a pair of codes is left out.
-void AddProfileEntry(const void* keyObject, const void* valueObject, void* context) {
+void putEntry(const void* keyObject, const void* valueObject, void* context) {
   auto& writing = *static_cast<ProfileWriting*>(context);
   const auto key = static_cast<MRNumberRef>(keyObject), value = static_cast<MRNumberRef>(valueObject);
   OSType first = 0, second = 0;
@@ -86,11 +86,11 @@ void AddProfileEntry(const void* keyObject, const void* valueObject, void* conte
   writing.count += writing.error == noErr;
 }
 
-OSErr PutProfileAtomInternal(PublicMovieWriteState* state, MRDictionaryRef profile) {
+OSErr putEntries(PublicMovieWriteState* state, MRDictionaryRef profile) {
   return putAtom(state, 'prfl', [&] {
     const std::uint32_t start = state->base + state->offset;
     ProfileWriting writing{state, 0, putRecord(state, ProfileHead{0, 0})};
-    if (writing.error == noErr) MRDictionaryApply(profile, AddProfileEntry, &writing);
+    if (writing.error == noErr) MRDictionaryApply(profile, putEntry, &writing);
     if (writing.error != noErr) return writing.error;
     return state->patchLong(state, start + offsetof(ProfileHead, count), writing.count);
   });
@@ -103,7 +103,7 @@ OSErr writeProfile(PublicMovieWriteState* state, Owner owner, OSErr (*copyProfil
   const Owned<MRTypeRef> owned(profile);
   const bool isProfile = profile && MRGetTypeID(profile) == MRDictionaryGetTypeID();
   if (error != noErr || !isProfile) return error;
-  return PutProfileAtomInternal(state, static_cast<MRDictionaryRef>(profile));
+  return putEntries(state, static_cast<MRDictionaryRef>(profile));
 }
 
 }  // namespace

@@ -43,8 +43,7 @@ OSErr applyItem(KMOImageObject& image, const KMDataObjectPropertyItem& item) {
   return noErr;
 }
 
-std::int32_t KMOImageObjectCreateInstance(KMDataObject, void* data, KMDataObjectPropertyItemSet* items,
-                                          Word) {
+std::int32_t createImage(KMDataObject, void* data, KMDataObjectPropertyItemSet* items, Word) {
   return withoutExceptions([&]() -> std::int32_t {
     KMOKinemoObject* root = nullptr;
     OSErr error = GetKinemoObject(&root);
@@ -60,7 +59,7 @@ std::int32_t KMOImageObjectCreateInstance(KMDataObject, void* data, KMDataObject
 }
 
 // The data is all zero when no image was made, which is an empty pointer too.
-void KMOImageObjectFinalize(KMDataObject, void* data, Word) {
+void endImage(KMDataObject, void* data, Word) {
   auto& image = *static_cast<Data*>(data);
   KMOKinemoObject* root = nullptr;
   if (image && GetKinemoObject(&root) == noErr) root->RemoveImage(image);
@@ -78,8 +77,8 @@ OSErr access(const KMOImageObject& image, OSType id, KMDataObjectPropertyItem& i
                            &item.size);
 }
 
-std::int32_t KMOImageObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id,
-                                    void* parameters, bool*, Word) {
+std::int32_t dispatchToImage(KMDataObject, void* data, OSType messageClass, OSType id, void* parameters,
+                             bool*, Word) {
   const Data image = *static_cast<Data*>(data);
   if (messageClass == 'cmd ') {
     return id == 'draw' || id == 'thmb'
@@ -108,10 +107,10 @@ std::int32_t KMOImageObjectDispatch(KMDataObject, void* data, OSType messageClas
 OSErr KMRegisterImageDataObject() {
   constexpr char name[] = "KMOImageObject";
   KMDataObjectClassCallbacks callbacks{};
-  callbacks.create = KMOImageObjectCreateInstance;
-  callbacks.finalize = KMOImageObjectFinalize;
+  callbacks.create = createImage;
+  callbacks.finalize = endImage;
   callbacks.instanceSize = [](KMDataObjectPropertyItemSet*, Word) { return std::uint32_t{sizeof(Data)}; };
-  callbacks.dispatch = KMOImageObjectDispatch;
+  callbacks.dispatch = dispatchToImage;
   KMDataObjectClass registered = nullptr;
   return KMDataObjectRegisterClass(&registered, nullptr, 0, 'imag', name, sizeof name - 1, 0, &callbacks, 0);
 }

@@ -39,9 +39,8 @@ Owned<MRMutableDictionaryRef> describeItem(KMMetaDataContext metaData, KMMetaDat
 
 enum class Listing { byCommonKey, byOwnKey, extended };
 
-OSErr CreateMetaDataDictionary(KMMetaDataContext metaData, OSType storageFormat,
-                               const std::optional<std::string>& locale, Listing listing,
-                               Owned<MRMutableDictionaryRef>* result) {
+OSErr dictionaryOf(KMMetaDataContext metaData, OSType storageFormat, const std::optional<std::string>& locale,
+                   Listing listing, Owned<MRMutableDictionaryRef>* result) {
   *result = newDictionary();
   if (!*result) return memFullErr;
   KMMetaDataItem item = 0;
@@ -90,6 +89,6 @@ OSErr answerWithMetaDataDictionary(OSType property, ComponentMessage message, KM
                           : flags & byOwnKeys ? Listing::byOwnKey
                                               : Listing::byCommonKey;
   Owned<MRMutableDictionaryRef> dictionary;
-  error = CreateMetaDataDictionary(metaData, storageFormat, locale, listing, &dictionary);
+  error = dictionaryOf(metaData, storageFormat, locale, listing, &dictionary);
   return error != noErr ? error : setResult(message, 'mrdr', dictionary);
 }

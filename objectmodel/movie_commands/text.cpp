@@ -42,7 +42,7 @@ std::uint32_t getFlags(KMOMovieObject& object, ComponentMessage message) {
   return flags;
 }
 
-OSErr FindTextCommand(KMOMovieObject& object, OSType, ComponentMessage message) {
+OSErr findText(KMOMovieObject& object, OSType, ComponentMessage message) {
   Handle text = nullptr;
   Track track = nullptr;
   TimeValue time = GetMovieTime_priv(object.movie(), nullptr);
@@ -72,7 +72,7 @@ OSErr FindTextCommand(KMOMovieObject& object, OSType, ComponentMessage message) 
   return error == noErr ? setReplyParameter(message, 'offs', 'long', offset) : error;
 }
 
-constexpr MovieCommand rows[] = {{'find', FindTextCommand}};
+constexpr MovieCommand rows[] = {{'find', findText}};
 
 }  // namespace
 

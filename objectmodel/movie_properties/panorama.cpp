@@ -160,7 +160,7 @@ constexpr MovieProperty rows[] = {
 // ---- Going elsewhere
 
 // Angles that the message does not name stay as they are.
-OSErr KMVRNavigateTo(KMOMovieObject& object, OSType, ComponentMessage message) {
+OSErr navigateTo(KMOMovieObject& object, OSType, ComponentMessage message) {
   KMVRInstance panorama = object.GetVRInstance();
   if (!panorama) return noPanoramaController;
   const InRadians units(panorama);
@@ -222,8 +222,7 @@ OSErr move(KMOMovieObject& object, OSType command, ComponentMessage message) {
   return error != noErr ? error : KMVRSetViewParameter(panorama, panoramaViewFieldOfView, &factor, zooming);
 }
 
-constexpr MovieCommand commands[] = {
-    {'goto', KMVRNavigateTo}, {'gobk', move}, {'nudg', move}, {'zoom', move}};
+constexpr MovieCommand commands[] = {{'goto', navigateTo}, {'gobk', move}, {'nudg', move}, {'zoom', move}};
 
 }  // namespace
 

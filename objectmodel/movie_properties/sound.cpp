@@ -77,7 +77,7 @@ void forEachTone(Movie movie, Use use) {
   }
 }
 
-float GetTrebleOrBass(KMOMovieObject& object, OSType id) {
+float trebleOrBass(KMOMovieObject& object, OSType id) {
   float value = 0;
   forEachTone(object.movie(), [&](ComponentInstance, Tone tone) {
     value = static_cast<float>(tone.of(id)) / 32;
@@ -86,7 +86,7 @@ float GetTrebleOrBass(KMOMovieObject& object, OSType id) {
   return value;
 }
 
-void SetTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
+void setTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
   const auto steps = static_cast<std::int16_t>(std::fmin(std::fmax(value * 32, -32768.0F), 32767.0F));
   forEachTone(object.movie(), [&](ComponentInstance handler, Tone tone) {
     tone.of(id) = steps;
@@ -98,20 +98,20 @@ void SetTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
 }
 
 OSErr getTone(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return setResult(message, 'sing', GetTrebleOrBass(object, id));
+  return setResult(message, 'sing', trebleOrBass(object, id));
 }
 OSErr setTone(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return change<float>(message, 'sing', [&](float value) { SetTrebleOrBass(object, id, value); });
+  return change<float>(message, 'sing', [&](float value) { setTrebleOrBass(object, id, value); });
 }
 
 // The same in steps.
 OSType toneIn(OSType id) { return id == 'sbas' ? 'bass' : 'trbl'; }
 OSErr getToneSteps(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return setResult(message, 'shor', static_cast<std::int16_t>(GetTrebleOrBass(object, toneIn(id)) * 32));
+  return setResult(message, 'shor', static_cast<std::int16_t>(trebleOrBass(object, toneIn(id)) * 32));
 }
 OSErr setToneSteps(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return change<std::int32_t>(message, 'long', [&](std::int32_t steps) {
-    SetTrebleOrBass(object, toneIn(id), static_cast<float>(static_cast<std::int16_t>(steps)) / 32);
+    setTrebleOrBass(object, toneIn(id), static_cast<float>(static_cast<std::int16_t>(steps)) / 32);
   });
 }
 

@@ -17,7 +17,7 @@ T valueOf(const KMDataObjectPropertyItem& item) {
   return value;
 }
 
-std::int32_t KMOMovieObjectCreate(KMDataObject, void* data, KMDataObjectPropertyItemSet* items, Word) {
+std::int32_t createMovie(KMDataObject, void* data, KMDataObjectPropertyItemSet* items, Word) {
   return withoutExceptions([&]() -> std::int32_t {
     KMObjectToken parent = noObject;
     Movie movie = nullptr;
@@ -33,10 +33,10 @@ std::int32_t KMOMovieObjectCreate(KMDataObject, void* data, KMDataObjectProperty
 }
 
 // The data is all zero when there was no movie to begin with, which is an empty pointer too.
-void KMOMovieObjectFinalize(KMDataObject, void* data, Word) { static_cast<Data*>(data)->~Data(); }
+void endMovie(KMDataObject, void* data, Word) { static_cast<Data*>(data)->~Data(); }
 
-std::int32_t KMOMovieObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id,
-                                    void* parameters, bool*, Word) {
+std::int32_t dispatchToMovie(KMDataObject, void* data, OSType messageClass, OSType id, void* parameters,
+                             bool*, Word) {
   auto* items = static_cast<KMDataObjectPropertyItemSet*>(parameters);
   if (messageClass != 'prop' || (id != 'get ' && id != 'set ')) return noSuchProperty;
   if (!items) return id == 'get ' ? OSErr{paramErr} : OSErr{noErr};
@@ -64,10 +64,10 @@ std::int32_t KMOMovieObjectDispatch(KMDataObject, void* data, OSType messageClas
 OSErr KMRegisterMovieDataObject() {
   constexpr char name[] = "KMOMovieObject";
   KMDataObjectClassCallbacks callbacks{};
-  callbacks.create = KMOMovieObjectCreate;
-  callbacks.finalize = KMOMovieObjectFinalize;
+  callbacks.create = createMovie;
+  callbacks.finalize = endMovie;
   callbacks.instanceSize = [](KMDataObjectPropertyItemSet*, Word) { return std::uint32_t{sizeof(Data)}; };
-  callbacks.dispatch = KMOMovieObjectDispatch;
+  callbacks.dispatch = dispatchToMovie;
   KMDataObjectClass registered = nullptr;
   return KMDataObjectRegisterClass(&registered, nullptr, 0, 'movq', name, sizeof name - 1, 0, &callbacks, 0);
 }

@@ -26,7 +26,7 @@ struct KeyRequest {
 };
 
 // The first key of its type; paramErr when there is none.
-OSErr GetMediaKeyValue(const KeyRequest& request, OwnedHandle* key) {
+OSErr readMediaKey(const KeyRequest& request, OwnedHandle* key) {
   OwnedContainer keys;
   OSErr error = KMGetAccessKeys_priv(request.type, request.flags, keys.out());
   if (error != noErr) return error;
@@ -40,7 +40,7 @@ OSErr getKey(ComponentMessage message) {
   KeyRequest request;
   OwnedHandle key;
   OSErr error = request.read(message);
-  if (error == noErr) error = GetMediaKeyValue(request, &key);
+  if (error == noErr) error = readMediaKey(request, &key);
   if (error != noErr) return error;
   if (QRMemGetHandleSize(key) == 0) return setResult(message, 'cstr', '\0');
   return setResult(message, 'text', Handle(key));
@@ -53,7 +53,7 @@ OSErr setKey(ComponentMessage message) {
   if (error == noErr) error = getParameter(message, 'data', 'text', &key);
   if (error != noErr) return error;
   OwnedHandle old;
-  if (GetMediaKeyValue(request, &old) == noErr) KMUnregisterAccessKey_priv(request.type, request.flags, old);
+  if (readMediaKey(request, &old) == noErr) KMUnregisterAccessKey_priv(request.type, request.flags, old);
   error = KMRegisterAccessKey_priv(request.type, request.flags, key);
   letGoOfReadParameter(message, 'data', 'text', &key);
   return error;
@@ -63,7 +63,7 @@ OSErr removeKey(ComponentMessage message) {
   KeyRequest request;
   OwnedHandle key;
   OSErr error = request.read(message);
-  if (error == noErr) error = GetMediaKeyValue(request, &key);
+  if (error == noErr) error = readMediaKey(request, &key);
   return error != noErr ? error : KMUnregisterAccessKey_priv(request.type, request.flags, key);
 }
 

@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "host/components.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/system.h"
 #include "kinemo/object_messages.h"
 #include "objectmodel/exporters/exporter_object.h"
@@ -13,7 +14,6 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
-#include "host/pascal_text.h"
 #include "objectmodel/settings/settings_object.h"
 
 namespace {
@@ -32,7 +32,7 @@ constexpr const char* errorNames[] = {  // from -2199 on
     "kmBadLanguageForThisMovieErr", "kmNotImplementedYetErr",    "kmInvalidHandlerErr",
     "kmInvalidObjectErr",           "kmNoSuchObjectErr",         "kmNoExporterSetErr"};
 
-std::string GetErrorString(std::int32_t error) {
+std::string textOfError(std::int32_t error) {
   const std::int32_t index = error + 2199;
   if (index >= 0 && index < static_cast<std::int32_t>(std::size(errorNames))) {
     return std::string("Error: ") + errorNames[index];
@@ -374,5 +374,5 @@ OSErr KMOKinemoObject::SendCommand(OSType command, ComponentMessage message) {
   if (command != 'ferr') return KMOGenericObject::SendCommand(command, message);
   std::int32_t error = 0;
   if (const OSErr problem = getParameter(message, 'data', 'long', &error); problem != noErr) return problem;
-  return setResult(message, GetErrorString(error));
+  return setResult(message, textOfError(error));
 }

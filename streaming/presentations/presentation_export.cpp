@@ -34,7 +34,7 @@ OSErr openExporter(const KMSExportParams& params, OwnedInstance* exporter) {
   return isRight ? OpenAComponent(params.exporter, exporter->out()) : OSErr{paramErr};
 }
 
-OSErr KMSPresPriv_ReallyExport(const Presentation& presentation, KMSStream stream, KMSExportParams* params) {
+OSErr exportStream(const Presentation& presentation, KMSStream stream, KMSExportParams* params) {
   params->result = 0;
   OwnedInstance exporter;
   OwnedContainer settings;
@@ -61,7 +61,7 @@ OSErr KMSPresExport(KMSPresentation id, KMSStream stream, KMSExportParams* given
   if (params.version == 0) return paramErr;
   FSSpec file;
   if (params.flags & KMSExportParams::asksUser) error = chooseDestination(&params, &file);
-  if (error == noErr) error = KMSPresPriv_ReallyExport(*presentation, stream, &params);
+  if (error == noErr) error = exportStream(*presentation, stream, &params);
   if (given) {
     // The exporter may answer in its own fields; the file that the user chose is gone when this returns.
     params.exporterType = given->exporterType;

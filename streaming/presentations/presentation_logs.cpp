@@ -42,7 +42,7 @@ void writeHead(KMSLogRef log, OSType type) {
   if (Gestalt('ram ', &value) == noErr) write("ram=" + std::to_string(value));
 }
 
-OSErr KMSPresD_CheckLoggingPrefs(KMSLoggingRecord* logging) {
+OSErr checkPreferences(KMSLoggingRecord* logging) {
   constexpr std::uint8_t logs = 1, logsAll = 2;
   OwnedContainer choice, information;
   const std::string_view preference = findPreference('pklg', &choice);
@@ -67,7 +67,7 @@ OSErr KMSPresD_CheckLoggingPrefs(KMSLoggingRecord* logging) {
 }  // namespace
 
 void startLogging(Presentation& presentation) {
-  const OSErr error = KMSPresD_CheckLoggingPrefs(&presentation.logging);
+  const OSErr error = checkPreferences(&presentation.logging);
   if (error != noErr || !(presentation.logging.flags & isOn)) return;
   KMSCondSetInfo(presentation.conductor, 0, 'logi', &presentation.logging);
 }

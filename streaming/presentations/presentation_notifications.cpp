@@ -103,7 +103,7 @@ void showStatus(Presentation& presentation, KMSStatusRecordEx* record) {
 }
 
 // Whether the client is told.
-bool KMSPresD_HandleStatusExNotification(Presentation& presentation, KMSStatusRecordEx* record) {
+bool takeStatus(Presentation& presentation, KMSStatusRecordEx* record) {
   const std::int32_t status = record->status.status;
   if (status == statusBuffering) presentation.wait.isRunning = presentation.wait.hasSecondTimeout = false;
   if (status >= firstOfConnecting && status <= lastOfConnecting) presentation.wait.hasSecondTimeout = false;
@@ -118,7 +118,7 @@ bool KMSPresD_HandleStatusExNotification(Presentation& presentation, KMSStatusRe
 
 bool handleStatus(Presentation& presentation, KMSStatusRecord* status) {
   KMSStatusRecordEx extended{*status, 1, 0, 0, {}};
-  const bool isTold = KMSPresD_HandleStatusExNotification(presentation, &extended);
+  const bool isTold = takeStatus(presentation, &extended);
   *status = extended.status;
   return isTold;
 }
@@ -180,7 +180,7 @@ ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Wo
     }
     KMSStatusHStreamChangedNotification(presentation.statusHandler);
   } else if (data && type == 'stax') {
-    isTold = KMSPresD_HandleStatusExNotification(presentation, static_cast<KMSStatusRecordEx*>(data));
+    isTold = takeStatus(presentation, static_cast<KMSStatusRecordEx*>(data));
   } else if (data && type == 'stat') {
     isTold = handleStatus(presentation, static_cast<KMSStatusRecord*>(data));
   }
