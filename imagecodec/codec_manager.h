@@ -48,7 +48,8 @@ struct CodecThreadState {
   OSErr drawingResult;
   // Why an image of a picture is not there. Whoever draws the picture answers that at its end.
   OSErr missingImage;
-  // What the procedures that a picture is drawn with work on. Each is read where it is declared, in pictures/.
+  // What the procedures that a picture is drawn with work on. Each is read where it is declared, in
+  // pictures/.
   class Recompression* recompression;
   struct PictureReading* picture;
   struct TrimmedDrawing* trimming;

@@ -9,11 +9,11 @@
 #include "foundation/resource_file.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/conversion.h"
 #include "movie/movie.h"
-#include "host/pascal_text.h"
 
 namespace {
 

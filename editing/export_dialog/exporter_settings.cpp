@@ -5,8 +5,8 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
-#include "host/text.h"
 #include "host/pascal_text.h"
+#include "host/text.h"
 
 namespace {
 

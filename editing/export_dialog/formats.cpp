@@ -5,12 +5,12 @@
 #include "editing/conversion/exporters.h"
 #include "editing/export_dialog/exporter_settings.h"
 #include "foundation/resource_file.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/conversion.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
-#include "host/pascal_text.h"
 #include "ui/legacy_codecs.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "editing/export_dialog/exporter_settings.h"
-#include "host/system.h"
 #include "host/pascal_text.h"
+#include "host/system.h"
 
 namespace {
 

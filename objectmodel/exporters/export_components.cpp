@@ -8,6 +8,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/media_handler.h"
@@ -20,7 +21,6 @@
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "objectmodel/core_values.h"
-#include "host/pascal_text.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
@@ -33,7 +34,6 @@
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
-#include "host/pascal_text.h"
 
 namespace {
 

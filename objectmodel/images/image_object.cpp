@@ -1,11 +1,11 @@
 #include "objectmodel/images/image_object.h"
 
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/graphics_importers.h"
 #include "kinemo/object_messages.h"
-#include "host/pascal_text.h"
 
 namespace {
 

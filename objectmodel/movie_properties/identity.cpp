@@ -6,6 +6,7 @@
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/object_messages.h"
@@ -18,7 +19,6 @@
 #include "objectmodel/movies/chapters.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/plug_in_settings.h"
-#include "host/pascal_text.h"
 #include "objectmodel/settings/preferences.h"
 
 namespace {

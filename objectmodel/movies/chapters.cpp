@@ -1,9 +1,9 @@
 #include "objectmodel/movies/chapters.h"
 
 #include "host/errors.h"
+#include "host/pascal_text.h"
 #include "kinemo/controller_actions.h"
 #include "movie/movie_time.h"
-#include "host/pascal_text.h"
 
 namespace {
 

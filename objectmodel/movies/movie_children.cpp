@@ -4,6 +4,7 @@
 #include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
 #include "movie/media_handlers.h"
@@ -16,7 +17,6 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/panoramas/panorama_objects.h"
-#include "host/pascal_text.h"
 #include "objectmodel/tree/component_objects.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/pascal_text.h"
 #include "kinemo/movie_status.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
@@ -9,7 +10,6 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
-#include "host/pascal_text.h"
 #include "output/movie_sound.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "host/pascal_text.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
-#include "host/pascal_text.h"
 
 namespace {
 
