@@ -259,11 +259,12 @@ TEST(StoredMovies, SayHowLoudTheyAre) {
 // A track lasts as long as its edits; without any it plays all of its media, faster when it has to.
 TEST(StoredMovies, DurationsOfTracks) {
   const Library library;
-  const auto edits = [](std::uint32_t duration) {
-    return atom('edts', atom('elst', number(0) + number(1) + number(duration) + number(0) + number(0x10000)));
+  const auto edit = [](std::uint32_t duration) { return number(duration) + number(0) + number(0x10000); };
+  const auto edits = [&](std::uint32_t duration) {
+    return atom('edts', atom('elst', number(0) + number(1) + edit(duration)));
   };
-  const auto media = [](std::uint32_t duration) {
-    return atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(1200) + number(duration) +
+  const auto media = [](std::uint32_t duration, std::uint32_t scale = 1200) {
+    return atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(scale) + number(duration) +
                                          number(0)));
   };
   struct {
@@ -278,6 +279,8 @@ TEST(StoredMovies, DurationsOfTracks) {
       {0, media(2400), 0, 0},
       {600, media(1), 600, 0},  // less than a unit of the movie's time
       {600, media(2400) + atom('edts', atom('elst', headerOfAll)), 600, 0x20000},
+      {600, media(1200, 0), 600, 0x20000},  // damaged: the usual time scale counts
+      {600, atom('edts', atom('elst', number(0) + number(2) + edit(0x80000000) + edit(700))), 700, 0x10000},
   };
   for (const auto& c : cases) {
     OSErr error = noErr;
@@ -294,5 +297,9 @@ TEST(StoredMovies, DurationsOfTracks) {
   OSErr error = noErr;
   Movie movie = read(atom('moov', damaged + atom('trak', trackHeader(1, 600) + edits(700))), &error);
   EXPECT_EQ(GetMovieDuration(movie), 700) << "no movie lasts less than nothing";
+  DisposeMovie(movie);
+  damaged.replace(20, 4, number(0));
+  movie = read(atom('moov', damaged), &error);
+  EXPECT_EQ(GetMovieTimeScale(movie), 600);
   DisposeMovie(movie);
 }
