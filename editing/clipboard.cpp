@@ -10,6 +10,7 @@
 #include "kinemo/clipboard.h"
 #include "movie/data_size.h"
 #include "movie/edits.h"
+#include "movie/media_data.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_settings.h"
@@ -27,6 +28,20 @@ constexpr OSErr needsThreadSafeComponent = -2098;
 
 // The clipboard belongs to the main threads of programs.
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
+
+// A reference to data in memory is an address, which means something else in another program.
+bool isOfThisProgram(Movie movie) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Media media = (*(*movie)->tracks[i])->media;
+    std::int16_t count = 0;
+    if (!media || GetMediaDataRefCount_priv(media, &count) != noErr) continue;
+    for (std::int16_t index = 1; index <= count; ++index) {
+      OSType type = 0;
+      if (GetMediaDataRef_priv(media, index, nullptr, &type, nullptr) == noErr && type == 'hndl') return true;
+    }
+  }
+  return false;
+}
 
 }  // namespace
 
@@ -107,7 +122,8 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (error == noErr) error = PutMovieIntoHandle_priv(movie, stored);
   if (error != noErr) return recorded(error);
   if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
-  error = recorded(PutScrapFlavor('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
+  const auto put = isOfThisProgram(movie) ? PutOwnScrapFlavor : PutScrapFlavor;
+  error = recorded(put('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
   if (error != noErr || flags & movieScrapOnlyPutMovie) return error;
   const TimeValue time = GetMovieTime_priv(movie, nullptr);
   const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));

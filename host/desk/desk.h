@@ -5,6 +5,7 @@
 // all when the environment variable HALDEN_DESK is "off".
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "host/types.h"
@@ -15,6 +16,9 @@ struct Desk {
   // Where its displays lie, the main one first, at (0, 0). From now on the program's windows are shown there,
   // see host/ferrow/windows/desktop.h.
   std::vector<Rect> (*showWindows)();
+  // The machine's clipboard, which carries UTF-8. False when no display answers.
+  bool (*setClipboardText)(const std::string& text);
+  bool (*getClipboardText)(std::string* text);
   // Adds the machine's sound devices, if there are any.
   void (*addSoundDevices)();
 };

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "host/desk/clipboard.h"
 #include "host/desk/desk.h"
 #include "host/desk/display.h"
 #include "host/desk/sound.h"
@@ -15,6 +16,7 @@ bool startPart(Uint32 part) {
 }
 
 extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
-  static constexpr Desk desk{connectDisplay, showWindows, addSoundDevices};
+  static constexpr Desk desk{connectDisplay, showWindows, setClipboardText, getClipboardText,
+                             addSoundDevices};
   return &desk;
 }

@@ -139,9 +139,14 @@ void GetMouse(Point* where) {
   GlobalToLocal(where);
 }
 
-bool Button() {
+static bool isButtonDown() {
   bool isDown = false;
   withInput([&](InputState& input) { isDown = input.isButtonDown; });
+  return isDown;
+}
+
+bool Button() {
+  const bool isDown = isButtonDown();
   pollingTakesTime();
   return isDown;
 }
@@ -152,8 +157,13 @@ bool StillDown() {
 }
 
 bool WaitMouseUp() {
+  // The button first: let go between the two looks, it would leave its event behind, which ends the next
+  // drag.
+  const bool wasDown = isButtonDown();
   EventRecord up;
-  return !lookAtQueue(1 << eventMouseUp, &up, true) && Button();
+  if (lookAtQueue(1 << eventMouseUp, &up, true)) return false;
+  pollingTakesTime();
+  return wasDown;
 }
 
 void SysBeep(std::int16_t) { SystemLog(7, "beep"); }

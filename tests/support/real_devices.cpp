@@ -4,8 +4,10 @@
 
 #include "tests/support/host_folder.h"
 
-void useRealDevices() {
-  std::filesystem::create_symlink(std::filesystem::path(BUILT_HOST_FOLDER) / "desk.so",
-                                  scratchFolder() / "halden" / "desk.so");
+bool useRealDevices() {
+  const std::filesystem::path built = std::filesystem::path(BUILT_HOST_FOLDER) / "desk.so";
+  if (!std::filesystem::exists(built)) return false;
+  std::filesystem::create_symlink(built, scratchFolder() / "halden" / "desk.so");
   setenv("HALDEN_DESK", "on", 1);
+  return true;
 }

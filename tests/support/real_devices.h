@@ -3,4 +3,5 @@
 #pragma once
 
 // From now on this process uses what the environment names, for example SDL_VIDEODRIVER=dummy. Call it first.
-void useRealDevices();
+// False: that code was not built, as with sanitizers.
+bool useRealDevices();

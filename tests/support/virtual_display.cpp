@@ -54,6 +54,7 @@ std::string startServer(const std::string& size, const std::string& folder, pid_
 }  // namespace
 
 VirtualDisplay::VirtualDisplay(const std::string& size, bool hasWindowManager) {
+  if (!useRealDevices()) return;
   // Two servers that start at once may want the same number.
   std::string number;
   for (int tries = 0; tries < 5 && number.empty(); ++tries) {
@@ -67,7 +68,6 @@ VirtualDisplay::VirtualDisplay(const std::string& size, bool hasWindowManager) {
   picture_ = scratchFolder() / "Xvfb_screen0";
   setenv("DISPLAY", (":" + number).c_str(), 1);
   setenv("SDL_VIDEODRIVER", "x11", 1);
-  useRealDevices();
   if (!hasWindowManager) return;
   manager_ = start({"openbox"});
   if (!becomes([] { return outputOf("wmctrl -m").find("Openbox") != std::string::npos; })) stop(server_);

@@ -16,7 +16,7 @@ class VirtualDisplay {
   VirtualDisplay(const VirtualDisplay&) = delete;
   VirtualDisplay& operator=(const VirtualDisplay&) = delete;
 
-  // False: Xvfb or the window manager is not installed.
+  // False: Xvfb or the window manager is not installed, or the code for real displays was not built.
   bool isThere() const { return server_ > 0; }
   // The server ends, as when its user logs out.
   void end();

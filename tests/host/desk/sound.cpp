@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -25,8 +26,18 @@ class PipeCard {
     setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
     setenv("SDL_DISKAUDIODELAY", "0", 1);
     useRealDevices();
+    // The first look at the cards opens this one, and waits for it.
+    std::atomic<bool> isFound = false;
+    std::thread listener([&] {
+      for (pollfd sound{pipe_, POLLIN, 0}; !isFound;) {
+        char bytes[4096];
+        if (poll(&sound, 1, 10) > 0 && read(pipe_, bytes, sizeof bytes) <= 0) return;
+      }
+    });
     std::uint32_t size = sizeof device;
     AudioHardwareGetProperty('dOut', &size, &device);
+    isFound = true;
+    listener.join();
   }
   ~PipeCard() { close(pipe_); }
 
