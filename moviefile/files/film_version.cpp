@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/lasting.h"
 #include "host/resources.h"
 
 namespace {
@@ -76,8 +77,8 @@ class KnownFilms {
   std::vector<KnownFilm> films_;
 };
 KnownFilms& knownFilms() {
-  static auto& films = *new KnownFilms;
-  return films;
+  static Lasting<KnownFilms> films;
+  return *films;
 }
 
 }  // namespace

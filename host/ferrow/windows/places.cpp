@@ -210,21 +210,19 @@ WindowPart FindWindow(Point where, WindowRef* window) {
   const auto isUnder = [&](WindowRef each) {
     return each && (contains(each->shown, where) || contains(each->shownStructure, where));
   };
-  std::vector<WindowRef> all = allWindows();
-  if (const WindowRef pressed = pressedOnDesktop(); isUnder(pressed)) all.insert(all.begin(), pressed);
-  for (const WindowRef each : all) {
-    if (!isUnder(each)) continue;
-    const bool isInStructure = contains(each->shownStructure, where);
-    if (isInStructure && isOnDesktop()) return inMenuBar;
-    if (window) *window = each;
-    const auto isIn = [&](std::uint16_t region) {
-      const Rect part = partOf(*each, region);
-      return PtInRect(where, &part);
-    };
-    if (isIn(growRegion)) return inGrow;
-    if (!isInStructure) return inContent;
-    if (isIn(closeBoxRegion)) return inGoAway;
-    return isIn(titleBarRegion) ? inDrag : inContent;
-  }
-  return PtInRect(where, &bar) ? inMenuBar : inDesktop;
+  const auto first = std::ranges::find_if(allWindows(), isUnder);
+  const WindowRef pressed = pressedOnDesktop();
+  const WindowRef found = isUnder(pressed) ? pressed : first == allWindows().end() ? nullptr : *first;
+  if (!found) return PtInRect(where, &bar) ? inMenuBar : inDesktop;
+  const bool isInStructure = contains(found->shownStructure, where);
+  if (isInStructure && isOnDesktop()) return inMenuBar;
+  if (window) *window = found;
+  const auto isIn = [&](std::uint16_t region) {
+    const Rect part = partOf(*found, region);
+    return PtInRect(where, &part);
+  };
+  if (isIn(growRegion)) return inGrow;
+  if (!isInStructure) return inContent;
+  if (isIn(closeBoxRegion)) return inGoAway;
+  return isIn(titleBarRegion) ? inDrag : inContent;
 }
