@@ -50,8 +50,13 @@ AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
   const int status = head.status;
   if (status == rangeNotSatisfiable && known.received > 0 && head.fullSize == known.received)
     return {AnswerMeaning::allIsThere};
-  if (status == notFound || status == gone) return refuse(fnfErr);
-  if (status >= unauthorized && status <= forbidden) return refuse(permErr);
+  const bool isGone = status == notFound || status == gone;
+  const bool isForbidden = status >= unauthorized && status <= forbidden;
+  // Some redirections lead to addresses that hold for a while only.
+  if ((isGone || isForbidden) && known.received > 0 && known.url != known.firstURL)
+    return {AnswerMeaning::goElsewhere, 0, known.firstURL, noErr};
+  if (isGone) return refuse(fnfErr);
+  if (isForbidden) return refuse(permErr);
   if (status >= badGateway && status <= gatewayTimeout) return {AnswerMeaning::askLater, 0, {}, ioErr};
   return refuse(ioErr);
 }

@@ -10,6 +10,7 @@ struct KnownData {
   std::int64_t size = -1;     // -1: not known
   std::string validator;      // tells this data from any other under its address; may be empty
   bool isKept = false;        // the server was asked whether data of an earlier time still counts
+  std::string firstURL;       // where it was asked for before any redirection
 };
 
 struct AnswerMeaning {

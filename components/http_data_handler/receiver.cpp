@@ -16,7 +16,7 @@ constexpr std::uint64_t longestSilence = 15 * second;
 
 Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
     : arrival_(arrival), file_(std::move(file)), requests_(arrival.route) {
-  known_.url = arrival.url;
+  known_.url = known_.firstURL = arrival.url;
   known_.isKept = arrival.kept != nullptr;
 }
 
@@ -25,7 +25,9 @@ OSErr Receiver::run() {
   newByteAt_ = HostNanoseconds();
   constexpr int mostRedirections = 10;
   for (int redirections = 0; redirections <= mostRedirections;) {
+    const std::int64_t before = known_.received;
     const AnswerEnd end = ask();
+    if (known_.received > before) redirections = 0;
     if (isWhole_) return noErr;
     if (error_ != noErr) return error_;
     if (meaning_.kind == AnswerMeaning::refuse) return meaning_.error;

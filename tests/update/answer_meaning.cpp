@@ -30,7 +30,9 @@ AnswerHead dated(const std::string& date, std::int64_t length) {
 TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
   using Meaning = AnswerMeaning;
   const KnownData nothing{"https://a.example/films/one.mov"}, kept{nothing.url, 0, -1, "", true};
-  const KnownData half{nothing.url, 500, 1000, "\"1\""}, halfByDate{nothing.url, 500, 1000, "Monday"};
+  const KnownData half{nothing.url, 500, 1000, "\"1\"", false, nothing.url};
+  const KnownData halfByDate{nothing.url, 500, 1000, "Monday"};
+  const KnownData halfFromElsewhere{"https://b.example/?until=noon", 500, 1000, "\"1\"", false, nothing.url};
   const struct {
     const char* what;
     AnswerHead head;
@@ -47,6 +49,7 @@ TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
        "https://a.example/films/two.mov"},
       {"where others can change it", headOf(302, "", "http://a.example/"), nothing, Meaning::refuse, permErr},
       {"gone", headOf(410), half, Meaning::refuse, fnfErr},
+      {"no longer there", headOf(403), halfFromElsewhere, Meaning::goElsewhere, noErr, nothing.url},
       {"not for everybody", headOf(403), nothing, Meaning::refuse, permErr},
       {"broken", headOf(500), nothing, Meaning::refuse, ioErr},
       {"busy", headOf(503), half, Meaning::askLater, ioErr},

@@ -220,7 +220,11 @@ TEST_F(Audience, IsNeverHeldUpByAServer) {
   std::vector<std::pair<const char*, std::string>> films{{"pictures.mov", makeFilm()},
                                                          {"sound.mov", stored(sound)}};
   if (hasFFmpeg()) {
-    EXPECT_TRUE(ffmpeg("-f lavfi -i testsrc=size=32x32:rate=10 -t 10 -c:v mjpeg -movflags +faststart a.mp4"));
+    // Its pictures are of a kind that everybody can decompress.
+    EXPECT_TRUE(
+        ffmpeg("-f lavfi -i testsrc=size=32x32:rate=10 -t 10 -c:v rawvideo -pix_fmt rgb24 -f mov -brand mp42 "
+               "-movflags "
+               "+faststart a.mp4"));
     films.emplace_back("a.mp4", read("a.mp4"));
   }
   const struct {
@@ -241,9 +245,14 @@ TEST_F(Audience, IsNeverHeldUpByAServer) {
     write(name, bytes);
     const Movie local = open(refOf(name), 'alis');
     const auto expected = follow(local);
-    if (GetMovieIndTrackType(local, 1, 'soun', matchesMediaType)) {
+    const auto has = [&](OSType type) { return GetMovieIndTrackType(local, 1, type, matchesMediaType); };
+    if (has('soun')) {
       ASSERT_FALSE(expected.second.empty());
       EXPECT_GT(*std::max_element(expected.second.begin(), expected.second.end()), 0.4) << name;
+    }
+    if (has('vide')) {
+      const std::size_t picture = expected.first.size() / 3;
+      EXPECT_NE(expected.first.substr(0, picture), expected.first.substr(picture, picture)) << name;
     }
     DisposeMovie(local);
     const std::size_t data = bytes.find("mdat");

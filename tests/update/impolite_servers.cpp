@@ -158,6 +158,16 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
          return with(partOf(data, request), {sendBytes(data.size() / 13), cutConnection()});
        },
        nullptr},
+      {"a cut, and a redirection that has expired",
+       [this](auto& data, auto& request) {
+         if (startOf(request) > 0) return partOf(data, request);
+         server.answer("/there", [data](const std::string& there) {
+           if (startOf(there) > 0) return Page{"too late", "text/plain", 403};
+           return with(whole(data), {sendBytes(200), cutConnection()});
+         });
+         return moved("/there", "");
+       },
+       nullptr},
       {"a cut, and ranges that are ignored",
        [](auto& data, auto& request) {
          return with(whole(data), startOf(request) ? std::vector<Step>{}
