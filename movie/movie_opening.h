@@ -16,6 +16,9 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
 // movie is disposed of, unless the flags say that it was there before.
 OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags);
 
+// Gives a movie that is there the contents, the settings and the time of the other one, which goes.
+OSErr moveInto(Movie existing, Movie other);
+
 // Those flags that hold as long as the movie lives.
 void keepCreationFlags(Movie movie, std::uint32_t flags);
 

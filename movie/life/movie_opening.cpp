@@ -35,21 +35,7 @@ OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags,
       PrivateGetMoviePublicMovie_priv(state, &added, flags, nullptr, location.dataRef, location.type, &own);
   // A stored movie that leads to another one gives that, which is complete.
   if (error == noErr && state->readIntoMovie) error = PrivateGetMoviePublicMovieComplete_priv(&added, flags);
-  if (error != noErr || !added) return error;
-  const TimeValue time = GetMovieTime_priv(added, nullptr);
-  TimeValue selectionTime = 0, selectionDuration = 0;
-  GetMovieSelection_priv(added, &selectionTime, &selectionDuration);
-  const bool wasActive = (*existing)->active;
-  SetMovieActive_priv(existing, false);
-  SetMovieTimeScale_priv(existing, (*added)->timeScale);
-  SetMovieSelection_priv(added, 0, 0);
-  error = AddMovieSelection_priv(existing, added);
-  if (error == noErr) error = CopyMovieSettings_priv(added, existing);
-  SetMovieActive_priv(existing, wasActive);
-  SetMovieSelection_priv(existing, selectionTime, selectionDuration);
-  SetMovieTimeValue_priv(existing, time);
-  DisposeMovie_priv(added);
-  return error;
+  return error == noErr && added ? moveInto(existing, added) : error;
 }
 
 OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
@@ -87,6 +73,23 @@ void settleTracks(Movie movie) {
 }
 
 }  // namespace
+
+OSErr moveInto(Movie existing, Movie other) {
+  const TimeValue time = GetMovieTime_priv(other, nullptr);
+  TimeValue selectionTime = 0, selectionDuration = 0;
+  GetMovieSelection_priv(other, &selectionTime, &selectionDuration);
+  const bool wasActive = (*existing)->active;
+  SetMovieActive_priv(existing, false);
+  SetMovieTimeScale_priv(existing, (*other)->timeScale);
+  SetMovieSelection_priv(other, 0, 0);
+  OSErr error = AddMovieSelection_priv(existing, other);
+  if (error == noErr) error = CopyMovieSettings_priv(other, existing);
+  SetMovieActive_priv(existing, wasActive);
+  SetMovieSelection_priv(existing, selectionTime, selectionDuration);
+  SetMovieTimeValue_priv(existing, time);
+  DisposeMovie_priv(other);
+  return error;
+}
 
 OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie, std::uint32_t flags,
                                       bool* dataRefWasChanged, Handle dataRef, OSType dataRefType,

@@ -11,8 +11,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
-#include "movie/movie_settings.h"
-#include "movie/movie_time.h"
+#include "movie/movie_opening.h"
 #include "movie/records.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/open_files.h"
@@ -122,20 +121,6 @@ class Opening {
     }
     ClearMovieChanged_priv(*movie_);
     return {Outcome::opened};
-  }
-
-  static OSErr moveInto(Movie movie, Movie from) {
-    const TimeValue time = GetMovieTime_priv(from, nullptr);
-    TimeValue selection = 0, duration = 0;
-    GetMovieSelection_priv(from, &selection, &duration);
-    SetMovieTimeScale_priv(movie, GetMovieTimeScale_priv(from));
-    SetMovieSelection_priv(from, 0, 0);
-    OSErr error = AddMovieSelection_priv(movie, from);
-    if (error == noErr) error = CopyMovieSettings_priv(from, movie);
-    SetMovieSelection_priv(movie, selection, duration);
-    SetMovieTimeValue_priv(movie, time);
-    DisposeMovie_priv(from);
-    return error;
   }
 
   OSErr openFile() {
