@@ -5,6 +5,7 @@
 
 #include "host/grevel/errors.h"
 #include "host/grevel/screen_pixels.h"
+#include "imagecodec/references.h"
 #include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
@@ -82,6 +83,7 @@ class DeviceLoop {
   bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen; }
 
   void settleBusyCodec();
+  bool isAllThere(RgnHandle mask) const;
   OSErr findRegion(RgnHandle mask);
   OSErr clipRegion();
   OSErr draw();
@@ -112,6 +114,11 @@ void DeviceLoop::settleBusyCodec() {
   if (isScheduled()) return;
   if (sequence_->changes & codecMayBeBusy) WaitSequenceDone(sequence_->codec, sequence_, false);
   if (code_ == decompressFrame) FlushQueuedFrames(sequence_);
+}
+
+// Clients dispose of worlds, mattes and masks before the sequence that uses them.
+bool DeviceLoop::isAllThere(RgnHandle mask) const {
+  return isPixelMap(map_) && (!sequence_->matte || isPixelMap(sequence_->matte)) && (!mask || *mask);
 }
 
 OSErr DeviceLoop::findRegion(RgnHandle mask) {
@@ -273,10 +280,10 @@ void DeviceLoop::complete(OSErr error) const {
 OSErr DeviceLoop::run(RgnHandle mask) {
   const Kept hold(sequence_);
   if (!sequence_->port) return paramErr;
-  OSErr error = noErr;
   const bool locks = code_ == decompressFrame || code_ == decompressImage;
   settleBusyCodec();
-  if (locks) error = ICMSequenceLockBits(sequence_, nullptr, lockFlags());
+  OSErr error = isAllThere(mask) ? noErr : paramErr;
+  if (locks && error == noErr) error = ICMSequenceLockBits(sequence_, nullptr, lockFlags());
   const bool isLocked = locks && error == noErr;
   if (error == noErr) error = translateChangedSources(sequence_);
   sequence_->screens.areSeveral = false;

@@ -2,6 +2,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/windows.h"
+#include "imagecodec/references.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "kinemo/calls/image_codec.h"
 #include "movie/owned_rgn.h"
@@ -49,7 +50,8 @@ OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t fl
   const KeptSequence kept = keep(sequence);
   if (!kept) return paramErr;
   const ICMSequence root = sequence->shared->owner;
-  if (!hasPixels(root, flags)) return paramErr;
+  const bool isInBuffer = !(flags & lockTakesPort) && root->last.access == throughImageBuffer;
+  if (!hasPixels(root, flags) || (!isInBuffer && !isPixelMap(root->destination))) return paramErr;
   if (const ComponentInstance codec = keeperOfPixels(root, flags)) {
     if (const auto error = static_cast<OSErr>(ImageCodecLockBits(codec, root->imageBuffer))) return error;
   }

@@ -369,3 +369,12 @@ std::uintptr_t makeMovieOfClosedWorld() {
   DisposeGWorld(world);
   return answered(movie);
 }
+
+std::uintptr_t makeSequenceOfClosedWorld() {
+  const GWorldPtr world = newWorld();
+  ICMSequence sequence = nullptr;
+  DecompressSequenceBegin(&sequence, newDescription(), world, nullptr, nullptr, nullptr, 0, nullptr, 0, 0,
+                          anyCodec);
+  DisposeGWorld(world);
+  return answered(sequence);
+}

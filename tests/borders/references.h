@@ -18,5 +18,6 @@ std::span<const ReferenceKind> referenceKinds();
 // exist.
 std::span<const ReferenceKind> imageKinds();
 
-// A movie whose client has closed the world that it draws in.
+// Their client has closed the world that they draw in.
 std::uintptr_t makeMovieOfClosedWorld();
+std::uintptr_t makeSequenceOfClosedWorld();

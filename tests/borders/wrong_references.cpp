@@ -125,7 +125,10 @@ std::uintptr_t wrongArgument(const Parameter& parameter, Wrong wrong) {
     std::memset(*other, 'x', 4096);
     return reinterpret_cast<std::uintptr_t>(other);
   }
-  if (wrong == hasNoPort) return makeMovieOfClosedWorld();
+  if (wrong == hasNoPort) {
+    return parameter.type == std::string_view("Movie") ? makeMovieOfClosedWorld()
+                                                       : makeSequenceOfClosedWorld();
+  }
   const ReferenceKind& kind = *kindOf(parameter);
   const std::uintptr_t reference = kind.make();
   kind.dispose(reference);
@@ -271,13 +274,14 @@ TEST(Borders, NoShortMemoryEndsAProgram) {
   });
 }
 
-// Programs close the world that a movie draws in, and go on to use the movie.
+// Programs close the world that a movie or a sequence draws in, and go on to use it.
 TEST(Borders, NoClosedWorldEndsAProgram) {
   ASSERT_EQ(EnterMovies(), noErr);
   tryAll(allCalls(), [](const Call& call) {
     std::vector<Attempt> attempts;
     for (std::size_t i = 0; canBeMade(call) && i < call.parameters.size(); ++i) {
-      if (std::string_view(call.parameters[i].type) == "Movie") attempts.push_back({hasNoPort, i});
+      const std::string_view type = call.parameters[i].type;
+      if (type == "Movie" || type == "ICMSequence") attempts.push_back({hasNoPort, i});
     }
     return attempts;
   });

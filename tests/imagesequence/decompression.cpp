@@ -1,3 +1,4 @@
+#include <memory>
 #include <string>
 
 #include "halves.h"
@@ -244,6 +245,31 @@ TEST(Decompression, UsesTheMatte) {
   ASSERT_EQ(sequence.draw(red, blue), noErr);
   EXPECT_EQ(canvas.at(5, 2), red);
   EXPECT_EQ(canvas.at(5, 7), white);
+}
+
+TEST(Decompression, RefusesFramesWhenSomethingIsGone) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  enum Gone { world, matte, mask };
+  for (const Gone gone : {world, matte, mask}) {
+    SCOPED_TRACE(gone);
+    auto canvas = std::make_unique<Canvas>(), greys = std::make_unique<Canvas>(20, 10, 8);
+    OwnedRgn place(NewRgn());
+    RectRgn(place.get(), &image);
+    Sequence sequence(description, canvas->world, nullptr, place.get());
+    SetDSequenceMatte(sequence, GetPortPixMap(greys->world), nullptr);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    if (gone == world) canvas.reset();
+    if (gone == matte) greys.reset();
+    if (gone == mask) place.reset();
+    int completed = 0;
+    ICMCompletionProcRecord completion{
+        [](Word, Word, Word count) -> ComponentResult { return ++*count.to<int*>(), noErr; }, &completed};
+    EXPECT_EQ(sequence.draw(red, blue, 0, &completion), paramErr);
+    EXPECT_EQ(completed, 1);
+    EXPECT_EQ(ICMSequenceLockBits(sequence, nullptr, lockTakesPort), gone == world ? paramErr : noErr);
+    ICMSequenceUnlockBits(sequence, lockTakesPort);
+  }
 }
 
 TEST(Decompression, ReportsProgressOfLongWork) {
