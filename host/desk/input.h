@@ -1,4 +1,4 @@
-// Mouse, keys, focus and closing of the machine's window as the host's input.
+// Mouse and keys of the machine as the host's input. Places are global already.
 #pragma once
 
 #include <SDL.h>

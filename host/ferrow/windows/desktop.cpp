@@ -87,7 +87,7 @@ ShownWindow describe(std::size_t index) {
   made.title = window.name.empty() ? program_invocation_short_name : window.name;
   made.isResizable = window.attributes & windowIsResizable;
   made.takesKeys = window.takesKeys;
-  made.fillsScreen = made.kind == ShownAs::plain && SpanList(made.place) == SpanList(screen);
+  made.fillsScreen = made.kind == ShownAs::plain && made.place == screen;
   made.heard = window.heardWish;
   made.pixels = window.pixels ? window.pixels : (**(**GetMainDevice()).pixMap).baseAddr;
   return made;
