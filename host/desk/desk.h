@@ -13,9 +13,9 @@
 struct Desk {
   // Whether there is a display. The first call finds out, and connects it. It can go at any time.
   bool (*connectDisplay)();
-  // Where its displays lie, the main one first, at (0, 0). From now on the program's windows are shown there,
-  // see host/ferrow/windows/desktop.h.
-  std::vector<Rect> (*showWindows)();
+  // Where its displays lie, the main one first, at (0, 0). What is shown there is told by the functions in
+  // host/ferrow/windows/desktop.h.
+  std::vector<Rect> (*displayPlaces)();
   // The machine's clipboard, which carries UTF-8. False when no display answers.
   bool (*setClipboardText)(const std::string& text);
   bool (*getClipboardText)(std::string* text);

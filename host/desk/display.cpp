@@ -346,7 +346,7 @@ bool connectDisplay() {
   return isConnected && shared().isRunning();
 }
 
-std::vector<Rect> showWindows() { return shared().displays; }
+std::vector<Rect> displayPlaces() { return shared().displays; }
 
 bool doOnDisplay(std::function<void()> job) {
   if (!connectDisplay()) return false;

@@ -114,6 +114,7 @@ bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, 
 }
 
 bool CheckEventQueueForUserCancel() {
+  if (IsMainThread()) followDesktop();  // a dialog's close button cancels too
   bool found = false;
   withInput([&](InputState& input) {
     const auto isCancel = [](const EventRecord& event) {

@@ -131,12 +131,16 @@ Rect placeOf(const EventRecord& wish) {
           cut(wish.where.h + static_cast<int>(wish.when & 0xFFFF))};
 }
 
-// The next wish that no press comes before.
+// The next wish that no press comes before. Some programs take no presses for a while: they don't keep the
+// windows from following the user.
 bool takeWish(EventRecord& wish) {
+  constexpr std::uint32_t tooOld = 60;
+  const std::uint32_t now = TickCount();
   bool found = false;
   withInput([&](InputState& input) {
-    const auto isNext = [](const EventRecord& each) {
-      return each.what >= wantsPlace || each.what == eventMouseDown || each.what == eventMouseUp;
+    const auto isNext = [&](const EventRecord& each) {
+      const bool isPress = each.what == eventMouseDown || each.what == eventMouseUp;
+      return each.what >= wantsPlace || (isPress && now - each.when < tooOld);
     };
     const auto next = std::ranges::find_if(input.queue, isNext);
     found = next != input.queue.end() && next->what >= wantsPlace;
@@ -188,7 +192,7 @@ void carryOut(const EventRecord& wish) {
 void lookForDesktop() {
   static bool isKnown = false;
   if (!IsMainThread() || std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
-  displays() = desk()->showWindows();
+  displays() = desk()->displayPlaces();
   const Rect main = displays().front();
   Rect all = main;
   for (const Rect& each : displays()) UnionRect(&all, &each, &all);
