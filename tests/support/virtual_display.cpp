@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@ pid_t start(std::vector<std::string> words) {
   arguments.push_back(nullptr);
   const pid_t child = fork();
   if (child != 0) return child;
+  prctl(PR_SET_PDEATHSIG, SIGTERM);  // it ends with the test, however that ends
   const int nowhere = open("/dev/null", O_RDWR);
   for (const int file : {0, 1, 2}) dup2(nowhere, file);
   execvp(arguments[0], arguments.data());
