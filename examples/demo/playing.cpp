@@ -197,8 +197,26 @@ class MovieWindow {
   static void idle(EventLoopTimerRef, void* self) { static_cast<MovieWindow*>(self)->idle(); }
   void idle() {
     MCIdle(controller_);
+    waitForData();
     takePicture();
     if (error_ != noErr || (!canUserAnswer() && IsMovieDone(movie_))) QuitApplicationEventLoop();
+  }
+
+  // The time of a movie goes on where nothing has arrived yet, and nothing is seen or heard there. So a movie
+  // that comes from a server more slowly than it plays stands still until some seconds are there.
+  void waitForData() {
+    constexpr double enough = 5;  // seconds
+    const TimeValue time = GetMovieTime(movie_, nullptr), duration = GetMovieDuration(movie_);
+    TimeValue loaded = duration;
+    GetMaxLoadedTimeInMovie(movie_, &loaded);
+    const double ahead = (double(loaded) - time) / GetMovieTimeScale(movie_);
+    if (waits_ && (loaded >= duration || ahead >= enough)) {
+      waits_ = false;
+      MCDoAction(controller_, controllerPlay, 0x10000);
+    } else if (GetMovieRate(movie_) > 0 && loaded < duration && loaded <= time) {
+      waits_ = true;
+      MCDoAction(controller_, controllerPlay, 0);
+    }
   }
 
   // Now and then, of what the window shows.
@@ -241,6 +259,7 @@ class MovieWindow {
   ComponentInstance controller_ = nullptr;
   void* fullScreen_ = nullptr;
   int taken_ = 0;
+  bool waits_ = false;
   OSErr error_ = noErr;
 };
 
