@@ -376,5 +376,6 @@ std::uintptr_t makeSequenceOfClosedWorld() {
   DecompressSequenceBegin(&sequence, newDescription(), world, nullptr, nullptr, nullptr, 0, nullptr, 0, 0,
                           anyCodec);
   DisposeGWorld(world);
+  newWorld();  // often in the same place
   return answered(sequence);
 }
