@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/fixed.h"
 #include "host/mirel/object.h"
 #include "kinemo/calls/media_handler.h"
 #include "metadata/language_codes.h"
@@ -50,14 +51,13 @@ int bestDepthWithin(int depths, int limit) {
 
 // The track that the machine plays best; of those that it can play with ease, the one of the highest quality.
 Track bestPlayed(const std::vector<Track>& tracks) {
-  constexpr Fixed withEase = 0x10000;
   Track best = nullptr;
   Fixed bestAbility = 0;
   for (Track track : tracks) {
     Fixed ability = 0;
     const ComponentInstance handler = GetTrackMediaComponent_priv(track);
     if (!handler || MediaGetPlayBackAbility(handler, &ability) != noErr) continue;
-    const bool areBothEasy = ability > withEase && bestAbility > withEase;
+    const bool areBothEasy = ability > fixedOne && bestAbility > fixedOne;
     const int rankDifference = areBothEasy ? rankOf(track) - rankOf(best) : 0;
     if (rankDifference > 0 || (rankDifference == 0 && ability > bestAbility)) {
       best = track;
@@ -133,7 +133,7 @@ void selectFromGroup(Movie movie, const std::vector<Track>& group, bool language
   }
 }
 
-void PrivateSelectMovieAlternates(Movie movie, bool languageOnly) {
+void selectAlternates(Movie movie, bool languageOnly) {
   for (const std::int16_t group : alternateGroupsOf(movie)) {
     selectFromGroup(movie, tracksOfGroup(movie, group), languageOnly);
   }
@@ -197,21 +197,21 @@ void SetTrackAlternate_priv(Track track, Track alternate) {
   }
   PrivateUpdateMovieAlternates_priv(movie);
   BumpTrackSeed_priv(track);
-  if (!(*movie)->alternates.autoOff) PrivateSelectMovieAlternates(movie, false);
+  if (!(*movie)->alternates.autoOff) selectAlternates(movie, false);
 }
 
 void SelectMovieAlternates_priv(Movie movie) {
-  if (isValid(movie)) PrivateSelectMovieAlternates(movie, false);
+  if (isValid(movie)) selectAlternates(movie, false);
 }
 
 void SetAutoTrackAlternatesEnabled_priv(Movie movie, bool enable) {
   if (!isValid(movie)) return;
   (*movie)->alternates.autoOff = !enable;
-  if (enable) PrivateSelectMovieAlternates(movie, false);
+  if (enable) selectAlternates(movie, false);
 }
 
 void SetMovieLanguage_priv(Movie movie, std::int32_t language) {
   if (!isValid(movie)) return;
   (*movie)->alternates.languageRegion = static_cast<std::uint16_t>(language);
-  PrivateSelectMovieAlternates(movie, true);
+  selectAlternates(movie, true);
 }

@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "editing/editing.h"
+#include "host/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/scrap.h"
@@ -15,7 +17,6 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -23,8 +24,6 @@
 #include "moviefile/open/from_bytes.h"
 
 namespace {
-
-constexpr OSErr needsThreadSafeComponent = -2098;
 
 // The clipboard belongs to the main threads of programs.
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
@@ -116,7 +115,7 @@ void PasteMovieSelection_priv(Movie movie, Movie source) {
 
 OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (!isValid(movie)) return invalidMovie;
-  if (!mayUseClipboard()) return recorded(needsThreadSafeComponent);
+  if (!mayUseClipboard()) return recorded(componentNotThreadSafeErr);
   OSErr error = noErr;
   const OwnedHandle stored(QRMemNewHandle(0, &error));
   if (error == noErr) error = PutMovieIntoHandle_priv(movie, stored);
@@ -138,7 +137,7 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
 
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options) {
   *movie = nullptr;
-  if (!mayUseClipboard()) return recorded(needsThreadSafeComponent);
+  if (!mayUseClipboard()) return recorded(componentNotThreadSafeErr);
   OSErr error = noErr;
   const OwnedHandle stored(QRMemNewHandle(0, &error));
   if (error == noErr) error = GetScrapFlavorData('moov', stored);

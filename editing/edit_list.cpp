@@ -151,8 +151,7 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
   if (error == noErr && time < 0) error = noSampleAtTime;
   if (error == noErr) error = addSplitSpace_priv(track, 2);
   if (error != noErr) {
-    RSetMoviesError_priv(error);
-    return error;
+    return recorded(error);
   }
   *openEditList(track, SplitTrackAt_priv(track, time), 1) = {duration, mediaTime, rate};
   (*track)->duration = static_cast<TimeValue>(newDuration);

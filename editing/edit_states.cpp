@@ -13,6 +13,7 @@
 #include "editing/editing.h"
 #include "host/lasting.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
@@ -25,10 +26,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr invalidEditState = -2023;
-constexpr OSErr editStateOfAnother = -2024;
-constexpr OSErr editStateIsStale = -2025;  // the movie or the track is gone
 
 struct TrackSnapshot {
   Track track;
@@ -92,12 +89,12 @@ void letGoOfTracks(EditState& state) {
 
 OSErr dispose(const void* reference) {
   EditState* const state = find(reference);
-  if (!state) return recorded(invalidEditState);
+  if (!state) return recorded(noSuchEditState);
   const bool isStale = !state->movie;
   letGoOfTracks(*state);
   const std::lock_guard lock(statesMutex);
   states().erase(reference);
-  return isStale ? recorded(editStateIsStale) : OSErr{noErr};
+  return isStale ? recorded(staleEditState) : OSErr{noErr};
 }
 
 OSErr makeRoomFor(const TrackSnapshot& snapshot) {
@@ -159,12 +156,12 @@ TrackEditState NewTrackEditState_priv(Track track) {
 OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (!isValid(track)) return invalidTrack;
   const EditState* const found = find(reference, true);
-  if (!found) return recorded(invalidEditState);
-  if (!found->movie) return recorded(editStateIsStale);
+  if (!found) return recorded(noSuchEditState);
+  if (!found->movie) return recorded(staleEditState);
   EditState state = *found;
   TrackSnapshot& snapshot = state.tracks.front();
-  if (snapshot.track != track) return recorded(editStateOfAnother);
-  if (FindTrackIndex_priv(track) == 0) return recorded(editStateIsStale);
+  if (snapshot.track != track) return recorded(otherEditState);
+  if (FindTrackIndex_priv(track) == 0) return recorded(staleEditState);
   OSErr error = convertToMovie(&state);
   if (error == noErr) error = makeRoomFor(snapshot);
   if (error != noErr) return recorded(error);
@@ -193,9 +190,9 @@ MovieEditState NewMovieEditState_priv(Movie movie) {
 OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   if (!isValid(movie)) return invalidMovie;
   const EditState* const found = find(reference, false);
-  if (!found) return recorded(invalidEditState);
-  if (!found->movie) return recorded(editStateIsStale);
-  if (found->movie != movie) return recorded(editStateOfAnother);
+  if (!found) return recorded(noSuchEditState);
+  if (!found->movie) return recorded(staleEditState);
+  if (found->movie != movie) return recorded(otherEditState);
   EditState state = *found;
   if (const OSErr error = convertToMovie(&state)) return recorded(error);
   for (const TrackSnapshot& snapshot : state.tracks) {

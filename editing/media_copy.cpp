@@ -9,6 +9,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/sample_table.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr OSErr stoppedByClient = -2019;
 constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
 constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
 
@@ -276,6 +276,6 @@ OSErr MediaCopy::report(std::int64_t amount) const {
   const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
   const std::int16_t operation = (*to)->progress.operation;
   const Movie reporting = operation == progressPaste || operation == progressAddMovieSelection ? to : from;
-  if (CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByClient;
+  if (CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByProgress;
   return isMedia(from_) && isMedia(to_) ? OSErr{noErr} : invalidMedia;
 }

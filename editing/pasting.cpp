@@ -4,6 +4,7 @@
 
 #include "editing/clipboard.h"
 #include "editing/editing.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_importer.h"
@@ -17,8 +18,6 @@
 
 namespace {
 
-constexpr OSErr needsThreadSafeComponent = -2098;
-constexpr OSErr userCancelled = -128;
 constexpr OSType unicodeText = 'utxt';
 
 // The importers of text take both kinds.
@@ -50,11 +49,11 @@ OSErr readClipboard(OSType type, Handle data) {
 }
 
 OSErr askUser(ComponentInstance importer, Handle data) {
-  if (!mayUseClipboard()) return needsThreadSafeComponent;
+  if (!mayUseClipboard()) return componentNotThreadSafeErr;
   bool isCancelled = false;
   const ComponentResult result = MovieImportDoUserDialog(importer, nullptr, data, &isCancelled);
   if (notImplemented(result)) return noErr;
-  return isCancelled ? userCancelled : static_cast<OSErr>(result);
+  return isCancelled ? userCanceledErr : static_cast<OSErr>(result);
 }
 
 // What each track was like before, so that those that the importer has changed are known.
@@ -123,7 +122,7 @@ OSErr paste(Handle data, OSType type, Movie movie, std::uint32_t flags, Componen
   OwnedInstance opened;
   OSErr error = noErr;
   if (isFromClipboard) {
-    if (!mayUseClipboard()) return needsThreadSafeComponent;
+    if (!mayUseClipboard()) return componentNotThreadSafeErr;
     if (type == 0) {
       ComponentDescription description{};
       const Component found = IsScrapMovie_priv(nullptr);

@@ -4,16 +4,16 @@
 
 #include "foundation/movies_error.h"
 #include "host/clock.h"
+#include "host/errors.h"
+#include "host/fixed.h"
+#include "host/grevel/port_state.h"
 #include "kinemo/calls/progress.h"
-#include "movie/port_state.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {
 
-constexpr OSErr userCancelled = -128;
-constexpr OSErr stoppedByClient = -2019;
-constexpr Fixed complete = 0x10000;
 constexpr std::uint32_t firstReportAfter = 90, reportsAfter = 20;  // ticks
 
 struct Listener {
@@ -43,9 +43,9 @@ OSErr tell(Movie movie, const Listener& listener, ProgressMessage message, Fixed
 }
 
 Fixed partDone(const MovieProgress& progress) {
-  if (progress.done >= progress.total) return complete;
+  if (progress.done >= progress.total) return fixedOne;
   const double part = static_cast<double>(progress.done) / static_cast<double>(progress.total);
-  return static_cast<Fixed>(std::lround(part * complete));
+  return static_cast<Fixed>(std::lround(part * fixedOne));
 }
 
 }  // namespace
@@ -66,8 +66,7 @@ OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64
   MovieProgress& progress = (*movie)->progress;
   if (!progress.procedure) return noErr;
   if (progress.operation) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   progress.operation = operation;
   progress.isShown = false;
@@ -87,7 +86,7 @@ OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount) {
   progress.nextReport = now + reportsAfter;
   const Fixed done = partDone(progress);
   if (!progress.isShown) {
-    if (done > complete / 2) return noErr;  // it is over before anybody has read the message
+    if (done > fixedOne / 2) return noErr;  // it is over before anybody has read the message
     progress.isShown = true;
     if (progress.procedure == defaultMovieProgress) {
       openDefault(&progress.defaultProcedure, &progress.defaultComponent);
@@ -96,13 +95,13 @@ OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount) {
   }
   const OSErr error = tell(movie, listenerOf((*movie)->progress), progressUpdate, done);
   if (error >= 0 && error <= 0xFF) return noErr;
-  return error == userCancelled ? stoppedByClient : error;
+  return error == userCanceledErr ? stoppedByProgress : error;
 }
 
 void CloseProgressProc_priv(Movie movie) {
   const Listener listener = listenerOf((*movie)->progress);
   if ((*movie)->progress.isShown) {
-    tell(movie, listener, progressUpdate, complete);
+    tell(movie, listener, progressUpdate, fixedOne);
     tell(movie, listener, progressClose, 0);
   }
   MovieProgress& progress = (*movie)->progress;
@@ -130,5 +129,5 @@ OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operat
     CloseComponent(progress.component);
     progress = {defaultMovieProgress, nullptr, nullptr};
   }
-  return error == userCancelled ? stoppedByClient : error;
+  return error == userCanceledErr ? stoppedByProgress : error;
 }

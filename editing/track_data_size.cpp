@@ -10,8 +10,7 @@
 
 OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, std::int64_t* size) {
   if (!size) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   if (!isValid(track)) return invalidTrack;
   *size = 0;

@@ -7,14 +7,13 @@
 #include "editing/media_copy.h"
 #include "editing/progress.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
 namespace {
-
-constexpr OSErr mediaTypesDiffer = -2018;
 
 OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValue time) {
   const std::vector<EditPiece> pieces = editsBetween(track, start, end);
@@ -107,7 +106,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
   } else if (!source || !destination) {
     error = invalidMedia;
   } else if ((*source)->mediaType != (*destination)->mediaType) {
-    error = mediaTypesDiffer;
+    error = differentMediaTypes;
   } else {
     const MovieInUse inUse((*to)->movie);
     const DeferredEditNotice notice(to);
@@ -116,6 +115,5 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     });
     error = PrivateInsertTrackSegment_priv(from, to, start, duration, time);
   }
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }

@@ -21,8 +21,7 @@ OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height) {
     record.apertures.classicHeight = height;
     if (record.media && GetMovieApertureMode(record.movie) != classicAperture) {
       const OSErr error = SetMovieApertureMode(record.movie, classicAperture);
-      RSetMoviesError_priv(error);
-      return error;
+      return recorded(error);
     }
   }
   if (width == record.width && height == record.height) return noErr;
@@ -53,8 +52,7 @@ OSErr SetTrackVolume_priv(Track track, std::int16_t volume) {
     result = TrackVolumeChanged(track, signedMovieVolume((*track)->movie));
   }
   const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
@@ -62,8 +60,7 @@ OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
   if (trackID == (*track)->trackID) return noErr;
   const Movie movie = (*track)->movie;
   if (trackID == 0 || PrivateGetMovieTrack_priv(movie, trackID)) {
-    RSetMoviesError_priv(paramErr);
-    return paramErr;
+    return recorded(paramErr);
   }
   if (Media media = (*track)->media) renumberCloneSource(media, trackID);
   (*track)->trackID = trackID;
@@ -73,6 +70,5 @@ OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
   const OSErr error = editedTrackSegment_priv(track, 0, (*track)->duration);
   noteReferencesChanged(movie);
   trackRefsChanged_priv(movie);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }

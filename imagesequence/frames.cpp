@@ -6,6 +6,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/references.h"
 #include "imagesequence/device_loop.h"
@@ -15,7 +16,6 @@
 #include "imagesequence/timing/own_clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "host/grevel/owned_rgn.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/compression/frame_compression.h"
 #include "imagesequence/compression/previous_frame.h"
@@ -12,7 +13,6 @@
 #include "imagesequence/sources.h"
 #include "imagesequence/timing/completion.h"
 #include "imagesequence/trace.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

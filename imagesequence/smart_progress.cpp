@@ -3,14 +3,15 @@
 #include <algorithm>
 
 #include "host/clock.h"
+#include "host/fixed.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 
 enum : std::int16_t { openMessage = 0, updateMessage = 1 };
-constexpr Fixed allDone = 0x10000, half = 0x7FFF;
+constexpr Fixed half = 0x7FFF;
 constexpr std::uint32_t patience = 120;  // ticks
 
 bool isCancelled() {
@@ -32,7 +33,7 @@ ComponentResult SmartProgressProc(Word message, Word completeness, Word referenc
   SmartProgress& progress = *reference.to<SmartProgress*>();
   if (isCancelled()) progress.isAborted = true;
   if (!progress.isAborted && message.to<std::int16_t>() == updateMessage) {
-    const Fixed done = std::clamp(completeness.to<Fixed>(), 0, allDone);
+    const Fixed done = std::clamp(completeness.to<Fixed>(), 0, fixedOne);
     if (!progress.isOpen) {
       // A window for the last half of it would only flash.
       const bool takesLong = progress.opensAtOnce || TickCount() - progress.startTime >= patience;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 
+#include "kinemo/error_numbers.h"
 #include "metadata/atom_lists.h"
 
 namespace {
@@ -47,29 +48,29 @@ OSErr KMAtomUtilProcessAtomContainer(KMAtomUtilProcessState* state, std::uint32_
     OSErr error = KMAtomUtilGetAtomID(state, &type, &size, end);
     if (error != noErr) return error;
     if (size > end - state->readOffset) break;
-    if (size < headSize) return badAtom;
+    if (size < headSize) return badMovieAtom;
     const auto handler = std::ranges::find(all, type, &KMAtomUtilHandler::type);
     if (handler != all.end()) {
-      if (handler->flags & atomIsSingle && handler->flags & atomWasSeen) return badAtom;
+      if (handler->flags & atomIsSingle && handler->flags & atomWasSeen) return badMovieAtom;
       handler->flags |= atomWasSeen;
       error = handler->procedure(state, type, size, handler->refCon);
     } else if (flags & skipOtherAtoms) {
       state->readOffset += size;
     } else {
-      error = flags & copyOtherAtoms ? KMAtomUtilCopyAtom(state, size, nullptr, nullptr) : badAtom;
+      error = flags & copyOtherAtoms ? KMAtomUtilCopyAtom(state, size, nullptr, nullptr) : badMovieAtom;
     }
     if (error != noErr) return error;
   }
   const bool isComplete = std::ranges::all_of(all, [](const KMAtomUtilHandler& handler) {
     return !(handler.flags & atomIsRequired) || handler.flags & atomWasSeen;
   });
-  return isComplete ? OSErr{noErr} : badAtom;
+  return isComplete ? OSErr{noErr} : badMovieAtom;
 }
 
 OSErr KMAtomUtilProcessGenericAtomList(KMAtomUtilProcessState* state, std::int16_t handlerCount,
                                        KMAtomUtilHandler* handlers, OSType type, std::uint32_t size,
                                        std::uint32_t flags) {
-  if (size < headSize || size > state->sourceSize - state->readOffset) return badAtom;
+  if (size < headSize || size > state->sourceSize - state->readOffset) return badMovieAtom;
   const std::uint32_t end = state->readOffset + size;
   std::uint32_t start = 0;
   OSErr error = KMAtomUtilPutAtomSizeID(state, &start, type);
@@ -82,7 +83,7 @@ OSErr KMAtomUtilProcessGenericAtomList(KMAtomUtilProcessState* state, std::int16
 
 OSErr KMAtomUtilGetAtomID(const KMAtomUtilProcessState* state, OSType* type, std::uint32_t* size,
                           std::uint32_t end) {
-  if (std::uint64_t{state->readOffset} + headSize > std::min(end, state->sourceSize)) return badAtom;
+  if (std::uint64_t{state->readOffset} + headSize > std::min(end, state->sourceSize)) return badMovieAtom;
   const AtomHead head = atReadOffset(*state);
   if (type) *type = head.type;
   if (size) *size = head.size;

@@ -14,22 +14,18 @@ constexpr OSType trackFormats[] = {'mdta', 'udta'};
 
 // --- The class of data objects
 
-std::int32_t KMMDContextConstruct(KMDataObject, void* data, KMDataObjectPropertyItemSet*, Word) {
+std::int32_t beginContext(KMDataObject, void* data, KMDataObjectPropertyItemSet*, Word) {
   const auto* record = new (data) MetaDataRecord;
   return record->mutex ? noErr : memFullErr;
 }
-void KMMDContextFinalize(KMDataObject, void* data, Word) {
-  static_cast<MetaDataRecord*>(data)->~MetaDataRecord();
-}
-std::uint32_t KMMDContextGetInstanceSize(KMDataObjectPropertyItemSet*, Word) {
-  return sizeof(MetaDataRecord);
-}
+void endContext(KMDataObject, void* data, Word) { static_cast<MetaDataRecord*>(data)->~MetaDataRecord(); }
+std::uint32_t sizeOfContext(KMDataObjectPropertyItemSet*, Word) { return sizeof(MetaDataRecord); }
 
 OSErr registerClass() {
   KMDataObjectClassCallbacks callbacks{};
-  callbacks.create = KMMDContextConstruct;
-  callbacks.finalize = KMMDContextFinalize;
-  callbacks.instanceSize = KMMDContextGetInstanceSize;
+  callbacks.create = beginContext;
+  callbacks.finalize = endContext;
+  callbacks.instanceSize = sizeOfContext;
   constexpr std::string_view name = "Metadata Context";
   KMDataObjectClass made = nullptr;
   return KMDataObjectRegisterClass(&made, nullptr, 0, 'meta', name.data(), name.size(), 0, &callbacks, {});

@@ -6,6 +6,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/number.h"
+#include "kinemo/error_numbers.h"
 #include "metadata/atom_lists.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data_text.h"
@@ -90,18 +91,18 @@ OSErr add(UserData userData, Handle data, OSType type) {
 }
 
 OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, std::int32_t index) {
-  if (!isUserData(userData)) return userDataItemNotFound;
+  if (!isUserData(userData)) return userDataNotFound;
   if (size < 0 || (!data && size > 0)) return paramErr;
   index = index ? index : 1;
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) {
-    if (index != 1) return userDataItemNotFound;
+    if (index != 1) return userDataNotFound;
     OSErr error = noErr;
     const OwnedHandle blank(QRMemNewHandleClear(size, &error));
     if (error == noErr) error = add(userData, blank, type);
     if (error != noErr) return error;
     item = findUserData_priv(userData, type, index);
-    if (!item) return userDataItemNotFound;  // the movie's metadata may have taken it away
+    if (!item) return userDataNotFound;  // the movie's metadata may have taken it away
   }
   if (item->dataSize() != size) {
     const Size place = placeOf(userData, item);
@@ -275,7 +276,7 @@ OSType GetNextUserDataType_priv(UserData userData, OSType type) {
 
 OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index) {
   UserDataItem* item = findUserData_priv(userData, type, index);
-  if (!item) return recorded(userDataItemNotFound);
+  if (!item) return recorded(userDataNotFound);
   if (!data) return noErr;
   const HandleLock lock(asHandle(userData));
   return recorded(QRMemPtrToXHand(item->data(), data, item->dataSize()));
@@ -284,7 +285,7 @@ OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t
 OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
                                   std::int32_t index) {
   UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
-  if (!item) return userDataItemNotFound;
+  if (!item) return userDataNotFound;
   if (!data) return noErr;
   if (size <= 0 || size != item->dataSize()) return paramErr;
   std::memcpy(data, item->data(), static_cast<std::size_t>(size));
@@ -299,7 +300,7 @@ OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index,
   if (!size) return noErr;
   *size = 0;
   const UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
-  if (!item) return userDataItemNotFound;
+  if (!item) return userDataNotFound;
   *size = item->dataSize();
   return noErr;
 }
@@ -314,7 +315,7 @@ OSErr AddUserData_priv(UserData userData, Handle data, OSType type) {
 
 OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
   UserDataItem* item = findUserData_priv(userData, type, index);
-  if (!item) return recorded(userDataItemNotFound);
+  if (!item) return recorded(userDataNotFound);
   const OSErr error = resizePart(userData, placeOf(userData, item), static_cast<Size>(item->size), 0);
   if (error == noErr) userDataChanged(userData, type);
   return recorded(error);

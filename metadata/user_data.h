@@ -23,8 +23,6 @@ static_assert(sizeof(UserDataItem) == 8);
 
 using UserDataTerminator = Big<std::uint32_t>;
 
-inline constexpr OSErr userDataItemNotFound = -2026;
-
 UserData GetMovieUserData_priv(Movie movie);
 UserData GetTrackUserData_priv(Track track);
 UserData GetMediaUserData_priv(Media media);

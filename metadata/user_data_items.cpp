@@ -1,5 +1,6 @@
 #include "metadata/user_data_items.h"
 
+#include "kinemo/error_numbers.h"
 #include "metadata/common_keys.h"
 #include "metadata/language_codes.h"
 #include "metadata/text_codes.h"
@@ -157,11 +158,11 @@ OSErr UserDataItems::read(const UserDataItemName& name, std::string_view* value)
     UserDataText* text = nullptr;
     findUserDataStringPriv(list_, name.type, name.index, name.language, &text, exactLanguage);
     if (text) *value = {text->characters(), text->length};
-    return text ? OSErr{noErr} : userDataItemNotFound;
+    return text ? OSErr{noErr} : userDataNotFound;
   }
   UserDataItem* item = findUserData_priv(list_, name.type, name.index);
   if (item) *value = {item->data(), static_cast<std::size_t>(item->dataSize())};
-  return item ? OSErr{noErr} : userDataItemNotFound;
+  return item ? OSErr{noErr} : userDataNotFound;
 }
 
 OSErr UserDataItems::write(const UserDataItemName& name, std::string_view value) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 
 namespace {
@@ -59,7 +60,7 @@ OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSiz
 OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t language, bool isExact) {
   UserDataText* text = nullptr;
   UserDataItem* item = findUserDataStringPriv(userData, type, index, language, &text, isExact);
-  if (!item) return userDataItemNotFound;
+  if (!item) return userDataNotFound;
   const OSErr error =
       resizeItem(userData, item, reinterpret_cast<char*>(text) - item->data(), sizeOf(*text), 0);
   if (error == noErr) userDataChanged(userData, type);
@@ -70,13 +71,13 @@ OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::
           bool isExact) {
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) {
-    if (index != 1) return userDataItemNotFound;
+    if (index != 1) return userDataNotFound;
     OSErr error = noErr;
     const OwnedHandle empty(QRMemNewHandle(0, &error));
     if (error == noErr) error = AddUserData_priv(userData, empty, type);
     if (error != noErr) return error;
     item = findUserData_priv(userData, type, index);
-    if (!item) return userDataItemNotFound;  // the movie's metadata may have taken it away
+    if (!item) return userDataNotFound;  // the movie's metadata may have taken it away
   }
   UserDataText* const old = choose(*item, language, isExact);
   const Size oldPlace = old ? reinterpret_cast<char*>(old) - item->data() : 0,
@@ -136,7 +137,7 @@ OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index
 OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
                                   std::int16_t language) {
   UserDataText* const found = find(userData, type, index, language);
-  if (!found) return userDataItemNotFound;
+  if (!found) return userDataNotFound;
   const HandleLock lock(asHandle(userData));
   return QRMemPtrToXHand(found->characters(), text, Size{found->length});
 }
@@ -153,7 +154,7 @@ OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t ind
                                 void* buffer, std::uint32_t size) {
   if (!buffer || size == 0) return noErr;
   UserDataText* const found = find(userData, type, index, language);
-  if (!found) return userDataItemNotFound;
+  if (!found) return userDataNotFound;
   std::memcpy(buffer, found->characters(), std::min<std::uint32_t>(size, found->length));
   return noErr;
 }
@@ -163,7 +164,7 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
   if (!size) return noErr;
   *size = 0;
   const UserDataText* const found = find(userData, type, index, language);
-  if (!found) return userDataItemNotFound;
+  if (!found) return userDataNotFound;
   *size = found->length;
   return noErr;
 }
@@ -178,7 +179,7 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
   if (!language) return noErr;
   *language = 0;
   UserDataItem* const item = findUserData_priv(userData, type, index);
-  if (!item) return userDataItemNotFound;
+  if (!item) return userDataNotFound;
   // A file from elsewhere may have a language twice; going back to it would never end.
   std::bitset<0x10000> seen;
   bool isFound = false;
@@ -188,5 +189,5 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
     seen.set(text.language);
     return !isFound;
   });
-  return isFound ? OSErr{noErr} : userDataItemNotFound;
+  return isFound ? OSErr{noErr} : userDataNotFound;
 }

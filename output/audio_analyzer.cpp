@@ -9,6 +9,7 @@
 
 #include "host/errors.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "output/audio_engine.h"
 #include "output/channel_layouts.h"
@@ -197,7 +198,7 @@ std::uint32_t AudioAnalyzerGetNumBands(const AudioAnalyzer* analyzer) {
 
 OSErr AudioAnalyzerGetBandFreqs(const AudioAnalyzer* analyzer, float* frequencies) {
   if (!analyzer || !frequencies) return paramErr;
-  if (analyzer->bandEdges.empty()) return noAudioContext;
+  if (analyzer->bandEdges.empty()) return notPossibleNow;
   float lower = 0;
   for (float upper : analyzer->bandEdges) {
     *frequencies++ = (lower + upper) / 2;

@@ -9,6 +9,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/audio_trace.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/messages.h"
 #include "output/audio_context_manager.h"
@@ -140,7 +141,7 @@ OSErr AudioEngineCreateContextWithPlist(AudioEngine*, MRTypeRef, ComponentInstan
 OSErr AudioContextSendMessage(ComponentInstance context, OSType messageClass, OSType message,
                               std::uint32_t flags, const std::int64_t* parameter, const void* element,
                               void* data) {
-  if (!theEngine) return noAudioContext;
+  if (!theEngine) return notPossibleNow;
   OSErr error = checkMessage(messageClass, flags, parameter);
   if (error != noErr) return error;
   const ComponentMsgParam parameters[] = {

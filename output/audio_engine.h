@@ -3,8 +3,6 @@
 
 #include "kinemo/audio_engine.h"
 
-inline constexpr OSErr noAudioContext = -2209;
-
 // The only kind of context that the engine makes.
 inline constexpr ComponentDescription kAudioContextChannel{'acca', 'chnl', 'vlmr', 0, 0};
 

@@ -4,7 +4,7 @@
 
 #include "kinemo/sound_descriptions.h"
 
-inline constexpr OSErr badSoundDescription = -2166, badSoundExtension = -8969, noSoundExtension = -8971;
+inline constexpr OSErr badSoundExtension = -8969, noSoundExtension = -8971;
 
 // The head of an extension, and of the atoms inside the codec's settings.
 struct SoundAtom {

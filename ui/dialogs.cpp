@@ -6,10 +6,10 @@
 
 #include "host/errors.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "host/system.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

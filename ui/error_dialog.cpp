@@ -10,6 +10,7 @@
 #include "foundation/live_set.h"
 #include "host/clock.h"
 #include "host/dialogs.h"
+#include "host/errors.h"
 #include "host/grevel.h"
 #include "host/lists.h"
 #include "host/mirel/owned.h"
@@ -98,7 +99,7 @@ Rect boundsOf(DialogRef dialog, std::int16_t item) {
 }
 
 // How high the text is when it is wrapped to the rectangle's width.
-std::int32_t GetTextHeight(ConstStr255Param text, const Rect& rect, ThemeFont font) {
+std::int32_t heightOf(ConstStr255Param text, const Rect& rect, ThemeFont font) {
   const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, text, encodingRoman));
   Point size{0, static_cast<std::int16_t>(rect.right - rect.left)};
   return string && GetThemeTextDimensions(string, font, themeActive, true, &size, nullptr) == noErr ? size.v
@@ -111,8 +112,8 @@ void growItem(ErrorDialogRecord& record, std::int16_t item, bool isSmall) {
   std::int32_t growth = 0;
   for (std::int32_t i = 1; i <= record.count; ++i) {
     const ErrorTexts error = readError(record.errors, i);
-    const std::int32_t height = isSmall ? GetTextHeight(error.details, bounds, themeSmallSystemFont)
-                                        : GetTextHeight(error.message, bounds, themeSystemFont);
+    const std::int32_t height = isSmall ? heightOf(error.details, bounds, themeSmallSystemFont)
+                                        : heightOf(error.message, bounds, themeSystemFont);
     growth = std::max(growth, height - (bounds.bottom - bounds.top));
   }
   if (growth <= 0) return;
@@ -149,7 +150,7 @@ std::int16_t selectedRow(const ErrorDialogRecord& record) {
   return record.list && LGetSelect(true, &cell, record.list) ? cell.v : std::int16_t{0};
 }
 
-void SetCurrentTexts(ErrorDialogRecord& record) {
+void setTexts(ErrorDialogRecord& record) {
   const ErrorTexts error = readError(record.errors, selectedRow(record) + 1);
   ControlRef message = nullptr;
   GetDialogItemAsControl(record.dialog, messageItem, &message);
@@ -237,7 +238,7 @@ OSErr build(ErrorDialogRecord& record, ConstStr255Param title, ConstStr255Param 
   growItem(record, detailsItem, true);
   if (title) SetWTitle(window, title);
   setUpButtons(record.dialog, hasOk, hasCancel);
-  SetCurrentTexts(record);
+  setTexts(record);
   if (record.count > 1) {
     if (const OSErr error = makeList(record)) return error;
   }
@@ -305,7 +306,7 @@ void select(ErrorDialogRecord& record, std::int16_t row) {
   LSetSelect(false, {before, 0}, record.list);
   LSetSelect(true, {row, 0}, record.list);
   LAutoScroll(record.list);
-  SetCurrentTexts(record);
+  setTexts(record);
 }
 
 void clickList(ErrorDialogRecord& record, const EventRecord& event) {
@@ -320,7 +321,7 @@ void clickList(ErrorDialogRecord& record, const EventRecord& event) {
   if (!LGetSelect(true, &cell, record.list)) {
     LSetSelect(true, {before, 0}, record.list);
   } else if (cell.v != before) {
-    SetCurrentTexts(record);
+    setTexts(record);
   }
 }
 
@@ -393,8 +394,7 @@ void takeDown(ErrorDialogRecord* record) {
 
 OSErr CreateKinemoErrorDialog_priv(KinemoErrorDialog* out, ConstStr255Param title, ConstStr255Param fileName,
                                    bool hasOk, bool hasCancel, KMAtomContainer errors) {
-  constexpr OSErr notThreadSafe = -2098;
-  if (QRGetComponentsThreadMode() != 0) return notThreadSafe;
+  if (QRGetComponentsThreadMode() != 0) return componentNotThreadSafeErr;
   if (!out) return paramErr;
   *out = nullptr;
   if (!errors) return paramErr;

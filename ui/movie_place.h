@@ -4,10 +4,10 @@
 // finds it as it came: as large, as active and without a limit. What somebody else has changed stays.
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/views.h"
 #include "kinemo/types.h"
-#include "movie/owned_rgn.h"
 #include "output/visual_context.h"
 
 class MoviePlace final : MovieViewer {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "host/memory.h"
+#include "host/pascal_text.h"
 
 // ASCII only, whatever the language.
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
@@ -28,9 +29,7 @@ std::string_view textOf(Handle handle);
 OSErr makeTextHandle(std::string_view text, Handle* handle);
 
 void copyText(std::string_view from, Str255 to);
-inline std::string_view textOf(ConstStr255Param text) {
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
-}
+inline std::string_view textOf(ConstStr255Param text) { return charactersOf(text); }
 
 // A resource of the library's own as text; empty when there is none.
 std::string libraryText(OSType type, std::int16_t id);

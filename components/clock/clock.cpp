@@ -5,6 +5,7 @@
 #include "due_time.h"
 #include "frame_clock.h"
 #include "host/components.h"
+#include "host/fixed.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -15,7 +16,6 @@
 namespace {
 
 constexpr TimeScale microseconds = 1000000;
-constexpr Fixed normalSpeed = 0x10000;
 
 // Looks at the time base, and fires the callback or schedules it.
 void watch(ClockCallBack* callBack, bool countsNow) {
@@ -112,7 +112,7 @@ OSErr startStopChanged(Word, ClockCallBack* callBack, bool, bool) {
 OSErr setTimeBase(Word, TimeBase) { return noErr; }
 
 OSErr getRate(Word, Fixed* rate) {
-  *rate = normalSpeed;
+  *rate = fixedOne;
   return noErr;
 }
 

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr Fixed normalSpeed = 0x10000;
 constexpr wide tooFar = wide{1} << 53;  // 285 years of microseconds; ends that are not set lie behind that
 
 struct Range {
@@ -42,10 +41,10 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   const Fixed rate = GetTimeBaseRate(base);
   if (rate == 0) return never;
   if (rate < 0) direction = -direction;
-  const Fixed speed = rate < 0 ? FixMul(rate, -normalSpeed) : rate;
-  if (speed != normalSpeed) {
+  const Fixed speed = rate < 0 ? FixMul(rate, -fixedOne) : rate;
+  if (speed != fixedOne) {
     std::uint32_t remainder = 0;
-    CompMulDivTrunc(&distance, normalSpeed, speed, &remainder);
+    CompMulDivTrunc(&distance, fixedOne, speed, &remainder);
     // Times are rounded up, and backward it must not come too early either.
     if (distance < tooFar && (remainder != 0 || rate < 0)) ++distance;
   }

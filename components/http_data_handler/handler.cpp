@@ -12,6 +12,7 @@
 #include "download.h"
 #include "download_cache.h"
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
@@ -48,13 +49,12 @@ Route routeTo(const std::string& url) {
     return route;
   KMSProxyPref proxy;
   std::memcpy(&proxy, *Handle{found}, sizeof proxy);
-  const std::string server(reinterpret_cast<const char*>(proxy.serverName + 1), proxy.serverName[0]);
+  const std::string server = stringOf(proxy.serverName);
   if (server.empty()) return route;
   route.proxy = server + (proxy.port > 0 ? ":" + std::to_string(+proxy.port) : "");
   Str255 name{}, password{};
   if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
-    route.credentials = std::string(reinterpret_cast<const char*>(name + 1), name[0]) + ":" +
-                        std::string(reinterpret_cast<const char*>(password + 1), password[0]);
+    route.credentials = stringOf(name) + ":" + stringOf(password);
   }
   return route;
 }

@@ -8,6 +8,7 @@
 #include "host/components.h"
 #include "host/files.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
 #include "shared/whole_call.h"
@@ -180,8 +181,7 @@ OSErr getInfo(FileToInstall* file, OSType what, Handle* value) {
 
 OSErr uninstall(FileToInstall*, ConstStr255Param name, OSType folder, Word, Word) {
   FSSpec place;
-  const OSErr error =
-      findPlace(folder, std::string(reinterpret_cast<const char*>(name + 1), name[0]), &place);
+  const OSErr error = findPlace(folder, stringOf(name), &place);
   if (error == fnfErr) return noErr;
   return error != noErr ? error : FSpDelete(&place);
 }

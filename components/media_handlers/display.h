@@ -4,9 +4,9 @@
 #include "context_output.h"
 #include "frame_rate.h"
 #include "host/components.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/types.h"
 #include "kinemo/visual_units.h"
-#include "movie/owned_rgn.h"
 #include "picture.h"
 #include "track_matte.h"
 

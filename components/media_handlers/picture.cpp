@@ -7,12 +7,12 @@
 #include "host/errors.h"
 #include "host/fast_loop.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/pixel_copies.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/fixed.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/movie_status.h"
 #include "kinemo/times.h"
@@ -19,10 +20,9 @@ TimeValue64 findMediaStart(const Display& display, const PlayedEdit& edit) {
   if (mediaTime < 0) return -1;
   TimeRecord passed{first - edit.start, display.movieScale, nullptr};
   ConvertTimeScale(&passed, display.mediaScale);
-  constexpr Fixed normalRate = 0x10000;
   std::uint32_t remainder = 0;
-  if (edit.rate != 0 && edit.rate != normalRate) {
-    CompMulDivTrunc(&passed.value, edit.rate, normalRate, &remainder);
+  if (edit.rate != 0 && edit.rate != fixedOne) {
+    CompMulDivTrunc(&passed.value, edit.rate, fixedOne, &remainder);
   }
   return mediaTime - passed.value;
 }

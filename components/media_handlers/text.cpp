@@ -4,6 +4,7 @@
 
 #include "adding_texts.h"
 #include "handler.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 #include "host/memory.h"
@@ -13,7 +14,6 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/text_descriptions.h"
 #include "kinemo/tracks.h"
-#include "movie/port_state.h"
 #include "render.h"
 #include "text_samples.h"
 

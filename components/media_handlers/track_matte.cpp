@@ -1,10 +1,10 @@
 #include "track_matte.h"
 
 #include "host/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/pixel_copies.h"
-#include "movie/port_state.h"
 
 OSErr TrackMatte::set(PixMapHandle matte) {
   pixels_.clear();

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "host/events.h"
+#include "host/fixed.h"
 #include "host/launching.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
@@ -29,7 +30,6 @@
 namespace {
 
 constexpr std::int32_t carriedOut = 1, unknownAction = 0;
-constexpr Fixed forward = 0x10000;
 
 // Web pages are for the desktop's browser.
 std::int32_t openLink(Handle text) {
@@ -268,7 +268,7 @@ void Player::step(std::int32_t count) {
   TimeValue time = GetMovieTime(movie(), nullptr);
   for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
     TimeValue next = -1;
-    GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? forward : -forward,
+    GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? fixedOne : -fixedOne,
                                 &next, nullptr);
     if (next == -1 || next == time) break;
     time = next;
@@ -282,7 +282,7 @@ void Player::toggle() {
     act(controllerPlay, 0);
     return;
   }
-  const Fixed preferred = GetMoviePreferredRate(movie()), rate = preferred ? preferred : forward;
+  const Fixed preferred = GetMoviePreferredRate(movie()), rate = preferred ? preferred : fixedOne;
   if (IsMovieDone(movie())) {
     TimeRecord start{};
     start.value = rate > 0 ? 0 : GetMovieDuration(movie());

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <new>
 
+#include "host/grevel/port_state.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/progress.h"
 #include "kinemo/kinemo.h"
 #include "shared/item_list.h"
@@ -40,7 +42,7 @@ class ProgressWindow {
     items.add(buttonItem, {66, 306, 86, 386}, "Stop");
     items.add(staticTextItem + disabledItem, {12, 14, 30, 386}, prompt_);
     const Rect bounds{140, 120, 240, 520};
-    const SavedPort port;
+    const SavedWorld port;
     dialog_ = NewFeaturesDialog(nullptr, &bounds, reinterpret_cast<ConstStr255Param>("\10Progress"), false,
                                 modalDefinition, inFrontOfAll, false, {}, items.make(),
                                 dialogHasThemeBackground | dialogHasThemeControls);
@@ -56,7 +58,7 @@ class ProgressWindow {
   // True when the user wants it to stop.
   bool update(Fixed done) {
     if (!dialog_) return false;
-    const SavedPort port;
+    const SavedWorld port;
     if (bar_) SetControl32BitValue(bar_, std::clamp(done, 0, 0x10000));
     // Everything else waits until the operation is over.
     constexpr std::uint16_t input = 1 << eventMouseDown | 1 << eventMouseUp | 1 << eventKeyDown;
@@ -77,18 +79,6 @@ class ProgressWindow {
   }
 
  private:
-  class SavedPort {
-   public:
-    SavedPort() { GetGWorld(&port_, &device_); }
-    ~SavedPort() { SetGWorld(port_, device_); }
-    SavedPort(const SavedPort&) = delete;
-    SavedPort& operator=(const SavedPort&) = delete;
-
-   private:
-    CGrafPtr port_ = nullptr;
-    GDHandle device_ = nullptr;
-  };
-
   std::string prompt_ = "One moment, please";
   DialogRef dialog_ = nullptr;
   ControlRef bar_ = nullptr;
@@ -151,7 +141,7 @@ OSErr closeMessage(ProgressWindow* window) {
 }
 OSErr setPrompt(ProgressWindow* window, const unsigned char* text) {
   if (!text) return paramErr;
-  window->setPrompt({reinterpret_cast<const char*>(text) + 1, text[0]});
+  window->setPrompt(charactersOf(text));
   return noErr;
 }
 

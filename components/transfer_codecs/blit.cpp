@@ -10,11 +10,11 @@
 
 #include "codecs.h"
 #include "host/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_sources.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -8,15 +8,15 @@
 #include "codecs.h"
 #include "host/components.h"
 #include "host/errors.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/owned_world.h"
 #include "host/grevel/transfer.h"
 #include "image.h"
-#include "imagecodec/owned_world.h"
 #include "imagesession/transfer/resampling.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

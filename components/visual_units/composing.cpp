@@ -3,14 +3,14 @@
 #include <cstring>
 
 #include "host/buffer_attachments.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/data.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "layout.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -16,19 +17,6 @@
 #include "shared/whole_call.h"
 
 namespace {
-
-// The current port and device, which are put back at the end of the scope.
-class SavedWorld {
- public:
-  SavedWorld() { GetGWorld(&port_, &device_); }
-  ~SavedWorld() { SetGWorld(port_, device_); }
-  SavedWorld(const SavedWorld&) = delete;
-  SavedWorld& operator=(const SavedWorld&) = delete;
-
- private:
-  CGrafPtr port_ = nullptr;
-  GDHandle device_ = nullptr;
-};
 
 class QueueUnit : public Unit {
  public:

@@ -7,11 +7,11 @@
 #include "foundation/aliases.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 
 namespace {
 
-constexpr OSErr stoppedByClient = -2019;
 constexpr std::uint32_t kinds = exportsMovies | exporterNamesMediaType;
 
 class Conversion {
@@ -115,7 +115,7 @@ class Conversion {
       while (search.next(&opened_)) {
         request_.exporter = opened_;
         failure = run(target, 'alis');
-        if (failure == noErr || failure == stoppedByClient || !isMovie(request_.movie)) return failure;
+        if (failure == noErr || failure == stoppedByProgress || !isMovie(request_.movie)) return failure;
       }
       if (failure == noErr) failure = search.error();
       if (failure != noErr) return failure;

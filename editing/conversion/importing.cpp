@@ -7,19 +7,18 @@
 #include "foundation/aliases.h"
 #include "foundation/data_references.h"
 #include "host/aliases.h"
+#include "host/grevel/port_state.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/importers.h"
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
-#include "movie/port_state.h"
 #include "moviefile/flattening/movie_copy.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/opening.h"
 
 namespace {
-
-constexpr OSErr stoppedByClient = -2019;
 
 // What importers draw meanwhile is seen by nobody.
 class ScratchPort {
@@ -78,7 +77,7 @@ class Import {
       if (error != noErr) return error;
       importFailed_ = false;
       error = convert(importer);
-      if (!importFailed_ || isMovie || error == stoppedByClient) return error;
+      if (!importFailed_ || isMovie || error == stoppedByProgress) return error;
       search.note(error);
     }
   }

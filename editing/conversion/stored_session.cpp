@@ -5,6 +5,7 @@
 #include "host/mirel/property_list.h"
 #include "kinemo/apertures.h"
 #include "kinemo/calls/movie_exporter.h"
+#include "kinemo/error_numbers.h"
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -14,8 +15,6 @@
 #include "moviefile/open/from_properties.h"
 
 namespace {
-
-constexpr OSErr cannotBeKept = -2201;
 
 // --- Writing
 
@@ -147,7 +146,7 @@ OSErr storeSession(const KMExportSessionRecord& session, Handle stored) {
   OSErr error = GetComponentInfo(session.exporter, &exporter, nullptr);
   if (error != noErr) return error;
   if (exporter.subtype == 'embd' || (exporter.subtype == 'MPEG' && exporter.manufacturer == 0))
-    return cannotBeKept;
+    return exporterHasNoSettings;
   if (!isMovie(session.movie)) return invalidMovie;
 
   bool preservesPitch = false;
@@ -158,7 +157,7 @@ OSErr storeSession(const KMExportSessionRecord& session, Handle stored) {
   error = GetMovieAnchorDataRef_priv(session.movie, anchor.out(), &anchorType, &anchorFlags);
   if (error == noErr)
     error = static_cast<OSErr>(MovieExportGetSettingsAsAtomContainer(session.exporter, settings.out()));
-  if (error == noErr && !Handle{settings}) error = cannotBeKept;
+  if (error == noErr && !Handle{settings}) error = exporterHasNoSettings;
   const OwnedHandle movie(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
   if (error == noErr) error = PutMovieIntoHandle_priv(session.movie, movie);
   if (error != noErr) return error;

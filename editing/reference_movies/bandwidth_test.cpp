@@ -38,14 +38,12 @@ struct BandwidthTest {
 
 namespace {
 
-constexpr OSErr notNeeded = -5401;
-
 // The first choice for a speed, as a 'url ' reference.
 OSErr chooseFor(BandwidthTest& test, std::uint32_t speed, OwnedHandle* dataRef, Owned<MRURLRef>* url) {
   OwnedContainer sorted;
   OSErr error = kmSortReferenceMoviesWithSpeed(test.list, speed, sorted.out());
   const KMAtom first = error == noErr ? KMFindChildByIndex_priv(sorted, rootAtom, 'rdrf', 1, nullptr) : 0;
-  if (!first) return error == noErr ? notNeeded : error;
+  if (!first) return error == noErr ? noConductor : error;
   MovieChoice choice;
   choice.dataRef.reset(QRMemNewHandle(0));
   if (!choice.dataRef) return memFullErr;
@@ -171,10 +169,10 @@ void KMBandwidthTestDispose(BandwidthTest* test) { delete test; }
 OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie movie, MovieChoiceList list,
                                     Handle* dataRef) {
   if (!isValid(movie) || !list || !dataRef || !*dataRef) return paramErr;
-  if (!kmUseAutoBandwidth() || !hasDifferentRates(*list)) return notNeeded;
+  if (!kmUseAutoBandwidth() || !hasDifferentRates(*list)) return noConductor;
   const Owned<MRURLRef> url =
       urlFrom(**dataRef, static_cast<std::size_t>(QRMemGetHandleSize(*dataRef)), nullptr);
-  if (!url || !isWorthATest(url)) return notNeeded;
+  if (!url || !isWorthATest(url)) return noConductor;
   if (BandwidthTest* const previous = std::exchange((*movie)->info.bandwidthTest, nullptr)) {
     KMBandwidthTestDispose(previous);
   }

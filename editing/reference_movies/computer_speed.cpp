@@ -59,7 +59,7 @@ std::uint16_t ratingOf(int frames) {
   return 100;
 }
 
-OSErr KMAltGetComputerSpeedInternal(std::uint16_t* rating) {
+OSErr rateComputer(std::uint16_t* rating) {
   Clip clip;
   OSErr error = clip.load();
   if (error != noErr) return error;
@@ -95,7 +95,7 @@ OSErr KMAltGetComputerSpeed_priv(std::uint16_t* rating) {
   static std::once_flag once;
   static std::uint16_t measured = 0;
   static OSErr error = noErr;
-  std::call_once(once, [] { error = KMAltGetComputerSpeedInternal(&measured); });
+  std::call_once(once, [] { error = rateComputer(&measured); });
   if (!rating) return paramErr;
   *rating = measured;
   return error;

@@ -6,15 +6,15 @@
 #include "editing/reference_movies/choices.h"
 #include "host/components.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 #include "moviefile/atoms/reading.h"
 
 namespace {
 
-constexpr OSErr noReferenceMovie = -2048;
-
-OSErr noMoreBytes(PublicMovieReadState*, std::uint32_t) { return badAtom; }
+OSErr noMoreBytes(PublicMovieReadState*, std::uint32_t) { return badMovieAtom; }
 // Nothing in the list may stand for what is elsewhere.
-OSErr refuse(PublicMovieReadState*, Word) { return badAtom; }
+OSErr refuse(PublicMovieReadState*, Word) { return badMovieAtom; }
 
 // An atom whose data is one record.
 template <typename Record, void (*use)(MovieChoice&, const Record&)>
@@ -93,7 +93,8 @@ OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
   if (const OSErr error = GetHandleAtom_priv(state, choice.dataRef.out())) return error;
   constexpr Size headSize = sizeof(MovieChoice::Head);
   const Size size = choice.dataRef ? QRMemGetHandleSize(choice.dataRef) : 0;
-  if (size < headSize || choice.head().size > static_cast<std::uint32_t>(size - headSize)) return badAtom;
+  if (size < headSize || choice.head().size > static_cast<std::uint32_t>(size - headSize))
+    return badMovieAtom;
   MovieChoice::Head head = choice.head();
   const char* const bytes = *Handle{choice.dataRef} + headSize;
   const Size length = static_cast<Size>(std::uint32_t{head.size});
@@ -113,9 +114,9 @@ OSErr readNetworkStatuses(PublicMovieReadState* state, Word refCon) {
   OwnedHandle data;
   if (const OSErr error = GetHandleAtom_priv(state, data.out())) return error;
   const std::size_t size = data ? static_cast<std::size_t>(QRMemGetHandleSize(data)) : 0;
-  if (size < sizeof head) return badAtom;
+  if (size < sizeof head) return badMovieAtom;
   std::memcpy(&head, *Handle{data}, sizeof head);
-  if (head.count > (size - sizeof head) / sizeof(std::int32_t)) return badAtom;
+  if (head.count > (size - sizeof head) / sizeof(std::int32_t)) return badMovieAtom;
   std::vector<Big<std::int32_t>> statuses(head.count);
   if (!statuses.empty()) {
     std::memcpy(statuses.data(), *Handle{data} + sizeof head, statuses.size() * sizeof statuses[0]);
@@ -139,7 +140,7 @@ OSErr readChoice(PublicMovieReadState* state, Word refCon) {
       {'alis', 0, refuse, {}},
   };
   if (const OSErr error = GetAtomList_priv(state, std::size(parts), parts)) return error;
-  if (!choice.dataRef) return badAtom;
+  if (!choice.dataRef) return badMovieAtom;
   refCon.to<MovieChoices*>()->all.push_back(std::move(choice));
   return noErr;
 }
@@ -157,9 +158,9 @@ OSErr kmParseReferenceAtom(Handle atom, MovieChoiceList* list) {
   if (!atom || !list) return paramErr;
   AtomHead head;
   const Size size = QRMemGetHandleSize(atom);
-  if (size < Size{sizeof head}) return noReferenceMovie;
+  if (size < Size{sizeof head}) return noMovieFound;
   std::memcpy(&head, *atom, sizeof head);
-  if (head.size < sizeof head || head.type != 'rmra') return noReferenceMovie;
+  if (head.size < sizeof head || head.type != 'rmra') return noMovieFound;
 
   PublicMovieReadState state{};
   state.buffer = atom;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "host/memory/master.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "host/resources/thread_files.h"
 
@@ -11,9 +12,7 @@ namespace {
 
 using Link = ThreadResources::Link;
 
-std::string textOf(ConstStr255Param name) {
-  return name ? std::string(reinterpret_cast<const char*>(name + 1), name[0]) : std::string();
-}
+std::string textOf(ConstStr255Param name) { return name ? stringOf(name) : std::string(); }
 
 }  // namespace
 

@@ -9,6 +9,7 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/text_tools.h"
 
@@ -39,7 +40,7 @@ void store(const std::string& text, Str255 out) {
 std::int16_t ReplaceText(Handle text, Handle replacement, ConstStr255Param key) {
   return withoutExceptions([&]() -> std::int16_t {
     if (!text || !*text || !replacement || !*replacement || !key || key[0] == 0) return paramErr;
-    const std::string what(reinterpret_cast<const char*>(key + 1), key[0]);
+    const std::string what = stringOf(key);
     const std::string with(*replacement, static_cast<std::size_t>(QRMemGetHandleSize(replacement)));
     std::string all(*text, static_cast<std::size_t>(QRMemGetHandleSize(text)));
     std::int16_t count = 0;

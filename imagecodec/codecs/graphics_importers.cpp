@@ -7,6 +7,7 @@
 #include "foundation/declared_types.h"
 #include "host/aliases.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/calls/data_handler.h"
@@ -59,7 +60,7 @@ OSErr Search::openHandler() {
 std::string Search::fileExtension() const {
   Str255 name{};
   if (DataHGetFileName(handler_, name) != noErr) return {};
-  const std::string_view text(reinterpret_cast<const char*>(name + 1), name[0]);
+  const std::string_view text = charactersOf(name);
   const std::size_t dot = text.rfind('.');
   return dot == std::string_view::npos ? std::string() : std::string(text.substr(dot + 1));
 }
@@ -67,7 +68,7 @@ std::string Search::fileExtension() const {
 std::string Search::mimeType() const {
   Str255 type{};
   if (DataHGetMIMEType(handler_, type) != noErr) return {};
-  return {reinterpret_cast<const char*>(type + 1), type[0]};
+  return stringOf(type);
 }
 
 // Keeps the importer when it takes the data. Only a refusal to run on this thread is an error.

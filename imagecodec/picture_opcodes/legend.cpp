@@ -3,6 +3,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/grevel/text.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "imagecodec/picture_opcodes/format.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
@@ -17,9 +18,7 @@ enum StringIndex : std::int16_t { messageString = 1, fontString = 4, sizeString 
 constexpr int lineCount = 3;
 constexpr std::size_t longestLine = 255;
 
-std::string_view viewOf(const unsigned char* text) {
-  return {reinterpret_cast<const char*>(text) + 1, text[0]};
-}
+std::string_view viewOf(const unsigned char* text) { return charactersOf(text); }
 
 // A buffer that is large enough for what goes into it.
 template <std::size_t room>

@@ -1,8 +1,8 @@
 // Pixels in pictures, as Grevel records them (host/grevel/pictures.md).
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "imagecodec/picture_opcodes/pixel_drawing.h"
-#include "movie/owned_rgn.h"
 
 class PicturePixels {
  public:

@@ -2,18 +2,18 @@
 #include <optional>
 
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_world.h"
 #include "host/grevel/pictures.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/picture_opcodes/format.h"
 #include "imagecodec/picture_opcodes/pixel_drawing.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagecodec/single_images.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/grevel/port_state.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
-#include "movie/port_state.h"
 
 PictDataReader::PictDataReader(char* buffer, std::int32_t bufferSize, std::int64_t dataSize)
     : buffer_(buffer), bufferSize_(bufferSize), dataSize_(dataSize) {

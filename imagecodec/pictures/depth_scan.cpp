@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/picture_opcodes/pixel_drawing.h"
 #include "imagecodec/pictures/own_procedures.h"
 #include "kinemo/picture_files.h"
-#include "movie/port_state.h"
 
 // What this thread looks for, for the procedures of the port.
 struct DepthScan {

@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/fixed.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/pictures/own_procedures.h"
@@ -15,7 +16,6 @@
 #include "imagecodec/single_images.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 

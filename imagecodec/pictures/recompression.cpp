@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_manager.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
 #include "imagecodec/pixel_formats.h"
@@ -17,11 +19,10 @@
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/port_state.h"
 
 namespace {
 
-constexpr Fixed allDone = 0x10000, imagesDone = 0xE000;
+constexpr Fixed imagesDone = 0xE000;
 constexpr std::int64_t headEnd = PictureSource::headerSize + std::int64_t{sizeof(Picture)};
 
 // Makes this the thread's recompression, for the procedures of the port.
@@ -83,7 +84,7 @@ bool Recompression::beginImage(const Rect& from) {
   if (error_ != noErr) return false;
   if (!progress_.client) return true;
   const std::int64_t rows = images_++ * (from.bottom - from.top);
-  const std::int64_t done = height_ > 0 ? rows * allDone / height_ : 0;
+  const std::int64_t done = height_ > 0 ? rows * fixedOne / height_ : 0;
   if (SmartProgressProc(1, std::min<std::int64_t>(done, imagesDone), &progress_) != noErr) note(codecAborted);
   return error_ == noErr;
 }
@@ -196,11 +197,10 @@ OSErr Recompression::uncompress(const PixMap& source, const Placement& place) {
 void Recompression::UnCompressStdPix(const PixMap* source, const Rect* from, const MatrixRecord* matrix,
                                      std::int16_t mode, RgnHandle mask, const PixMap* matte,
                                      const Rect* matteRect, std::int16_t) {
-  constexpr OSErr cannotBeTurned = -8962;
   Recompression& self = current();
   if (!self.beginImage(*from)) return;
   Rect to = *from;
-  if (matrix && !TransformRect(matrix, &to, nullptr)) return self.note(cannotBeTurned);
+  if (matrix && !TransformRect(matrix, &to, nullptr)) return self.note(unimplementedEntry);
   const std::uint32_t accuracy = mode & fastDrawing ? 0x200 : 0x300;
   const Placement place{*from, matrix, mode, accuracy, mask, matte, matteRect};
   self.note(withoutExceptions([&] { return self.uncompress(*source, place); }));
@@ -318,7 +318,7 @@ OSErr Recompression::run(const PicturePlace& source, const PicturePlace& destina
   if (error == noErr) error = record(source);
   if (error == noErr) error = tell(imagesDone);
   if (error == noErr) error = write(destination);
-  tell(allDone);
+  tell(fixedOne);
   if (progress_.isOpen) {
     const SavedWorld before;
     SetGWorld(progress_.port, progress_.device);
@@ -331,8 +331,8 @@ OSErr Recompression::run(const PicturePlace& source, const PicturePlace& destina
 
 namespace {
 
-OSErr DoCompressPicture(const PicturePlace& source, const PicturePlace& destination, RecompressionWish wish,
-                        bool compressAgain, Component codec) {
+OSErr recompress(const PicturePlace& source, const PicturePlace& destination, RecompressionWish wish,
+                 bool compressAgain, Component codec) {
   InitCodecManager();
   if (!isColorTableOrNone(wish.colors)) return paramErr;
   wish.compresses = compressAgain || (wish.codecType != 0 && wish.codecType != 'raw ');
@@ -355,14 +355,14 @@ OSErr FCompressPicture(PicHandle source, PicHandle destination, std::int16_t dep
                        std::uint32_t quality, std::int16_t dithering, std::int16_t compressAgain,
                        const ICMProgressProcRecord* progress, OSType codecType, Component codec) {
   if (!source || !destination) return paramErr;
-  return DoCompressPicture({.picture = source}, {.picture = destination},
-                           {.depth = depth,
-                            .colors = colors,
-                            .quality = quality,
-                            .dithering = dithering,
-                            .codecType = codecType,
-                            .progress = progress},
-                           compressAgain != 0, codec);
+  return recompress({.picture = source}, {.picture = destination},
+                    {.depth = depth,
+                     .colors = colors,
+                     .quality = quality,
+                     .dithering = dithering,
+                     .codecType = codecType,
+                     .progress = progress},
+                    compressAgain != 0, codec);
 }
 
 OSErr CompressPicture(PicHandle source, PicHandle destination, std::uint32_t quality, OSType codecType) {
@@ -374,14 +374,14 @@ OSErr FCompressPictureFile(std::int16_t source, std::int16_t destination, std::i
                            CTabHandle colors, std::uint32_t quality, std::int16_t dithering,
                            std::int16_t compressAgain, const ICMProgressProcRecord* progress,
                            OSType codecType, Component codec) {
-  return DoCompressPicture({.file = source}, {.file = destination},
-                           {.depth = depth,
-                            .colors = colors,
-                            .quality = quality,
-                            .dithering = dithering,
-                            .codecType = codecType,
-                            .progress = progress},
-                           compressAgain != 0, codec);
+  return recompress({.file = source}, {.file = destination},
+                    {.depth = depth,
+                     .colors = colors,
+                     .quality = quality,
+                     .dithering = dithering,
+                     .codecType = codecType,
+                     .progress = progress},
+                    compressAgain != 0, codec);
 }
 
 OSErr CompressPictureFile(std::int16_t source, std::int16_t destination, std::uint32_t quality,

@@ -6,11 +6,12 @@
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/pictures/depth_scan.h"
 #include "imagecodec/pictures/saved_mark.h"
 #include "imagecodec/single_images.h"
@@ -19,12 +20,10 @@
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/picture_files.h"
-#include "movie/port_state.h"
 
 namespace {
 
 constexpr std::int16_t longestSide = 80;
-constexpr Fixed allDone = 0x10000;
 
 // What the thumbnail is made of: the first that is not NULL or 0.
 struct ThumbnailSource {
@@ -69,7 +68,7 @@ class StagedProgress {
   }
   static ComponentResult report(Word message, Word done, Word refCon) {
     auto& self = *refCon.to<StagedProgress*>();
-    const Fixed whole = self.base_ + FixMul(std::clamp(done.to<Fixed>(), 0, allDone), self.part_);
+    const Fixed whole = self.base_ + FixMul(std::clamp(done.to<Fixed>(), 0, fixedOne), self.part_);
     return SmartProgressProc(message, whole, &self.smart_);
   }
 
@@ -98,7 +97,7 @@ OSErr drawSource(const ThumbnailSource& source, const Rect& to, StagedProgress& 
   if (source.isPicture()) {
     // That drawing reports only when it takes long: then it is time.
     return kmDoDrawPictureFile(source.picture, source.reference, &to, ditherEverything,
-                               progress.next(allDone / 4 * 3, true), nullptr);
+                               progress.next(fixedOne / 4 * 3, true), nullptr);
   }
   MatrixRecord matrix;
   RectMatrix(&matrix, &source.rect, &to);
@@ -149,7 +148,7 @@ OSErr recordPixels(GWorldPtr world, const Rect& rect, PicHandle* picture) {
   });
 }
 
-OSErr MakeThumbnail(const ThumbnailSource& source, std::int16_t depth, const ICMProgressProcRecord* client,
+OSErr drawThumbnail(const ThumbnailSource& source, std::int16_t depth, const ICMProgressProcRecord* client,
                     PicHandle* thumbnail) {
   if (!isDepth(depth) || EmptyRect(&source.rect)) return paramErr;
   CodecThreadState* thread = ICMGetPerThreadStorage();
@@ -181,17 +180,17 @@ OSErr MakeThumbnail(const ThumbnailSource& source, std::int16_t depth, const ICM
 
   const bool tells = source.isPicture();
   if (isCompressed) {
-    const ICMProgressProcRecord* rest = progress.next(source.isPicture() ? allDone / 4 : allDone, false);
+    const ICMProgressProcRecord* rest = progress.next(source.isPicture() ? fixedOne / 4 : fixedOne, false);
     error = recordCompressed(made, rect, source.isPicture() ? wasCompressedBefore : 0, rest, thumbnail);
     if (error == codecAborted) return error;
     if (error == noErr) {
-      if (tells) progress.tellDirectly(allDone);
+      if (tells) progress.tellDirectly(fixedOne);
       return noErr;
     }
   }
   if (tells && progress.tellDirectly(0) != noErr) return codecAborted;
   error = recordPixels(made, rect, thumbnail);
-  if (error == noErr && tells && progress.tellDirectly(allDone) != noErr) {
+  if (error == noErr && tells && progress.tellDirectly(fixedOne) != noErr) {
     KillPicture(std::exchange(*thumbnail, nullptr));
     return codecAborted;
   }
@@ -204,7 +203,7 @@ OSErr makeInto(PicHandle thumbnail, const ThumbnailSource& source, std::int16_t 
     const ProgressInUse client(progress);
     const bool isTold = client.get() && client.get()->procedure;
     PicHandle made = nullptr;
-    const OSErr error = MakeThumbnail(source, depth, isTold ? client.get() : nullptr, &made);
+    const OSErr error = drawThumbnail(source, depth, isTold ? client.get() : nullptr, &made);
     const OwnedHandle result(reinterpret_cast<Handle>(made));
     if (error != noErr) return error;
     return QRMemPtrToXHand(*result, reinterpret_cast<Handle>(thumbnail), QRMemGetHandleSize(result));

@@ -3,6 +3,8 @@
 #include <cstdlib>
 
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
@@ -11,8 +13,6 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/matrices.h"
 #include "kinemo/picture_files.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 
 // What this thread draws, for the procedures of the port.
 struct TrimmedDrawing {

@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "host/grevel/devices.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/memory.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -6,11 +6,13 @@
 #include "host/grevel/cursor.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagecodec/pixels/plain_pixels.h"
@@ -21,8 +23,6 @@
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/single_images.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 
 namespace {
 

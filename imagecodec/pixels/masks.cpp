@@ -1,12 +1,12 @@
 // Masks as bitmaps and as regions.
 #include "host/grevel/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagecodec/pixels/plain_pixels.h"
-#include "movie/port_state.h"
 
 namespace {
 

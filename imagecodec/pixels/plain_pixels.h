@@ -1,7 +1,7 @@
 // Pixels for calls that know Grevel's depths only.
 #pragma once
 
-#include "imagecodec/owned_world.h"
+#include "host/grevel/owned_world.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 

@@ -5,13 +5,13 @@
 
 #include "host/grevel/devices.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/replacing_worlds.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

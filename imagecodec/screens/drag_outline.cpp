@@ -1,11 +1,11 @@
 // Dragging the grey outline of a region, aligned to the screens' pixels.
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/memory.h"
 #include "kinemo/screen_alignment.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 
 #include "host/events.h"
+#include "host/grevel/port_state.h"
 #include "host/system.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/memory.h"
-#include "movie/port_state.h"
 
 namespace {
 

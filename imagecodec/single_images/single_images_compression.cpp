@@ -1,4 +1,5 @@
 // Compressing single images.
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/references.h"
 #include "imagecodec/single_images.h"
@@ -6,7 +7,6 @@
 #include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
 #include "kinemo/sequence_parameters.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // Compressing compressed images once more.
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/compression.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -4,16 +4,16 @@
 
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
-#include "movie/port_state.h"
 
 namespace {
 
@@ -66,8 +66,8 @@ Fixed similarityOf(const Row& a, const Row& b, std::int32_t width, int depth) {
 
 // Compares a part of the pixels with that of the image, whose corner lies at `origin`, band by band. The last
 // rows weigh most.
-OSErr DoGetSimilarity(PixMapHandle source, const Rect& rect, Point origin, const CompressedImage& image,
-                      Fixed* similarity) {
+OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, const CompressedImage& image,
+                        Fixed* similarity) {
   CodecInfo info;
   if (CachedGetCodecInfo(anyCodec, (*image.description)->codec, false, &info) != noErr) return noCodec;
   const std::int32_t width = rect.right - rect.left, height = rect.bottom - rect.top;
@@ -120,9 +120,8 @@ OSErr GetSimilarity(PixMapHandle source, const Rect* sourceRect, ImageDescriptio
   const Rect rect = sourceRect ? *sourceRect : (*source)->bounds;
   const ComponentResult answer =
       ImageCodecGetSimilarity(decompressor, source, &rect, description, data, similarity);
-  constexpr OSErr cannotMeasure = -8962;
-  if (!notImplemented(answer) && answer != cannotMeasure) return static_cast<OSErr>(answer);
+  if (!notImplemented(answer) && answer != unimplementedEntry) return static_cast<OSErr>(answer);
   Rect inside;
   if (!SectRect(&rect, &(*source)->bounds, &inside)) return emptyImage;
-  return DoGetSimilarity(source, inside, {rect.top, rect.left}, {description, data}, similarity);
+  return measureSimilarity(source, inside, {rect.top, rect.left}, {description, data}, similarity);
 }

@@ -2,23 +2,23 @@
 
 #include <algorithm>
 
+#include "host/fixed.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/matrices.h"
 #include "kinemo/pixel_formats.h"
-#include "movie/owned_rgn.h"
 
 namespace {
-
-constexpr Fixed one = 0x10000;
 
 struct KnownScale {
   Fixed x, y;
   std::uint32_t kind;
 };
 constexpr KnownScale knownScales[] = {
-    {2 * one, 2 * one, 0x300812}, {4 * one, 4 * one, 0x300814}, {8 * one, 8 * one, 0x300818},
-    {one, one / 2, 0x300C20},     {one / 2, one, 0x300C40},     {one / 2, one / 2, 0x300C80},
-    {one / 4, one / 4, 0x300D00}, {one / 8, one / 8, 0x300E00},
+    {2 * fixedOne, 2 * fixedOne, 0x300812}, {4 * fixedOne, 4 * fixedOne, 0x300814},
+    {8 * fixedOne, 8 * fixedOne, 0x300818}, {fixedOne, fixedOne / 2, 0x300C20},
+    {fixedOne / 2, fixedOne, 0x300C40},     {fixedOne / 2, fixedOne / 2, 0x300C80},
+    {fixedOne / 4, fixedOne / 4, 0x300D00}, {fixedOne / 8, fixedOne / 8, 0x300E00},
 };
 
 std::uint32_t classifyScale(Fixed x, Fixed y) {
@@ -26,12 +26,12 @@ std::uint32_t classifyScale(Fixed x, Fixed y) {
     if (x == scale.x && y == scale.y) return scale.kind;
   }
   if (x > 0 && y > 0) {
-    if (x >= one && y >= one) return 0x300810;
-    return x <= one && y <= one ? 0x300C00 : 0x300800;
+    if (x >= fixedOne && y >= fixedOne) return 0x300810;
+    return x <= fixedOne && y <= fixedOne ? 0x300C00 : 0x300800;
   }
-  if (y > 0) return x == -one && y == one ? 0x301000 : 0x302000;
-  if (x > 0) return x == one && y == -one ? 0x304000 : 0x308000;
-  return x == -one && y == -one ? 0x310000 : 0x320000;
+  if (y > 0) return x == -fixedOne && y == fixedOne ? 0x301000 : 0x302000;
+  if (x > 0) return x == fixedOne && y == -fixedOne ? 0x304000 : 0x308000;
+  return x == -fixedOne && y == -fixedOne ? 0x310000 : 0x320000;
 }
 
 struct KnownFormat {

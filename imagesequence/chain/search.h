@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/ports.h"
 #include "host/memory.h"
 #include "host/mirel/dictionary.h"
@@ -22,7 +23,6 @@
 #include "kinemo/image_descriptions.h"
 #include "kinemo/matrices.h"
 #include "kinemo/types.h"
-#include "movie/owned_rgn.h"
 
 inline constexpr OSErr malformedCharacterization = -8993;
 // Whether the error only says why one codec is not in a chain.

@@ -2,6 +2,7 @@
 #include <memory>
 #include <new>
 
+#include "host/grevel/port_state.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
@@ -9,7 +10,6 @@
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/compression/frame_compression.h"
 #include "imagesequence/compression/previous_frame.h"
@@ -18,7 +19,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/single_images.h"
 #include "movie/handles.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 

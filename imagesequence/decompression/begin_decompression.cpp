@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/regions.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
@@ -11,7 +12,6 @@
 #include "imagesequence/sequence.h"
 #include "imagesequence/trace.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 #include "update/missing_software.h"
 
 namespace {

@@ -5,7 +5,9 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/decompression/drawn_parts.h"
@@ -24,7 +26,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/times.h"
 #include "movie/handles.h"
-#include "movie/port_state.h"
 
 namespace {
 
@@ -214,12 +215,11 @@ OSErr Decompression::prepare() {
 ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
   ICMFrameTimeRecord time = *work_.time;
   if (stage->parent) {
-    constexpr Fixed forward = 0x10000;
-    if (!makeOwnClock(stage, forward)) return nullptr;
+    if (!makeOwnClock(stage, fixedOne)) return nullptr;
     time = {.value = ++stage->queuedFrames,
             .scale = 1,
             .base = stage->ownClock.base,
-            .rate = forward,
+            .rate = fixedOne,
             .recordSize = sizeof time,
             .flags = frameHasOwnClock};
   }

@@ -4,8 +4,8 @@
 // on with all pixels, and the last one leaves out those that were never drawn.
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "imagesequence/decompression/decompression.h"
-#include "movie/owned_rgn.h"
 
 // Asks for it, and keeps the answer.
 OSErr askForDrawn(ICMSequence stage, CodecDecompressParams* parameters);

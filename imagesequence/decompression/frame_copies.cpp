@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/decompression/drawn_parts.h"
 #include "imagesequence/screens/screen_access.h"
 #include "kinemo/matrices.h"
-#include "movie/owned_rgn.h"
 
 void copyFromDestination(ICMSequence root, const PixMap& pixels) {
   const bool needsPixels =

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/screens/screen_access.h"
@@ -10,7 +11,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/grevel/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"
 #include "imagecodec/references.h"
 #include "imagesequence/screens/screen_access.h"
@@ -11,7 +12,6 @@
 #include "imagesequence/sources.h"
 #include "imagesequence/timing/completion.h"
 #include "kinemo/errors.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -7,13 +7,13 @@
 
 #include "foundation/mutexes.h"
 #include "host/errors.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/timing/completion.h"
 #include "kinemo/calls/image_codec.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "imagesequence/screens/screen_access.h"
 
 #include "foundation/mutexes.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/windows.h"
 #include "imagecodec/references.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "kinemo/calls/image_codec.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "host/errors.h"
 #include "imagesequence/screens/screen_access.h"
 #include "kinemo/calls/video_output.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "movie/handles.h"
 
@@ -80,7 +81,6 @@ void askVideoOutputs(ICMSequence sequence) {
 OSErr ICMInstallVideoOutput(ComponentInstance instance, std::uint32_t device, CGrafPtr port,
                             ICMSequence sequence) {
   return withoutExceptions([&]() -> OSErr {
-    constexpr OSErr isTaken = -2090;
     CodecManager& manager = *InitCodecManager();
     MutexHold hold(manager.videoOutputLock);
     VideoOutput* output = nullptr;
@@ -89,7 +89,7 @@ OSErr ICMInstallVideoOutput(ComponentInstance instance, std::uint32_t device, CG
         output = other;
       } else if ((device && other->device == device) || (port && other->port == port) ||
                  (sequence && other->sequence == sequence)) {
-        return isTaken;
+        return videoOutputTaken;
       }
     }
     if (output) {

@@ -36,7 +36,7 @@ void unlink(CodecMemory* memory) {
 }
 
 // Called by the codec when it takes memory back.
-ComponentResult ICMCodecMemoryDisposed(Word address, Word reference) {
+ComponentResult memoryWasDisposed(Word address, Word reference) {
   auto* memory = reference.to<CodecMemory*>();
   {
     const MutexHold hold(listLock());
@@ -91,8 +91,7 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
     return unimplementedEntry;
   }
   const auto make = [&](CodecMemory* memory) {
-    return ImageCodecNewMemory(memory->codec, &memory->memory, size, use, Word(ICMCodecMemoryDisposed),
-                               memory);
+    return ImageCodecNewMemory(memory->codec, &memory->memory, size, use, Word(memoryWasDisposed), memory);
   };
   return newMemory(sequence, memoryGone, refCon, make, out);
 }
@@ -102,7 +101,7 @@ OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters) {
   buffer.baseAddr = nullptr;
   const auto make = [&](CodecMemory* memory) -> ComponentResult {
     const ComponentResult result =
-        ImageCodecNewImageBufferMemory(memory->codec, parameters, 0, Word(ICMCodecMemoryDisposed), memory);
+        ImageCodecNewImageBufferMemory(memory->codec, parameters, 0, Word(memoryWasDisposed), memory);
     memory->memory = buffer.baseAddr;
     return result == noErr && !buffer.baseAddr ? memFullErr : result;
   };

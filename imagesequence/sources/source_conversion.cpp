@@ -1,6 +1,7 @@
 // Giving codecs the data of their sources in the form that they want.
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/sequence.h"
@@ -8,7 +9,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
 #include "movie/handles.h"
-#include "movie/port_state.h"
 
 namespace {
 

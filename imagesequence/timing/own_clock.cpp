@@ -5,6 +5,7 @@
 
 #include "foundation/movies_error.h"
 #include "foundation/mutexes.h"
+#include "host/fixed.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/timing/completion.h"
 #include "kinemo/calls/clock.h"
@@ -13,9 +14,7 @@
 
 namespace {
 
-constexpr Fixed forward = 0x10000;
-
-Fixed directionOf(Fixed rate) { return rate < 0 ? -forward : forward; }
+Fixed directionOf(Fixed rate) { return rate < 0 ? -fixedOne : fixedOne; }
 
 bool isClients(ICMSequence sequence) { return isValid(sequence) && !sequence->parent; }
 
@@ -54,7 +53,7 @@ bool makeOwnClock(ICMSequence sequence, Fixed rate) {
   SetTimeBaseStartTime(base, &start);
   SetTimeBaseStopTime(base, &stop);
   SetTimeBaseValue(base, 0, 1);
-  SetTimeBaseRate(base, forward);
+  SetTimeBaseRate(base, fixedOne);
   KMCodecClockSetRate(clock, rate);
   sequence->ownClock.base = base;
   sequence->ownClock.component = clock.release();
@@ -70,12 +69,12 @@ void disposeOwnClock(ICMSequence sequence) {
 
 OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale, std::uint32_t) {
   if (!isClients(sequence) || scale < 1) return paramErr;
-  return makeOwnClock(sequence, forward) ? setTime(sequence, value, scale) : memFullErr;
+  return makeOwnClock(sequence, fixedOne) ? setTime(sequence, value, scale) : memFullErr;
 }
 
 OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide* value, TimeScale* scale) {
   if (!isClients(sequence) || (!value && !scale)) return paramErr;
-  if (!makeOwnClock(sequence, forward)) return memFullErr;
+  if (!makeOwnClock(sequence, fixedOne)) return memFullErr;
   TimeRecord time{};
   GetTimeBaseTime(sequence->ownClock.base, 0, &time);
   if (value) *value = time.value;
@@ -91,7 +90,7 @@ OSErr SetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed rate)
 
 OSErr GetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed* rate) {
   if (!isClients(sequence) || !rate) return paramErr;
-  if (!makeOwnClock(sequence, forward)) return memFullErr;
+  if (!makeOwnClock(sequence, fixedOne)) return memFullErr;
   *rate = sequence->ownClock.rate;
   return noErr;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagesession/compression/frames.h"
 #include "imagesession/compression_session.h"
@@ -12,7 +13,6 @@
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/single_images.h"
-#include "movie/port_state.h"
 
 namespace {
 

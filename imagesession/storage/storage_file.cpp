@@ -9,10 +9,9 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/mirel/url.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
-
-constexpr OSErr notAStorage = -208;
 
 struct FileType {
   Big<std::uint32_t> size = 20;
@@ -84,24 +83,24 @@ OSErr StorageFile::readIndex() {
   std::int64_t size;
   if (const OSErr error = FSGetForkSize(fork_, &size)) return error;
   FileType type;
-  if (size < std::int64_t{sizeof type}) return notAStorage;
+  if (size < std::int64_t{sizeof type}) return noStorageFile;
   if (const OSErr error = read(0, &type, sizeof type)) return error;
   const bool isStorage = type.size >= sizeof type && type.size <= size && type.type == 'ftyp' &&
                          type.brand == 'imps' && type.version == 1;
-  if (!isStorage) return notAStorage;
+  if (!isStorage) return noStorageFile;
   for (std::int64_t at = type.size; at + std::int64_t{sizeof(IndexHead)} <= size;) {
     LongAtomHead head{};
     const bool isShort = size - at < std::int64_t{sizeof head};
     if (const OSErr error = read(at, &head, isShort ? sizeof(IndexHead) : sizeof head)) return error;
     const bool isLong = head.size == 1;
     const std::int64_t length = isLong ? +head.longSize : std::int64_t{head.size};
-    if (length < (isLong ? 16 : 8) || length > size - at || (isLong && isShort)) return notAStorage;
+    if (length < (isLong ? 16 : 8) || length > size - at || (isLong && isShort)) return noStorageFile;
     if (head.type == 'imps') {
       const std::int64_t headSize = isLong ? 20 : 12;
       Big<std::uint32_t> version;
-      if (length < headSize) return notAStorage;
+      if (length < headSize) return noStorageFile;
       if (const OSErr error = read(at + headSize - 4, &version, sizeof version)) return error;
-      if (version != 0) return notAStorage;
+      if (version != 0) return noStorageFile;
       oldIndex_ = at;
       // Whatever a run that broke off left behind is written over.
       end_ = at + length;
@@ -109,11 +108,11 @@ OSErr StorageFile::readIndex() {
     }
     at += length;
   }
-  return notAStorage;
+  return noStorageFile;
 }
 
 OSErr StorageFile::readPieces(std::int64_t offset, std::int64_t size, std::int64_t dataEnd) {
-  if (size % std::int64_t{sizeof(Piece)} != 0) return notAStorage;
+  if (size % std::int64_t{sizeof(Piece)} != 0) return noStorageFile;
   pieces_.resize(static_cast<std::size_t>(size) / sizeof(Piece));
   if (pieces_.empty()) return noErr;
   if (const OSErr error = read(offset, pieces_.data(), pieces_.size() * sizeof(Piece))) return error;
@@ -123,11 +122,11 @@ OSErr StorageFile::readPieces(std::int64_t offset, std::int64_t size, std::int64
     const std::int64_t start = piece.offset, length = piece.size;
     if (start < std::int64_t{sizeof(FileType)} || length < 0 || length > INT32_MAX ||
         start > dataEnd - length) {
-      return notAStorage;
+      return noStorageFile;
     }
     if (i == 0) continue;
     const Piece& last = pieces_[i - 1];
-    if (std::pair(+last.time, +last.index) >= std::pair(+piece.time, +piece.index)) return notAStorage;
+    if (std::pair(+last.time, +last.index) >= std::pair(+piece.time, +piece.index)) return noStorageFile;
   }
   return noErr;
 }

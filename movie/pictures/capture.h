@@ -1,10 +1,10 @@
 // Recording what a movie shows: its media draw into a port of their own while a picture is open there.
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
 #include "host/grevel/ports.h"
 #include "kinemo/types.h"
-#include "movie/owned_rgn.h"
 #include "movie/time/movie_clock.h"
 
 // Lets the whole movie be active, so that it can show every part of itself. Afterwards it is as it was.

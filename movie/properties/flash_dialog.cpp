@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "foundation/resource_file.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_importer.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -3,13 +3,13 @@
 #include <utility>
 
 #include "foundation/atoms.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/settings.h"
 #include "movie/valid.h"

@@ -8,13 +8,13 @@
 #include "host/displays.h"
 #include "host/grevel.h"
 #include "host/grevel/cursor.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/menus.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
 #include "host/window_server.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 
 namespace {
 

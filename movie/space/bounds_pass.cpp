@@ -1,11 +1,11 @@
 // One walk through the tracks that finds out where they are on the display and what they hide of each other.
 #include "foundation/movie_threads.h"
+#include "host/grevel/port_state.h"
 #include "kinemo/matrices.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
-#include "movie/port_state.h"
 #include "movie/records.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "host/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/transfer.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
@@ -13,7 +14,6 @@
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/space/depth.h"
 #include "movie/valid.h"

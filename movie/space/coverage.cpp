@@ -1,11 +1,11 @@
 // Which tracks hide others now, and until when that holds.
 #include "movie/coverage.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/track.h"

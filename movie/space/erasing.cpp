@@ -1,11 +1,11 @@
 // What is erased, and the client's procedures that hear of drawing.
 #include <utility>
 
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 

@@ -1,9 +1,9 @@
 // The matrices of movies and tracks, and what follows from them.
 #include "kinemo/matrices.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"

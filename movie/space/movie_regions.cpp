@@ -1,12 +1,12 @@
 // What movies and tracks cover, and how clients limit it.
 #include <utility>
 
+#include "host/grevel/owned_rgn.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"

@@ -2,13 +2,13 @@
 #include <algorithm>
 
 #include "host/fixed.h"
+#include "host/grevel/owned_rgn.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "movie/edits.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"

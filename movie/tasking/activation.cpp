@@ -5,9 +5,9 @@
 
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
+#include "host/grevel/owned_rgn.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"

@@ -2,6 +2,7 @@
 // composite buffer first. There only the part is renewed in which something has changed.
 #include <algorithm>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "imagecodec/pixel_transfer.h"
@@ -9,7 +10,6 @@
 #include "kinemo/sequence_parameters.h"
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
-#include "movie/port_state.h"
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"

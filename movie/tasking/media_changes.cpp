@@ -1,8 +1,8 @@
 // What media handlers hear of where their tracks are.
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
 

@@ -4,6 +4,7 @@
 
 #include "editing/mattes.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/handles.h"
 #include "movie/records.h"
 #include "moviefile/atoms/mattes.h"
@@ -21,9 +22,9 @@ OSErr readRegion(PublicMovieReadState* state, RgnHandle* region) {
   const OwnedHandle storage(data);
   const Size there = QRMemGetHandleSize(data);
   Big<std::int16_t> size;
-  if (there < Size{sizeof size}) return badAtom;
+  if (there < Size{sizeof size}) return badMovieAtom;
   std::memcpy(&size, *data, sizeof size);
-  if (size < 0 || size > there) return badAtom;
+  if (size < 0 || size > there) return badMovieAtom;
   const RgnHandle read = KMNewRegionFromStorage(storage);
   if (!read) return memFullErr;
   if (*region) DisposeRgn(*region);
@@ -67,20 +68,20 @@ OSErr readCurrentMatte(PublicMovieReadState* state, StoredMatte* matte) {
   struct {
     Big<std::uint32_t> versionFlags, descriptionSize;
   } head;
-  if (end - state->offset < sizeof head) return badAtom;
+  if (end - state->offset < sizeof head) return badMovieAtom;
   std::memcpy(&head, *state->buffer + state->offset, sizeof head);
   state->offset += sizeof head.versionFlags;
   const std::uint32_t descriptionSize = head.descriptionSize;
   if (head.versionFlags >> 24 != 0 || descriptionSize < sizeof(ImageDescription) ||
       descriptionSize > end - state->offset) {
-    return badAtom;
+    return badMovieAtom;
   }
   Handle read = nullptr;
   OSErr error = GetPublicOfSize_priv(state, &read, static_cast<std::int32_t>(descriptionSize));
   matte->description.reset(read);
   if (error != noErr) return error;
   const std::uint32_t dataSize = (*reinterpret_cast<ImageDescriptionHandle>(read))->dataSize;
-  if (dataSize > end - state->offset) return badAtom;
+  if (dataSize > end - state->offset) return badMovieAtom;
   read = nullptr;
   error = GetPublicOfSize_priv(state, &read, static_cast<std::int32_t>(dataSize));
   matte->data.reset(read);
@@ -99,7 +100,7 @@ OSErr readMatte(PublicMovieReadState* state, PixMapHandle* matte) {
   const OSErr error =
       state->headerVersion == olderFormat ? readOlderMatte(state, &stored) : readCurrentMatte(state, &stored);
   if (error != noErr || !Handle{stored.data}) return error;
-  if (!isWhole(stored)) return badAtom;
+  if (!isWhole(stored)) return badMovieAtom;
   PixMapHandle read = nullptr;
   const OSErr result = DeCompressMatte_priv(
       &read, reinterpret_cast<ImageDescriptionHandle>(Handle{stored.description}), stored.data);
@@ -135,7 +136,7 @@ OSErr readClip(PublicMovieReadState* state, Clip* clip) {
   if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
   while (end - state->offset >= sizeof(AtomHead)) {
     const AtomHead child = atomAt(state);
-    if (child.size < sizeof child || child.size > end - state->offset) return badAtom;
+    if (child.size < sizeof child || child.size > end - state->offset) return badMovieAtom;
     const std::uint32_t next = state->offset + child.size;
     if (child.type == 'crgn') {
       clip->result = readRegion(state, &clip->region);

@@ -11,6 +11,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_codec.h"
+#include "kinemo/error_numbers.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
@@ -38,10 +39,10 @@ OSErr readCompression(PublicMovieReadState* state, Word refCon) {
 OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
   Big<std::uint32_t> size;
   const Size dataSize = QRMemGetHandleSize(data) - Size{sizeof size};
-  if (dataSize < 0) return badAtom;
+  if (dataSize < 0) return badMovieAtom;
   std::memcpy(&size, *data, sizeof size);
   constexpr std::uint32_t largest = 255 << 20;  // many times the largest movie atom that is any use
-  if (size > largest) return badAtom;
+  if (size > largest) return badMovieAtom;
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
@@ -55,7 +56,7 @@ OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
 
 OSErr readCompressedMovie(PublicMovieReadState* state, Word refCon) {
   const auto reading = refCon.to<MovieReading*>();
-  if (reading->compressor == 0) return badAtom;
+  if (reading->compressor == 0) return badMovieAtom;
   Handle read = nullptr;
   OSErr error = GetHandleAtom_priv(state, &read);
   if (error != noErr || !read) return error;
@@ -88,7 +89,7 @@ OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
   reading.hasCompressed = true;
   // One inside the other could go on for ever.
-  if (reading.hasHeader || reading.hasAlias || state->isDecompressed) return badAtom;
+  if (reading.hasHeader || reading.hasAlias || state->isDecompressed) return badMovieAtom;
   AtomListEntry parts[] = {
       {'cmvd', atomIsSingle | atomIsRequired, readCompressedMovie, refCon},
       {'dcom', atomIsSingle | atomIsRequired, readCompression, refCon},

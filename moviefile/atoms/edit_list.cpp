@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
@@ -24,12 +25,12 @@ OSErr readEditList(PublicMovieReadState* state, Word refCon) {
   std::uint32_t end = 0;
   OSErr error = SubLeafAtom_priv(state, &end);
   if (error != noErr) return error;
-  if (end - state->offset < sizeof(EditListHead)) return badAtom;
+  if (end - state->offset < sizeof(EditListHead)) return badMovieAtom;
   const HandleLock lock(state->buffer);
   const auto head = reinterpret_cast<const EditListHead*>(*state->buffer + state->offset);
   const std::uint32_t count = head->count;
   const std::uint32_t room = (end - state->offset - std::uint32_t{sizeof *head}) / sizeof(StoredEdit);
-  if (head->versionFlags >> 24 != 0 || count > room) return badAtom;
+  if (head->versionFlags >> 24 != 0 || count > room) return badMovieAtom;
   // The list begins with a place that editing uses.
   constexpr Size sizeInMemory{sizeof(TrackEditEntry)};
   if (count >= INTPTR_MAX / sizeInMemory) return memFullErr;

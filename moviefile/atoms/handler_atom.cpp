@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/atoms/writing.h"
 
@@ -36,10 +37,10 @@ OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* descr
   const HandleLock lock(state->buffer);
   const char* const data = *state->buffer + state->offset + sizeof(AtomHead);
   const auto size = end - state->offset - std::uint32_t{sizeof(AtomHead)};
-  if (size < storedSize) return badAtom;
+  if (size < storedSize) return badMovieAtom;
   *description = {};
   std::memcpy(description, data, std::min<std::size_t>(size, sizeof *description));
-  if (description->versionFlags >> 24 != 0) return badAtom;
+  if (description->versionFlags >> 24 != 0) return badMovieAtom;
   const char* text = data + storedSize;
   std::uint32_t length = nameSize(text, size - storedSize);
   char made[256];

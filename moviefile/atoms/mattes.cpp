@@ -1,19 +1,20 @@
 #include "moviefile/atoms/mattes.h"
 
 #include "editing/mattes.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/memory.h"
 #include "imagecodec/image_descriptions.h"
-#include "imagecodec/owned_world.h"
 #include "imagecodec/single_images.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/port_state.h"
 #include "moviefile/atoms/reading.h"
 
 OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle description, Handle data) {
   *matte = nullptr;
-  if (!isImageDescription(description) || !data) return badAtom;
+  if (!isImageDescription(description) || !data) return badMovieAtom;
   GWorldPtr made = nullptr;
   if (const OSErr error = NewImageGWorld(&made, description, 0)) return error;
   const OwnedWorld world(made);
@@ -24,7 +25,7 @@ OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle descripti
   const HandleLock lock(data);
   // The description may promise more than there is.
   const auto size = static_cast<std::int32_t>(QRMemGetHandleSize(data));
-  const OSErr error = size > 0 ? PrivateDecompressImage({description, *data, size}, {}) : OSErr{badAtom};
+  const OSErr error = size > 0 ? PrivateDecompressImage({description, *data, size}, {}) : OSErr{badMovieAtom};
   return error == noErr ? CopyMatte_priv(pixels, matte) : error;
 }
 

@@ -11,6 +11,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/threads.h"
 #include "movie/dates.h"
 #include "movie/layers.h"
@@ -33,7 +34,7 @@ struct CloneSource {
 OSErr readMediaHeader(PublicMovieReadState* state, Word media) {
   MediaHeader header;
   if (const OSErr error = readRecord(state, &header)) return error;
-  if (header.versionFlags >> 24 != 0) return badAtom;
+  if (header.versionFlags >> 24 != 0) return badMovieAtom;
   setHeader(**media.to<Media>(), header);
   return noErr;
 }
@@ -99,7 +100,7 @@ OSErr readHandler(PublicMovieReadState* state, Word refCon) {
 
 OSErr readMediaInformation(PublicMovieReadState* state, Word refCon) {
   const Media media = refCon.to<Media>();
-  if (!(*media)->handler) return badAtom;
+  if (!(*media)->handler) return badMovieAtom;
   return static_cast<OSErr>(MediaGetMediaInfoAtom((*media)->handler, state, media));
 }
 
@@ -148,10 +149,10 @@ OSErr readLanguageTag(PublicMovieReadState* state, Word refCon) {
   if (error != noErr) return error;
   using VersionFlags = Big<std::uint32_t>;
   const std::uint32_t size = end - state->offset;
-  if (size <= sizeof(VersionFlags)) return badAtom;
+  if (size <= sizeof(VersionFlags)) return badMovieAtom;
   const HandleLock lock(state->buffer);
   const char* const data = *state->buffer + state->offset;
-  if (*data != 0) return badAtom;
+  if (*data != 0) return badMovieAtom;
   const char* const tag = data + sizeof(VersionFlags);
   const std::size_t tagSize = size - sizeof(VersionFlags);
   state->offset = end;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "metadata/metadata.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
@@ -68,13 +69,13 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   if (!state->buffer) return paramErr;
   if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
   const AtomHead head = atomAt(state);
-  if (head.type != 'moov') return badAtom;
+  if (head.type != 'moov') return badMovieAtom;
   reading.end = std::uint64_t{state->base} + state->offset + head.size;
   const OSErr error = readParts(state, movieParts, &reading, reading.movie);
   state->aliasMovie = reading.hasAlias;
   state->redirected = reading.openedReference;
   if (error != noErr) return error;
-  if (!reading.hasHeader && !reading.hasAlias && !reading.hasCompressed) return badAtom;
+  if (!reading.hasHeader && !reading.hasAlias && !reading.hasCompressed) return badMovieAtom;
   cloneFromLaterTracks(reading.movie);
   return noErr;
 }

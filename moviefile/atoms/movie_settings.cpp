@@ -3,6 +3,7 @@
 //   mvhd  the header            mver  the version of the format     ctab  colours that suit the movie
 //   mbfh  buffer flags          code  properties                    mvex  that fragments follow the movie
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/movie_time.h"
@@ -25,15 +26,15 @@ OSErr GetMovieHeaderAtom(PublicMovieReadState* state, Word refCon) {
   reading.hasHeader = true;
   if (reading.openedReference) {
     // The movie is another one now, and the rest of this one is not read.
-    if (reading.end < state->base) return badAtom;
+    if (reading.end < state->base) return badMovieAtom;
     state->offset = static_cast<std::uint32_t>(reading.end - state->base);
     return noErr;
   }
-  if (reading.hasAlias || reading.hasCompressed) return badAtom;
+  if (reading.hasAlias || reading.hasCompressed) return badMovieAtom;
   MovieHeader header;
   if (const OSErr error = readRecord(state, &header)) return error;
   const auto version = static_cast<std::int8_t>(header.versionFlags >> 24);
-  if (version != 0 && version != olderFormat) return badAtom;
+  if (version != 0 && version != olderFormat) return badMovieAtom;
   setHeader(**reading.movie, header);
   state->headerVersion = version;
   reading.nextTrackID = static_cast<std::int16_t>(std::int32_t{header.nextTrackID});
@@ -65,8 +66,8 @@ OSErr GetMovieColorTableAtom(PublicMovieReadState* state, Word reading) {
   const auto colors = reinterpret_cast<CTabHandle>(data);
   constexpr Size headSize = sizeof(ColorTable) - sizeof(ColorSpec);
   const Size size = QRMemGetHandleSize(data);
-  if (size < headSize || (*colors)->last < 0) return badAtom;
-  if (size < headSize + Size{sizeof(ColorSpec)} * ((*colors)->last + 1)) return badAtom;
+  if (size < headSize || (*colors)->last < 0) return badMovieAtom;
+  if (size < headSize + Size{sizeof(ColorSpec)} * ((*colors)->last + 1)) return badMovieAtom;
   const Movie movie = reading.to<MovieReading*>()->movie;
   const OwnedHandle old(reinterpret_cast<Handle>((*movie)->info.colorTable));
   (*movie)->info.colorTable = reinterpret_cast<CTabHandle>(owned.release());

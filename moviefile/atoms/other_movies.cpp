@@ -83,10 +83,10 @@ OSErr readChoice(KMAtomContainer choices, KMAtom atom, OwnedHandle* dataRef, OST
   if (error != noErr) return error;
   Choice choice;
   const Size size = QRMemGetHandleSize(data);
-  if (size < Size{sizeof choice}) return badAtom;
+  if (size < Size{sizeof choice}) return badMovieAtom;
   std::memcpy(&choice, *data, sizeof choice);
   if (choice.flags & isMovieOfThisFile) return noErr;
-  if (choice.size > static_cast<std::size_t>(size) - sizeof choice) return badAtom;
+  if (choice.size > static_cast<std::size_t>(size) - sizeof choice) return badMovieAtom;
   *type = choice.type;
   return QRMemPtrToHand(*data + sizeof choice, dataRef->out(), static_cast<Size>(std::uint32_t{choice.size}));
 }
@@ -147,7 +147,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
 OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
   reading.hasAlias = true;
-  if (reading.hasHeader || reading.hasCompressed) return badAtom;
+  if (reading.hasHeader || reading.hasCompressed) return badMovieAtom;
   AtomListEntry parts[] = {{'dref', atomIsSingle | atomIsRequired, readDataRef, refCon}};
   return GetAtomList_priv(state, 1, parts);
 }
@@ -157,7 +157,7 @@ OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word refCon) {
   bool isSearch = false;
   KMGetProcessProperty_priv('kges', 'spot', sizeof isSearch, &isSearch, nullptr);
   if (isSearch) return refusesReferenceMovies;
-  if (reading.hasHeader || reading.hasCompressed) return badAtom;
+  if (reading.hasHeader || reading.hasCompressed) return badMovieAtom;
   Handle read = nullptr;
   const OSErr error = GetSizedPublic_priv(state, &read);
   const OwnedHandle atom(read);

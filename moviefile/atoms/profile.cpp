@@ -6,6 +6,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "kinemo/error_numbers.h"
 #include "metadata/user_data.h"
 #include "movie/movie_properties.h"
 #include "moviefile/atoms/movie_parts.h"
@@ -36,12 +37,13 @@ OSErr readEntries(PublicMovieReadState* state, MRDictionaryRef* profile) {
   std::uint32_t end = 0;
   if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
   const std::uint32_t size = end - state->offset;
-  if (size < sizeof(ProfileHead)) return badAtom;
+  if (size < sizeof(ProfileHead)) return badMovieAtom;
   const HandleLock lock(state->buffer);
   const auto head = reinterpret_cast<const ProfileHead*>(*state->buffer + state->offset);
   const std::int32_t count = head->count;
   const std::uint32_t room = (size - std::uint32_t{sizeof *head}) / sizeof(ProfileEntry);
-  if (head->versionFlags >> 24 != 0 || count < 0 || static_cast<std::uint32_t>(count) > room) return badAtom;
+  if (head->versionFlags >> 24 != 0 || count < 0 || static_cast<std::uint32_t>(count) > room)
+    return badMovieAtom;
   state->offset = end;
   if (count == 0) return noErr;
   Owned<MRMutableDictionaryRef> dictionary(

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -30,20 +31,20 @@ OSErr readList(PublicMovieReadState* state, std::uint64_t end, std::span<AtomLis
   while (end - positionOf(state) >= sizeof(AtomHead)) {
     if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
     const AtomHead atom = atomAt(state);
-    if (atom.size < sizeof atom) return badAtom;
+    if (atom.size < sizeof atom) return badMovieAtom;
     if (positionOf(state) + atom.size > end) break;
     AtomListEntry* const entry = find(entries, atom.type);
     if (entry) {
-      if (entry->flags & atomIsSingle && entry->flags & atomWasSeen) return badAtom;
+      if (entry->flags & atomIsSingle && entry->flags & atomWasSeen) return badMovieAtom;
       entry->flags |= atomWasSeen;
       if (const OSErr error = entry->read(state, entry->refCon)) return error;
-      if (positionOf(state) > end) return badAtom;
+      if (positionOf(state) > end) return badMovieAtom;
     } else {
       state->offset += atom.size;
     }
   }
   for (const AtomListEntry& entry : entries) {
-    if (entry.flags & atomIsRequired && !(entry.flags & atomWasSeen)) return badAtom;
+    if (entry.flags & atomIsRequired && !(entry.flags & atomWasSeen)) return badMovieAtom;
   }
   return noErr;
 }
@@ -58,7 +59,7 @@ OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size) {
 OSErr LoadLeafAtom(PublicMovieReadState* state) {
   if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
   const std::uint32_t size = atomAt(state).size;
-  return size < sizeof(AtomHead) ? badAtom : LoadAtomOfSize(state, size);
+  return size < sizeof(AtomHead) ? badMovieAtom : LoadAtomOfSize(state, size);
 }
 
 AtomHead atomAt(const PublicMovieReadState* state) { return valueAt<AtomHead>(state, state->offset); }
@@ -87,7 +88,7 @@ OSErr SkipAtom_priv(PublicMovieReadState* state) {
 OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomListEntry* entries) {
   if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
   const std::uint32_t size = atomAt(state).size;
-  if (size < sizeof(AtomHead)) return badAtom;
+  if (size < sizeof(AtomHead)) return badMovieAtom;
   const std::uint64_t end = positionOf(state) + size;
   state->offset += sizeof(AtomHead);
   if (size == sizeof(AtomHead)) return noErr;
@@ -102,7 +103,7 @@ OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomList
 OSErr GetLockedFixedSizeAtom_priv(PublicMovieReadState* state, void* destination, std::uint32_t length) {
   std::uint32_t end = 0;
   if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
-  if (end - state->offset < length) return badAtom;
+  if (end - state->offset < length) return badMovieAtom;
   std::memcpy(destination, *state->buffer + state->offset, length);
   state->offset = end;
   return noErr;
@@ -122,7 +123,7 @@ OSErr GetHandleAtom_priv(PublicMovieReadState* state, Handle* data) {
 }
 
 OSErr GetPublicOfSize_priv(PublicMovieReadState* state, Handle* data, std::int32_t size) {
-  if (size < 0) return badAtom;
+  if (size < 0) return badMovieAtom;
   const auto length = static_cast<std::uint32_t>(size);
   OSErr error = LoadAtomOfSize(state, length);
   if (error != noErr) return error;
@@ -147,5 +148,5 @@ OSErr GetSizedPublic_priv(PublicMovieReadState* state, Handle* data) {
     state->offset += numberSize;
     return noErr;
   }
-  return size < std::int32_t{numberSize} ? badAtom : GetPublicOfSize_priv(state, data, size);
+  return size < std::int32_t{numberSize} ? badMovieAtom : GetPublicOfSize_priv(state, data, size);
 }

@@ -3,8 +3,6 @@
 
 #include "kinemo/movie_atoms.h"
 
-inline constexpr OSErr badAtom = -2002;
-
 // PublicMovieReadState::headerVersion
 inline constexpr std::int16_t olderFormat = -1;
 

@@ -13,6 +13,7 @@
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/media.h"
@@ -132,7 +133,7 @@ OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track) {
 OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word refCon) {
   TrackHeader header;
   if (const OSErr error = readRecord(state, &header)) return error;
-  if (header.versionFlags >> 24 != 0) return badAtom;
+  if (header.versionFlags >> 24 != 0) return badMovieAtom;
   TrackType& track = **refCon.to<Track>();
   setHeader(track, header);
   track.originalEnabled = track.versionFlags & trackEnabled;

@@ -6,6 +6,8 @@
 #include "foundation/app_globals.h"
 #include "host/memory.h"
 #include "host/text.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 #include "moviefile/files/write_buffer.h"
 
 namespace {
@@ -56,7 +58,7 @@ bool OpenFiles::hasFormer(const FSRef& file) const {
 
 OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags) {
   *record = nullptr;
-  if (!globals_) return noAppGlobals;
+  if (!globals_) return noMoviesOnThread;
   *record = new (std::nothrow) OpenFileRecord{};
   if (!*record) return memFullErr;
   (*record)->file = file;
@@ -67,10 +69,10 @@ OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t f
 }
 
 OSErr OpenFiles::remove(OpenFileRecord* record) {
-  if (!globals_) return noAppGlobals;
+  if (!globals_) return noMoviesOnThread;
   OpenFileRecord** link = &globals_->openFiles;
   while (*link && *link != record) link = &(*link)->next;
-  if (!*link) return noSuchOpenFile;
+  if (!*link) return movieFileNotOpen;
   *link = record->next;
   dropWriteBuffer(*record);
   delete record;

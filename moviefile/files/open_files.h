@@ -30,9 +30,6 @@ struct OpenFileRecord {
   std::int64_t writeBufferOffset;
 };
 
-inline constexpr OSErr noSuchOpenFile = -2021;
-inline constexpr OSErr noAppGlobals = -2020;
-
 // The application's list of open files. It belongs to whoever has such an object; the same thread may have
 // several.
 class OpenFiles {

@@ -4,6 +4,7 @@
 #include "foundation/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/threads.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/write_buffer.h"
@@ -170,7 +171,7 @@ OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* 
 OSErr DKOpenAgain_priv(std::int16_t reference) {
   const OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
-  if (!record) return noSuchOpenFile;
+  if (!record) return movieFileNotOpen;
   for (OpenPath* path :
        {&record->dataRead, &record->dataWrite, &record->resourceRead, &record->resourceWrite}) {
     if (path->reference == reference) ++path->uses;
@@ -182,7 +183,7 @@ OSErr DKClose_priv(std::int16_t reference) {
   if (reference == 0) return noErr;
   OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
-  if (!record) return noSuchOpenFile;
+  if (!record) return movieFileNotOpen;
   OSErr error = noErr;
   bool isData = true, isLast = false;
   if (reference == record->dataRead.reference) {

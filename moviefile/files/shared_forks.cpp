@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/write_buffer.h"
@@ -13,7 +14,6 @@ namespace {
 
 // Hints for the host's caches.
 constexpr std::uint16_t notCached = 0x20, furtherRequests = 0x08;
-constexpr OSErr beyond32Bits = -2125;
 
 std::int64_t bufferEnd(const OpenFileRecord& record) {
   return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
@@ -166,7 +166,7 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   const auto bytes = static_cast<const char*>(buffer);
   OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
-  if (!record) return noSuchOpenFile;
+  if (!record) return movieFileNotOpen;
   std::int64_t end = 0;
   OSErr error = DKGetEOF64_priv(reference, &end);
   if (error != noErr) return error;
@@ -203,7 +203,7 @@ OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std
   std::int64_t place = 0;
   const OSErr error = DKAppend64_priv(reference, count, buffer, &place);
   if (error != noErr) return error;
-  if (place > std::numeric_limits<std::uint32_t>::max()) return beyond32Bits;
+  if (place > std::numeric_limits<std::uint32_t>::max()) return needs64BitPlace;
   if (offset) *offset = static_cast<std::uint32_t>(place);
   return noErr;
 }
@@ -211,7 +211,7 @@ OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std
 OSErr DKBeginNewMediaData_priv(std::int16_t reference) {
   const OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
-  if (!record) return noSuchOpenFile;
+  if (!record) return movieFileNotOpen;
   record->mdatStarted = false;
   return noErr;
 }
@@ -227,7 +227,7 @@ OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
   std::int64_t whole = 0;
   const OSErr error = DKGetEOF64_priv(reference, &whole);
   if (error != noErr) return error;
-  if (whole > std::numeric_limits<std::uint32_t>::max()) return beyond32Bits;
+  if (whole > std::numeric_limits<std::uint32_t>::max()) return needs64BitPlace;
   *size = static_cast<std::uint32_t>(whole);
   return noErr;
 }

@@ -5,7 +5,9 @@
 #include "foundation/resource_file.h"
 #include "host/errors.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
+#include "kinemo/error_numbers.h"
 #include "moviefile/open/can_open.h"
 
 namespace {
@@ -15,7 +17,6 @@ struct KnownExtension {
   Big<OSType> extension, fileType, creator;
 };
 constexpr std::int16_t tableID = -19071;
-constexpr OSErr unknownExtension = -2026;
 
 OSType inCapitals(std::string_view letters) {
   unsigned char text[5] = {4, ' ', ' ', ' ', ' '};
@@ -34,7 +35,7 @@ OSErr KMGetFileNameExtension(ConstStr255Param name, OSType fileType, OSType* ext
   if (!name || !extension) return paramErr;
   *extension = 0;
   if (fileType != 0 && !KMIsGenericFileType(fileType)) return noErr;
-  const std::string_view text(reinterpret_cast<const char*>(name + 1), name[0]);
+  const std::string_view text = charactersOf(name);
   constexpr std::size_t shortestName = 4;
   const std::size_t dot = text.rfind('.');
   if (text.size() < shortestName || dot == text.npos) return noErr;
@@ -58,5 +59,5 @@ OSErr KMFileExtensionToFileType_priv(OSType extension, OSType* fileType, OSType*
     if (creator) *creator = known->creator;
     return noErr;
   }
-  return unknownExtension;
+  return userDataNotFound;
 }

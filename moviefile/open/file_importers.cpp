@@ -2,6 +2,7 @@
 #include "foundation/file_names.h"
 #include "host/aliases.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
 #include "movie/process_properties.h"
@@ -114,11 +115,11 @@ class Search {
   }
 
   OSErr import(Component importer, OSType subtype) {
-    constexpr OSErr lacksCall = -32766, isNoComponent = -32767, noSuchMovie = -2092;
+    constexpr OSErr isNoComponent = -32767, noSuchMovie = -2092;
     if (!importer) return goOn;
     const OSErr error = newMovieFromFileFromComponent(movie_, importer, file_, flags_, options_);
     if (error == noErr || error == componentNotThreadSafeErr) return error;
-    const bool saysNothing = error == lacksCall || error == isNoComponent ||
+    const bool saysNothing = error == plugInLacksCall || error == isNoComponent ||
                              (subtype == 'MOV ' && (error == noSuchMovie || error == paramErr));
     if (reason_ == noErr && !saysNothing) reason_ = error;
     return goOn;

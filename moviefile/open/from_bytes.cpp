@@ -77,7 +77,7 @@ OSErr readFromUser(std::uint32_t position, std::uint32_t count, void* destinatio
 
 OSErr NewMovieFromHandlePriv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed,
                              const MovieCreationOptions* options) {
-  if (!GetAppGlobals_priv()) return recorded(noAppGlobals);
+  if (!GetAppGlobals_priv()) return recorded(noMoviesOnThread);
   return recorded(openFromHandle(movie, stored, flags, changed, nullptr, 0, options));
 }
 OSErr NewMovieFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed) {

@@ -10,6 +10,7 @@
 #include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/work_context.h"
@@ -26,8 +27,6 @@
 #include "output/visual_context.h"
 
 namespace {
-
-constexpr OSErr notLookedAt = -9465, otherSize = -2184;
 
 // A value for the work context, the security policy or the movie.
 struct Setting {
@@ -251,7 +250,7 @@ bool take(KMNewMovieProperty& element, Wishes& wishes) {
     if (one.property != element.property) continue;
     if (!one.use) return true;
     if (one.size != anySize && (one.size != element.size || !element.value)) {
-      element.status = otherSize;
+      element.status = badPropertySize;
       return false;
     }
     element.status = one.use(wishes, one.property, one.size, element.value);
@@ -357,7 +356,7 @@ class Creation {
       }
     } else if (element.propertyClass == 'rloc' && element.property == 'rezi') {
       if (!hasResourceID_) return;
-      element.status = element.size == sizeof wishes_.resourceID && element.value ? noErr : otherSize;
+      element.status = element.size == sizeof wishes_.resourceID && element.value ? noErr : badPropertySize;
       if (element.status == noErr) std::memcpy(element.value, &wishes_.resourceID, element.size);
     } else {
       element.status = noSuchProperty;
@@ -441,8 +440,8 @@ class Creation {
 OSErr NewMovieFromProperties_priv(std::uint32_t inputCount, KMNewMovieProperty* input,
                                   std::uint32_t outputCount, KMNewMovieProperty* output, Movie* movie) {
   if (!movie || (inputCount && !input) || (outputCount && !output)) return recorded(paramErr);
-  for (std::uint32_t i = 0; i < inputCount; ++i) input[i].status = notLookedAt;
-  for (std::uint32_t i = 0; i < outputCount; ++i) output[i].status = notLookedAt;
+  for (std::uint32_t i = 0; i < inputCount; ++i) input[i].status = propertyNotLookedAt;
+  for (std::uint32_t i = 0; i < outputCount; ++i) output[i].status = propertyNotLookedAt;
   Wishes wishes;
   for (std::uint32_t i = 0; i < inputCount; ++i) {
     if (!take(input[i], wishes)) return recorded(paramErr);

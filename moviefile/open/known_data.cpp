@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "foundation/data_handlers.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
@@ -20,7 +21,7 @@ bool hasMIMETypeOfMovies(ComponentInstance handler, bool mayArriveLate) {
   if (mayArriveLate) result = DataHGetMIMETypeAsync(handler, type, nullptr, 0);
   if (!mayArriveLate || notImplemented(result)) result = DataHGetMIMEType(handler, type);
   UpperString(type, false);
-  const std::string_view text(reinterpret_cast<const char*>(type + 1), type[0]);
+  const std::string_view text = charactersOf(type);
   return result == noErr && text.find("KINEMO") != text.npos;
 }
 

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "host/components.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
 
@@ -32,7 +33,7 @@ OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType sele
     Str255 known;
     const OSErr error = GetComponentIndString(component, known, list, index);
     if (error != noErr) return index == 1 ? error : OSErr{noErr};
-    answer = isSame(wanted, {reinterpret_cast<const char*>(known + 1), known[0]});
+    answer = isSame(wanted, charactersOf(known));
   }
   return noErr;
 }

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "foundation/movies_error.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/opening.h"
 #include "kinemo/work_context.h"
 #include "movie/movie_properties.h"
@@ -95,7 +96,7 @@ OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) 
 OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type) {
   constexpr std::uint32_t onlyForThisFile = 0x200;
   const Depth depth;
-  if (depth.isTooGreat()) return badAtom;
+  if (depth.isTooGreat()) return badMovieAtom;
   OSErr error = askPolicy(*state, dataRef, type);
   if (error != noErr) return error;
   MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/live_set.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -11,8 +12,6 @@
 #include "output/extraction/record.h"
 
 namespace {
-
-constexpr OSErr hasExtraction = -2209;
 
 constinit LiveSet<MovieAudioExtractionRecord> extractions;
 
@@ -50,7 +49,7 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
     if (extraction) *extraction = nullptr;
     if (!isValid(movie)) return invalidMovie;
     if (flags != 0 || !extraction) return paramErr;
-    if ((*movie)->sound.extraction) return hasExtraction;
+    if ((*movie)->sound.extraction) return notPossibleNow;
     std::unique_ptr<MovieAudioExtractionRecord, void (*)(MovieAudioExtraction)> made(
         makeRecord<MovieAudioExtractionRecord>(), letGo);
     if (!made) return memFullErr;

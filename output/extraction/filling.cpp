@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/log.h"
+#include "host/fixed.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "movie/activation.h"
@@ -56,9 +57,8 @@ void applyStart(MovieAudioExtraction extraction) {
   TimeRecord inMovie = extraction->start;
   ConvertTimeScale_priv(&inMovie, (*clone)->timeScale);
   const auto time = static_cast<TimeValue>(inMovie.value);
-  constexpr Fixed normal = 0x10000;
-  PrePrerollMovie_priv(clone, time, normal, nullptr, {});
-  PrerollMovie_priv(clone, time, normal);
+  PrePrerollMovie_priv(clone, time, fixedOne, nullptr, {});
+  PrerollMovie_priv(clone, time, fixedOne);
 }
 
 // The converter asks for the next piece of the mix.

@@ -7,6 +7,7 @@
 #include "foundation/log.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/track_references.h"
@@ -30,7 +31,7 @@
 
 namespace {
 
-constexpr OSErr badLayout = -2209, noSuchTrack = -2067;
+constexpr OSErr noSuchTrack = -2067;
 
 OSType mediaTypeOf(Track track) {
   OSType type = 0;
@@ -290,7 +291,7 @@ OSErr make(MovieAudioExtraction extraction) {
 
 OSErr prepare(MovieAudioExtraction extraction) {
   if (GetAudioChannelCountFromLayout(extraction->layoutOrNull()) != extraction->format.channelsPerFrame)
-    return badLayout;
+    return notPossibleNow;
   const OSErr error = make(extraction);
   if (error != noErr) undoPreparation(extraction);
   extraction->isReady = error == noErr;

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr OSErr otherDataReferences = -2050;
-
 // Calls one of two operations: not every data handler knows the one for large files.
 template <typename First, typename Second>
 OSErr either(First first, Second second) {
@@ -88,7 +86,7 @@ OSErr copyTrack(Track track, Movie clone) {
   GetMediaDataRefCount_priv((*track)->media, &count);
   GetMediaDataRefCount_priv((*other)->media, &otherCount);
   for (std::int16_t index = 1; index <= count; ++index) {
-    if (count != otherCount) return otherDataReferences;
+    if (count != otherCount) return noSuchDataRef;
     const OSErr error = copyReference(from, to, index);
     if (error != noErr) return error;
   }

@@ -6,6 +6,7 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "output/sound_descriptions.h"
 #include "output/sound_descriptions/settings_atoms.h"
 
@@ -108,9 +109,9 @@ bool isUncompressedSound(OSType format) {
 OSErr checkSoundDescription(SoundDescriptionHandle description) {
   if (!description || !*description) return paramErr;
   const Size room = QRMemGetHandleSize(reinterpret_cast<Handle>(description));
-  if (room < Size{sizeof(SoundDescription)} || (*description)->size > room) return badSoundDescription;
+  if (room < Size{sizeof(SoundDescription)} || (*description)->size > room) return noSoundDescription;
   const std::int16_t version = (*description)->version;
-  return version < 0 || version > 2 ? badSoundDescription : OSErr{noErr};
+  return version < 0 || version > 2 ? noSoundDescription : OSErr{noErr};
 }
 
 void StreamBasicDescriptionToSoundBasicProperties(const AudioStreamBasicDescription* format,
@@ -149,7 +150,7 @@ OSErr getSoundDescriptionBasicProperties(SoundDescriptionHandle description,
   const std::int16_t version = (*description)->version;
   const OSType format = (*description)->format;
   if (version == 2) {
-    if (room < Size{sizeof(SoundDescriptionV2)}) return badSoundDescription;
+    if (room < Size{sizeof(SoundDescriptionV2)}) return noSoundDescription;
     const auto& fields = *static_cast<const SoundDescriptionV2*>(*description);
     // A rate that is no number is as good as none.
     const double rate = fields.exactSampleRate;

@@ -5,6 +5,7 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "output/sound_descriptions.h"
 
 namespace {
@@ -106,14 +107,14 @@ OSErr createSoundDescriptionFromBasicProperties(const SoundBasicProperties* prop
   SoundBasicProperties p = *properties;
   if (isUncompressedSound(p.format) && p.format != 'lpcm') return mustBeGivenAsPlain;
   p.formatFlags &= ~audioIsNonMixable;
-  if (p.channelCount == 0) return badSoundDescription;
+  if (p.channelCount == 0) return noSoundDescription;
   if (p.format == 'lpcm') {
-    if (p.bytesPerPacket == 0 || p.bitsPerChannel == 0 || p.framesPerPacket != 1) return badSoundDescription;
+    if (p.bytesPerPacket == 0 || p.bitsPerChannel == 0 || p.framesPerPacket != 1) return noSoundDescription;
     const std::uint64_t packedSize = std::uint64_t{p.channelCount} * p.bitsPerChannel / 8;
     if (p.bitsPerChannel % 8 == 0 && p.bytesPerPacket == packedSize) p.formatFlags |= audioIsPacked;
   }
   const bool isVersion1 = highestVersion == 1 && fitsVersion1(p);
-  if (highestVersion == 1 && isExact && !isVersion1) return badSoundDescription;
+  if (highestVersion == 1 && isExact && !isVersion1) return noSoundDescription;
   const OSErr error = isVersion1 ? makeVersion1(p, description) : makeVersion2(p, description);
   if (error != noErr) {
     if (*description) QRMemDisposeHandle(reinterpret_cast<Handle>(*description));

@@ -4,6 +4,7 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/uuid.h"
+#include "kinemo/error_numbers.h"
 #include "output/sound_descriptions.h"
 
 namespace {
@@ -27,18 +28,18 @@ T read(SoundDescriptionHandle description, std::size_t offset) {
 OSErr findExtensions(SoundDescriptionHandle description, Place* place) {
   if (!description || !*description) return paramErr;
   const auto room = static_cast<std::size_t>(QRMemGetHandleSize(handleOf(description)));
-  if (room < sizeof(SoundDescription)) return badSoundDescription;
+  if (room < sizeof(SoundDescription)) return noSoundDescription;
   const std::int16_t version = (*description)->version;
   const std::int32_t size = (*description)->size;
   place->start = version == 0 ? sizeof(SoundDescription) : sizeof(SoundDescriptionV1);
   if (version != 0 && version != 1) {
-    if (room < sizeof(SoundDescriptionV2)) return badSoundDescription;
+    if (room < sizeof(SoundDescriptionV2)) return noSoundDescription;
     place->start = read<SoundDescriptionV2>(description, 0).sizeOfFixedPart;
-    if (place->start < sizeof(SoundDescriptionV2)) return badSoundDescription;
+    if (place->start < sizeof(SoundDescriptionV2)) return noSoundDescription;
   }
-  if (size < 0) return badSoundDescription;
+  if (size < 0) return noSoundDescription;
   place->end = static_cast<std::size_t>(size);
-  return place->end < place->start || place->end > room ? badSoundDescription : OSErr{noErr};
+  return place->end < place->start || place->end > room ? noSoundDescription : OSErr{noErr};
 }
 
 // The first atom in the run that the condition holds for.

@@ -3,9 +3,9 @@
 
 #include <vector>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/sprites.h"
-#include "movie/owned_rgn.h"
 #include "output/sprites/tile_sequence.h"
 
 struct OpaqueSprite {

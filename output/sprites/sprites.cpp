@@ -5,18 +5,18 @@
 #include <utility>
 
 #include "foundation/live_set.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/image_descriptions.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
-#include "movie/port_state.h"
 #include "output/sprites/sprite_world.h"
 
 namespace {
 
 constinit LiveSet<OpaqueSprite> allSprites;
-constexpr OSErr noSuchSpriteProperty = -2065;
 
 std::int16_t limited(std::int64_t value) {
   return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
@@ -228,7 +228,7 @@ OSErr SetSpriteProperty_priv(Sprite sprite, std::int16_t property, Word value) {
       sprite->canBeHit = value.to<std::int16_t>() != 0;
       return noErr;
     default:
-      return noSuchSpriteProperty;
+      return noSpriteProperty;
   }
 }
 
@@ -261,6 +261,6 @@ OSErr GetSpriteProperty_priv(Sprite sprite, std::int16_t property, void* value) 
       write(value, std::int16_t{sprite->canBeHit});
       return noErr;
     default:
-      return noSuchSpriteProperty;
+      return noSpriteProperty;
   }
 }

@@ -4,16 +4,16 @@
 
 #include "foundation/live_set.h"
 #include "host/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
-#include "movie/port_state.h"
 #include "output/sprites/sprite_world.h"
 
 namespace {
 
 constinit LiveSet<OpaqueSpriteWorld> worlds;
-constexpr OSErr otherBackground = -2066;
 
 bool areAlike(CGrafPtr a, CGrafPtr b) {
   const PixMap &first = **GetPortPixMap(a), &second = **GetPortPixMap(b);
@@ -51,7 +51,7 @@ OSErr NewSpriteWorld_priv(SpriteWorld* out, GWorldPtr destination, GWorldPtr spr
   if (!IsValidPort(destination) || !IsValidPort(spriteLayer)) return paramErr;
   if (background && !IsValidPort(background)) return paramErr;
   *out = nullptr;
-  if (background && !areAlike(background, spriteLayer)) return otherBackground;
+  if (background && !areAlike(background, spriteLayer)) return otherSpriteBackground;
   auto world = std::make_unique<OpaqueSpriteWorld>();
   world->destination = destination;
   world->layer = spriteLayer;

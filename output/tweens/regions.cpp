@@ -2,14 +2,14 @@
 #include <utility>
 
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
 #include "kinemo/lists.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 #include "output/tweens/tween.h"
 
 namespace {

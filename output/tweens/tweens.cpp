@@ -14,7 +14,6 @@ namespace {
 
 constinit LiveSet<OpaqueKMTween> tweens;  // those of clients
 
-constexpr Fixed whole = 0x10000;
 constexpr int deepest = 16;  // tweens that bend each other's timing
 constexpr KMAtomID rootID = 1;
 
@@ -65,7 +64,7 @@ struct OpaqueKMTween {
 };
 
 OSErr OpaqueKMTween::create(TimeValue maximum) {
-  Step first{outermost, child(container, outermost, 'data'), 0, whole};
+  Step first{outermost, child(container, outermost, 'data'), 0, fixedOne};
   if (KMCountChildrenOfType(container, outermost, 'seqe') > 0) {
     sequence = outermost;
     if (const OSErr error = findStep(0, &first)) return error;
@@ -134,7 +133,8 @@ OSErr OpaqueKMTween::findTiming(KMAtomID id) {
   const auto first = [&](KMAtomType type) { return KMFindChildByIndex(container, other, type, 1, nullptr); };
   if (readNumber(container, first('omax'), &maximum) == noErr) {
     readNumber(container, first('omin'), &outputMinimum);
-    outputScale = host_detail::divided(std::int64_t{duration} * whole, std::int64_t{maximum} - outputMinimum);
+    outputScale =
+        host_detail::divided(std::int64_t{duration} * fixedOne, std::int64_t{maximum} - outputMinimum);
   }
   std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{container, other});
   made->depth = depth + 1;
@@ -182,7 +182,7 @@ BufferResult recordForBuffer(void* buffer, std::int32_t room) {
   return record;
 }
 
-Fixed percentOf(Fixed part, Fixed all) { return std::clamp(FixDiv(part, all), 0, whole) & ~15; }
+Fixed percentOf(Fixed part, Fixed all) { return std::clamp(FixDiv(part, all), 0, fixedOne) & ~15; }
 
 TimeValue timeFrom(float value) {
   constexpr float limit = 2147483520;  // the last float below 2^31
@@ -199,12 +199,12 @@ OSErr OpaqueKMTween::value(TimeValue time, KMTweenRecord& record) {
     time = other;
     if (outputScale != 0) {
       time = timeFrom((static_cast<float>(other) - static_cast<float>(outputMinimum)) *
-                      (static_cast<float>(outputScale) / whole));
+                      (static_cast<float>(outputScale) / fixedOne));
     }
   }
   const std::int64_t passed = std::int64_t{time} - start;
   const auto part = static_cast<TimeValue>(std::clamp<std::int64_t>(passed, 0, std::max(duration, 0)));
-  record.percent = passed < 0 ? 0 : passed >= duration ? whole : percentOf(part, duration);
+  record.percent = passed < 0 ? 0 : passed >= duration ? fixedOne : percentOf(part, duration);
   if (record.version > 0) record.fraction = FracDiv(part, std::max(duration, 1));
   if (sequence) {
     Step next;

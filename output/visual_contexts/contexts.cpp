@@ -1,4 +1,5 @@
 // Visual contexts: objects around a component that does the work.
+#include "host/grevel/port_state.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
@@ -6,7 +7,6 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/visual_contexts.h"
-#include "movie/port_state.h"
 #include "output/visual_context.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // What is seen in a movie's box where there are no tracks.
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "kinemo/calls/visual_context.h"
 #include "movie/handles.h"
 #include "movie/movie_properties.h"
-#include "movie/port_state.h"
 #include "output/visuals/state.h"
 
 namespace {

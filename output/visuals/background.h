@@ -1,8 +1,8 @@
 // What is seen in a movie's box where there are no tracks.
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/visual_units.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 
 struct MovieBackground {

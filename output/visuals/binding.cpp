@@ -8,6 +8,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
 #include "kinemo/calls/visual_context.h"
+#include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/movie.h"
@@ -18,8 +19,6 @@
 #include "output/visuals/state.h"
 
 namespace {
-
-constexpr OSErr noVisualContext = -9458;
 
 void readRenderPath(MovieVisualState* state) {
   const MRTypeRef wanted = attributeOf(state->context, kKMVisualContextRenderPathKey, MRStringGetTypeID());
@@ -164,15 +163,14 @@ OSErr movieVisualContextSet(Movie movie, KMVisualContext context) {
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context) {
   if (!isValid(movie)) return invalidMovie;
   const OSErr error = movieVisualContextSet(movie, context);
-  RSetMoviesError_priv(error);
-  return error;
+  return recorded(error);
 }
 
 OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context) {
   if (!isValid(movie)) return invalidMovie;
   if (!context) return paramErr;
   *context = nullptr;
-  if (!activeBinding(movie)) return noVisualContext;
+  if (!activeBinding(movie)) return movieDrawsIntoPort;
   *context = visualsOf(movie)->context;
   return noErr;
 }

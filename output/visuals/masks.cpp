@@ -1,11 +1,11 @@
 // Masks: pixel buffers of alpha values, which say what of a track or movie is seen.
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "imagecodec/pixel_transfer.h"
 #include "movie/handles.h"
-#include "movie/port_state.h"
 #include "output/visuals/state.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // The port and device that a movie draws into.
 #include "foundation/movie_threads.h"
 #include "host/grevel/closed_port.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
-#include "movie/port_state.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 #include "output/visuals/state.h"

@@ -1,12 +1,12 @@
 // Building the chain of visual units that leads to a movie's context.
 #include <utility>
 
+#include "host/grevel/port_state.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
-#include "movie/port_state.h"
 #include "movie/tasking/pass.h"
 #include "output/visual_context.h"
 #include "output/visuals/state.h"

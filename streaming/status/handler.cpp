@@ -5,10 +5,10 @@
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
+#include "host/grevel/port_state.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/streaming.h"
-#include "movie/port_state.h"
 #include "movie/time_base.h"
 #include "output/visual_context.h"
 #include "streaming/presentations/media_parameters.h"

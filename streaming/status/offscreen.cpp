@@ -1,8 +1,8 @@
 #include "streaming/status/offscreen.h"
 
+#include "host/grevel/port_state.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
-#include "movie/port_state.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/grevel.h"
-#include "movie/owned_rgn.h"
+#include "host/grevel/owned_rgn.h"
 
 class OffscreenCompositor {
  public:

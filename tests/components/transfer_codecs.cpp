@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
-#include "movie/owned_rgn.h"
 #include "tests/imagecodec/descriptions.h"
 
 namespace {

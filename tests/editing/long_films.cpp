@@ -5,7 +5,7 @@
 #include "editing/editing.h"
 #include "foundation/aliases.h"
 #include "host/aliases.h"
-#include "movie/port_state.h"
+#include "host/grevel/port_state.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
 #include "tests/support/ffmpeg.h"

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/kinemo.h"
-#include "movie/owned_rgn.h"
 #include "tests/support/delivered_codecs.h"
 
 namespace {

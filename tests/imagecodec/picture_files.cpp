@@ -7,10 +7,10 @@
 #include "descriptions.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
-#include "movie/owned_rgn.h"
 #include "painted_world.h"
 #include "tests/support/host_folder.h"
 

@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/picture_opcodes/streamed_data.h"
@@ -9,7 +10,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/single_images.h"
-#include "movie/owned_rgn.h"
 #include "recorded_picture.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "host/files.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/kinemo.h"
-#include "movie/owned_rgn.h"
 #include "recorded_picture.h"
 #include "tests/support/host_folder.h"
 

@@ -6,8 +6,8 @@
 #include "host/errors.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/system.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include "converter.h"
 #include "halves.h"
 #include "host/clock.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/mirel/owned.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "halves.h"
 #include "host/clock.h"
-#include "movie/owned_rgn.h"
+#include "host/grevel/owned_rgn.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "halves.h"
 #include "host/clock.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/windows.h"
 #include "kinemo/calls/video_output.h"
-#include "movie/owned_rgn.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kinemo/error_numbers.h"
 #include "moviefile/atoms/reading.h"
 #include "tests/metadata/atom_bytes.h"
 
@@ -55,11 +56,11 @@ TEST(AtomRewriting, RefusesListsThatAreNone) {
   } const cases[] = {
       {old, 0, noErr},
       {old + other, skipOtherAtoms, noErr},
-      {old + other, 0, badAtom},
-      {old + drop + drop, 0, badAtom},
-      {drop, 0, badAtom},
-      {old + "1234567", 0, badAtom},
-      {old + bytesOf(7u) + "free", skipOtherAtoms, badAtom},
+      {old + other, 0, badMovieAtom},
+      {old + drop + drop, 0, badMovieAtom},
+      {drop, 0, badMovieAtom},
+      {old + "1234567", 0, badMovieAtom},
+      {old + bytesOf(7u) + "free", skipOtherAtoms, badMovieAtom},
   };
   for (const auto& c : cases)
     EXPECT_EQ(rewrite(atom('top ', c.children), c.flags).error, c.error) << c.children;

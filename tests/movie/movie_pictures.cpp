@@ -1,8 +1,8 @@
 #include "kinemo/movie_pictures.h"
 
 #include "host/clock.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/shapes.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "tests/movie/video.h"
 

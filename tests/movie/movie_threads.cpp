@@ -8,6 +8,7 @@
 #include "foundation/app_globals.h"
 #include "foundation/movie_list.h"
 #include "host/clock.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/activation.h"
 #include "kinemo/calls/media_handler.h"
@@ -15,7 +16,6 @@
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/threads.h"
-#include "movie/owned_rgn.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/sound_movie.h"
 

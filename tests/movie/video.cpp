@@ -1,7 +1,7 @@
 #include "tests/movie/video.h"
 
+#include "host/grevel/port_state.h"
 #include "host/grevel/simulatedscreen.h"
-#include "movie/port_state.h"
 #include "tests/support/described_image.h"
 
 namespace {

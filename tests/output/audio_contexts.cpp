@@ -5,6 +5,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "output/audio_context.h"
 #include "output/audio_context_manager.h"
@@ -60,7 +61,7 @@ TEST_F(AudioContexts, CanOutliveTheEngine) {
   ExitMovies();
   std::uint8_t runs = 0;
   EXPECT_EQ(KMAudioContextSendMessage(context, 'aelp', 'drun', getsAudioValue, nullptr, nullptr, &runs),
-            noAudioContext);
+            notPossibleNow);
   EnterMovies();
   const Context second = createFor(nullptr);
   EXPECT_EQ(rootOf(context), rootOf(second));

@@ -8,9 +8,9 @@
 #include <thread>
 
 #include "host/clock.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "movie/media_handlers.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 #include "output/visual_context.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/output/visual_movie.h"

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "host/sound_codecs.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
 #include "output/sound_descriptions.h"
@@ -108,9 +109,9 @@ TEST(SoundDescriptions, OfCompressedSoundAreRead) {
   SoundBasicProperties properties;
   SoundDescription unknown = plainSound('twos');
   unknown.version = 3;
-  EXPECT_EQ(getSoundDescriptionBasicProperties(Sound(unknown), &properties), badSoundDescription);
+  EXPECT_EQ(getSoundDescriptionBasicProperties(Sound(unknown), &properties), noSoundDescription);
   unknown.version = 2;  // without the fields
-  EXPECT_EQ(getSoundDescriptionBasicProperties(Sound(unknown), &properties), badSoundDescription);
+  EXPECT_EQ(getSoundDescriptionBasicProperties(Sound(unknown), &properties), noSoundDescription);
 }
 
 TEST(SoundDescriptions, AskTheDecompressorOnce) {
@@ -155,7 +156,7 @@ TEST(SoundDescriptions, GetTheLowestVersionThatHoldsTheFormat) {
   EXPECT_EQ(made.version2().exactSampleRate, 44100);
 
   const SoundBasicProperties surround = plain(96000, 6, 24, usual);
-  EXPECT_EQ(convert(surround, 'qsbp', 'sdv1', &made), badSoundDescription);
+  EXPECT_EQ(convert(surround, 'qsbp', 'sdv1', &made), noSoundDescription);
   EXPECT_EQ(SoundDescriptionHandle(made), nullptr);
   ASSERT_EQ(convert(surround, 'qsbp', 'sdlo', &made), noErr);
   EXPECT_EQ(formatOf(read(made)), formatOf(surround));
@@ -170,8 +171,8 @@ TEST(SoundDescriptions, GetTheLowestVersionThatHoldsTheFormat) {
     SoundBasicProperties given;
     OSErr error;
   } const refused[] = {{{'twos', 44100, 2, 16, usual, 4, 1}, -2171},
-                       {plain(44100, 0, 16, usual), badSoundDescription},
-                       {{'lpcm', 44100, 2, 16, usual, 4, 2}, badSoundDescription}};
+                       {plain(44100, 0, 16, usual), noSoundDescription},
+                       {{'lpcm', 44100, 2, 16, usual, 4, 2}, noSoundDescription}};
   for (const auto& each : refused) EXPECT_EQ(convert(each.given, 'qsbp', 'sdny', &made), each.error);
 }
 

@@ -2,6 +2,7 @@
 
 #include "host/mirel/owned.h"
 #include "host/mirel/uuid.h"
+#include "kinemo/error_numbers.h"
 #include "output/channel_layouts.h"
 #include "output/sound_descriptions.h"
 #include "tests/output/sound_descriptions.h"
@@ -69,12 +70,12 @@ TEST(SoundExtensions, DamagedOnesAreRefused) {
   const Sound cut(packedSound('ima4', 64, 68), good);
   (*SoundDescriptionHandle(cut))->size = 1000;
   EXPECT_EQ(extension(cut, 'good'), "-8971");
-  EXPECT_EQ(add(cut, 'good', ""), badSoundDescription);
+  EXPECT_EQ(add(cut, 'good', ""), noSoundDescription);
 
   SoundDescriptionV2 inside{};
   inside.version = 2;
   inside.sizeOfFixedPart = 0;  // removing something there would tear the fixed part
-  EXPECT_EQ(RemoveSoundDescriptionExtension_priv(Sound(inside, good), 'good'), badSoundDescription);
+  EXPECT_EQ(RemoveSoundDescriptionExtension_priv(Sound(inside, good), 'good'), noSoundDescription);
 }
 
 TEST(SoundExtensions, AreFoundByUUID) {

@@ -6,9 +6,9 @@
 #include "host/collections.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/mirel/owned.h"
 #include "kinemo/dialog_controls.h"
-#include "movie/owned_rgn.h"
 
 std::int32_t DialogSliderCDEF(std::int16_t variation, ControlRef control, std::int16_t message,
                               Word parameter);

@@ -9,11 +9,10 @@
 
 void SetupForAngleDraw(const Rect* rect, std::int16_t angle, std::int16_t* dx, std::int16_t* dy,
                        Fixed* slope) {
-  constexpr Fixed one = 0x10000;
   const std::int16_t width = asPlace(rect->right - rect->left), height = asPlace(rect->bottom - rect->top);
   if (angle == 0 || angle == 180) {
     *dx = 0;
-    *slope = angle == 0 ? one : -one;
+    *slope = angle == 0 ? fixedOne : -fixedOne;
   } else {
     const bool isRight = angle < 180;
     *dx = isRight ? asPlace(width / 2) : asPlace(-((width + 1) / 2));

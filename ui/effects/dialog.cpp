@@ -9,6 +9,7 @@
 #include "host/errors.h"
 #include "host/system.h"
 #include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 #include "ui/effects/dialog_resources.h"
@@ -21,7 +22,6 @@
 namespace {
 
 constexpr std::int16_t texts = -19099;
-constexpr OSErr codecCannot = -8962;
 
 constinit LiveSet<StandardParameterDialogRecord> dialogs;
 
@@ -208,7 +208,7 @@ OSErr askTemporaryEffect(OSType type, std::int32_t action, Word parameter) {
 OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectPreview& preview) {
   if (record.effect) {
     const OSErr answer = tellEffect(record, dialogDrawPreview, &preview);
-    if (answer != codecCannot) return answer;
+    if (answer != unimplementedEntry) return answer;
   }
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
@@ -218,7 +218,7 @@ OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectP
   GetPortBounds(preview.world, &bounds);
   drawPreviewPicture(record, bounds);
   SetGWorld(port, device);
-  return codecCannot;
+  return unimplementedEntry;
 }
 
 void EventProc(DialogRef, EventRecord* event, std::uint32_t* result, Word dialog) {
@@ -276,8 +276,7 @@ void takeDown(StandardParameterDialogRecord* record) {
 OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
                                            std::uint32_t options, KMParameterDialog* out) {
   return withoutExceptions([&]() -> OSErr {
-    constexpr OSErr notThreadSafe = -2098, noCodecs = -8961;
-    if (QRGetComponentsThreadMode() != 0) return notThreadSafe;
+    if (QRGetComponentsThreadMode() != 0) return componentNotThreadSafeErr;
     if (!out) return paramErr;
     *out = nullptr;
     if (!parameters) return paramErr;
@@ -290,7 +289,7 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
       effects = installed;
     }
     checkCommonEffect();
-    if (!effects || KMCountChildrenOfType_priv(effects, rootAtom, 'name') < 1) return noCodecs;
+    if (!effects || KMCountChildrenOfType_priv(effects, rootAtom, 'name') < 1) return noCodec;
 
     auto owned = std::make_unique<StandardParameterDialogRecord>();
     owned->options = options;
@@ -327,7 +326,7 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
         KMSetAtomData_priv(record.parameters, what, sizeof none, &none);
     }
     if (isAccepted && record.panel) error = tellEffect(record, effectConfirm, nullptr);
-    if (error == codecCannot) error = noErr;  // it has nothing to confirm
+    if (error == unimplementedEntry) error = noErr;  // it has nothing to confirm
     if (isAtWork) {
       // Perhaps it is the effect that calls, so it stays open.
       if (isAccepted) tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());

@@ -1,6 +1,6 @@
 // What the parameter dialog draws itself: frames, grips, the focus and the preview without an effect.
+#include "host/grevel/owned_rgn.h"
 #include "host/resources.h"
-#include "movie/owned_rgn.h"
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 #include "ui/effects/parameter_dialog.h"

@@ -11,6 +11,7 @@
 #include "host/resources.h"
 #include "host/text.h"
 #include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
 #include "ui/effects/description.h"
 
 namespace {
@@ -208,6 +209,5 @@ OSErr KMGetEffectSpeed_priv(KMAtomContainer parameters, Fixed* speed) {
   if (const OSErr error = OpenADefaultComponent('imdc', type, &effect)) return error;
   const ComponentResult result = ImageCodecEffectGetSpeed(effect, parameters, speed);
   CloseComponent(effect);
-  constexpr OSErr codecCannot = -8962;
-  return notImplemented(result) || result == codecCannot ? OSErr{noErr} : static_cast<OSErr>(result);
+  return notImplemented(result) || result == unimplementedEntry ? OSErr{noErr} : static_cast<OSErr>(result);
 }

@@ -4,10 +4,10 @@
 
 #include "host/clock.h"
 #include "host/cursors.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/resources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/note_allocator.h"
-#include "movie/owned_rgn.h"
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 #include "ui/effects/dialog_resources.h"

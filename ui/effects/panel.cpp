@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/errors.h"
+#include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/image_codec.h"
-#include "movie/owned_rgn.h"
+#include "kinemo/errors.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
@@ -66,11 +68,10 @@ OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t actio
 
 OSErr openEffect(OSType type, OSType manufacturer, ComponentInstance* effect) {
   const ComponentDescription wanted{'imdc', type, manufacturer, 0, componentIsMissingSoftware};
-  constexpr OSErr noComponent = -2003, notThreadSafe = -2098;
-  OSErr error = noComponent;
+  OSErr error = noHandlerFound;
   for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
     error = OpenAComponent(each, effect);
-    if (error == noErr || error == notThreadSafe) return error;
+    if (error == noErr || error == componentNotThreadSafeErr) return error;
   }
   return error;
 }

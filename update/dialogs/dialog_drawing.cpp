@@ -2,13 +2,14 @@
 #include <algorithm>
 
 #include "foundation/resource_file.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
 #include "host/grevel/worlds.h"
 #include "host/system.h"
 #include "host/text_edit.h"
 #include "host/theme.h"
-#include "movie/owned_rgn.h"
 #include "update/dialogs/dialogs.h"
 #include "update/texts.h"
 
@@ -179,11 +180,10 @@ void packageInstallDrawProgressBar(DialogRef dialog, std::int16_t item, bool bar
       RGBBackColor(&ground);
       EraseRect(&inside);
     }
-    constexpr Fixed all = 0x10000;
-    if (state->progress <= 0 || state->progress > all) continue;
+    if (state->progress <= 0 || state->progress > fixedOne) continue;
     const std::int64_t width = bounds.right - bounds.left;
     Rect done = bounds;
-    done.right = static_cast<std::int16_t>(bounds.left + width * state->progress / all);
+    done.right = static_cast<std::int16_t>(bounds.left + width * state->progress / fixedOne);
     RGBForeColor(&bar);
     PaintRect(&done);
   }

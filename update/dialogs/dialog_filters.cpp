@@ -3,6 +3,7 @@
 
 #include "host/clock.h"
 #include "host/cursors.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "update/dialogs/dialogs.h"
 #include "update/log.h"
@@ -31,17 +32,16 @@ bool end(std::int16_t* item, std::int16_t value) {
 }
 
 void showProgress(DialogRef dialog, KMUpdateDialogState* state, std::int64_t available, std::int64_t size) {
-  constexpr Fixed all = 0x10000;
   constexpr std::int16_t progressItem = 5;
   const double part = size > 0 ? static_cast<double>(available) / static_cast<double>(size) : 1;
   const double done = (part + static_cast<double>(state->packages->downloaded)) /
                       static_cast<double>(std::max<std::size_t>(1, state->packages->packages.size()));
-  const auto progress = static_cast<Fixed>(std::min(done, 1.0) * all);
+  const auto progress = static_cast<Fixed>(std::min(done, 1.0) * fixedOne);
   if (progress == state->progress) return;
   state->progress = progress;
   constexpr std::int64_t controlMaximum = 5000;
   if (state->progressBar) {
-    SetControl32BitValue(state->progressBar, static_cast<std::int32_t>(controlMaximum * progress / all));
+    SetControl32BitValue(state->progressBar, static_cast<std::int32_t>(controlMaximum * progress / fixedOne));
   } else {
     packageInstallDrawProgressBar(dialog, progressItem, true);
   }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "update/log.h"
 
 namespace {
@@ -145,7 +146,7 @@ std::string formatLogText(const char* format, va_list given) {
       }
       case 'P': {
         const auto* const value = va_arg(arguments, const unsigned char*);
-        text = value ? std::string(reinterpret_cast<const char*>(value + 1), value[0]) : nothing;
+        text = value ? stringOf(value) : nothing;
         break;
       }
       case 'S': {

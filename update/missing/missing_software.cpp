@@ -87,7 +87,7 @@ bool wasToldOf(const MissingItem& item) {
   return date + twoHours >= std::int64_t{now};
 }
 
-OSErr KMReportMissingSoftwareGuts(Word target, Word description, Handle message, std::uint32_t flags) {
+OSErr reportMissing(Word target, Word description, Handle message, std::uint32_t flags) {
   if (!KMIsUserInteractionAllowed_priv()) return noErr;
   MissingItem item;
   Component placeholder = nullptr;
@@ -262,7 +262,7 @@ OSErr serveFlags(Word target, Word description, Word message, std::uint32_t flag
   } else if (flags & installMissingNow) {
     installMissingSoftware(false);
   } else {
-    return KMReportMissingSoftwareGuts(target, description, message.to<Handle>(), flags);
+    return reportMissing(target, description, message.to<Handle>(), flags);
   }
   return noErr;
 }

@@ -9,6 +9,7 @@
 #include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 
 namespace {
@@ -22,7 +23,7 @@ MenuItem* findItem(MenuRef menu, std::uint16_t item) {
   return isMenu(menu) && item >= 1 && item <= menu->items.size() ? &menu->items[item - 1] : nullptr;
 }
 
-std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+std::string textOf(ConstStr255Param text) { return stringOf(text); }
 
 // Reads text with marks.
 MenuItem parseItem(const std::string& text) {

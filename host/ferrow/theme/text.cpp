@@ -2,6 +2,7 @@
 
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
+#include "host/pascal_text.h"
 
 namespace {
 
@@ -119,7 +120,7 @@ OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, b
 std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place) {
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
     constexpr char dots = '\xC9';
-    const std::string_view whole(reinterpret_cast<const char*>(text + 1), text[0]);
+    const std::string_view whole = charactersOf(text);
     if (widthOfLine(whole) <= width) return 0;
     const int room = width - TextWidth(&dots, 0, 1);
     std::string front, back;

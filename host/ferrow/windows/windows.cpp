@@ -12,6 +12,7 @@
 #include "host/grevel/window_pixels.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/theme.h"
 
@@ -74,7 +75,7 @@ std::string utf8Of(MRStringRef string) {
 }
 
 void setTitle(OpaqueWindow& window, ConstStr255Param title, MRStringRef whole) {
-  window.title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
+  window.title.assign(charactersOf(title));
   window.name = utf8Of(whole);
   if (isOnDesktop()) showOnDesktop();
   drawFrame(window, window.shownStructure);

@@ -2,12 +2,12 @@
 
 #include <functional>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "kinemo/calls/media_handler.h"
-#include "movie/owned_rgn.h"
 #include "movie/properties/table.h"
 #include "movie/records.h"
 #include "movie/track_sound.h"

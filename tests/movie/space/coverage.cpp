@@ -4,9 +4,9 @@
 #include <tuple>
 
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/controllers.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "tests/movie/pictures.h"
 

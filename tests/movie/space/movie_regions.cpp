@@ -1,8 +1,8 @@
 #include "movie/movie_regions.h"
 
+#include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "movie/coverage.h"
-#include "movie/owned_rgn.h"
 #include "movie/records.h"
 #include "tests/movie/pictures.h"
 

@@ -4,11 +4,11 @@
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/simulatedscreen.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
-#include "movie/owned_rgn.h"
-#include "movie/port_state.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
 

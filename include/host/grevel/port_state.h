@@ -1,8 +1,8 @@
 // What drawing must leave as it was: each object puts it back at the end of its scope.
 #pragma once
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/ports.h"
-#include "movie/owned_rgn.h"
 
 // The current port and device.
 class SavedWorld {
