@@ -30,12 +30,13 @@ bool isSamePart(const TransferSide& a, const TransferSide& b) {
   return a.x == b.x && a.y == b.y && a.cleanWidth == b.cleanWidth && a.cleanHeight == b.cleanHeight;
 }
 
-// Takes an even number of rows or columns away, half from each end. Nothing may be left.
-void shorten(std::int32_t& start, std::int32_t& length, double excess) {
+// Takes an even number of rows or columns away, half from each end, and leaves at least so many.
+void shorten(std::int32_t& start, std::int32_t& length, double excess, std::int32_t least) {
   const double most = length;
   const auto count = static_cast<std::int32_t>(2 * std::floor(std::clamp(excess, 0.0, most) * 0.5 + 0.5));
-  start += count / 2;
-  length = std::max(length - count, 0);
+  const std::int32_t left = std::max(length - count, least);
+  start += (length - left) / 2;
+  length = left;
 }
 
 void copyAttachment(VIPixelBufferRef source, VIPixelBufferRef destination, MRStringRef key) {
@@ -102,31 +103,35 @@ class Fitting {
     const double sw = from.cleanWidth, sh = from.cleanHeight, dw = to.cleanWidth, dh = to.cleanHeight;
     if (a.picture > b.picture) {
       if (trims) {
-        shorten(from.x, from.cleanWidth, sw - dw * sh * b.pixel / (dh * a.pixel));
+        shorten(from.x, from.cleanWidth, sw - dw * sh * b.pixel / (dh * a.pixel), 1);
       } else {
-        shorten(to.y, to.cleanHeight, dh - sh * dw * b.pixel / (sw * a.pixel));
+        shorten(to.y, to.cleanHeight, dh - sh * dw * b.pixel / (sw * a.pixel), 0);
       }
     } else if (a.picture < b.picture) {
       if (trims) {
-        shorten(from.y, from.cleanHeight, sh - dh * sw * a.pixel / (dw * b.pixel));
+        shorten(from.y, from.cleanHeight, sh - dh * sw * a.pixel / (dw * b.pixel), 1);
       } else {
-        shorten(to.x, to.cleanWidth, dw - sw * dh * a.pixel / (sh * b.pixel));
+        shorten(to.x, to.cleanWidth, dw - sw * dh * a.pixel / (sh * b.pixel), 0);
       }
     }
   }
 
-  // Two pixels share their colours.
+  // Pixels that share their colours stay together, next to and, where rows share them too, above each other.
   static void alignToPairs(TransferSide& side) {
     const PixelFormat* const format = findPixelFormat(side.format);
     if (!format || !format->sharesColors()) return;
-    const bool isEmpty = side.cleanWidth == 0;
-    if (side.x % 2 != 0) {
-      --side.x;
-      ++side.cleanWidth;
+    align(side.width, side.x, side.cleanWidth);
+    if (format->planes[format->parts[2].plane].rows > 1) align(side.height, side.y, side.cleanHeight);
+  }
+  static void align(std::int32_t all, std::int32_t& start, std::int32_t& length) {
+    const bool isEmpty = length == 0;
+    if (start % 2 != 0) {
+      --start;
+      ++length;
     }
     // What is black on both sides of nothing meets between two pairs.
-    if (isEmpty) side.cleanWidth = 0;
-    if (side.cleanWidth % 2 != 0) side.cleanWidth = std::min(side.cleanWidth + 1, side.width - side.x);
+    if (isEmpty) length = 0;
+    if (length % 2 != 0) length = std::min(length + 1, all - start);
   }
 
   VIPixelBufferRef source_, destination_;

@@ -84,6 +84,8 @@ TEST(Transfers, FitTheShape) {
                {'lett', 80, 20, {0, 0, 64, 32}, {20, 0, 40, 20}},
                {'trim', 40, 40, {16, 0, 32, 32}, {0, 0, 40, 40}},
                {'trim', 80, 20, {0, 8, 64, 16}, {0, 0, 80, 20}},
+               // Of so thin a part one column is left.
+               {'trim', 1, 200, {31, 0, 1, 32}, {0, 0, 1, 200}},
                // Nothing is left of so thin a picture.
                {'lett', 1, 200, {0, 0, 64, 32}, {0, 100, 1, 0}}};
   PlainImage source(32, 64, 32);
