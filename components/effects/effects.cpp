@@ -10,6 +10,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/effects.h"
+#include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/sequence_sources.h"
 #include "kinemo/single_images.h"
@@ -18,8 +19,6 @@
 #include "shared/whole_call.h"
 
 namespace {
-
-constexpr OSErr codecCannot = -8962;
 
 // ---- Frames
 
@@ -104,7 +103,7 @@ OSErr draw(Word, CodecDecompressParams* frame) {
     Rect inside;
     if (frame->destination.pixelSize != 32 || !SectRect(&place, &frame->destination.bounds, &inside) ||
         !(inside == place)) {
-      return codecCannot;
+      return unimplementedEntry;
     }
     std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
     const std::vector<const ImageSequenceDataSource*> sources = inOrder(frame->sources);

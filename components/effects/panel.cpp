@@ -15,13 +15,14 @@
 #include "host/memory.h"
 #include "host/menus.h"
 #include "kinemo/dialog_items.h"
+#include "kinemo/errors.h"
 #include "parameter_views.h"
 #include "pixels.h"
 #include "rendering.h"
 
 namespace {
 
-constexpr OSErr notForUs = -2053, codecCannot = -8962;
+constexpr OSErr notForUs = -2053;
 
 enum Action : std::int32_t {
   confirm = 1,
@@ -270,7 +271,7 @@ OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
 
 OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) {
   return withoutExceptions([&]() -> OSErr {
-    if (!panel) return codecCannot;
+    if (!panel) return unimplementedEntry;
     switch (action) {
       case confirm:
         return panel->store(panel->parameters);
@@ -315,7 +316,7 @@ OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) {
         return noErr;
       }
       default:
-        return codecCannot;
+        return unimplementedEntry;
     }
   });
 }

@@ -6,6 +6,7 @@
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
 #include "kinemo/media.h"
 #include "kinemo/movies.h"
 #include "kinemo/tracks.h"
@@ -55,8 +56,6 @@ MediaHandler::~MediaHandler() {
 
 namespace {
 
-constexpr OSErr dataNotFound = -2000;
-
 OSErr initialize(MediaHandler* handler, Media media, Handle dataRef, OSType type) {
   if (!handler->samples().table()) return memFullErr;
   handler->leaveStore();
@@ -78,7 +77,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.matte.set(record->matte);
   display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
-  return handler->data().allWereResolved() ? OSErr{noErr} : dataNotFound;
+  return handler->data().allWereResolved() ? OSErr{noErr} : unresolvedDataRef;
 }
 
 OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {

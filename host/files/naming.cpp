@@ -9,6 +9,7 @@
 #include "host/files/items.h"
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
+#include "host/pascal_text.h"
 
 namespace {
 
@@ -100,7 +101,7 @@ OSErr FSSpecToNativePathName(const FSSpec* spec, char* path, std::size_t size) {
 OSErr FSMakeFSSpec(std::int16_t volume, std::int32_t folder, ConstStr255Param name, FSSpec* spec) {
   return withoutExceptions([&]() -> OSErr {
     std::string_view names;
-    if (name) names = {reinterpret_cast<const char*>(name) + 1, name[0]};
+    if (name) names = charactersOf(name);
     const std::size_t colon = names.find(':');
     std::string path;
     OSErr error;

@@ -2,12 +2,11 @@
 
 #include "host/files/items.h"
 #include "host/files/names.h"
+#include "host/pascal_text.h"
 
 namespace {
 
-std::string_view textOf(const unsigned char* text) {
-  return {reinterpret_cast<const char*>(text) + 1, text[0]};
-}
+std::string_view textOf(const unsigned char* text) { return charactersOf(text); }
 
 std::string_view romanNameOf(const Volume& volume, Str63 text) {
   romanName(volume.name, numberOfPath(volume.root), text);

@@ -13,6 +13,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory/block.h"
+#include "host/pascal_text.h"
 #include "host/plain_locale.h"
 #include "host/system.h"
 
@@ -98,7 +99,7 @@ void TracePoint(std::uint32_t code, Word a, Word b, Word c, Word d) {
 
 void DebugStr(ConstStr255Param message) {
   withoutExceptions([&] {
-    writeLine(LOG_NOTICE, {reinterpret_cast<const char*>(message + 1), message[0]});
+    writeLine(LOG_NOTICE, charactersOf(message));
     if (isBeingDebugged()) std::raise(SIGTRAP);
   });
 }

@@ -8,6 +8,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
@@ -96,7 +97,7 @@ void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, Slot
 OSErr whyItEnds(const TimeTableEntry& entry) {
   std::int64_t size = 0;
   const ComponentResult result = getWholeSize(entry.dataHandler, &size);
-  return result == notEnoughData || notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  return result == dataStillArriving || notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
 // Whether something is still to come; the log hears of the first entry.

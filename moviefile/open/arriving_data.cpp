@@ -2,6 +2,7 @@
 
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ ComponentResult getAvailableFileSize(ComponentInstance dataHandler, std::int64_t
 
 OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size) {
   const ComponentResult result = askSize(dataHandler, size);
-  if (result == notEnoughData || (result == noErr && *size != 0)) return static_cast<OSErr>(result);
+  if (result == dataStillArriving || (result == noErr && *size != 0)) return static_cast<OSErr>(result);
   *size = 0;
   if (getAvailableFileSize(dataHandler, size) != noErr) return HandlerStorage(dataHandler).getSize(size);
   // So little is what a handler has that has not begun.
@@ -58,11 +59,11 @@ OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool
 // Without a size the data may have any, once the server has begun to send.
 OSErr ArrivingStorage::look() {
   OSErr error = updateFileSizeInfo(handler(), &info_, false, true);
-  if (error == notEnoughData && waits_ && info_.available == 0) {
+  if (error == dataStillArriving && waits_ && info_.available == 0) {
     readFirstByte(handler());
     error = updateFileSizeInfo(handler(), &info_, false, true);
   }
-  if (error != notEnoughData) return error;
+  if (error != dataStillArriving) return error;
   info_.size = openSize;
   return waits_ || info_.available > 0 ? OSErr{noErr} : error;
 }
@@ -77,8 +78,8 @@ OSErr ArrivingStorage::read(std::int64_t offset, void* bytes, Size count) {
   if (!waits_) {
     bool readsAhead = false;
     KMGetComponentProperty(handler(), 'inet', 'apra', sizeof readsAhead, &readsAhead, nullptr);
-    if (const OSErr error = look(); error == notEnoughData) return error;
-    if (!readsAhead && offset <= info_.size - count && lacks(offset + count)) return notEnoughData;
+    if (const OSErr error = look(); error == dataStillArriving) return error;
+    if (!readsAhead && offset <= info_.size - count && lacks(offset + count)) return dataStillArriving;
   }
   return HandlerStorage::read(offset, bytes, count);
 }

@@ -1,17 +1,16 @@
 // Data that may still be on its way to this machine.
 #pragma once
 
+#include "kinemo/error_numbers.h"
 #include "moviefile/files/storage.h"
-
-inline constexpr OSErr notEnoughData = -2149;
 
 struct FileSizeInfo {
   std::int64_t size, available;
   bool sizeIsKnown, availableIsFresh;
 };
 
-// Some handlers only begin to load when something is read, and know no size before. notEnoughData: this one
-// has begun, and will tell later.
+// Some handlers only begin to load when something is read, and know no size before. dataStillArriving: this
+// one has begun, and will tell later.
 OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size);
 
 // How many bytes have arrived. The call's own result: the handler may not know.
@@ -24,7 +23,7 @@ OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool
 // The size of data whose end is known only when it is there, as from servers that do not tell it.
 inline constexpr std::int64_t openSize = INT64_MAX;
 
-// Answers notEnoughData where an ordinary storage would wait, if that is wanted.
+// Answers dataStillArriving where an ordinary storage would wait, if that is wanted.
 class ArrivingStorage final : public HandlerStorage {
  public:
   ArrivingStorage(ComponentInstance dataHandler, bool waits) : HandlerStorage(dataHandler), waits_(waits) {}

@@ -8,6 +8,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
@@ -31,8 +32,6 @@
 #include "moviefile/security_policy.h"
 
 namespace {
-
-constexpr OSErr importsNoData = -32766;
 
 // Lets a data handler load what comes next before it is asked for, while the atoms are looked through.
 class ReadAhead {
@@ -138,13 +137,13 @@ class Opening {
       const Outcome outcome = (this->*step)();
       if (outcome.kind != Outcome::next) return outcome;
     }
-    return failure(lacksData_ ? OSErr{notEnoughData} : OSErr{noMovieFound});
+    return failure(lacksData_ ? OSErr{dataStillArriving} : OSErr{noMovieFound});
   }
 
   OSErr import(Component importer) {
     const OSErr error =
         newMovieFromDataRefFromComponent(movie_, importer, dataRef_, dataRefType_, flags_, options_);
-    return error == importsNoData ? OSErr{noMovieFound} : error;
+    return error == plugInLacksCall ? OSErr{noMovieFound} : error;
   }
 
   // Some importers want data before the library looks at it.
@@ -154,7 +153,8 @@ class Opening {
     Component importer = nullptr;
     const OSErr error = GetMovieImporterForDataRef_priv(
         dataRefType_, dataRef_, choiceOfFirst | (mayArriveLate() ? choiceDoesNotBlock : 0u), &importer);
-    if (error == notEnoughData && mayArriveLate() && flags_ & newMovieNoPartialImport) return failure(error);
+    if (error == dataStillArriving && mayArriveLate() && flags_ & newMovieNoPartialImport)
+      return failure(error);
     if (error != noErr) return unlessFinal(error);
     firstFailed_ = true;
     return after(import(importer), Outcome::imported);
@@ -175,8 +175,8 @@ class Opening {
   // Looks through the data for a movie atom.
   Outcome openAtoms() {
     const KnownData known = learnOf(handler_, mayArriveLate());
-    lacksData_ = known.error == notEnoughData && mayArriveLate();
-    const bool canBeRead = known.error == noErr || known.error == notEnoughData || known.error == eofErr;
+    lacksData_ = known.error == dataStillArriving && mayArriveLate();
+    const bool canBeRead = known.error == noErr || known.error == dataStillArriving || known.error == eofErr;
     if (!canBeRead && !mayArriveLate()) return failure(known.error);
     if (!known.mayHoldMovie) return tryNext;
 
@@ -217,7 +217,7 @@ class Opening {
   Outcome openText(ArrivingStorage& storage, const FoundAtom& found) {
     std::int64_t end = 0;
     OSErr error = storage.getSize(&end);
-    if (error == noErr && mayArriveLate() && storage.lacks(end)) error = notEnoughData;
+    if (error == noErr && mayArriveLate() && storage.lacks(end)) error = dataStillArriving;
     if (error == noErr && end == openSize) error = HandlerStorage(handler_).getSize(&end);
     if (error == noErr) {
       error = importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
@@ -227,7 +227,8 @@ class Opening {
   }
 
   Outcome openMovieAtom(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
-    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) return failure(notEnoughData);
+    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size))
+      return failure(dataStillArriving);
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     FilmVersion version(storage);
     if (isFile) version.read(storage, found.atom);
@@ -263,7 +264,7 @@ class Opening {
     Component importer = nullptr;
     OSErr error = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_,
                                                   mayArriveLate() ? choiceDoesNotBlock : 0u, &importer);
-    if (error == notEnoughData && mayArriveLate()) return failure(error);
+    if (error == dataStillArriving && mayArriveLate()) return failure(error);
     if (error != noErr) return unlessFinal(error);
     error = import(importer);
     if (error == noErr) return {Outcome::imported};

@@ -9,6 +9,7 @@
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
 #include "moviefile/open/arriving_data.h"
@@ -37,7 +38,7 @@ class Search {
   OSErr run(Component* importer) {
     OSErr error = openHandler();
     if (error == noErr) error = searchByKeys();
-    if (error == noErr && !best_ && lacksData_) error = notEnoughData;
+    if (error == noErr && !best_ && lacksData_) error = dataStillArriving;
     if (error == noErr && !best_) error = searchForImage();
     if (error != noErr) return error;
     *importer = best_ ? best_ : textImporter_;
@@ -161,7 +162,7 @@ class Search {
         error = static_cast<OSErr>(MovieImportValidateDataRef(instance, dataRef_, dataRefType_, &confidence));
       }
       if (error == componentNotThreadSafeErr) return error;
-      if (error == notEnoughData) {
+      if (error == dataStillArriving) {
         lacksData_ = true;
         return noErr;
       }
@@ -178,7 +179,7 @@ class Search {
     if (flags_ & (choiceOfFirst | choiceWithoutImages)) return noErr;
     bool isIncomplete = false;
     if (flags_ & choiceDoesNotBlock && askWhetherIncomplete(handler_, &isIncomplete) == noErr && isIncomplete)
-      return notEnoughData;  // pictures are read whole
+      return dataStillArriving;  // pictures are read whole
     const std::uint32_t how = (flags_ & choiceTriesAllImages ? 0u : withoutTryingAll) |
                               (flags_ & choiceWithoutFileType ? withoutFileType : 0u) |
                               (flags_ & choiceWithoutExtension ? withoutExtension : 0u) |

@@ -7,6 +7,7 @@
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "movie/process_properties.h"
 #include "moviefile/files/movie_file_start.h"
@@ -44,7 +45,7 @@ KnownData learnOf(ComponentInstance dataHandler, bool mayArriveLate) {
 OSErr askWhetherIncomplete(ComponentInstance dataHandler, bool* isIncomplete) {
   std::int64_t size = 0, available = 0;
   const ComponentResult result = DataHGetFileSizeAsync(dataHandler, &size, nullptr, 0);
-  *isIncomplete = result == notEnoughData;
+  *isIncomplete = result == dataStillArriving;
   if (result == noErr) {
     *isIncomplete = getAvailableFileSize(dataHandler, &available) == noErr && available < size;
   } else if (notImplemented(result)) {
@@ -52,7 +53,7 @@ OSErr askWhetherIncomplete(ComponentInstance dataHandler, bool* isIncomplete) {
     std::uint32_t info = 0;
     *isIncomplete = DataHGetInfoFlags(dataHandler, &info) == noErr && info & loadsLater && processHas('alht');
   }
-  const bool isAnswer = result == noErr || result == notEnoughData || notImplemented(result);
+  const bool isAnswer = result == noErr || result == dataStillArriving || notImplemented(result);
   return isAnswer ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 

@@ -9,6 +9,7 @@
 #include "host/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/failing_disk.h"
@@ -78,8 +79,8 @@ class ImpoliteServers : public testing::Test {
       EXPECT_EQ(makeTextHandle(server.url(path), url.out()), noErr);
       EXPECT_EQ(KMInstallNewPackage('url ', url, 0, package.out()), noErr);
       bool isDone = false;
-      OSErr error = notEnoughDataYet;
-      while (error == notEnoughDataYet || (error == noErr && !isDone)) {
+      OSErr error = dataStillArriving;
+      while (error == dataStillArriving || (error == noErr && !isDone)) {
         KMInstallTask(package);
         error = KMInstallPackageLoadDone(package, &isDone);
         std::this_thread::yield();

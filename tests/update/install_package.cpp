@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/patience.h"
@@ -40,11 +41,11 @@ class InstallPackage : public testing::Test {
     return KMInstallNewPackage('url ', url, 0, package->out());
   }
   OSErr finish(KMInstallPackage* package) {
-    OSErr error = notEnoughDataYet;
+    OSErr error = dataStillArriving;
     comesTrue([&] {
       bool isDone = false;
       error = KMInstallPackageLoadDone(package, &isDone);
-      if (isDone || (error != noErr && error != notEnoughDataYet)) return true;
+      if (isDone || (error != noErr && error != dataStillArriving)) return true;
       if (KMInstallTask(package) == noErr && clock && server.isLeftAlone())
         clock->advance(0.5);  // it waits before it asks again
       return false;
@@ -103,8 +104,8 @@ TEST_F(InstallPackage, ATextIsWhole) {
   OwnedHandle data;
   std::int64_t size = 0;
   ASSERT_EQ(make("/list", &package), noErr);
-  EXPECT_EQ(KMInstallGetPackageData(package, data.out()), notEnoughDataYet);
-  EXPECT_EQ(KMInstallGetPackageSize(package, &size), notEnoughDataYet);
+  EXPECT_EQ(KMInstallGetPackageData(package, data.out()), dataStillArriving);
+  EXPECT_EQ(KMInstallGetPackageSize(package, &size), dataStillArriving);
   EXPECT_EQ(finish(package), noErr);
   EXPECT_NE(KMInstallGetConnectionStartTime(package), 0u);
   ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr);
@@ -172,7 +173,7 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
     OwnedHandle data;
     ASSERT_EQ(make("/page", &package), noErr);
     const OSErr error = finish(package);
-    EXPECT_TRUE(error != noErr && error != notEnoughDataYet) << each.what << " " << error;
+    EXPECT_TRUE(error != noErr && error != dataStillArriving) << each.what << " " << error;
     EXPECT_EQ(KMInstallGetPackageData(package, data.out()), each.page.type[0] == 'v' ? paramErr : error)
         << each.what;
 

@@ -1,5 +1,6 @@
 // The server's list of packages, and installing all that is newer there.
 #include "host/clock.h"
+#include "kinemo/error_numbers.h"
 #include "update/checks/check_preferences.h"
 #include "update/dialogs/dialogs.h"
 #include "update/installing/install_driver.h"
@@ -27,7 +28,7 @@ OSErr waitForList(KMInstallPackageList* packages, std::uint32_t flags) {
     }
     if (error == noErr) {
       error = KMInstallPackageLoadDone(package, &isDone);
-      if (error == notEnoughDataYet) error = noErr;
+      if (error == dataStillArriving) error = noErr;
     }
     if (error != noErr) {
       UpdateLogFilePrintf("\tKMInstallTask FAILED (%d)\n", error);

@@ -8,6 +8,7 @@
 #include "foundation/preferences.h"
 #include "host/grevel.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
 #include "ui/interaction.h"
@@ -60,7 +61,7 @@ void sendQuestion(Movie movie) {
   check = {UpdateCheckState::waitsForServer, handler.release(), now};
 }
 
-// The whole text, or notEnoughDataYet.
+// The whole text, or dataStillArriving.
 OSErr readAnswer(ComponentInstance handler, Handle* text) {
   constexpr std::int64_t longest = 16 << 20;
   std::int64_t size = 0, available = 0;
@@ -70,7 +71,7 @@ OSErr readAnswer(ComponentInstance handler, Handle* text) {
   if (error == noErr) error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
   if (error != noErr) return error;
   if (size > longest) return memFullErr;
-  if (available < size) return notEnoughDataYet;
+  if (available < size) return dataStillArriving;
   OwnedHandle made(QRMemNewHandle(static_cast<Size>(size)));
   if (!made) return memFullErr;
   error = static_cast<OSErr>(DataHGetData(handler, Handle{made}, 0, 0, static_cast<Size>(size)));
@@ -122,7 +123,7 @@ void waitForAnswer(Movie movie) {
   OwnedHandle text;
   OSErr error = memFullErr;
   if (secondsNow() - check.start <= patience) error = readAnswer(check.handler, text.out());
-  if (error == notEnoughDataYet) return;
+  if (error == dataStillArriving) return;
   // The dialog runs events, and the movie may go with one of them.
   endUpdateCheck(movie);
   setupNextTaskMovieTime_priv(movie);

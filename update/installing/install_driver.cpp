@@ -6,6 +6,7 @@
 
 #include "foundation/atom_writer.h"
 #include "host/gardis.h"
+#include "kinemo/error_numbers.h"
 #include "update/deferred_actions.h"
 #include "update/dialogs/dialogs.h"
 #include "update/installing/installation.h"
@@ -249,7 +250,7 @@ class InstallRun {
     }
     bool isDone = false;
     OSErr error = KMInstallPackageLoadDone(package, &isDone);
-    if (error == noErr) error = isDone ? KMInstallCheckSignature(package) : notEnoughDataYet;
+    if (error == noErr) error = isDone ? KMInstallCheckSignature(package) : dataStillArriving;
     if (error != noErr) {
       *lastError = logged("\tpackage is not properly signed - it is damaged %ld\n", error);
       return false;

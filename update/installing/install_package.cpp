@@ -10,6 +10,7 @@
 #include "kinemo/callbacks.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/network_status.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "moviefile/folders.h"
 #include "update/log.h"
@@ -397,7 +398,7 @@ OSErr KMInstallRetry(KMInstallPackage* package) {
 
 OSErr KMInstallPackageLoadDone(KMInstallPackage* package, bool* done) {
   *done = false;
-  if (!package->sizeIsKnown) return statusOr(package, notEnoughDataYet);
+  if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
   if (hasAll(*package)) KMInstallTask(package);
   if (package->status != noErr) return package->status;
   *done = hasAll(*package);
@@ -410,24 +411,24 @@ OSErr KMInstallGetAvailablePackageSize(KMInstallPackage* package, std::int64_t* 
   return package->status;
 }
 OSErr KMInstallGetPackageSize(KMInstallPackage* package, std::int64_t* size) {
-  if (!package->sizeIsKnown) return statusOr(package, notEnoughDataYet);
+  if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
   *size = package->size;
   return noErr;
 }
 OSErr KMInstallGetPackageType(KMInstallPackage* package, OSType* type) {
-  if (!package->typeIsKnown) return statusOr(package, notEnoughDataYet);
+  if (!package->typeIsKnown) return statusOr(package, dataStillArriving);
   *type = package->contentType;
   return noErr;
 }
 
 OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text) {
   *text = nullptr;
-  if (!package->typeIsKnown) return statusOr(package, notEnoughDataYet);
+  if (!package->typeIsKnown) return statusOr(package, dataStillArriving);
   if (isPackageFile(*package) || package->contentType == unknownType) return paramErr;
-  if (!package->sizeIsKnown) return statusOr(package, notEnoughDataYet);
+  if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
   if (hasAll(*package)) KMInstallTask(package);
   if (package->status != noErr) return package->status;
-  return hasAll(*package) ? makeTextHandle(textOf(Handle{package->buffer}), text) : notEnoughDataYet;
+  return hasAll(*package) ? makeTextHandle(textOf(Handle{package->buffer}), text) : dataStillArriving;
 }
 
 void KMInstallSetExpectedCheckSum(KMInstallPackage* package, std::string_view checksum) {

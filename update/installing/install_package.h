@@ -10,9 +10,9 @@
 #include "host/components.h"
 #include "host/files.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "update/packages/md5.h"
 
-inline constexpr OSErr notEnoughDataYet = -2149;
 inline constexpr OSErr noExpectedChecksum = -8988, checksumDiffers = -8989;
 
 // What 'thng' is asked with, and what lies in lists of missing software.
@@ -68,7 +68,7 @@ OSErr KMInstallTask(KMInstallPackage* package);
 // Begins a transfer anew.
 OSErr KMInstallRetry(KMInstallPackage* package);
 
-// All answer the package's error, or notEnoughDataYet.
+// All answer the package's error, or dataStillArriving.
 OSErr KMInstallPackageLoadDone(KMInstallPackage* package, bool* done);
 OSErr KMInstallGetAvailablePackageSize(KMInstallPackage* package, std::int64_t* bytes);
 OSErr KMInstallGetPackageSize(KMInstallPackage* package, std::int64_t* size);

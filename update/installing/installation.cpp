@@ -5,6 +5,7 @@
 
 #include "host/launching.h"
 #include "kinemo/calls/install_action.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "update/log.h"
 #include "update/packages/package_file.h"
@@ -32,7 +33,7 @@ OSErr openContents(KMInstallPackage* package, FileAtom* contents) {
     UpdateLogFilePrintf("\tKMInstallPackageLoadDone FAILED (%d)\n", error);
     return error;
   }
-  if (!isDone) return notEnoughDataYet;
+  if (!isDone) return dataStillArriving;
   error = KMInstallCheckSignature(package);
   if (error != noErr) return error;
   std::int64_t size = 0;

@@ -6,6 +6,7 @@
 #include "host/ferrow/windows/window.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 
 namespace {
@@ -53,9 +54,7 @@ std::int16_t cutTo16(std::int32_t value) { return at(value); }
 
 }  // namespace
 
-std::string textOf(ConstStr255Param text) {
-  return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
-}
+std::string textOf(ConstStr255Param text) { return text ? stringOf(text) : std::string(); }
 void copyText(const std::string& text, Str255 out) {
   out[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
   std::memcpy(out + 1, text.data(), out[0]);
