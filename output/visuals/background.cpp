@@ -59,7 +59,7 @@ void setPortBackground(Movie movie, const ARGBColor& color) {
   (*movie)->coverage.eraseBackColor = back;
 }
 
-void movieVisualContextMovieBoxBackgroundRecalcRedraw(Movie movie) {
+void redrawBoxBackground(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
   if (!state || !std::exchange(state->background.needsDrawing, false)) return;
   const MovieVisualBinding* const binding = activeBinding(movie);

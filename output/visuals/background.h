@@ -21,4 +21,4 @@ bool isBoxOpaque(Movie movie);
 bool fillsBox(Movie movie);
 // The movie's port erases in that colour from now on.
 void setPortBackground(Movie movie, const ARGBColor& color);
-void movieVisualContextMovieBoxBackgroundRecalcRedraw(Movie movie);
+void redrawBoxBackground(Movie movie);

@@ -37,6 +37,6 @@ OSErr movieVisualContextEndSpatialChanges(Movie movie) {
   movieVisualContextEndDelayRecalc(movie);
   if (!isMovie(movie) || !visualsOf(movie) || activeBinding(movie)) return noErr;
   visualsOf(movie)->background.needsDrawing = true;
-  movieVisualContextMovieBoxBackgroundRecalcRedraw(movie);
+  redrawBoxBackground(movie);
   return noErr;
 }

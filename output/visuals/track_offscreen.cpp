@@ -181,7 +181,7 @@ OSErr trackMediaDidDraw(Word, Track track) {
 
 void movieVisualContextPostRender(Movie movie, bool drew) {
   const bool hasBackground = visualsOf(movie) && visualsOf(movie)->background.needsDrawing;
-  movieVisualContextMovieBoxBackgroundRecalcRedraw(movie);
+  redrawBoxBackground(movie);
   if (isGone(movie) || !activeBinding(movie)) return;
   tellReasons(movie);
   if (isGone(movie) || !activeBinding(movie) || !visualsOf(movie)->context) return;
