@@ -66,7 +66,8 @@ TEST(StreamingCalls, OutliveShortMemory) {
   KMSNetworkThreadRef thread = nullptr;
   ASSERT_EQ(KMSNetworkThreadCreate(0, &thread), noErr);
   constexpr char name[] = "a name that is too long to lie within a string";
-  constexpr char url[] = "rtsp://a.server.whose.name.is.long.example/movie";
+  // 127.0.0.1, so that no name server is asked.
+  constexpr char url[] = "rtsp://0000000177.0000000.0000000.0000001/movie";
   const auto release = [](KMSLogRef log) {
     if (log) KMSLogRelease(log);
   };
@@ -94,6 +95,8 @@ TEST(StreamingCalls, OutliveShortMemory) {
   };
   for (const auto& call : calls) {
     for (int n = 1;; ++n) {
+      // Each log beside a new one costs it memory.
+      std::filesystem::remove_all(scratchFolder() / "config" / "KMSLogs");
       const MemoryFailure failure(n);
       call();
       if (!failure.happened()) break;
