@@ -12,7 +12,8 @@
 #include "host/errors.h"
 #include "host/kept.h"
 
-// Safe to use from all threads. It has no destructor, because others use it while the process ends.
+// Safe to use from all threads. It has no destructor, because others use it while the process ends. A record
+// may be removed just after it was freed: a new one that has its address by then stays.
 template <typename Record>
 class LiveSet {
  public:
@@ -24,7 +25,7 @@ class LiveSet {
   bool add(Record* record) {
     const std::lock_guard lock(mutex_);
     return withoutExceptions([&] {
-      if (!records_) records_ = new std::unordered_set<const Record*>;
+      if (!records_) records_ = new std::unordered_multiset<const Record*>;
       records_->insert(record);
       return true;
     });
@@ -32,7 +33,11 @@ class LiveSet {
   // False: it was not there. Of several threads that dispose of a record, one is told true.
   bool remove(const Record* record) {
     const std::lock_guard lock(mutex_);
-    return records_ && records_->erase(record) > 0;
+    if (!records_) return false;
+    const auto found = records_->find(record);
+    if (found == records_->end()) return false;
+    records_->erase(found);
+    return true;
   }
   bool has(const Record* record) const {
     const std::lock_guard lock(mutex_);
@@ -46,5 +51,5 @@ class LiveSet {
 
  private:
   mutable std::mutex mutex_;
-  std::unordered_set<const Record*>* records_ = nullptr;
+  std::unordered_multiset<const Record*>* records_ = nullptr;
 };

@@ -131,8 +131,10 @@ OSErr baseChanged(FrameClock* clock, ClockCallBack* callBack) {
   return noErr;
 }
 
-OSErr endsChanged(FrameClock* clock, ClockCallBack*, bool, bool) {
+OSErr endsChanged(FrameClock* clock, ClockCallBack* callBack, bool, bool) {
   fireDue(clock);
+  // It may be given up before the thread comes to it.
+  if (schedule(callBack, never) != never) ExecuteCallBack(callBack);
   return noErr;
 }
 

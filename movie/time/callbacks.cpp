@@ -78,8 +78,9 @@ void disposeClockCallBack(CallBackRecord* record) {
   }
   if (!clockCallBack) return;
   record->flags &= ~callBackIsListed;
-  references.remove(clockCallBack);
+  // The clock may just be firing it, and waits for the end of that: until then the reference holds.
   ClockDisposeCallBack(record->clock, clockCallBack);
+  references.remove(clockCallBack);
 }
 
 void disarm(CallBackRecord* record) {

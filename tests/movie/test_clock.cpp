@@ -1,6 +1,8 @@
 #include "tests/movie/test_clock.h"
 
 #include <array>
+#include <thread>
+#include <utility>
 
 #include "kinemo/calls/clock.h"
 
@@ -27,7 +29,9 @@ Header* newCallBack(Word, TimeBase, std::int16_t type) {
 }
 
 OSErr disposeCallBack(Word, Header* header) {
+  if (clock_->firesLate) std::thread(ExecuteCallBack, header).join();
   delete header;
+  if (const auto tell = std::exchange(clock_->whenFreed, nullptr)) tell();
   return noErr;
 }
 

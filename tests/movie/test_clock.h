@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,11 @@ class TestClock {
   StoppedClock host;
   Component component = nullptr;
   TimeScale scale = 1000;
-  wide grid = 0;      // changes of rate wait for a multiple of it; 0: it cannot schedule them
-  Fixed rate = 0;     // 0: it has none
-  wide stuckAt = -1;  // it stands still there
+  wide grid = 0;                    // changes of rate wait for a multiple of it; 0: it cannot schedule them
+  Fixed rate = 0;                   // 0: it has none
+  wide stuckAt = -1;                // it stands still there
+  bool firesLate = false;           // its thread is just firing each callback that it gives up
+  std::function<void()> whenFreed;  // called once, when the next record of a callback is free
   int readings = 0;
   std::vector<std::string> log;
   std::vector<TimeBase> timeBases;  // as told last, one for each call

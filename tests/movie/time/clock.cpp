@@ -191,3 +191,23 @@ TEST_F(Clock, CallsWhatIsDueWhenItIsExchanged) {
     EXPECT_EQ(watch.count(), 1);
   }
 }
+
+// The frame clock is set by hand, and leaves what is due to its thread.
+TEST_F(Clock, CallsWhatIsDueWhenTheFrameClockIsExchanged) {
+  const ComponentDescription clocks{'clok', 'icm ', 0, 0, 0};
+  const ComponentInstance frames = OpenComponent(FindNextComponent(nullptr, &clocks));
+  SetTimeBaseRate(base, normalSpeed);
+  for (int round = 1; round <= 50; ++round) {
+    TimeRecord time{0, 1000, nullptr};
+    KMCodecClockSetTime(frames, &time);
+    SetTimeBaseMasterClock(base, frames, nullptr);
+    SetTimeBaseValue(base, 0, 1000);
+    Watch watch(base, callBackAtTime, callBackForward, 10);
+    time.value = 10;
+    KMCodecClockSetTime(frames, &time);
+    SetTimeBaseMasterClock(base, nullptr, nullptr);
+    watch.wait();
+    EXPECT_EQ(watch.count(), 1);
+  }
+  CloseComponent(frames);
+}

@@ -114,6 +114,37 @@ TEST_F(TimeCallBacks, MayDisposeOfThemselves) {
   EXPECT_EQ(GetCallBackType(nullptr), 0);
 }
 
+// The clock's thread may be about to fire a callback when the clock is exchanged.
+TEST_F(TimeCallBacks, FireWhileTheirClockGivesThemUp) {
+  clock.firesLate = true;
+  for (const int type : {0, int{callBackAtOnce}}) {
+    for (const auto change : {CancelCallBack, DisposeCallBack}) {
+      int runs = 0;
+      procedure = [&](KMCallBack callBack) {
+        ++runs;
+        change(callBack);
+      };
+      const KMCallBack callBack = NewCallBack(base, static_cast<std::int16_t>(callBackAtRateChange | type));
+      CallMeWhen(callBack, callProcedure, 0, 0, 0, 0);
+      SetTimeBaseMasterClock(base, clock.component, nullptr);
+      KMDoCallBacks();
+      EXPECT_EQ(runs, 1);
+      DisposeCallBack(callBack);
+    }
+  }
+}
+
+// Another thread's callback may get the address at once.
+TEST_F(TimeCallBacks, LeaveTheirPlaceToOthers) {
+  TestTimeBase other(clock);
+  armed(base, callBackAtRateChange, "first");
+  clock.whenFreed = [&] { armed(other, callBackAtRateChange | callBackAtOnce, "second"); };
+  SetTimeBaseMasterClock(base, clock.component, nullptr);
+  clock.told();
+  SetTimeBaseRate(other, normalSpeed);
+  EXPECT_EQ(clock.told(), "rate2 second");
+}
+
 TEST_F(TimeCallBacks, MayDisposeOfTheirTimeBase) {
   const TimeBase looping = NewTimeBase();
   SetTimeBaseMasterClock(looping, clock.component, nullptr);
