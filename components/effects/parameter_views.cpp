@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "effect.h"
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/events.h"
 #include "host/fixed.h"
@@ -16,8 +17,6 @@
 namespace {
 
 constexpr std::int16_t sliderSteps = 1000;
-
-std::int16_t at(int value) { return static_cast<std::int16_t>(std::clamp(value, -32768, 32767)); }
 
 template <typename T>
 std::string bytesOf(const T& value) {
@@ -57,7 +56,7 @@ void followMouse(ControlRef slider, const std::function<bool()>& changed) {
     isDown = WaitMouseUp();
     Point mouse{};
     GetMouse(&mouse);
-    const std::int16_t value = at(std::clamp(mouse.h - place.left - edge, 0, room) * sliderSteps / room);
+    const std::int16_t value = cut(std::clamp(mouse.h - place.left - edge, 0, room) * sliderSteps / room);
     if (value != GetControlValue(slider)) {
       SetControlValue(slider, value);
       if (!changed()) return;
@@ -68,7 +67,7 @@ void followMouse(ControlRef slider, const std::function<bool()>& changed) {
 }
 double shareOf(ControlRef slider) { return GetControlValue(slider) / double{sliderSteps}; }
 std::int16_t stepsFor(double share) {
-  return at(static_cast<int>(std::clamp(share, 0.0, 1.0) * sliderSteps + 0.5));
+  return cut(static_cast<int>(std::clamp(share, 0.0, 1.0) * sliderSteps + 0.5));
 }
 
 class Number : public ParameterView {
@@ -172,7 +171,7 @@ class Choice : public ParameterView {
       constexpr std::int16_t asWideAsItsBounds = 8;
       const ControlRef button =
           lines.addRow(popUpButtonOldStyle + asWideAsItsBounds, nullptr, 0, GetMenuID(menu_), 0);
-      if (button) SetControlValue(button, at(chosen() + 1));
+      if (button) SetControlValue(button, cut(chosen() + 1));
       controls_.push_back(button);
       return;
     }
@@ -258,21 +257,21 @@ ControlRef PanelLines::add(std::int16_t kind, const Rect& place, ConstStr255Para
 }
 
 ControlRef PanelLines::addTitle(ConstStr255Param text) {
-  const Rect place{at(top_), area_.left, at(top_ + lineHeight), area_.right};
+  const Rect place{cut(top_), area_.left, cut(top_ + lineHeight), area_.right};
   top_ += lineHeight;
   return add(staticText, place, text, 0, 0, 0);
 }
 
 ControlRef PanelLines::addRow(std::int16_t kind, ConstStr255Param title, std::int16_t value,
                               std::int16_t minimum, std::int16_t maximum) {
-  const Rect place{at(top_), at(area_.left + 8), at(top_ + lineHeight),
-                   std::min(area_.right, at(area_.left + 240))};
+  const Rect place{cut(top_), cut(area_.left + 8), cut(top_ + lineHeight),
+                   std::min(area_.right, cut(area_.left + 240))};
   top_ += rowHeight;
   return add(kind, place, title, value, minimum, maximum);
 }
 
 ControlRef PanelLines::addNote(ConstStr255Param text) {
-  const std::int16_t left = at(area_.left + 248);
-  const Rect place{at(top_ - rowHeight), left, at(top_ - rowHeight + lineHeight), area_.right};
+  const std::int16_t left = cut(area_.left + 248);
+  const Rect place{cut(top_ - rowHeight), left, cut(top_ - rowHeight + lineHeight), area_.right};
   return left < area_.right ? add(staticText, place, text, 0, 0, 0) : nullptr;
 }

@@ -3,6 +3,7 @@
 #include "effect.h"
 #include "host/fixed.h"
 #include "host/memory.h"
+#include "shared/big_endian.h"
 
 namespace {
 
@@ -10,10 +11,6 @@ KMAtom valueAtom(KMAtomContainer parameters, std::int32_t id) {
   return parameters ? KMFindChildByID(parameters, rootAtom, 'valu', id, nullptr) : 0;
 }
 
-void append(std::string* bytes, std::uint32_t number) {
-  const Big<std::uint32_t> stored = number;
-  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
-}
 void appendAtom(std::string* bytes, OSType type, OSType valueType, const std::string& text) {
   for (const std::uint32_t each : {std::uint32_t{type}, 1U, 0U, 1U, std::uint32_t{valueType}})
     append(bytes, each);

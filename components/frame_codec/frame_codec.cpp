@@ -4,23 +4,11 @@
 
 #include "codec.h"
 #include "coding.h"
+#include "shared/big_endian.h"
 
 namespace {
 
 constexpr std::string_view name = "Kinemo Film";
-
-void append(std::string* bytes, std::uint32_t number) {
-  const Big<std::uint32_t> stored = number;
-  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
-}
-std::string words(std::initializer_list<std::uint32_t> numbers) {
-  std::string bytes;
-  for (const std::uint32_t number : numbers) append(&bytes, number);
-  return bytes;
-}
-std::string atom(OSType type, const std::string& contents) {
-  return words({static_cast<std::uint32_t>(8 + contents.size()), type}) + contents;
-}
 
 // For the search for a chain of codecs: 32 bits come out where they are, and others move and convert them.
 std::string abilities() {

@@ -1,26 +1,9 @@
 // Compressors and decompressors for images of every depth: 'rle ', 'rpza' and 'smc ' (formats.md).
 #include "host/components.h"
 #include "kinds.h"
+#include "shared/big_endian.h"
 
 namespace {
-
-void append(std::string* bytes, std::uint32_t number) {
-  const Big<std::uint32_t> stored = number;
-  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
-}
-
-std::string atom(OSType type, const std::string& contents) {
-  std::string bytes;
-  append(&bytes, static_cast<std::uint32_t>(8 + contents.size()));
-  append(&bytes, type);
-  return bytes + contents;
-}
-
-std::string words(std::initializer_list<std::uint32_t> numbers) {
-  std::string bytes;
-  for (const std::uint32_t number : numbers) append(&bytes, number);
-  return bytes;
-}
 
 // What the search for a chain of codecs reads: each depth comes out as it is, and something else has to move,
 // cut and convert it.

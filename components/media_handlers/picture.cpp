@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/fast_loop.h"
 #include "host/grevel/errors.h"
@@ -108,9 +109,7 @@ bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
   const int width = bounds->right, height = bounds->bottom;
   FixedRect shape{0, 0, width * 0x10000, height * 0x10000};
   if (!TransformFixedRect(&matrix, &shape, nullptr)) return false;
-  const auto pixel = [](std::int64_t edge) {
-    return static_cast<std::int16_t>(std::clamp<std::int64_t>((edge + 0x8000) >> 16, INT16_MIN, INT16_MAX));
-  };
+  const auto pixel = [](std::int64_t edge) { return cut((edge + 0x8000) >> 16); };
   // The numbers of a matrix are rounded, and count for each of the picture's pixels: an end that should come
   // to the middle of a pixel must not come before it, or the track's last pixels would stay empty.
   *bounds = {pixel(shape.top), pixel(shape.left), pixel(std::int64_t{shape.bottom} + height),

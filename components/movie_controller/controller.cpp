@@ -197,7 +197,7 @@ OSErr enableEditing(Controller* controller, bool isEnabled) {
 }
 bool isEditingEnabled(Controller* controller) { return controller->player.canBeEdited; }
 Movie copy(Controller* controller) { return controller->player.copy(); }
-Movie cut(Controller* controller) {
+Movie cutSelection(Controller* controller) {
   const Kept hold(controller);
   return after(controller, controller->player.cut());
 }
@@ -383,7 +383,7 @@ constexpr ComponentOperation operations[] = {
     {MCEnableEditingSelector, receiveCall<enableEditing>},
     {MCIsEditingEnabledSelector, receiveCall<isEditingEnabled>},
     {MCCopySelector, receiveCall<copy>},
-    {MCCutSelector, receiveCall<cut>},
+    {MCCutSelector, receiveCall<cutSelection>},
     {MCPasteSelector, receiveCall<paste>},
     {MCAddMovieSegmentSelector, receiveCall<addSegment>},
     {MCClearSelector, receiveCall<clear>},

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "host/cut.h"
 #include "host/grevel/geometry.h"
 
 class Placement {
@@ -38,17 +39,16 @@ class Placement {
   }
   // The film's part of bounds that it shares with its bar.
   Rect filmWithin(Rect all) const {
-    if (isAttached && isVisible) all.bottom = std::max(all.top, at(all.bottom - barHeight));
+    if (isAttached && isVisible) all.bottom = std::max(all.top, cut(all.bottom - barHeight));
     return all;
   }
 
  private:
-  static std::int16_t at(int value) { return static_cast<std::int16_t>(std::clamp(value, -32768, 32767)); }
   Rect filmOrRoom() const { return !film_ ? Rect{} : EmptyRect(&*film_) ? room_ : *film_; }
   Rect hangingBar() const {
     if (!film_) return {};
     const Rect above = filmOrRoom();
-    return {above.bottom, above.left, at(above.bottom + barHeight), above.right};
+    return {above.bottom, above.left, cut(above.bottom + barHeight), above.right};
   }
 
   std::optional<Rect> film_;

@@ -13,22 +13,10 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/pixel_formats.h"
+#include "shared/big_endian.h"
 #include "shared/whole_call.h"
 
 namespace {
-
-void append(std::string* bytes, std::uint32_t number) {
-  const Big<std::uint32_t> stored = number;
-  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
-}
-std::string words(std::initializer_list<std::uint32_t> numbers) {
-  std::string bytes;
-  for (const std::uint32_t number : numbers) append(&bytes, number);
-  return bytes;
-}
-std::string atom(OSType type, const std::string& contents) {
-  return words({static_cast<std::uint32_t>(8 + contents.size()), type}) + contents;
-}
 
 // What the search for a chain of codecs reads.
 std::string abilitiesOf(OSType type, const std::string& formats) {

@@ -6,6 +6,7 @@
 #include "dataobjects/text/parsers.h"
 #include "dataobjects/text/scan.h"
 #include "dataobjects/text/strings.h"
+#include "host/cut.h"
 #include "host/text.h"
 
 namespace coercion {
@@ -159,7 +160,7 @@ OSErr readShortList(std::int16_t* numbers, int count, const char* at, const char
                             const char** behind) {
     std::int64_t value = 0;
     const OSErr error = readWhole(&value, text, length, behind);
-    *result = static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
+    *result = cut(value);
     return error;
   };
   return readList(numbers, count, at, end, unsupportedConversion, readShort);

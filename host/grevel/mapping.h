@@ -1,13 +1,10 @@
-// How coordinates are cut to 16 bits, moved, and mapped from one rectangle onto another, everywhere.
+// How coordinates are moved, and mapped from one rectangle onto another, everywhere.
 #pragma once
 
 #include <cstdint>
 
+#include "host/cut.h"
 #include "host/grevel/geometry.h"
-
-constexpr std::int16_t cut(std::int64_t value) {
-  return static_cast<std::int16_t>(value < -32768 ? -32768 : value > 32767 ? 32767 : value);
-}
 
 constexpr int widthOf(const Rect& r) { return r.right - r.left; }
 constexpr int heightOf(const Rect& r) { return r.bottom - r.top; }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/live_set.h"
+#include "host/cut.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/image_descriptions.h"
@@ -17,10 +18,6 @@
 namespace {
 
 constinit LiveSet<OpaqueSprite> allSprites;
-
-std::int16_t limited(std::int64_t value) {
-  return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
-}
 
 template <typename Value>
 void write(void* to, Value value) {
@@ -37,8 +34,8 @@ Rect OpaqueSprite::place(int margin) const {
   FixedRect shape{edge(-margin), edge(-margin), edge(width + margin), edge(height + margin)};
   TransformFixedRect(&matrix, &shape, nullptr);
   const Point corner = world->corner();
-  const auto down = [](Fixed edge, int from) { return limited((edge >> 16) - from); };
-  const auto up = [](Fixed edge, int from) { return limited(((std::int64_t{edge} + 0xFFFF) >> 16) - from); };
+  const auto down = [](Fixed edge, int from) { return cut((edge >> 16) - from); };
+  const auto up = [](Fixed edge, int from) { return cut(((std::int64_t{edge} + 0xFFFF) >> 16) - from); };
   return {down(shape.top, corner.v), down(shape.left, corner.h), up(shape.bottom, corner.v),
           up(shape.right, corner.h)};
 }

@@ -58,8 +58,8 @@ class PopUp : public Button {
 
   void changed() override {
     if (!std::exchange(hasLooked_, true)) {
-      menu_ = GetMenuHandle(at(minimum));
-      if (!menu_ && minimum) menu_ = GetMenu(at(minimum));
+      menu_ = GetMenuHandle(cut(minimum));
+      if (!menu_ && minimum) menu_ = GetMenu(cut(minimum));
       minimum = value = 1;
     }
     maximum = menu_ ? CountMenuItems(menu_) : 1;

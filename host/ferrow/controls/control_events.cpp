@@ -23,7 +23,7 @@ struct Instance {
 
 Point portPoint(const ControlState& control, const UXPoint& inView) {
   const UXPoint origin = placeOf(control.view).origin;
-  return {at(static_cast<int>(inView.y + origin.y)), at(static_cast<int>(inView.x + origin.x))};
+  return {cut(static_cast<int>(inView.y + origin.y)), cut(static_cast<int>(inView.x + origin.x))};
 }
 
 bool canBeHit(const ControlState& control) {
@@ -164,7 +164,7 @@ void ControlState::show() const {
 Point localIn(WindowRef window, Point mouse) {
   if (!IsValidWindow(window)) return mouse;
   const Point corner = cornerInPort(*window), content = topLeft(window->content);
-  return {at(mouse.v - content.v + corner.v), at(mouse.h - content.h + corner.h)};
+  return {cut(mouse.v - content.v + corner.v), cut(mouse.h - content.h + corner.h)};
 }
 
 Point ControlState::localOf(Point mouse) const { return localIn(UXViewGetWindow(view), mouse); }

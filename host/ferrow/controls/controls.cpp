@@ -50,7 +50,6 @@ Field getField(ControlRef control, Field ControlState::*field) {
   const auto state = stateOf(control);
   return state ? (*state).*field : Field{};
 }
-std::int16_t cutTo16(std::int32_t value) { return at(value); }
 
 }  // namespace
 
@@ -136,11 +135,11 @@ void SetControl32BitMaximum(ControlRef control, std::int32_t maximum) {
   setField(control, &ControlState::maximum, maximum);
   setValue(control, GetControl32BitValue(control));
 }
-std::int16_t GetControlValue(ControlRef control) { return cutTo16(GetControl32BitValue(control)); }
+std::int16_t GetControlValue(ControlRef control) { return cut(GetControl32BitValue(control)); }
 void SetControlValue(ControlRef control, std::int16_t value) { setValue(control, value); }
-std::int16_t GetControlMinimum(ControlRef control) { return cutTo16(GetControl32BitMinimum(control)); }
+std::int16_t GetControlMinimum(ControlRef control) { return cut(GetControl32BitMinimum(control)); }
 void SetControlMinimum(ControlRef control, std::int16_t minimum) { SetControl32BitMinimum(control, minimum); }
-std::int16_t GetControlMaximum(ControlRef control) { return cutTo16(GetControl32BitMaximum(control)); }
+std::int16_t GetControlMaximum(ControlRef control) { return cut(GetControl32BitMaximum(control)); }
 void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32BitMaximum(control, maximum); }
 
 void GetControlTitle(ControlRef control, Str255 title) {
@@ -198,14 +197,14 @@ void SetControlBounds(ControlRef control, const Rect* bounds) {
 void MoveControl(ControlRef control, std::int16_t h, std::int16_t v) {
   Rect bounds;
   GetControlBounds(control, &bounds);
-  OffsetRect(&bounds, at(h - bounds.left), at(v - bounds.top));
+  OffsetRect(&bounds, cut(h - bounds.left), cut(v - bounds.top));
   SetControlBounds(control, &bounds);
 }
 void SizeControl(ControlRef control, std::int16_t width, std::int16_t height) {
   Rect bounds;
   GetControlBounds(control, &bounds);
-  bounds.right = at(bounds.left + width);
-  bounds.bottom = at(bounds.top + height);
+  bounds.right = cut(bounds.left + width);
+  bounds.bottom = cut(bounds.top + height);
   SetControlBounds(control, &bounds);
 }
 

@@ -32,7 +32,7 @@ class Custom : public ControlState {
     Str255 text;
     copyText(title, text);
     if (collection && definition_.converter) {
-      definition_.converter(&bounds, at(value), view->isVisible, at(maximum), at(minimum), kind,
+      definition_.converter(&bounds, cut(value), view->isVisible, cut(maximum), cut(minimum), kind,
                             refCon.to<std::int32_t>(), text, collection);
     }
     ask(initializeControlMessage, collection);

@@ -59,7 +59,7 @@ class PictureBox : public ControlState {
  public:
   using ControlState::ControlState;
   void changed() override {
-    if (value) picture_ = GetResource('PICT', at(value));
+    if (value) picture_ = GetResource('PICT', cut(value));
   }
   void draw(const Rect& rect) override {
     if (picture_) DrawPicture(reinterpret_cast<PicHandle>(picture_), &rect);

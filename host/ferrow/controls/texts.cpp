@@ -48,7 +48,7 @@ class StaticText : public ControlState {
     const std::string text = withParameters(title);
     for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
       const int bottom = top + font.ascent + font.descent + font.leading;
-      drawLine({at(top), rect.left, at(bottom), rect.right},
+      drawLine({cut(top), rect.left, cut(bottom), rect.right},
                std::string_view(text).substr(static_cast<std::size_t>(line.start),
                                              static_cast<std::size_t>(line.visibleEnd - line.start)),
                side_, inkOf(drawState()));
@@ -239,9 +239,9 @@ class GroupBox : public ControlState {
     Rect group = rect;
     if (!title.empty()) {
       constexpr int titleHeight = 16;
-      drawLine({rect.top, at(rect.left + 6), at(rect.top + titleHeight), rect.right}, title, -1,
+      drawLine({rect.top, cut(rect.left + 6), cut(rect.top + titleHeight), rect.right}, title, -1,
                inkOf(drawState()));
-      group.top = at(group.top + titleHeight);
+      group.top = cut(group.top + titleHeight);
     }
     DrawThemePrimaryGroup(&group, drawState());
   }

@@ -73,20 +73,21 @@ OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param exp
       const int size = std::max(70, widthOfLine(label) + 24);
       // One that is not there is hidden, so that the others keep their numbers.
       const int left = label.empty() ? hiddenItemOffset : right - size;
-      items.add(buttonItem, {at(buttonTop), at(left), at(buttonTop + buttonHeight), at(left + size)}, label);
+      items.add(buttonItem, {cut(buttonTop), cut(left), cut(buttonTop + buttonHeight), cut(left + size)},
+                label);
       if (!label.empty()) right -= size + gap;
     }
     items.add(staticTextItem | disabledItem,
-              {margin, textLeft, at(margin + titleHeight), at(textLeft + textWidth)}, title);
+              {margin, textLeft, cut(margin + titleHeight), cut(textLeft + textWidth)}, title);
     items.add(staticTextItem | disabledItem,
-              {at(textTop), textLeft, at(textTop + height), at(textLeft + textWidth)}, text);
+              {cut(textTop), textLeft, cut(textTop + height), cut(textLeft + textWidth)}, text);
     if (kind != plainAlert) {
       const Big<std::int16_t> sign = static_cast<std::int16_t>(kind);
       items.add(iconItem | disabledItem, {margin, margin, margin + signSize, margin + signSize},
                 std::string(reinterpret_cast<const char*>(&sign), sizeof sign));
     }
 
-    const Rect bounds{0, 0, at(buttonTop + buttonHeight + margin), width};
+    const Rect bounds{0, 0, cut(buttonTop + buttonHeight + margin), width};
     const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
                                                inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
     if (!dialog) return memFullErr;

@@ -64,7 +64,7 @@ ControlRef makeItem(WindowRef window, std::int16_t kind, const Rect& bounds, con
 void moveItem(ControlRef control, int dh) {
   Rect bounds;
   GetControlBounds(control, &bounds);
-  MoveControl(control, at(bounds.left + dh), bounds.top);
+  MoveControl(control, cut(bounds.left + dh), bounds.top);
 }
 bool isHidden(ControlRef control) {
   Rect bounds;
@@ -123,7 +123,7 @@ void addItems(OpaqueDialog& dialog, Handle list, int dv, int dh) {
     const std::string data = bytes.substr(place, stored.length);
     place += (std::size_t{stored.length} + 1) & ~std::size_t{1};
     Rect bounds = stored.bounds;
-    OffsetRect(&bounds, at(dh), at(dv));
+    OffsetRect(&bounds, cut(dh), cut(dv));
     const ControlRef control = makeItem(dialog.window, stored.kind, bounds, data);
     // A control's own resource may be missing; the others fail only for want of memory.
     if (!control && (stored.kind & ~disabledItem) != controlItem) throw std::bad_alloc();
@@ -204,7 +204,7 @@ void AppendDITL(DialogRef dialog, Handle items, AppendMethod method) {
       right = std::max(right, bounds.right + margin);
       bottom = std::max(bottom, bounds.bottom + margin);
     }
-    if (right != width || bottom != height) SizeWindow(dialog->window, at(right), at(bottom), true);
+    if (right != width || bottom != height) SizeWindow(dialog->window, cut(right), cut(bottom), true);
   });
 }
 

@@ -64,7 +64,7 @@ OSErr CreateCustomList(const Rect* view, const Rect* dataBounds, Point cellSize,
     list->view = *view;
     list->cellSize = cellSize;
     if (cellSize.v <= 0) list->cellSize.v = 16;
-    if (cellSize.h <= 0) list->cellSize.h = at((view->right - view->left) / std::max(columns, 1));
+    if (cellSize.h <= 0) list->cellSize.h = cut((view->right - view->left) / std::max(columns, 1));
     list->procedure = definition ? definition->procedure : nullptr;
     list->leavesRoomToGrow = hasGrow;
     list->data = NewHandle(0);
@@ -104,7 +104,7 @@ std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list) {
     const int first = std::clamp<int>(before, 0, its.cells.rows);
     its.cells.changeRows(first, roomFor(its.cells.rows, count));
     cellsHaveChanged(its);
-    return at(first);
+    return cut(first);
   });
 }
 void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
@@ -119,7 +119,7 @@ std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list
     const int first = std::clamp<int>(before, 0, its.cells.columns);
     its.cells.changeColumns(first, roomFor(its.cells.columns, count));
     cellsHaveChanged(its);
-    return at(first);
+    return cut(first);
   });
 }
 void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list) {
@@ -144,7 +144,7 @@ void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list) {
   with(list, [&](OpaqueList& its) {
     if (!its.cells.has(cell)) return;
     const std::string& bytes = its.cells[cell].bytes;
-    *length = at(static_cast<int>(std::min(bytes.size(), static_cast<std::size_t>(room))));
+    *length = cut(static_cast<int>(std::min(bytes.size(), static_cast<std::size_t>(room))));
     std::copy_n(bytes.data(), *length, static_cast<char*>(data));
   });
 }
@@ -156,8 +156,8 @@ void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell,
     std::size_t place = 0;
     for (const ListCells::Content* each = its.cells.all().data(); each != wanted; ++each)
       place += each->bytes.size();
-    *offset = at(static_cast<int>(std::min<std::size_t>(place, INT16_MAX)));
-    *length = at(static_cast<int>(wanted->bytes.size()));
+    *offset = cut(static_cast<int>(std::min<std::size_t>(place, INT16_MAX)));
+    *length = cut(static_cast<int>(wanted->bytes.size()));
   });
 }
 Handle GetListDataHandle(ListHandle list) {
@@ -172,7 +172,9 @@ Handle GetListDataHandle(ListHandle list) {
 }
 
 void GetListDataBounds(ListHandle list, Rect* bounds) {
-  *bounds = with(list, [](OpaqueList& its) { return Rect{0, 0, at(its.cells.rows), at(its.cells.columns)}; });
+  *bounds = with(list, [](OpaqueList& its) {
+    return Rect{0, 0, cut(its.cells.rows), cut(its.cells.columns)};
+  });
 }
 void GetListViewBounds(ListHandle list, Rect* bounds) {
   *bounds = with(list, [](OpaqueList& its) { return its.view; });
@@ -180,7 +182,7 @@ void GetListViewBounds(ListHandle list, Rect* bounds) {
 void GetListVisibleCells(ListHandle list, Rect* cells) {
   *cells = with(list, [](OpaqueList& its) {
     const auto end = [](int first, int length, int size, int all) {
-      return at(std::min(first + (length + size - 1) / std::max(size, 1), all));
+      return cut(std::min(first + (length + size - 1) / std::max(size, 1), all));
     };
     const Cell first = its.cells.first;
     return Rect{first.v, first.h,
@@ -248,7 +250,7 @@ void scrollListAt(WindowRef window, Point local, int rows) {
     return list->window == window && list->draws && (PtInRect(local, &list->view) || PtInRect(local, &bar));
   };
   const auto found = std::ranges::find_if(allLists(), isThere);
-  if (found != allLists().end()) LScroll(0, at(rows), found->get());
+  if (found != allLists().end()) LScroll(0, cut(rows), found->get());
 }
 
 bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
@@ -281,8 +283,8 @@ void LRect(Rect* rect, Cell cell, ListHandle list) {
 }
 void LSize(std::int16_t width, std::int16_t height, ListHandle list) {
   with(list, [&](OpaqueList& its) {
-    its.view.right = at(its.view.left + width);
-    its.view.bottom = at(its.view.top + height);
+    its.view.right = cut(its.view.left + width);
+    its.view.bottom = cut(its.view.top + height);
     fitBars(its);
     draw(its);
   });

@@ -19,7 +19,7 @@ ControlRef barAt(const OpaqueList& list, Point local) {
 // Whether it lies in the view, but behind the last row or column.
 bool isBehindCells(const OpaqueList& list, Point local) {
   const ListCells& cells = list.cells;
-  const Rect last = placeOf(list, {at(cells.rows - 1), at(cells.columns - 1)});
+  const Rect last = placeOf(list, {cut(cells.rows - 1), cut(cells.columns - 1)});
   return cells.rows == 0 || cells.columns == 0 || local.v >= last.bottom || local.h >= last.right;
 }
 

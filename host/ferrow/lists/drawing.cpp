@@ -24,7 +24,7 @@ class ListPort {
 
 void drawPlain(const OpaqueList& list, const ListCells::Content& cell, const Rect& rect) {
   fill(rect, !cell.isSelected ? paper : list.isActive ? selection : groove);
-  drawLine({rect.top, at(rect.left + 4), rect.bottom, at(rect.right - 2)}, cell.bytes, -1, ink);
+  drawLine({rect.top, cut(rect.left + 4), rect.bottom, cut(rect.right - 2)}, cell.bytes, -1, ink);
 }
 
 void drawOne(OpaqueList& list, Cell cell) {
@@ -44,15 +44,15 @@ void drawOne(OpaqueList& list, Cell cell) {
 Rect placeOf(const OpaqueList& list, Cell cell) {
   const int top = list.view.top + (cell.v - list.cells.first.v) * list.cellSize.v,
             left = list.view.left + (cell.h - list.cells.first.h) * list.cellSize.h;
-  return {at(top), at(left), at(top + list.cellSize.v), at(left + list.cellSize.h)};
+  return {cut(top), cut(left), cut(top + list.cellSize.v), cut(left + list.cellSize.h)};
 }
 
 Cell cellAt(const OpaqueList& list, Point local) {
   const ListCells& cells = list.cells;
   const int v = cells.first.v + (local.v - list.view.top) / std::max<int>(list.cellSize.v, 1);
   const int h = cells.first.h + (local.h - list.view.left) / std::max<int>(list.cellSize.h, 1);
-  return {at(std::clamp(v, 0, std::max(cells.rows - 1, 0))),
-          at(std::clamp(h, 0, std::max(cells.columns - 1, 0)))};
+  return {cut(std::clamp(v, 0, std::max(cells.rows - 1, 0))),
+          cut(std::clamp(h, 0, std::max(cells.columns - 1, 0)))};
 }
 
 void draw(OpaqueList& list) {

@@ -10,8 +10,8 @@ constexpr int barWidth = 15;
 void updateBar(ControlRef bar, int count, int room, int first) {
   if (!bar) return;
   const std::int32_t seen = room;
-  SetControlMaximum(bar, at(std::max(count - room, 0)));
-  SetControlValue(bar, at(first));
+  SetControlMaximum(bar, cut(std::max(count - room, 0)));
+  SetControlValue(bar, cut(first));
   SetControlData(bar, 0, 'view', sizeof seen, &seen);
 }
 
@@ -37,8 +37,9 @@ Rect placeOfBar(const OpaqueList& list, bool isUpAndDown) {
   const bool reachesCorner = !list.leavesRoomToGrow || (list.upAndDown && list.sideways);
   const int corner = reachesCorner ? 0 : barWidth;
   return isUpAndDown
-             ? Rect{at(view.top - 1), view.right, at(view.bottom + 1 - corner), at(view.right + barWidth)}
-             : Rect{view.bottom, at(view.left - 1), at(view.bottom + barWidth), at(view.right + 1 - corner)};
+             ? Rect{cut(view.top - 1), view.right, cut(view.bottom + 1 - corner), cut(view.right + barWidth)}
+             : Rect{view.bottom, cut(view.left - 1), cut(view.bottom + barWidth),
+                    cut(view.right + 1 - corner)};
 }
 
 ControlRef makeBar(OpaqueList& list) {
@@ -56,7 +57,7 @@ void makeBars(OpaqueList& list, bool scrollsSideways, bool scrollsUpAndDown) {
 }
 
 void fitBars(OpaqueList& list) {
-  const auto whole = [](int length, int size) { return at(length / std::max(size, 1)); };
+  const auto whole = [](int length, int size) { return cut(length / std::max(size, 1)); };
   list.cells.room = {whole(list.view.bottom - list.view.top, list.cellSize.v),
                      whole(list.view.right - list.view.left, list.cellSize.h)};
   list.cells.scrollTo(list.cells.first.v, list.cells.first.h);

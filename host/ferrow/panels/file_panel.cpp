@@ -20,7 +20,7 @@ static_assert(messageItem == OpaqueNavDialog::ownItems);
 constexpr int width = 420, height = 330, margin = 20, customTop = height - 44, barWidth = 15;
 
 constexpr Rect rectOf(int top, int left, int bottom, int right) {
-  return {at(top), at(left), at(bottom), at(right)};
+  return {cut(top), cut(left), cut(bottom), cut(right)};
 }
 
 // For the main thread.
@@ -143,7 +143,7 @@ void OpaqueNavDialog::addItem(std::int16_t kind, const Rect& place, const std::s
   if (InsertDialogItem(dialog_, last, kind, nullptr, &place) != noErr) throw std::bad_alloc();
   Str255 text;
   copyText(title, text);
-  SetControlTitle(control(at(last + 1)), text);
+  SetControlTitle(control(cut(last + 1)), text);
 }
 
 void OpaqueNavDialog::addItems(int bottom, int listTop) {
@@ -185,10 +185,10 @@ void OpaqueNavDialog::goTo(const FSRef& place) {
   entries_ = entriesOf(place, request_.wanted);
   LSetDrawingMode(false, list_);
   LDelRow(0, 0, list_);
-  LAddRow(at(static_cast<int>(entries_.size())), 0, list_);
+  LAddRow(cut(static_cast<int>(entries_.size())), 0, list_);
   for (std::size_t i = 0; i < entries_.size(); ++i) {
     const std::string name = entries_[i].name + (entries_[i].isFolder ? " /" : "");
-    LSetCell(name.data(), at(static_cast<int>(name.size())), {at(static_cast<int>(i)), 0}, list_);
+    LSetCell(name.data(), cut(static_cast<int>(name.size())), {cut(static_cast<int>(i)), 0}, list_);
   }
   LSetDrawingMode(IsWindowVisible(GetDialogWindow(dialog_)), list_);
   const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, pathOf(place).c_str(), encodingUTF8));
@@ -226,7 +226,7 @@ const FolderEntry* OpaqueNavDialog::selected() const {
 
 void OpaqueNavDialog::select(int entry) {
   for (Cell cell{0, 0}; LGetSelect(true, &cell, list_);) LSetSelect(false, cell, list_);
-  LSetSelect(true, {at(entry), 0}, list_);
+  LSetSelect(true, {cut(entry), 0}, list_);
   LAutoScroll(list_);
 }
 
@@ -276,7 +276,7 @@ bool OpaqueNavDialog::chooseByKey(const EventRecord& event) {
 bool OpaqueNavDialog::chooseByName(const EventRecord& event) {
   if (!TypeSelectNewKey(&event, &typed_)) return false;
   const std::int16_t found =
-      TypeSelectFindItem(&typed_, at(static_cast<int>(entries_.size())), 0, nameOfEntry, entries_.data());
+      TypeSelectFindItem(&typed_, cut(static_cast<int>(entries_.size())), 0, nameOfEntry, entries_.data());
   if (found) select(found - 1);
   return true;
 }
@@ -305,7 +305,7 @@ bool OpaqueNavDialog::press(EventRecord* event, std::int16_t* item) {
   const Point local = localIn(window, event->where);
   Rect list;
   GetListViewBounds(list_, &list);
-  list.right = at(list.right + barWidth);
+  list.right = cut(list.right + barWidth);
   if (PtInRect(local, &list)) {
     SetKeyboardFocus(window, control(listItem), 1);
     *item = LClick(local, event->modifiers, list_) ? std::int16_t{acceptItem} : std::int16_t{listItem};

@@ -79,8 +79,8 @@ Point pointOf(const TERec& edit, int offset) {
   const EditPort port(edit);
   const std::vector<TextLine> lines = linesOf(edit);
   const std::size_t i = lineAt(lines, offset);
-  return {at(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
-          at(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
+  return {cut(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
+          cut(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
 }
 
 bool showsCaret(const TERec& edit) {
@@ -105,13 +105,13 @@ void draw(const TERec& edit, const Rect& area) {
     const int from = std::clamp<int>(edit.selectionStart, line.start, line.visibleEnd),
               to = std::clamp<int>(edit.selectionEnd, line.start, line.visibleEnd);
     if (edit.isActive && from < to) {
-      fill({at(top), at(left + widthOfPart(edit, line.start, from)), at(top + edit.lineHeight),
-            at(left + widthOfPart(edit, line.start, to))},
+      fill({cut(top), cut(left + widthOfPart(edit, line.start, from)), cut(top + edit.lineHeight),
+            cut(left + widthOfPart(edit, line.start, to))},
            selection);
     }
     RGBForeColor(&ink);
-    MoveTo(at(left), at(top + edit.fontAscent));
-    DrawText(*edit.text, at(line.start), at(line.visibleEnd - line.start));
+    MoveTo(cut(left), cut(top + edit.fontAscent));
+    DrawText(*edit.text, cut(line.start), cut(line.visibleEnd - line.start));
   }
   if (showsCaret(edit)) {
     const std::size_t i = lineAt(lines, edit.selectionStart);
@@ -217,9 +217,9 @@ void TECalText(TEHandle handle) {
     const EditPort port(edit);
     FontMetrics font;
     GetFontMetrics(&font);
-    edit.lineHeight = at(font.ascent + font.descent + font.leading);
+    edit.lineHeight = cut(font.ascent + font.descent + font.leading);
     edit.fontAscent = font.ascent;
-    edit.lineCount = at(static_cast<int>(linesOf(edit).size()));
+    edit.lineCount = cut(static_cast<int>(linesOf(edit).size()));
   });
 }
 void TESetAlignment(TextJustification justification, TEHandle edit) {
@@ -247,7 +247,7 @@ void TEIdle(TEHandle handle) {
     const TERec& edit = **handle;
     if (!edit.isActive || edit.selectionStart != edit.selectionEnd) return;
     const Point caret = pointOf(edit, edit.selectionStart);
-    const Rect place{at(caret.v - edit.lineHeight), at(caret.h - 1), caret.v, at(caret.h + 2)};
+    const Rect place{cut(caret.v - edit.lineHeight), cut(caret.h - 1), caret.v, cut(caret.h + 2)};
     draw(edit, place);
   });
 }
@@ -273,7 +273,7 @@ void TESelView(TEHandle handle) {
     if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
     if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
     if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
-    if (dh || dv) TEScroll(at(dh), at(dv), handle);
+    if (dh || dv) TEScroll(cut(dh), cut(dv), handle);
   });
 }
 

@@ -6,7 +6,7 @@ constexpr int markSize = 14;
 
 Rect markIn(const Rect& rect) {
   const int top = rect.top + (rect.bottom - rect.top - markSize) / 2;
-  return {at(top), rect.left, at(top + markSize), at(rect.left + markSize)};
+  return {cut(top), rect.left, cut(top + markSize), cut(rect.left + markSize)};
 }
 
 void drawCheckBox(const Rect& rect, const ThemeButtonInfo& info) {
@@ -19,7 +19,7 @@ void drawCheckBox(const Rect& rect, const ThemeButtonInfo& info) {
       line(mark.top + 9 + thick, mark.left + 6, mark.top + 3 + thick, mark.left + 11, color);
     }
   } else if (info.value > 1) {  // some of what it stands for
-    fill({at(mark.top + 6), at(mark.left + 3), at(mark.top + 8), at(mark.right - 3)}, color);
+    fill({cut(mark.top + 6), cut(mark.left + 3), cut(mark.top + 8), cut(mark.right - 3)}, color);
   }
 }
 
@@ -71,11 +71,11 @@ OSErr DrawThemeButton(const Rect* rect, ThemeButtonKind kind, const ThemeButtonI
   switch (kind) {
     case themeCheckBox:
       drawCheckBox(*rect, *info);
-      inside.left = at(inside.left + markSize + 5);
+      inside.left = cut(inside.left + markSize + 5);
       break;
     case themeRadioButton:
       drawRadioButton(*rect, *info);
-      inside.left = at(inside.left + markSize + 5);
+      inside.left = cut(inside.left + markSize + 5);
       break;
     case themeDisclosureButton:
       drawTriangle(*rect, *info);
@@ -83,7 +83,7 @@ OSErr DrawThemeButton(const Rect* rect, ThemeButtonKind kind, const ThemeButtonI
     case themePopupButton:
       drawFaceOf(*rect, *info, false);
       drawPopUpMarks(*rect, inkOf(info->state));
-      inside = {rect->top, at(rect->left + 8), rect->bottom, at(rect->right - 18)};
+      inside = {rect->top, cut(rect->left + 8), rect->bottom, cut(rect->right - 18)};
       break;
     default:
       drawFaceOf(*rect, *info, kind == themePushButton);

@@ -13,8 +13,8 @@ constexpr OpaqueIcon icons[] = {{'note'}, {'caut'}, {'stop'}, {'APPL'}, {'docu'}
 struct Canvas {
   const Rect& rect;
   // A place in a square of 32.
-  std::int16_t down(int v) const { return at(rect.top + v * (rect.bottom - rect.top) / 32); }
-  std::int16_t across(int h) const { return at(rect.left + h * (rect.right - rect.left) / 32); }
+  std::int16_t down(int v) const { return cut(rect.top + v * (rect.bottom - rect.top) / 32); }
+  std::int16_t across(int h) const { return cut(rect.left + h * (rect.right - rect.left) / 32); }
   Rect part(int top, int left, int bottom, int right) const {
     return {down(top), across(left), down(bottom), across(right)};
   }

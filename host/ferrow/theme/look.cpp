@@ -1,5 +1,7 @@
 #include "host/ferrow/theme/look.h"
 
+#include <algorithm>
+
 #include "host/mirel/string.h"
 #include "host/text.h"
 
@@ -13,8 +15,8 @@ void frame(const Rect& rect, const RGBColor& color) {
 }
 void line(int v1, int h1, int v2, int h2, const RGBColor& color) {
   RGBForeColor(&color);
-  MoveTo(at(h1), at(v1));
-  LineTo(at(h2), at(v2));
+  MoveTo(cut(h1), cut(v1));
+  LineTo(cut(h2), cut(v2));
 }
 
 void box(const Rect& rect, const RGBColor& inside, const RGBColor& border) {
@@ -26,7 +28,7 @@ void box(const Rect& rect, const RGBColor& inside, const RGBColor& border) {
 }
 
 int widthOfLine(std::string_view text) {
-  return TextWidth(text.data(), 0, at(static_cast<int>(text.size())));
+  return TextWidth(text.data(), 0, cut(static_cast<int>(text.size())));
 }
 
 void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color) {
@@ -34,14 +36,14 @@ void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor&
   line[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
   std::copy_n(text.data(), line[0], line + 1);
   const int room = rect.right - rect.left;
-  TruncString(at(room), line, truncateEnd);
+  TruncString(cut(room), line, truncateEnd);
   FontMetrics font;
   GetFontMetrics(&font);
   const int free = room - TextWidth(line + 1, 0, line[0]);
   const int left = rect.left + (side < 0 ? 0 : side > 0 ? free : free / 2);
   const int top = rect.top + (rect.bottom - rect.top - font.ascent - font.descent) / 2;
   RGBForeColor(&color);
-  MoveTo(at(left), at(top + font.ascent));
+  MoveTo(cut(left), cut(top + font.ascent));
   DrawText(line + 1, 0, line[0]);
 }
 

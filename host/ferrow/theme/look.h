@@ -1,10 +1,10 @@
 // Colours and small steps that all elements are drawn with.
 #pragma once
 
-#include <algorithm>
 #include <string>
 #include <string_view>
 
+#include "host/cut.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/shapes.h"
@@ -20,9 +20,8 @@ inline constexpr RGBColor ink = grey(0), fadedInk = grey(0x90), paper = grey(0xF
                           groove = grey(0xD0), accent{0x2E2E, 0x6E6E, 0xD2D2},
                           selection{0xB5B5, 0xD2D2, 0xFFFF};
 
-constexpr std::int16_t at(int place) { return static_cast<std::int16_t>(std::clamp(place, -32768, 32767)); }
 constexpr Rect inset(const Rect& rect, int by) {
-  return {at(rect.top + by), at(rect.left + by), at(rect.bottom - by), at(rect.right - by)};
+  return {cut(rect.top + by), cut(rect.left + by), cut(rect.bottom - by), cut(rect.right - by)};
 }
 
 // Puts back colours and pen at the end of its scope.

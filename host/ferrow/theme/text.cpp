@@ -77,7 +77,7 @@ void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds) {
       const int bottom = top + lineHeight();
       const std::string_view visible(roman.data() + each.start,
                                      static_cast<std::size_t>(each.visibleEnd - each.start));
-      drawLine({at(top), bounds->left, at(bottom), bounds->right}, visible, -1, ink);
+      drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visible, -1, ink);
       top = bottom;
       if (top >= bounds->bottom) break;
     }
@@ -91,7 +91,7 @@ OSErr DrawThemeText(MRStringRef text, ThemeFont font, ThemeDrawState state) {
     GetForeColor(&before);
     RGBForeColor(&inkOf(state));
     const std::string roman = romanText(text);
-    DrawText(roman.data(), 0, at(static_cast<int>(roman.size())));
+    DrawText(roman.data(), 0, cut(static_cast<int>(roman.size())));
     RGBForeColor(&before);
     return 0;
   });
@@ -109,10 +109,10 @@ OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, b
                                   static_cast<std::size_t>(each.start),
                                   static_cast<std::size_t>(each.visibleEnd - each.start))));
     }
-    *bounds = {at(static_cast<int>(lines.size()) * lineHeight()), at(width)};
+    *bounds = {cut(static_cast<int>(lines.size()) * lineHeight()), cut(width)};
     FontMetrics metrics;
     GetFontMetrics(&metrics);
-    if (baseline) *baseline = at(-metrics.descent - metrics.leading);
+    if (baseline) *baseline = cut(-metrics.descent - metrics.leading);
     return 0;
   });
 }

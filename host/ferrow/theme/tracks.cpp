@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "host/controls.h"
 #include "host/ferrow/theme/look.h"
 
@@ -17,8 +19,8 @@ struct Track {
   int last() const { return end() - (hasArrows() ? breadth() : 0); }
 
   Rect part(int from, int to) const {
-    return isFlat ? Rect{info.bounds.top, at(from), info.bounds.bottom, at(to)}
-                  : Rect{at(from), info.bounds.left, at(to), info.bounds.right};
+    return isFlat ? Rect{info.bounds.top, cut(from), info.bounds.bottom, cut(to)}
+                  : Rect{cut(from), info.bounds.left, cut(to), info.bounds.right};
   }
   std::int64_t range() const { return std::int64_t{info.maximum} - info.minimum; }
   bool hasThumb() const {
@@ -76,17 +78,17 @@ void drawSlider(const Track& track) {
   const ThemeTrackDrawInfo& info = track.info;
   const Rect& all = info.bounds;
   const int v = (all.top + all.bottom) / 2, h = (all.left + all.right) / 2;
-  const Rect rail = track.isFlat ? Rect{at(v - 2), all.left, at(v + 2), all.right}
-                                 : Rect{all.top, at(h - 2), all.bottom, at(h + 2)};
+  const Rect rail = track.isFlat ? Rect{cut(v - 2), all.left, cut(v + 2), all.right}
+                                 : Rect{all.top, cut(h - 2), all.bottom, cut(h + 2)};
   box(rail, groove, edgeOf(info.state));
   if (!track.hasThumb()) return;
   Rect thumb = track.thumb();
   if (track.isFlat) {
-    thumb.top = at(std::max<int>(all.top, v - 8));
-    thumb.bottom = at(std::min<int>(all.bottom, v + 8));
+    thumb.top = cut(std::max<int>(all.top, v - 8));
+    thumb.bottom = cut(std::min<int>(all.bottom, v + 8));
   } else {
-    thumb.left = at(std::max<int>(all.left, h - 8));
-    thumb.right = at(std::min<int>(all.right, h + 8));
+    thumb.left = cut(std::max<int>(all.left, h - 8));
+    thumb.right = cut(std::min<int>(all.right, h + 8));
   }
   box(thumb, info.pressedPart ? accent : face, edgeOf(info.state));
   if (info.direction == thumbPlain) return;
@@ -111,8 +113,8 @@ void drawProgress(const Track& track) {
   if (info.kind == themeIndeterminateBar) {
     constexpr int stripe = 16;
     for (int h = inside.left - stripe * 2 + info.phase % (stripe * 2); h < inside.right; h += stripe * 2) {
-      const Rect each{inside.top, at(std::max<int>(h, inside.left)), inside.bottom,
-                      at(std::min<int>(h + stripe, inside.right))};
+      const Rect each{inside.top, cut(std::max<int>(h, inside.left)), inside.bottom,
+                      cut(std::min<int>(h + stripe, inside.right))};
       if (!EmptyRect(&each)) fill(each, isFaded(info.state) ? groove : accent);
     }
     return;
@@ -120,7 +122,7 @@ void drawProgress(const Track& track) {
   const std::int64_t done = std::clamp<std::int64_t>(std::int64_t{info.value} - info.minimum, 0,
                                                      std::max<std::int64_t>(track.range(), 0));
   const auto width = track.range() > 0 ? (inside.right - inside.left) * done / track.range() : 0;
-  const Rect part{inside.top, inside.left, inside.bottom, at(inside.left + static_cast<int>(width))};
+  const Rect part{inside.top, inside.left, inside.bottom, cut(inside.left + static_cast<int>(width))};
   if (!EmptyRect(&part)) fill(part, isFaded(info.state) ? groove : accent);
 }
 
