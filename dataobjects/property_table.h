@@ -26,7 +26,7 @@ struct ReadOf {
 
   template <typename T>
   OSErr put(T answer) const {
-    std::memcpy(value, &answer, sizeof answer);
+    std::memcpy(value, static_cast<const void*>(&answer), sizeof answer);
     return noErr;
   }
   // The same, telling the size.
@@ -51,7 +51,7 @@ struct WriteOf {
       return as<std::uint8_t>() != 0;
     } else {
       T result;
-      std::memcpy(&result, value, sizeof result);
+      std::memcpy(static_cast<void*>(&result), value, sizeof result);
       return result;
     }
   }
@@ -74,7 +74,9 @@ struct PropertyRow {
 // In what the calls of some objects differ.
 struct PropertyRules {
   OSErr notReadable = propertyNotAvailable;
-  bool takesLongerValues = false;  // than the property has; and says first of all what is read-only
+  OSErr wrongSize = bufferTooSmall;
+  bool takesLongerValues = false;  // than the property has
+  bool accessComesFirst = false;   // where the size is wrong as well
 };
 
 inline constexpr std::uint32_t readOnly = propertyIsReadable,
@@ -118,8 +120,9 @@ template <typename Owner>
 OSErr getProperty(const PropertyRow<Owner>* row, const ReadOf<Owner>& read, const PropertyRules& rules = {}) {
   PropertyInfo info{};
   if (const OSErr error = informOfProperty(row, read.owner, read.property, &info)) return error;
-  if (read.size < info.size) return bufferTooSmall;
-  if (!(info.flags & propertyIsReadable)) return rules.notReadable;
+  const bool isReadable = info.flags & propertyIsReadable;
+  if (read.size < info.size && (isReadable || !rules.accessComesFirst)) return rules.wrongSize;
+  if (!isReadable) return rules.notReadable;
   if (!row->get) return noSuchProperty;
   return read.value ? row->get(read) : OSErr{paramErr};
 }
@@ -133,7 +136,7 @@ OSErr setProperty(const PropertyRow<Owner>* row, const WriteOf<Owner>& write, Te
   const bool isWritable = info.flags & propertyIsWritable;
   const bool fits =
       row->takesAnySize || write.size == info.size || (rules.takesLongerValues && write.size > info.size);
-  if (!fits && (isWritable || !rules.takesLongerValues)) return bufferTooSmall;
+  if (!fits && (isWritable || !rules.accessComesFirst)) return rules.wrongSize;
   if (!isWritable) return propertyIsReadOnly;
   if (!row->set) return noSuchProperty;
   if (!write.value && !row->valueMayBeMissing) return paramErr;

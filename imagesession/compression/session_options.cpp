@@ -1,13 +1,11 @@
 #include "imagesession/compression/session_options.h"
 
-#include <cstddef>
 #include <cstring>
 #include <memory>
 #include <new>
 
 #include "host/mirel/string.h"
-#include "kinemo/errors.h"
-#include "kinemo/properties.h"
+#include "imagesession/properties.h"
 
 namespace {
 
@@ -51,77 +49,100 @@ constexpr MRRuntimeClass optionsClass{
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMCompressionSessionOptions]")); },
     .copyDebugDescription = copyDebugDescription};
 
-constexpr std::uint32_t isPlain = propertyIsReadable | propertyIsWritable;
+using Options = ICMCompressionSessionOptionsRef;
+using Row = PropertyRow<Options>;
+using Read = ReadOf<Options>;
+using Write = WriteOf<Options>;
 
-struct Property {
-  OSType id, type;
-  std::uint32_t size, flags;
-  std::size_t offset;  // in CompressionValues; none for those that have a case of their own
-};
-#define PLAIN(id, type, field) \
-  { id, type, sizeof(CompressionValues::field), isPlain, offsetof(CompressionValues, field) }
-constexpr Property properties[] = {
-    PLAIN('cwin', 'long', mostDelayedFrames),
-    PLAIN('cwit', 'comp', longestDelay),
-    PLAIN('b ok', 'bool', reordersFrames),
-    PLAIN('+ ok', 'bool', changesFrameTimes),
-    PLAIN('asok', 'bool', completesLater),
-    PLAIN('imco', 'cnst', compressor),
-    {'cost', 'hndl', sizeof(Handle), isPlain | propertyIsRetained, 0},
-    PLAIN('deep', 'ui32', depth),
-    {'clut', 'ctab', sizeof(Handle), isPlain | propertyIsRetained, 0},
-    PLAIN('qual', 'ui32', quality),
-    PLAIN('kyfr', 'long', keyFrameRate),
-    PLAIN('psfr', 'long', partialKeyFrameRate),
-    PLAIN('aver', 'long', averageDataRate),
-    PLAIN('hard', 'har#', dataRateLimits),  // as many as there are
-    {'har#', 'ui32', 4, propertyIsReadable, offsetof(CompressionValues, dataRateLimitCount)},
-    {'mhar', 'ui32', 4, propertyIsReadable, 0},
-    PLAIN('ends', 'ends', ends),
-    PLAIN('p ok', 'bool', isTemporal),
-    PLAIN('need', 'bool', needsDurations),
-    PLAIN('wasc', 'bool', wasCompressed),
-    PLAIN('cput', 'ui32', timeForFrame),
-    {'imps', 'imps', sizeof(ICMMultiPassStorageRef), isPlain | propertyIsObject, 0},
-    PLAIN('frco', 'ui64', frameCount),
-    PLAIN('live', 'bool', isLive),
-    PLAIN('fran', 'fixd', frameRate),
-    PLAIN('scam', 'code', scalingMode),
-    PLAIN('clap', 'clap', aperture),
-    PLAIN('pasp', 'pasp', pixelAspect),
-    PLAIN('fiel', 'fiel', fields),
-    PLAIN('exsf', 'fixd', aspectFactor),
-};
-#undef PLAIN
-
-const Property* find(OSType propertyClass, OSType id) {
-  if (propertyClass != 'icso') return nullptr;
-  for (const Property& property : properties) {
-    if (property.id == id) return &property;
-  }
-  return nullptr;
-}
-
-std::uint32_t sizeOf(const Property& property, const CompressionValues& values) {
-  return property.id == 'hard'
-             ? static_cast<std::uint32_t>(sizeof(ICMDataRateLimit) * values.dataRateLimitCount)
-             : property.size;
-}
-
-template <typename Value>
-Value read(const void* value) {
-  Value result;
-  std::memcpy(&result, value, sizeof result);
-  return result;
-}
-
-// Handles that are colour tables are copied like others.
-OSErr copyOut(const OwnedHandle& source, void* value) {
+template <OwnedHandle SessionOptionsState::*handle>
+OSErr getCopy(const Read& read) {
   OwnedHandle copy;
-  const OSErr error = replaceByCopy(source, &copy);
-  const Handle given = copy.release();
-  std::memcpy(value, &given, sizeof given);
+  const OSErr error = replaceByCopy(read.owner->*handle, &copy);
+  read.answer(copy.release());
   return error;
+}
+template <OwnedHandle SessionOptionsState::*handle>
+OSErr setCopy(const Write& write) {
+  return replaceByCopy(write.as<Handle>(), &(write.owner->*handle));
+}
+
+// As many limits as there are.
+OSErr informOfLimits(Options options, OSType, PropertyInfo* info) {
+  info->size = static_cast<std::uint32_t>(sizeof(ICMDataRateLimit) * options->values.dataRateLimitCount);
+  return noErr;
+}
+OSErr getLimits(const Read& read) {
+  PropertyInfo info{};
+  informOfLimits(read.owner, read.property, &info);
+  std::memcpy(read.value, read.owner->values.dataRateLimits, info.size);
+  if (read.sizeUsed) *read.sizeUsed = info.size;
+  return noErr;
+}
+OSErr setLimits(const Write& write) {
+  CompressionValues& values = write.owner->values;
+  if (write.size % sizeof(ICMDataRateLimit) != 0 || write.size > sizeof values.dataRateLimits) {
+    return badPropertySize;
+  }
+  std::memcpy(values.dataRateLimits, write.value, write.size);
+  values.dataRateLimitCount = static_cast<std::uint32_t>(write.size / sizeof(ICMDataRateLimit));
+  return noErr;
+}
+OSErr getLimitCount(const Read& read) { return read.answer(read.owner->values.dataRateLimitCount); }
+OSErr getMostLimits(const Read& read) { return read.answer(mostDataRateLimits); }
+
+OSErr getStorage(const Read& read) { return read.answer(ICMMultiPassStorageRef{read.owner->storage}); }
+OSErr setStorage(const Write& write) {
+  write.owner->storage = Owned<ICMMultiPassStorageRef>::retained(write.as<ICMMultiPassStorageRef>());
+  return noErr;
+}
+
+template <auto field>
+constexpr Row plain(OSType property, OSType type) {
+  return valueProperty<Options, field>('icso', property, type);
+}
+
+using Values = CompressionValues;
+using State = SessionOptionsState;
+// clang-format off
+constexpr Row rows[] = {
+    plain<&Values::mostDelayedFrames>('cwin', 'long'),
+    plain<&Values::longestDelay>('cwit', 'comp'),
+    plain<&Values::reordersFrames>('b ok', 'bool'),
+    plain<&Values::changesFrameTimes>('+ ok', 'bool'),
+    plain<&Values::completesLater>('asok', 'bool'),
+    plain<&Values::compressor>('imco', 'cnst'),
+    {'icso', 'cost', {'hndl', sizeof(Handle), readWrite | propertyIsRetained},
+     getCopy<&State::compressorSettings>, setCopy<&State::compressorSettings>},
+    plain<&Values::depth>('deep', 'ui32'),
+    {'icso', 'clut', {'ctab', sizeof(Handle), readWrite | propertyIsRetained},
+     getCopy<&State::colors>, setCopy<&State::colors>},
+    plain<&Values::quality>('qual', 'ui32'),
+    plain<&Values::keyFrameRate>('kyfr', 'long'),
+    plain<&Values::partialKeyFrameRate>('psfr', 'long'),
+    plain<&Values::averageDataRate>('aver', 'long'),
+    {.propertyClass = 'icso', .property = 'hard', .info = {'har#', 0, readWrite},
+     .get = getLimits, .set = setLimits, .inform = informOfLimits, .takesAnySize = true},
+    {'icso', 'har#', {'ui32', 4, readOnly}, getLimitCount, nullptr},
+    {'icso', 'mhar', {'ui32', 4, readOnly}, getMostLimits, nullptr},
+    plain<&Values::ends>('ends', 'ends'),
+    plain<&Values::isTemporal>('p ok', 'bool'),
+    plain<&Values::needsDurations>('need', 'bool'),
+    plain<&Values::wasCompressed>('wasc', 'bool'),
+    plain<&Values::timeForFrame>('cput', 'ui32'),
+    {'icso', 'imps', {'imps', sizeof(ICMMultiPassStorageRef), readWrite | propertyIsObject}, getStorage, setStorage},
+    plain<&Values::frameCount>('frco', 'ui64'),
+    plain<&Values::isLive>('live', 'bool'),
+    plain<&Values::frameRate>('fran', 'fixd'),
+    plain<&Values::scalingMode>('scam', 'code'),
+    plain<&Values::aperture>('clap', 'clap'),
+    plain<&Values::pixelAspect>('pasp', 'pasp'),
+    plain<&Values::fields>('fiel', 'fiel'),
+    plain<&Values::aspectFactor>('exsf', 'fixd'),
+};
+// clang-format on
+
+const Row* find(OSType propertyClass, OSType property) {
+  return findProperty<Options>({rows}, propertyClass, property);
 }
 
 }  // namespace
@@ -175,69 +196,22 @@ OSErr ICMCompressionSessionOptionsGetPropertyInfo(ICMCompressionSessionOptionsRe
                                                   OSType propertyClass, OSType id, OSType* type,
                                                   std::uint32_t* size, std::uint32_t* flags) {
   if (!options) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  if (type) *type = property->type;
-  if (size) *size = sizeOf(*property, options->values);
-  if (flags) *flags = property->flags;
-  return noErr;
+  return getPropertyInfo(find(propertyClass, id), options, id, type, size, flags);
 }
 
 OSErr ICMCompressionSessionOptionsGetProperty(ICMCompressionSessionOptionsRef options, OSType propertyClass,
                                               OSType id, std::uint32_t size, void* value,
                                               std::uint32_t* sizeUsed) {
   if (!options || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  const std::uint32_t needed = sizeOf(*property, options->values);
-  if (size < needed) return badPropertySize;
-  if (sizeUsed) *sizeUsed = needed;
-  const void* source = reinterpret_cast<const char*>(&options->values) + property->offset;
-  const ICMMultiPassStorageRef storage = options->storage;
-  switch (id) {
-    case 'cost':
-      return copyOut(options->compressorSettings, value);
-    case 'clut':
-      return copyOut(options->colors, value);
-    case 'imps':
-      source = &storage;
-      break;
-    case 'mhar':
-      source = &mostDataRateLimits;
-      break;
-  }
-  std::memcpy(value, source, needed);
-  return noErr;
+  return getProperty(find(propertyClass, id), {options, propertyClass, id, size, value, sizeUsed},
+                     ofSessions);
 }
 
 OSErr ICMCompressionSessionOptionsSetProperty(ICMCompressionSessionOptionsRef options, OSType propertyClass,
                                               OSType id, std::uint32_t size, const void* value) {
   if (!options || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  const bool isRight =
-      id == 'hard' ? size % sizeof(ICMDataRateLimit) == 0 && size <= property->size : size == property->size;
-  if (!isRight) return badPropertySize;
-  if (!(property->flags & propertyIsWritable)) return propertyIsReadOnly;
-  char* const place = reinterpret_cast<char*>(&options->values) + property->offset;
-  switch (id) {
-    case 'cost':
-      return replaceByCopy(read<Handle>(value), &options->compressorSettings);
-    case 'clut':
-      return replaceByCopy(read<Handle>(value), &options->colors);
-    case 'imps':
-      options->storage = Owned<ICMMultiPassStorageRef>::retained(read<ICMMultiPassStorageRef>(value));
-      return noErr;
-    case 'hard':
-      options->values.dataRateLimitCount = static_cast<std::uint32_t>(size / sizeof(ICMDataRateLimit));
-      break;
-  }
-  if (property->type == 'bool') {
-    *place = read<char>(value) != 0;  // any other number but 0 is true as well
-  } else {
-    std::memcpy(place, value, size);
-  }
-  return noErr;
+  return setProperty(find(propertyClass, id), {options, propertyClass, id, size, value}, tellNobody,
+                     ofSessions);
 }
 
 #define ACCESSORS(name, type, field)                                                                 \

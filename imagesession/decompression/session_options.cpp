@@ -1,13 +1,11 @@
-#include <cstddef>
-#include <cstring>
+#include <algorithm>
 #include <iterator>
 #include <memory>
 #include <new>
 
 #include "host/mirel/string.h"
 #include "imagesession/decompression/options.h"
-#include "kinemo/errors.h"
-#include "kinemo/properties.h"
+#include "imagesession/properties.h"
 
 namespace {
 
@@ -40,43 +38,6 @@ constexpr MRRuntimeClass optionsClass{
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMDecompressionSessionOptions]")); },
     .copyDebugDescription = copyDebugDescription};
 
-struct Property {
-  OSType id, type;
-  std::uint32_t size;
-  std::size_t offset;  // in DecompressionValues
-};
-#define VALUE(id, type, field) \
-  { id, type, sizeof(DecompressionValues::field), offsetof(DecompressionValues, field) }
-constexpr Property properties[] = {
-    VALUE('acur', 'ui32', accuracy),
-    VALUE('apmd', 'code', apertureMode),
-    VALUE('dorq', 'bool', needsDisplayOrder),
-    VALUE('fiel', 'shor', fieldMode),
-    VALUE('futu', 'trcd', outputAhead),
-    VALUE('imdc', 'cnst', decompressor),
-    VALUE('m#bf', 'ui32', mostBuffers),
-    {'punt', 'hndl', sizeof(Handle), 0},
-    VALUE('slid', 'ui32', slid),
-    VALUE('uuid', 'opaq', uuid),
-    VALUE('wrow', 'ui32', wrow),
-};
-#undef VALUE
-
-const Property* find(OSType propertyClass, OSType id) {
-  if (propertyClass != 'idso') return nullptr;
-  for (const Property& property : properties) {
-    if (property.id == id) return &property;
-  }
-  return nullptr;
-}
-
-template <typename Value>
-Value read(const void* value) {
-  Value result;
-  std::memcpy(&result, value, sizeof result);
-  return result;
-}
-
 // The copy is NULL after an error.
 OSErr copyHandle(Handle source, OwnedHandle* copy) {
   copy->reset();
@@ -86,12 +47,65 @@ OSErr copyHandle(Handle source, OwnedHandle* copy) {
   return error;
 }
 
-bool isApertureMode(OSType mode) {
+using Options = ICMDecompressionSessionOptionsRef;
+using Row = PropertyRow<Options>;
+using Read = ReadOf<Options>;
+using Write = WriteOf<Options>;
+using Values = DecompressionValues;
+
+template <auto field>
+constexpr Row plain(OSType property, OSType type) {
+  return valueProperty<Options, field>('idso', property, type);
+}
+
+OSErr getApertureMode(const Read& read) { return read.answer(read.owner->values.apertureMode); }
+OSErr setApertureMode(const Write& write) {
   constexpr OSType modes[] = {0, 'clas', 'clea', 'enco', 'prod'};
-  for (const OSType known : modes) {
-    if (mode == known) return true;
-  }
-  return false;
+  const auto mode = write.as<OSType>();
+  if (std::ranges::find(modes, mode) == std::end(modes)) return paramErr;
+  write.owner->values.apertureMode = mode;
+  return noErr;
+}
+
+OSErr getOutputAhead(const Read& read) { return read.answer(read.owner->values.outputAhead); }
+OSErr setOutputAhead(const Write& write) {
+  write.owner->values.outputAhead = write.as<TimeRecord>();
+  write.owner->values.outputAhead.base = nullptr;
+  return noErr;
+}
+
+OSErr getPreferredCodecs(const Read& read) {
+  OwnedHandle copy;
+  const OSErr error = copyHandle(read.owner->preferredCodecs, &copy);
+  read.answer(copy.release());
+  return error;
+}
+OSErr setPreferredCodecs(const Write& write) {
+  OwnedHandle copy;
+  if (const OSErr error = copyHandle(write.as<Handle>(), &copy)) return error;
+  write.owner->preferredCodecs = std::move(copy);
+  ++write.owner->preferredCodecsSeed;
+  return noErr;
+}
+
+// clang-format off
+constexpr Row rows[] = {
+    plain<&Values::accuracy>('acur', 'ui32'),
+    {'idso', 'apmd', {'code', sizeof(OSType), readWrite}, getApertureMode, setApertureMode},
+    plain<&Values::needsDisplayOrder>('dorq', 'bool'),
+    plain<&Values::fieldMode>('fiel', 'shor'),
+    {'idso', 'futu', {'trcd', sizeof(TimeRecord), readWrite}, getOutputAhead, setOutputAhead},
+    plain<&Values::decompressor>('imdc', 'cnst'),
+    plain<&Values::mostBuffers>('m#bf', 'ui32'),
+    {'idso', 'punt', {'hndl', sizeof(Handle), readWrite | propertyIsRetained}, getPreferredCodecs, setPreferredCodecs},
+    plain<&Values::slid>('slid', 'ui32'),
+    plain<&Values::uuid>('uuid', 'opaq'),
+    plain<&Values::wrow>('wrow', 'ui32'),
+};
+// clang-format on
+
+const Row* find(OSType propertyClass, OSType property) {
+  return findProperty<Options>({rows}, propertyClass, property);
 }
 
 }  // namespace
@@ -144,57 +158,21 @@ OSErr ICMDecompressionSessionOptionsGetPropertyInfo(ICMDecompressionSessionOptio
                                                     OSType propertyClass, OSType id, OSType* type,
                                                     std::uint32_t* size, std::uint32_t* flags) {
   if (!options) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  if (type) *type = property->type;
-  if (size) *size = property->size;
-  if (flags) *flags = propertyIsReadable | propertyIsWritable | (id == 'punt' ? propertyIsRetained : 0u);
-  return noErr;
+  return getPropertyInfo(find(propertyClass, id), options, id, type, size, flags);
 }
 
 OSErr ICMDecompressionSessionOptionsGetProperty(ICMDecompressionSessionOptionsRef options,
                                                 OSType propertyClass, OSType id, std::uint32_t size,
                                                 void* value, std::uint32_t* sizeUsed) {
   if (!options || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  if (size < property->size) return badPropertySize;
-  if (sizeUsed) *sizeUsed = property->size;
-  if (id != 'punt') {
-    std::memcpy(value, reinterpret_cast<const char*>(&options->values) + property->offset, property->size);
-    return noErr;
-  }
-  OwnedHandle copy;
-  const OSErr error = copyHandle(options->preferredCodecs, &copy);
-  const Handle given = copy.release();
-  std::memcpy(value, &given, sizeof given);
-  return error;
+  return getProperty(find(propertyClass, id), {options, propertyClass, id, size, value, sizeUsed},
+                     ofSessions);
 }
 
 OSErr ICMDecompressionSessionOptionsSetProperty(ICMDecompressionSessionOptionsRef options,
                                                 OSType propertyClass, OSType id, std::uint32_t size,
                                                 const void* value) {
   if (!options || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
-  if (!property) return noSuchProperty;
-  if (size != property->size) return badPropertySize;
-  DecompressionValues& values = options->values;
-  switch (id) {
-    case 'punt': {
-      OwnedHandle copy;
-      if (const OSErr error = copyHandle(read<Handle>(value), &copy)) return error;
-      options->preferredCodecs = std::move(copy);
-      ++options->preferredCodecsSeed;
-      return noErr;
-    }
-    case 'apmd':
-      if (!isApertureMode(read<OSType>(value))) return paramErr;
-      break;
-    case 'dorq':
-      values.needsDisplayOrder = read<std::uint8_t>(value) != 0;
-      return noErr;
-  }
-  std::memcpy(reinterpret_cast<char*>(&values) + property->offset, value, size);
-  values.outputAhead.base = nullptr;
-  return noErr;
+  return setProperty(find(propertyClass, id), {options, propertyClass, id, size, value}, tellNobody,
+                     ofSessions);
 }

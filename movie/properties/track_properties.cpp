@@ -103,7 +103,7 @@ const PropertyRow<Track>* find(Track track, OSType propertyClass, OSType propert
   return row ? row : findProperty<Track>({rows}, propertyClass, property);
 }
 
-constexpr PropertyRules ofTracks{.takesLongerValues = true};
+constexpr PropertyRules ofTracks{.takesLongerValues = true, .accessComesFirst = true};
 
 // What the track's media handler answers; one that has no properties at all knows none.
 template <typename Call, typename... Arguments>

@@ -1,129 +1,162 @@
 // The properties of class 'visu' that say how a movie's pictures are shown.
 #include <cstring>
+#include <type_traits>
 #include <utility>
 
+#include "dataobjects/property_table.h"
 #include "host/errors.h"
 #include "kinemo/calls/visual_context.h"
-#include "kinemo/errors.h"
-#include "kinemo/properties.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
+#include "movie/track_properties.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 #include "output/visuals/state.h"
 
 namespace {
 
-constexpr std::uint32_t isRead = propertyIsReadable | propertyNotifies,
-                        isWritten = isRead | propertyIsWritable;
+using Row = PropertyRow<Movie>;
+using Read = ReadOf<Movie>;
+using Write = WriteOf<Movie>;
 
-struct Row {
-  OSType property, type;
-  std::uint32_t size, flags;
-};
-constexpr Row rows[] = {
-    {'vbrt', 'sing', 4, isWritten}, {'vcon', 'sing', 4, isWritten}, {'vsat', 'sing', 4, isWritten},
-    {'vhue', 'sing', 4, isWritten}, {'bclr', 'argb', 8, isWritten}, {'mbxc', 'argb', 8, isWritten},
-    {'mbxd', 'bool', 1, isWritten}, {'vuci', 'bool', 1, isWritten}, {'cmpf', 'ui32', 4, isWritten},
-    {'cmpm', 'ui32', 4, isRead},    {'yuck', 'ui32', 4, isRead},    {'mbxo', 'bool', 1, isRead}};
+// --- Values that are kept in a part of the movie's state
 
-const Row* find(OSType propertyClass, OSType property) {
-  if (propertyClass != 'visu') return nullptr;
-  for (const Row& row : rows) {
-    if (row.property == property) return &row;
-  }
-  return nullptr;
+template <auto part, auto field>
+using Stored = std::remove_cvref_t<decltype(std::declval<MovieVisualState>().*part.*field)>;
+
+template <auto part, auto field>
+OSErr get(const Read& read) {
+  const MovieVisualState* const state = visualsOf(read.owner);
+  return state ? read.answer(state->*part.*field) : OSErr{noSuchProperty};
 }
 
-// Where a value that is only stored lies.
-void* placeOf(MovieVisualState* state, OSType property) {
-  switch (property) {
-    case 'vbrt':
-      return &state->adjustments.brightness;
-    case 'vcon':
-      return &state->adjustments.contrast;
-    case 'vsat':
-      return &state->adjustments.saturation;
-    case 'vhue':
-      return &state->adjustments.hue;
-    case 'bclr':
-      return &state->background.color;
-    case 'mbxc':
-      return &state->background.boxColor;
-    case 'mbxd':
-      return &state->background.drawsBox;
-    case 'vuci':
-      return &state->compositing.usesPictora;
-    case 'cmpf':
-      return &state->compositing.forcedCompositor;
-    default:
-      return nullptr;
-  }
+template <auto part, auto field>
+bool isNew(const Write& write) {
+  const auto value = write.as<Stored<part, field>>();
+  return std::memcmp(&(visualsOf(write.owner)->*part.*field), &value, sizeof value) != 0;
+}
+template <auto part, auto field>
+void store(const Write& write) {
+  visualsOf(write.owner)->*part.*field = write.as<Stored<part, field>>();
 }
 
-enum Compositor : std::uint32_t { compositorOfImages = 1, compositorInPort = 2, noCompositor = 3 };
-
-std::uint32_t compositorOf(Movie movie) {
-  const MovieVisualState* const state = visualsOf(movie);
-  if (!state || !state->binding) return noCompositor;
-  return state->binding->compositor ? compositorOfImages : compositorInPort;
-}
-
-OSErr setOn(ComponentInstance unit, OSType property, const void* value, std::uint32_t size) {
-  return unit ? static_cast<OSErr>(KMSetComponentProperty(unit, 'visu', property, size, value))
+OSErr pass(const Write& write, ComponentInstance unit) {
+  return unit ? static_cast<OSErr>(
+                    KMSetComponentProperty(unit, 'visu', write.property, write.size, write.value))
               : OSErr{noErr};
 }
-
-OSErr pass(MovieVisualState* state, const Row& row, const void* value) {
-  if (!state->binding) return noErr;
-  const MovieVisualBinding& binding = *state->binding;
-  switch (row.property) {
-    case 'vbrt':
-    case 'vcon':
-    case 'vsat':
-    case 'vhue':
-      return setOn(binding.adjustment, row.property, value, row.size);
-    case 'vuci':
-      setOn(binding.adjustment, row.property, value, row.size);
-      [[fallthrough]];
-    case 'bclr':
-    case 'mbxc':
-    case 'mbxd':
-      setOn(binding.compositor, row.property, value, row.size);
-      state->hasNewLayout = true;
-      return noErr;
-    default:
-      return noErr;
-  }
+void passToCompositor(const Write& write) {
+  MovieVisualState* const state = visualsOf(write.owner);
+  if (!state->binding) return;
+  pass(write, state->binding->compositor);
+  state->hasNewLayout = true;
 }
 
-bool isOfBackground(OSType property) {
-  return property == 'bclr' || property == 'mbxc' || property == 'mbxd';
+template <auto part, auto field>
+OSErr setAdjustment(const Write& write) {
+  const MovieVisualState* const state = visualsOf(write.owner);
+  if (!state) return noSuchProperty;
+  store<part, field>(write);
+  return state->binding ? pass(write, state->binding->adjustment) : OSErr{noErr};
 }
 
-OSErr change(Movie movie, const Row& row, const void* value) {
-  MovieVisualState* const state = visualsOf(movie);
-  std::memcpy(placeOf(state, row.property), value, row.size);
-  if (isOfBackground(row.property)) state->background.needsDrawing = true;
-  if (row.property == 'bclr') {
-    state->background.isChosen = true;
-    const MovieVisualBinding* const binding = activeBinding(movie);
-    if ((!binding || binding->portQueue) && (*movie)->port) setPortBackground(movie, state->background.color);
-    // In a world of its own nobody else has the movie drawn again.
-    if (binding && binding->portQueue) UpdateMovie_priv(movie);
-  }
-  return pass(state, row, value);
+void showBackground(Movie movie) {
+  MovieBackground& background = visualsOf(movie)->background;
+  background.isChosen = true;
+  const MovieVisualBinding* const binding = activeBinding(movie);
+  if ((!binding || binding->portQueue) && (*movie)->port) setPortBackground(movie, background.color);
+  // In a world of its own nobody else has the movie drawn again.
+  if (binding && binding->portQueue) UpdateMovie_priv(movie);
+}
+template <auto part, auto field>
+OSErr setBackground(const Write& write) {
+  MovieVisualState* const state = visualsOf(write.owner);
+  if (!state) return noSuchProperty;
+  store<part, field>(write);
+  state->background.needsDrawing = true;
+  if (write.property == 'bclr') showBackground(write.owner);
+  passToCompositor(write);
+  return noErr;
+}
+
+template <auto part, auto field>
+OSErr setUsesPictora(const Write& write) {
+  const MovieVisualState* const state = visualsOf(write.owner);
+  if (!state) return noSuchProperty;
+  if (!isNew<part, field>(write)) return noErr;
+  if (!state->compositing.hasPictora) return noSuchProperty;
+  store<part, field>(write);
+  if (state->binding) pass(write, state->binding->adjustment);
+  passToCompositor(write);
+  return noErr;
+}
+
+// The listeners hear of it before the movie's compositor is chosen anew.
+template <auto part, auto field>
+OSErr setForcedCompositor(const Write& write) {
+  const Movie movie = write.owner;
+  if (!visualsOf(movie)) return noSuchProperty;
+  const bool isOther = isNew<part, field>(write);
+  store<part, field>(write);
+  notifyMovieListeners(movie, 'visu', write.property);
+  return isOther && isMovie(movie) ? movieVisualContextRecalc(movie) : OSErr{noErr};
+}
+
+// --- Values that are found out
+
+OSErr getCompositor(const Read& read) {
+  enum : std::uint32_t { compositorOfImages = 1, compositorInPort = 2, noCompositor = 3 };
+  const MovieVisualState* const state = visualsOf(read.owner);
+  if (!state || !state->binding) return read.answer(noCompositor);
+  return read.answer(state->binding->compositor ? compositorOfImages : compositorInPort);
+}
+OSErr getReasons(const Read& read) {
+  const MovieVisualState* const state = visualsOf(read.owner);
+  if (!state) return noSuchProperty;
+  movieVisualContextHardwareCompositingCheck(read.owner);
+  return read.answer(state->compositing.reasonMask);
+}
+OSErr getIsBoxOpaque(const Read& read) {
+  return visualsOf(read.owner) ? read.answer(isBoxOpaque(read.owner)) : OSErr{noSuchProperty};
+}
+
+// --- The table
+
+constexpr std::uint32_t isRead = readOnly | propertyNotifies, isWritten = readWrite | propertyNotifies;
+
+#define STORED(part, field, call) get<&MovieVisualState::part, field>, call<&MovieVisualState::part, field>
+// clang-format off
+constexpr Row rows[] = {
+    {'visu', 'vbrt', {'sing', 4, isWritten}, STORED(adjustments, &ColorAdjustments::brightness, setAdjustment)},
+    {'visu', 'vcon', {'sing', 4, isWritten}, STORED(adjustments, &ColorAdjustments::contrast, setAdjustment)},
+    {'visu', 'vsat', {'sing', 4, isWritten}, STORED(adjustments, &ColorAdjustments::saturation, setAdjustment)},
+    {'visu', 'vhue', {'sing', 4, isWritten}, STORED(adjustments, &ColorAdjustments::hue, setAdjustment)},
+    {'visu', 'bclr', {'argb', 8, isWritten}, STORED(background, &MovieBackground::color, setBackground)},
+    {'visu', 'mbxc', {'argb', 8, isWritten}, STORED(background, &MovieBackground::boxColor, setBackground)},
+    {'visu', 'mbxd', {'bool', 1, isWritten}, STORED(background, &MovieBackground::drawsBox, setBackground)},
+    {'visu', 'vuci', {'bool', 1, isWritten}, STORED(compositing, &CompositorChoice::usesPictora, setUsesPictora)},
+    {'visu', 'cmpf', {'ui32', 4, isWritten}, STORED(compositing, &CompositorChoice::forcedCompositor, setForcedCompositor), true},
+    {'visu', 'cmpm', {'ui32', 4, isRead}, getCompositor, nullptr},
+    {'visu', 'yuck', {'ui32', 4, isRead}, getReasons, nullptr},
+    {'visu', 'mbxo', {'bool', 1, isRead}, getIsBoxOpaque, nullptr},
+};
+// clang-format on
+#undef STORED
+
+const Row* find(OSType propertyClass, OSType property) {
+  return findProperty<Movie>({rows}, propertyClass, property);
 }
 
 // A change of what covers the box is told as well.
-OSErr tell(Movie movie, OSType property) {
-  notifyMovieListeners(movie, 'visu', property);
-  if (!isMovie(movie) || !isOfBackground(property)) return noErr;
+void tell(Movie movie, OSType propertyClass, OSType property) {
+  if (!isMovie(movie)) return;
+  notifyMovieListeners(movie, propertyClass, property);
+  const bool isOfBackground = property == 'bclr' || property == 'mbxc' || property == 'mbxd';
+  if (!isOfBackground || !isMovie(movie)) return;
   const bool isOpaque = isBoxOpaque(movie);
   if (std::exchange(visualsOf(movie)->background.wasOpaque, isOpaque) != isOpaque) {
     notifyMovieListeners(movie, 'visu', 'mbxo');
   }
-  return noErr;
 }
 
 }  // namespace
@@ -131,97 +164,60 @@ OSErr tell(Movie movie, OSType property) {
 OSErr movieVisualContextGetPropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
                                         std::uint32_t* size, std::uint32_t* flags) {
   if (!isValid(movie)) return invalidMovie;
-  const Row* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (type) *type = row->type;
-  if (size) *size = row->size;
-  if (flags) *flags = row->flags;
-  return noErr;
+  return getPropertyInfo(find(propertyClass, property), movie, property, type, size, flags);
 }
 
 OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                                     void* value, std::uint32_t* sizeUsed) {
   if (!isValid(movie)) return invalidMovie;
-  const Row* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (size < row->size) return bufferTooSmall;
-  MovieVisualState* const state = visualsOf(movie);
-  if (!state && property != 'cmpm') return noSuchProperty;
-  std::uint32_t number = 0;
-  bool answer = false;
-  const void* from = state ? placeOf(state, property) : nullptr;
-  if (property == 'cmpm') {
-    number = compositorOf(movie);
-    from = &number;
-  } else if (property == 'yuck') {
-    movieVisualContextHardwareCompositingCheck(movie);
-    from = &state->compositing.reasonMask;
-  } else if (property == 'mbxo') {
-    answer = isBoxOpaque(movie);
-    from = &answer;
-  }
-  std::memcpy(value, from, row->size);
-  if (sizeUsed) *sizeUsed = row->size;
-  return noErr;
+  return getProperty(find(propertyClass, property), {movie, propertyClass, property, size, value, sizeUsed});
 }
 
 OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                                     const void* value) {
   if (!isValid(movie)) return invalidMovie;
-  const Row* const row = find(propertyClass, property);
-  if (!row) return noSuchProperty;
-  if (!(row->flags & propertyIsWritable)) return propertyIsReadOnly;
-  if (size != row->size) return bufferTooSmall;
-  MovieVisualState* const state = visualsOf(movie);
-  if (!state) return noSuchProperty;
-  const bool isNew = std::memcmp(placeOf(state, property), value, size) != 0;
-  if (property == 'vuci' && isNew && !state->compositing.hasPictora) return noSuchProperty;
-  const bool isCompared = property == 'vuci' || property == 'cmpf';
-  if (isNew || !isCompared) {
-    if (const OSErr error = change(movie, *row, value)) return error;
-    if (!isMovie(movie)) return noErr;
-  }
-  if (const OSErr error = tell(movie, property)) return error;
-  return property == 'cmpf' && isNew && isMovie(movie) ? movieVisualContextRecalc(movie) : OSErr{noErr};
+  return setProperty(find(propertyClass, property), {movie, propertyClass, property, size, value}, tell,
+                     {.accessComesFirst = true});
 }
 
 // --- Tracks
 
 namespace {
-constexpr std::uint32_t trackPropertySize = 4;
-bool isTransferMode(OSType propertyClass, OSType property) {
-  return propertyClass == 'visu' && property == 'trmd';
+
+OSErr getWayOfDrawing(const ReadOf<Track>& read) {
+  enum : std::uint32_t { drawsWithMovie, drawsIntoQueue, givesImages };
+  const Track track = read.owner;
+  const MovieVisualState* const state = visualsOf((*track)->movie);
+  const TrackVisuals* const visuals = state ? state->visualsOf(track) : nullptr;
+  if (state) activeStateOf(track);
+  return read.answer(!visuals ? drawsWithMovie : visuals->queue ? drawsIntoQueue : givesImages);
 }
+
+constexpr PropertyRow<Track> rowsOfTracks[] = {
+    {'visu', 'trmd', {'ui32', 4, isRead}, getWayOfDrawing, nullptr}};
+
+const PropertyRow<Track>* findOfTrack(OSType propertyClass, OSType property) {
+  return findProperty<Track>({rowsOfTracks}, propertyClass, property);
+}
+
 }  // namespace
 
 OSErr trackVisualContextGetPropertyInfo(Track track, OSType propertyClass, OSType property, OSType* type,
                                         std::uint32_t* size, std::uint32_t* flags) {
   if (!isValid(track)) return invalidTrack;
-  if (!isTransferMode(propertyClass, property)) return noSuchProperty;
-  if (type) *type = 'ui32';
-  if (size) *size = trackPropertySize;
-  if (flags) *flags = isRead;
-  return noErr;
+  return getPropertyInfo(findOfTrack(propertyClass, property), track, property, type, size, flags);
 }
 
 OSErr trackVisualContextGetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
                                     void* value, std::uint32_t* sizeUsed) {
   if (!isValid(track)) return invalidTrack;
-  if (!isTransferMode(propertyClass, property)) return noSuchProperty;
-  if (size < trackPropertySize) return bufferTooSmall;
-  enum : std::uint32_t { drawsWithMovie, drawsIntoQueue, givesImages };
-  const MovieVisualState* const state = visualsOf((*track)->movie);
-  const TrackVisuals* const visuals = state ? state->visualsOf(track) : nullptr;
-  if (state) activeStateOf(track);
-  const std::uint32_t way = !visuals ? drawsWithMovie : visuals->queue ? drawsIntoQueue : givesImages;
-  std::memcpy(value, &way, sizeof way);
-  if (sizeUsed) *sizeUsed = trackPropertySize;
-  return noErr;
+  return getProperty(findOfTrack(propertyClass, property),
+                     {track, propertyClass, property, size, value, sizeUsed});
 }
 
 OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
-                                    const void*) {
+                                    const void* value) {
   if (!isValid(track)) return invalidTrack;
-  if (!isTransferMode(propertyClass, property)) return noSuchProperty;
-  return size == trackPropertySize ? propertyIsReadOnly : bufferTooSmall;
+  return setProperty(findOfTrack(propertyClass, property), {track, propertyClass, property, size, value},
+                     notifyTrackListeners);
 }
