@@ -48,8 +48,10 @@ AnswerEnd Receiver::ask() {
   if (known_.received > 0) headers.push_back("If-Range: " + known_.validator);
   if (known_.received == 0 && known_.isKept) headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
-  byteAt_ = HostNanoseconds();
+  const std::uint64_t askedAt = byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_.ask(known_.url, known_.received, headers, *this);
+  // Who is slow to refuse would be slow each time.
+  if (meaning_.kind != AnswerMeaning::take && HostNanoseconds() - askedAt >= patienceWithNobody) noteCost();
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
   if (isAll && known_.size < 0 && place_ >= known_.received) finish();  // only its end tells the size
   arrival_.change([&] { arrival_.speed.pause(HostNanoseconds()); });
