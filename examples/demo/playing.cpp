@@ -203,12 +203,14 @@ class MovieWindow {
   }
 
   // The time of a movie goes on where nothing has arrived yet, and nothing is seen or heard there. So a movie
-  // that comes from a server more slowly than it plays stands still until some seconds are there.
+  // that comes from a server more slowly than it plays stands still until some seconds are there, or until it
+  // is known that the rest will never come.
   void waitForData() {
     constexpr double enough = 5;  // seconds
     const TimeValue time = GetMovieTime(movie_, nullptr), duration = GetMovieDuration(movie_);
     TimeValue loaded = duration;
     GetMaxLoadedTimeInMovie(movie_, &loaded);
+    if (GetMovieLoadState(movie_) < 0) loaded = duration;
     const double ahead = (double(loaded) - time) / GetMovieTimeScale(movie_);
     if (waits_ && (loaded >= duration || ahead >= enough)) {
       waits_ = false;
