@@ -32,7 +32,7 @@ Uint32 flagsFor(ShownAs kind) {
 }  // namespace
 
 DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
-    : shown_(shown), place_(shown.place) {
+    : shown_(shown), place_(shown.place), wish_(shown.heard) {
   window_ = SDL_CreateWindow(
       shown.title.c_str(), place_.left, place_.top, widthOf(place_), heightOf(place_),
       SDL_WINDOW_HIDDEN | flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
