@@ -259,5 +259,8 @@ void userSwitched(bool isToProgram) {
 void desktopHasGone() {
   isGone = true;
   removeInputSource();
+  // Nobody will let go of the mouse any more, and whoever follows it would wait for that.
+  const std::uint64_t now = HostNanoseconds();
+  withoutExceptions([&] { withInput([&](InputState& input) { input.releaseButton(now); }); });
   EventLoop::main()->wake();
 }

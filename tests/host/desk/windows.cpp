@@ -7,7 +7,9 @@
 #include "host/dialogs.h"
 #include "host/displays.h"
 #include "host/events.h"
+#include "host/ferrow/input.h"
 #include "host/grevel.h"
+#include "host/system/waiting.h"
 #include "host/windows.h"
 #include "tests/support/virtual_display.h"
 
@@ -91,7 +93,9 @@ namespace {
   std::atexit([] { static_cast<void>(!write(2, "end handler", 11)); });
   if (showsWindow) show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
   const bool hasUser = canUserAnswer() && (!showsWindow || becomes([] { return isListed("Film"); }));
+  withInput([](InputState& input) { input.pressButton(0); });
   display.end();
+  while (WaitMouseUp()) RunEventLoop(0.01);
   if (showsWindow) RunApplicationEventLoop();
   std::exit(hasUser ? 0 : 1);
 }
