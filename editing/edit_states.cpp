@@ -30,6 +30,7 @@ namespace {
 struct TrackSnapshot {
   Track track;
   bool isEnabled;
+  std::uint16_t switchedOff;  // trackWasSwitchedOff, if it was
   TimeValue duration;
   std::vector<TrackEditEntry> edits;
   SettingsBefore<Track> settings;
@@ -57,6 +58,7 @@ TrackSnapshot snapshotOf(Track track) {
   ++(*track)->refCount;
   return {track,
           ((*track)->versionFlags & trackEnabled) != 0,
+          static_cast<std::uint16_t>((*track)->stateFlags & trackWasSwitchedOff),
           (*track)->duration,
           {edits, edits + (*track)->edits.count},
           SettingsBefore(track)};
@@ -215,6 +217,8 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   for (TrackSnapshot& snapshot : state.tracks) {
     restore(snapshot);
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
+    std::uint16_t& flags = (*snapshot.track)->stateFlags;
+    flags = static_cast<std::uint16_t>((flags & ~trackWasSwitchedOff) | snapshot.switchedOff);
   }
   state.settings.restore(movie);
   AdjustMovieDuration_priv(movie);

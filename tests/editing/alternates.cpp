@@ -115,6 +115,11 @@ TEST(Alternates, CanBeChosenWhileTheDiskOfTheUsualOneIsAway) {
   SetMovieLanguage(movie, french);
   SelectMovieAlternates(movie);
   EXPECT_EQ(enabledOf(movie), "ab") << "nobody speaks it";
+  const MovieEditState before = NewMovieEditState(movie);
+  SetMovieLanguage(movie, german);
+  EXPECT_EQ(UseMovieEditState(movie, before), noErr);
+  EXPECT_EQ(DisposeMovieEditState(before), noErr);
+  EXPECT_EQ(enabledOf(movie), "ab") << "undone, and can be chosen again";
   SetMovieLanguage(movie, german);
   EXPECT_EQ(enabledOf(movie), "aB");
   EXPECT_EQ(PutMovieIntoHandle(movie, file), noErr);
