@@ -144,10 +144,18 @@ class Film {
   Movie movie_;
 };
 
-// A file, which need not be there yet.
+inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
+
+// A file, which need not be there yet, or the address of one on a server, as in "http://localhost/film.mov".
 class File {
  public:
   explicit File(const std::string& path) {
+    if (isAddress(path)) {
+      check(KMNewDataReferenceFromURL(path.data(), static_cast<std::uint32_t>(path.size()), 0, dataRef.out(),
+                                      &type),
+            path);
+      return;
+    }
     const std::string whole = std::filesystem::absolute(path).string();
     OSErr error = KMNewDataReferenceFromFullPath(whole.data(), static_cast<std::uint32_t>(whole.size()),
                                                  posixPathStyle, 0, dataRef.out(), &type);
@@ -198,7 +206,7 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
 // Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
 inline Film open(const std::string& path) {
   std::error_code ignored;
-  if (!std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
+  if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
   if (std::filesystem::is_directory(path, ignored)) throw Error{noMovieFound, path};
   const File file(path);
   Movie movie = nullptr;
