@@ -1,5 +1,7 @@
 #include "foundation/alias_conversions.h"
 
+#include <algorithm>
+
 #include "tests/foundation/strings.h"
 #include "tests/host/files/items.h"
 

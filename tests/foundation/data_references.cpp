@@ -1,5 +1,7 @@
 #include "kinemo/data_references.h"
 
+#include <algorithm>
+
 #include "foundation/data_references.h"
 #include "kinemo/errors.h"
 #include "tests/foundation/strings.h"

@@ -1,4 +1,5 @@
 // Pictures whose images are compressed once more.
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>

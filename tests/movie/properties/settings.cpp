@@ -1,5 +1,7 @@
 #include "movie/settings.h"
 
+#include <algorithm>
+
 #include "editing/editing.h"
 #include "host/memory.h"
 #include "movie/valid.h"

@@ -1,6 +1,7 @@
 // Whatever is changed, a table answers like a new one with the same entries.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "tests/movie/sample_tables.h"
