@@ -151,9 +151,9 @@ class File {
  public:
   explicit File(const std::string& path) {
     if (isAddress(path)) {
-      check(KMNewDataReferenceFromURL(path.data(), static_cast<std::uint32_t>(path.size()), 0, dataRef.out(),
-                                      &type),
-            path);
+      const OSErr error = KMNewDataReferenceFromURL(path.data(), static_cast<std::uint32_t>(path.size()), 0,
+                                                    dataRef.out(), &type);
+      check(error == memFullErr ? fnfErr : error, path);  // text that is no address, as with a space in it
       return;
     }
     const std::string whole = std::filesystem::absolute(path).string();
