@@ -112,7 +112,8 @@ TEST(ShortMemory, EndsNoProgramAndLeavesNothingBehind) {
 TEST(ShortMemory, MayComeWithTheFirstCall) {
   enum { finished, refused, failed };
   const ComponentDescription any{};
-  CountComponents(&any);  // plug-ins are the host's
+  CountComponents(&any);   // plug-ins are the host's
+  GetMainDevice();         // and so are screens
   constexpr int step = 7;  // each request would take too long
   int first = 0;
   for (const Operation& operation : operations) {
