@@ -102,8 +102,13 @@ constexpr Caller callers[] = {
     {"preparing", [] { PrePrerollMovie(film->movie, 0, 1 << 16, ending<PrePrerollCompleteUPP>, 0); }},
     {"preview",
      [] {
+       const StoppedClock clock;  // a slow machine would be at its end before it calls
        SetMoviePreviewTime(film->movie, 0, 60);
-       PlayMoviePreview(film->movie, ending<MoviePreviewCallOutUPP>, 0);
+       constexpr MoviePreviewCallOutUPP endAndStop = [](Word) -> bool {
+         ending<MoviePreviewCallOutUPP>(0);
+         return true;
+       };
+       PlayMoviePreview(film->movie, endAndStop, 0);
      }},
     {"volume", [] { listen('audi', 'gain'); }},
     {"error", [] { SetMoviesErrorProc(ending<MoviesErrorUPP>, 0); }},
