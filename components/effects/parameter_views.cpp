@@ -66,9 +66,7 @@ void followMouse(ControlRef slider, const std::function<bool()>& changed) {
   }
 }
 double shareOf(ControlRef slider) { return GetControlValue(slider) / double{sliderSteps}; }
-std::int16_t stepsFor(double share) {
-  return cut(static_cast<int>(std::clamp(share, 0.0, 1.0) * sliderSteps + 0.5));
-}
+std::int16_t stepsFor(double share) { return cut(std::lround(std::clamp(share, 0.0, 1.0) * sliderSteps)); }
 
 class Number : public ParameterView {
  public:
