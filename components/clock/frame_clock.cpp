@@ -151,7 +151,7 @@ constexpr ComponentOperation operations[] = {
     {ClockRateChangedSelector, receiveWhole<baseChanged>},
     {ClockTimeChangedSelector, receiveWhole<baseChanged>},
     {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
-    {ClockStartStopChangedSelector, receiveCall<endsChanged>},
+    {ClockStartStopChangedSelector, receiveWhole<endsChanged>},
     {ClockGetRateSelector, receiveWhole<getRate>},
     {KMCodecClockSetTimeSelector, receiveWhole<setTime>},
     {KMCodecClockSetRateSelector, receiveCall<setRate>},

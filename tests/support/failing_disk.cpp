@@ -216,7 +216,12 @@ int watch(Operation operation) {
 template <typename Flush>
 int watchFlush(int file, Flush flush) {
   Disk& all = disk();
-  if (!all.isWatched) return flush();
+  if (!all.isWatched) {
+    // What a test writes need not outlive the machine, and real flushes would take most of the time.
+    struct stat status {};
+    const bool isStored = fstat(file, &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode));
+    return isStored ? 0 : flush();
+  }
   const bool isHitNow = isHit('f');
   if (isHitNow && !isRefused()) end();
   if (isHitNow && all.failure == DiskFailure::refusesTwice) {
