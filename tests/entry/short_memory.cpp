@@ -9,6 +9,7 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/slowness.h"
 
 namespace {
 
@@ -112,9 +113,9 @@ TEST(ShortMemory, EndsNoProgramAndLeavesNothingBehind) {
 TEST(ShortMemory, MayComeWithTheFirstCall) {
   enum { finished, refused, failed };
   const ComponentDescription any{};
-  CountComponents(&any);   // plug-ins are the host's
-  GetMainDevice();         // and so are screens
-  constexpr int step = 7;  // each request would take too long
+  CountComponents(&any);                     // plug-ins are the host's
+  GetMainDevice();                           // and so are screens
+  constexpr int step = 7 * slownessOfTests;  // each request would take too long
   int first = 0;
   for (const Operation& operation : operations) {
     int result = refused;

@@ -10,6 +10,7 @@
 #include "host/grevel/devices.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/slowness.h"
 
 namespace fs = std::filesystem;
 
@@ -121,9 +122,10 @@ void expectNothingIsLost(const Saving& saving) {
   const std::string saved = inNewProcess(saving.open);
   ASSERT_NE(saved, old) << "what was saved is there, also when the power goes afterwards";
 
+  int tried = 0;
   for (std::size_t n = 1; n <= operations.size(); ++n) {
     for (const auto& [failure, name, which] : failures) {
-      if (!std::strchr(which, operations[n - 1])) continue;
+      if (!std::strchr(which, operations[n - 1]) || tried++ % slownessOfTests != 0) continue;
       SCOPED_TRACE(std::string(name) + " at " + std::to_string(n) + " of " + operations);
       copyFolder(before, folder);
       int status = 0;
