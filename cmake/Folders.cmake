@@ -43,10 +43,11 @@ function(resource_file name output)
   add_custom_target(${name} ALL DEPENDS ${output})
 endfunction()
 
-# folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...]): one test program of this folder's .cpp
-# files, a CTest test for each case, labelled with the folder's name. NEEDS: what a test only loads.
+# folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...] [ALONE filter]): one test program of this folder's
+# .cpp files, a CTest test for each case, labelled with the folder's name. NEEDS: what a test only loads. ALONE: tests
+# that run while no others do, such as those with a display, whose programs wait for each other.
 function(folder_tests)
-  cmake_parse_arguments(arg "HOST_ONLY" "" "LIBRARIES;NEEDS" ${ARGN})
+  cmake_parse_arguments(arg "HOST_ONLY" "ALONE" "LIBRARIES;NEEDS" ${ARGN})
   get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
   set(name ${label}_tests)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -67,8 +68,12 @@ function(folder_tests)
   if(KINEMO_SANITIZE STREQUAL thread)
     set(filter "*Threads.*")
   endif()
-  gtest_discover_tests(${name} TEST_PREFIX "${label}." TEST_FILTER "${filter}" DISCOVERY_MODE PRE_TEST
-                       DISCOVERY_TIMEOUT 60 PROPERTIES LABELS ${label})
+  set(discovery TEST_PREFIX "${label}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
+  if(arg_ALONE AND filter STREQUAL "*")
+    set(filter "*-${arg_ALONE}")
+    gtest_discover_tests(${name} ${discovery} TEST_FILTER "${arg_ALONE}" PROPERTIES LABELS ${label} RUN_SERIAL ON)
+  endif()
+  gtest_discover_tests(${name} ${discovery} TEST_FILTER "${filter}" PROPERTIES LABELS ${label})
 endfunction()
 
 # folder_benchmarks([HOST_ONLY]): one benchmark program of this folder's .cpp files.
