@@ -166,8 +166,13 @@ bool sendKey(const EventRecord& record, WindowRef window) {
     return IsValidWindow(window) ? static_cast<EventTarget&>(*window) : application();
   };
   if (isTaken(sendUpwards(target(), event))) return true;
-  if (record.modifiers & modifierCommand) return sendCommandOfItem(MenuKey(character));
+  const bool isCommand = record.modifiers & modifierCommand;
+  if (isCommand && sendCommandOfItem(MenuKey(character))) return true;
   if (!IsValidWindow(window) || !window->hasStandardHandler) return false;
+  if (isCommand) {  // texts can be copied and pasted also where no menu does it
+    const UXViewRef view = focus();
+    return IsValidView(view) && view->control && sendText(*view, event, character, sendTo);
+  }
   if (sendText(target(), event, character, sendUpwards)) return true;
   if (focus() && sendKeyMessage(focus(), record)) return true;
   if (character != tabKey) return sendToFirstView(record, window, event, character);
