@@ -8,6 +8,7 @@
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/windows/desktop.h"
+#include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/ports.h"
@@ -158,11 +159,15 @@ bool StillDown() {
 }
 
 bool WaitMouseUp() {
+  EventRecord up;
+  return isMousePressed(&up);
+}
+
+bool isMousePressed(EventRecord* up) {
   // The button first: let go between the two looks, it would leave its event behind, which ends the next
   // drag.
   const bool wasDown = isButtonDown();
-  EventRecord up;
-  if (lookAtQueue(1 << eventMouseUp, &up, true)) return false;
+  if (lookAtQueue(1 << eventMouseUp, up, true)) return false;
   pollingTakesTime();
   return wasDown;
 }

@@ -54,6 +54,7 @@ void InputState::release(std::uint8_t key) { keys[key / 8 % 16] &= ~(1 << key % 
 void InputState::pressButton(std::uint64_t time) {
   if (isButtonDown) return;
   isButtonDown = true;
+  pressed = mouse;
   queue.push_back(event(eventMouseDown, 0, time));
 }
 

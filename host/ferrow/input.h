@@ -20,6 +20,7 @@ struct InputState {
   std::uint8_t keys[16] = {};
   Point mouse = {0, 0};
   bool isButtonDown = false;
+  Point pressed = {0, 0};  // where that was last so
 
   // What the user does, at that time. Whatever brings input, a display or a script, does it by these.
 

@@ -158,20 +158,25 @@ Point mousePlace() {
   return place;
 }
 
-// Whether the button is let go soon, and where it was pressed: that leaves the menu open.
+// Whether the button is let go soon, and where it was pressed or the menu opened: that leaves the menu open.
 class Click {
  public:
-  bool wasShort() const {
+  Click() {
+    withInput([&](InputState& input) { pressed_ = input.pressed; });
+  }
+  bool wasShort(Point end) const {
     constexpr std::uint64_t soon = 400'000'000;
-    constexpr int farAway = 4;
-    const Point now = mousePlace();
-    return HostNanoseconds() - time_ < soon && std::abs(now.h - place_.h) < farAway &&
-           std::abs(now.v - place_.v) < farAway;
+    const auto isNear = [&](Point place) {
+      constexpr int farAway = 4;
+      return std::abs(end.h - place.h) < farAway && std::abs(end.v - place.v) < farAway;
+    };
+    return HostNanoseconds() - time_ < soon && (isNear(place_) || isNear(pressed_));
   }
 
  private:
   const std::uint64_t time_ = HostNanoseconds();
   const Point place_ = mousePlace();
+  Point pressed_{};
 };
 
 // Takes a press or Escape from the queue. Going to another program is for this one to know, too.
@@ -226,12 +231,14 @@ std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
   OpenMenu open(*menu, corner, area);
   if (!open.isShown()) return 0;
   const Click click;
+  Point last = mousePlace();
   const auto step = [&](Point mouse) {
+    last = mouse;
     open.follow(mouse);
     return !leaves || !leaves(mouse);
   };
   followMouse(step);
-  if (click.wasShort()) {
+  if (click.wasShort(last)) {
     if (!hover(step)) return 0;
     followMouse(step);
   }

@@ -14,11 +14,12 @@ void followMouse(const std::function<bool(Point mouse)>& step) {
     withInput([&](InputState& input) { place = input.mouse; });
     return place;
   };
-  while (WaitMouseUp()) {
+  EventRecord up;
+  while (isMousePressed(&up)) {
     if (!step(mouse())) return;
     RunEventLoop(1.0 / 60);
   }
-  step(mouse());
+  step(up.what == eventMouseUp ? up.where : mouse());
 }
 
 void DraggedRect::moveTo(const Rect& rect) {
