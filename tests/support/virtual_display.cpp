@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <vector>
 
@@ -71,8 +72,11 @@ VirtualDisplay::VirtualDisplay(const std::string& size, bool hasWindowManager) {
   setenv("DISPLAY", (":" + number).c_str(), 1);
   setenv("SDL_VIDEODRIVER", "x11", 1);
   if (!hasWindowManager) return;
-  manager_ = start({"openbox"});
-  if (!becomes([] { return outputOf("wmctrl -m").find("Openbox") != std::string::npos; })) stop(server_);
+  // It says that it is there before it shows windows, and forgets one that comes in between.
+  const std::string isReady = scratchFolder() / "openbox-is-ready";
+  std::filesystem::remove(isReady);
+  manager_ = start({"openbox", "--startup", "touch " + isReady});
+  if (!becomes([&] { return std::filesystem::exists(isReady); })) stop(server_);
 }
 
 VirtualDisplay::~VirtualDisplay() {
