@@ -13,6 +13,7 @@
 #include "host/lists.h"
 #include "host/memory.h"
 #include "host/menus.h"
+#include "host/pascal_text.h"
 #include "host/text_edit.h"
 #include "host/windows.h"
 #include "tests/support/real_devices.h"
@@ -20,25 +21,16 @@
 
 namespace {
 
-struct Text {
-  explicit Text(const char* text) {
-    bytes[0] = static_cast<unsigned char>(std::strlen(text));
-    std::memcpy(bytes + 1, text, bytes[0]);
-  }
-  operator ConstStr255Param() const { return bytes; }
-  Str255 bytes;
-};
-
 // A program with a menu, and with a list over a text in its window.
 class Program {
  public:
   explicit Program(const char* title) {
-    const MenuRef menu = NewMenu(1, Text("Menu"));
-    AppendMenu(menu, Text("First/F;Second"));
+    const MenuRef menu = NewMenu(1, PascalText("Menu"));
+    AppendMenu(menu, PascalText("First/F;Second"));
     InsertMenu(menu, 0);
     const Rect content{100, 0, 300, 200}, view{0, 0, 64, 100}, cells{0, 0, 20, 1}, below{100, 0, 120, 200};
     CreateNewWindow(documentWindow, windowHasCloseBox | windowIsResizable, &content, &window);
-    SetWTitle(window, Text(title));
+    SetWTitle(window, PascalText(title));
     SetPortWindowPort(window);
     CreateCustomList(&view, &cells, {16, 100}, nullptr, window, true, false, false, true, &list_);
     text_ = TENew(&below, &below);

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <string>
 
 #include "host/clock.h"
@@ -10,18 +9,10 @@
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/windows.h"
 
 namespace {
-
-struct Text {
-  explicit Text(const char* text) {
-    bytes[0] = static_cast<unsigned char>(std::strlen(text));
-    std::memcpy(bytes + 1, text, bytes[0]);
-  }
-  operator ConstStr255Param() const { return bytes; }
-  Str255 bytes;
-};
 
 std::string textOf(MenuRef menu, std::uint16_t item) {
   Str255 text;
@@ -34,9 +25,9 @@ bool isInDesktop(Point place) { return PtInRgn(place, GetGrayRgn()); }
 }  // namespace
 
 TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
-  const MenuRef menu = NewMenu(5, Text("Export"));
-  AppendMenu(menu, Text("Open.../O;-;(Close"));
-  InsertMenuItemText(menu, Text("A;B (C/D)"), 1);
+  const MenuRef menu = NewMenu(5, PascalText("Export"));
+  AppendMenu(menu, PascalText("Open.../O;-;(Close"));
+  InsertMenuItemText(menu, PascalText("A;B (C/D)"), 1);
   ASSERT_EQ(CountMenuItems(menu), 4);
   EXPECT_EQ(textOf(menu, 1), "Open...");
   EXPECT_EQ(textOf(menu, 2), "A;B (C/D)");
@@ -46,7 +37,7 @@ TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
   EXPECT_EQ(SetMenuItemTextWithMRString(menu, 3, MRLiteral("Caf\xC3\xA9 \xD0\x96")), noErr);
   EXPECT_EQ(textOf(menu, 3), "Caf\xE9 ?") << "what cannot be shown is no reason to keep the old text";
   const std::int16_t narrow = GetMenuWidth(menu);
-  SetMenuItemText(menu, 4, Text("Close everything without asking"));
+  SetMenuItemText(menu, 4, PascalText("Close everything without asking"));
   EXPECT_GT(GetMenuWidth(menu), narrow);
   DisposeMenu(menu);
   EXPECT_EQ(CountMenuItems(menu), 0);
@@ -54,9 +45,9 @@ TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
 
 TEST(Menus, LetTheUserChoose) {
   const StoppedClock clock;
-  const MenuRef file = NewMenu(1, Text("File")), edit = NewMenu(2, Text("Edit"));
-  AppendMenu(file, Text("New/N;Open/O"));
-  AppendMenu(edit, Text("(Undo/Z;Cut;Copy"));
+  const MenuRef file = NewMenu(1, PascalText("File")), edit = NewMenu(2, PascalText("Edit"));
+  AppendMenu(file, PascalText("New/N;Open/O"));
+  AppendMenu(edit, PascalText("(Undo/Z;Cut;Copy"));
   InsertMenu(file, 0);
   InsertMenu(edit, 0);
   const auto choose = [&](Point from, Point to) {
@@ -84,8 +75,8 @@ TEST(Menus, LetTheUserChoose) {
 
 TEST(Menus, ScrollToWhatTheScreenHasNoRoomFor) {
   const StoppedClock clock;
-  const MenuRef menu = NewMenu(1, Text("Chapters"));
-  for (int i = 0; i < 100; ++i) AppendMenu(menu, Text("Chapter"));
+  const MenuRef menu = NewMenu(1, PascalText("Chapters"));
+  for (int i = 0; i < 100; ++i) AppendMenu(menu, PascalText("Chapter"));
   InsertMenu(menu, 0);
   InputScript script;
   script.moveMouse({10, 30}).pressButton().at(0.1).moveMouse({767, 40}).at(8).moveMouse({757, 40});
@@ -106,9 +97,9 @@ TEST(Menus, ScrollToWhatTheScreenHasNoRoomFor) {
 
 TEST(Menus, StayOpenAfterAClick) {
   const StoppedClock clock;
-  const MenuRef file = NewMenu(1, Text("File")), edit = NewMenu(2, Text("Edit"));
-  AppendMenu(file, Text("New;Open"));
-  AppendMenu(edit, Text("Cut;Copy"));
+  const MenuRef file = NewMenu(1, PascalText("File")), edit = NewMenu(2, PascalText("Edit"));
+  AppendMenu(file, PascalText("New;Open"));
+  AppendMenu(edit, PascalText("Cut;Copy"));
   InsertMenu(file, 0);
   InsertMenu(edit, 0);
   const auto choose = [] {
@@ -147,12 +138,12 @@ TEST(Menus, MayChangeWhileTheyAreOpen) {
   const EventLoopTimerProcedure changes[] = {
       [](EventLoopTimerRef, void*) { DisposeMenu(menu); },
       [](EventLoopTimerRef, void*) { DeleteMenuItem(menu, 1); },
-      [](EventLoopTimerRef, void*) { AppendMenu(menu, Text("Third")); },
+      [](EventLoopTimerRef, void*) { AppendMenu(menu, PascalText("Third")); },
   };
   const std::int32_t chosen[] = {0, 0, 0x10002};
   for (std::size_t i = 0; i < std::size(changes); ++i) {
-    menu = NewMenu(1, Text("Window"));
-    AppendMenu(menu, Text("First;Second"));
+    menu = NewMenu(1, PascalText("Window"));
+    AppendMenu(menu, PascalText("First;Second"));
     InsertMenu(menu, 0);
     EventLoopTimerRef timer;
     InstallEventLoopTimer(GetMainEventLoop(), 0.15, 0, changes[i], nullptr, &timer);
@@ -165,8 +156,8 @@ TEST(Menus, MayChangeWhileTheyAreOpen) {
 }
 
 TEST(PopUpButtons, BeginWithTheFirstItem) {
-  const MenuRef menu = NewMenu(128, Text("Size"));
-  AppendMenu(menu, Text("Small;Large"));
+  const MenuRef menu = NewMenu(128, PascalText("Size"));
+  AppendMenu(menu, PascalText("Small;Large"));
   InsertMenu(menu, -1);
   const Rect bounds{100, 100, 200, 300}, place{10, 10, 30, 150};
   const WindowRef window = NewWindow(&bounds);
@@ -181,8 +172,8 @@ TEST(PopUpButtons, BeginWithTheFirstItem) {
 // From a click in the bar, or a key, to whoever carries the command out.
 TEST(Menus, SendCommands) {
   const StoppedClock clock;
-  const MenuRef file = NewMenu(1, Text("File"));
-  AppendMenu(file, Text("Go/G;Quit/Q"));
+  const MenuRef file = NewMenu(1, PascalText("File"));
+  AppendMenu(file, PascalText("Go/G;Quit/Q"));
   SetMenuItemCommandID(file, 1, 'go  ');
   SetMenuItemCommandID(file, 2, quitCommand);
   InsertMenu(file, 0);

@@ -5,20 +5,8 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text_tools.h"
-
-namespace {
-
-struct Text {
-  explicit Text(const std::string& text) {
-    bytes[0] = static_cast<unsigned char>(text.size());
-    std::memcpy(bytes + 1, text.data(), text.size());
-  }
-  operator ConstStr255Param() const { return bytes; }
-  Str255 bytes;
-};
-
-}  // namespace
 
 TEST(NumberFormats, WriteNumbersAsTheirTextSays) {
   NumberParts parts;
@@ -40,14 +28,14 @@ TEST(NumberFormats, WriteNumbersAsTheirTextSays) {
   };
   for (const auto& each : cases) {
     NumberFormat format;
-    ASSERT_EQ(StringToFormatRec(Text(each.format), &parts, &format), noErr);
+    ASSERT_EQ(StringToFormatRec(PascalText(each.format), &parts, &format), noErr);
     const Extended80 number = ExtendedFromDouble(each.number);
     Str255 text;
     ASSERT_EQ(ExtendedToString(&number, &format, &parts, text), noErr);
     EXPECT_EQ(std::string(reinterpret_cast<char*>(text + 1), text[0]), each.text) << each.format;
   }
   NumberFormat format;
-  EXPECT_EQ(StringToFormatRec(Text("##x"), &parts, &format), paramErr);
+  EXPECT_EQ(StringToFormatRec(PascalText("##x"), &parts, &format), paramErr);
 }
 
 TEST(NumberFormats, KeepDoublesInEightyBits) {
@@ -62,10 +50,10 @@ TEST(TextTools, ReplaceEveryKeyOnce) {
   Handle text = nullptr, with = nullptr;
   QRMemPtrToHand("^0 and ^0", &text, 9);
   QRMemPtrToHand("x^0", &with, 3);
-  EXPECT_EQ(ReplaceText(text, with, Text("^0")), 2);
+  EXPECT_EQ(ReplaceText(text, with, PascalText("^0")), 2);
   EXPECT_EQ(std::string(*text, static_cast<std::size_t>(QRMemGetHandleSize(text))), "x^0 and x^0");
-  EXPECT_EQ(ReplaceText(text, with, Text("^1")), 0);
-  EXPECT_LT(ReplaceText(text, with, Text("")), 0);
+  EXPECT_EQ(ReplaceText(text, with, PascalText("^1")), 0);
+  EXPECT_LT(ReplaceText(text, with, PascalText("")), 0);
   QRMemDisposeHandle(text);
   QRMemDisposeHandle(with);
 }
