@@ -1,5 +1,6 @@
 #include "foundation/log.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <string>
@@ -24,14 +25,17 @@ void removeUsers(std::string* text) {
 }  // namespace
 
 void logTrouble(const char* format, ...) {
-  char line[1024];
-  std::va_list arguments;
+  std::va_list arguments, again;
   va_start(arguments, format);
-  std::vsnprintf(line, sizeof line, format, arguments);
-  va_end(arguments);
+  va_copy(again, arguments);
   withoutExceptions([&] {
-    std::string text(line);
+    // All of it: where an address is cut off, nothing tells that it began with a user.
+    std::string text(static_cast<std::size_t>(std::max(0, std::vsnprintf(nullptr, 0, format, arguments))),
+                     '\0');
+    std::vsnprintf(text.data(), text.size() + 1, format, again);
     removeUsers(&text);
     SystemLog(warning, WithoutControlCharacters(std::move(text)).c_str());
   });
+  va_end(again);
+  va_end(arguments);
 }

@@ -74,9 +74,10 @@ TEST(DataSource, ObeysThePolicyOfTheProcess) {
     OwnedHandle dataRef;
     FSSpec file;
     NativePathNameToFSSpec("/etc/passwd", &file);
-    const char url[] = "file://anna:secret@localhost/etc/passwd?to=ben@home";
+    // Some keys are longer than a line.
+    const std::string url = "file://anna:" + std::string(2000, 'k') + "@localhost/etc/passwd?to=ben@home";
     if (isURL) {
-      PtrToHand(url, dataRef.out(), sizeof url);
+      PtrToHand(url.c_str(), dataRef.out(), static_cast<Size>(url.size()) + 1);
     } else {
       NewAliasMinimal(&file, dataRef.out());
     }
