@@ -43,6 +43,7 @@ struct Shared {
   std::vector<Rect> displays;
   std::atomic<bool> isEnding = false;
   const int wakeUp = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+  const pid_t process = getpid();
 
   void become(State next) {
     const std::lock_guard lock(mutex);
@@ -87,6 +88,7 @@ class Display {
     }
     if (hasGone_) return tellThatItHasGone();
     windows_.clear();
+    held_.reset();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     shared().become(Shared::ended);
   }
@@ -182,10 +184,14 @@ class Display {
     event.button.x = place.x;
     event.button.y = place.y;
     input_.handle(event);
+    if (event.button.button != SDL_BUTTON_LEFT) return;
+    isButtonDown_ = event.type == SDL_MOUSEBUTTONDOWN;
+    if (!isButtonDown_) held_.reset();
   }
 
   DesktopWindow* find(Uint32 id) const {
     SDL_Window* const window = SDL_GetWindowFromID(id);
+    if (window && held_ && held_->window() == window) return held_.get();
     const auto found = std::ranges::find(windows_, window, [](const auto& each) { return each->window(); });
     return window && found != windows_.end() ? found->get() : nullptr;
   }
@@ -209,9 +215,15 @@ class Display {
 
   // From back to front: each may need one that is behind it.
   void arrange(const std::vector<ShownWindow>& shown) {
-    std::erase_if(windows_, [&](const auto& window) {
+    const auto isClosed = [&](const auto& window) {
       return std::ranges::find(shown, window->number(), &ShownWindow::number) == shown.end();
-    });
+    };
+    const auto pressed = std::ranges::find(windows_, pressed_, numberOf);
+    if (isButtonDown_ && !held_ && pressed != windows_.end() && isClosed(*pressed)) {
+      held_ = std::move(*pressed);
+      windows_.erase(pressed);
+    }
+    std::erase_if(windows_, isClosed);
     std::vector<std::unique_ptr<DesktopWindow>> arranged;
     for (auto each = shown.rbegin(); each != shown.rend(); ++each) {
       if (each->kind == ShownAs::menu && isOn("wayland")) continue;
@@ -259,6 +271,8 @@ class Display {
   }
 
   std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front
+  // The program has closed it while the mouse was pressed in it. Only there is the release told.
+  std::unique_ptr<DesktopWindow> held_;
   ShownWindows shown_;
   std::uint32_t active_ = 0, pressed_ = 0;
   std::vector<Rect> drawn_;
@@ -266,7 +280,7 @@ class Display {
   DisplayInput input_;
   int connection_ = -1;
   Uint64 lastEvent_ = 0;
-  bool isActive_ = false, hasGone_ = false;
+  bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
 };
 
 bool hasDisplay() {
@@ -313,8 +327,10 @@ void runDisplay() {
   display->run();
 }
 
-// The window system's library ends with the program, and nobody should be in it then.
+// The window system's library ends with the program, and nobody should be in it then. A forked child has no
+// thread there.
 void endDisplay() {
+  if (getpid() != shared().process) return;
   shared().isEnding = true;
   wake();
   std::unique_lock lock(shared().mutex);

@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "host/clock.h"
@@ -312,4 +313,19 @@ TEST(Input, OfTheDesktopMovesAndClosesWindows) {
   }));
   user.close();
   EXPECT_EQ(program.runUntil("closed"), "closed");
+}
+
+TEST(Input, EndsThePressInAWindowThatTheProgramHasClosed) {
+  setenv("SDL_VIDEODRIVER", "dummy", 1);
+  useRealDevices();
+  auto program = std::make_unique<Program>("Film");
+  DisplayUser user("Film");
+  user.moveMouse({150, 200});
+  user.changeButton(true);
+  EXPECT_TRUE(becomes([] { return Button(); }));
+  program.reset();
+  const Program next("Next");
+  const DisplayUser seesNext("Next");  // so the display has heard of both
+  user.changeButton(false);
+  EXPECT_TRUE(becomes([] { return !Button(); }));
 }
