@@ -1,6 +1,5 @@
 #include "frame_clock.h"
 
-#include <algorithm>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -12,11 +11,24 @@
 
 namespace {
 
+// All that decides when a callback is due. Another thread may dispose of the callback itself meanwhile.
+struct Armed {
+  ClockCallBack* callBack;
+  std::int16_t event;
+  std::int32_t which;
+  TimeRecord time;  // with the time base, also where the time does not count
+};
+
 struct FrameClock {
   std::mutex mutex;
   TimeRecord time{0, 1, nullptr};
   Fixed rate = 0x10000;  // only its sign counts
-  std::vector<ClockCallBack*> armed;
+  std::vector<Armed> armed;
+
+  // Under the lock. False: it was not armed.
+  bool disarm(const ClockCallBack* callBack) {
+    return std::erase_if(armed, [&](const Armed& each) { return each.callBack == callBack; }) > 0;
+  }
 };
 
 OSErr open(Word, ComponentInstance instance) {
@@ -31,39 +43,39 @@ OSErr close(FrameClock* clock, ComponentInstance) {
 }
 
 // Whether the time base has come to the callback's time, or already passed it.
-bool isDue(const ClockCallBack& callBack, Fixed rate) {
+bool isDue(const Armed& armed, Fixed rate) {
+  const TimeBase base = armed.time.base;
   // The time base takes over the clock's scale when it is asked for its time.
   TimeRecord start{}, stop{}, now{};
-  GetTimeBaseTime(callBack.base, 0, &now);
-  if (callBack.event == callBackAtTime) {
-    stop = callBack.time;
+  GetTimeBaseTime(base, 0, &now);
+  if (armed.event == callBackAtTime) {
+    stop = armed.time;
     ConvertTimeScale(&stop, now.scale);
     start = stop;
   } else {
-    GetTimeBaseStartTime(callBack.base, 0, &start);
-    GetTimeBaseStopTime(callBack.base, 0, &stop);
+    GetTimeBaseStartTime(base, 0, &start);
+    GetTimeBaseStopTime(base, 0, &stop);
   }
-  return rate < 0 ? callBack.which & 2 && now.value <= start.value
-                  : callBack.which & 1 && now.value >= stop.value;
+  return rate < 0 ? armed.which & 2 && now.value <= start.value : armed.which & 1 && now.value >= stop.value;
 }
 
 // Callbacks run on the schedule's thread, which knows when one is disposed of.
 void fireDue(FrameClock* clock) {
-  std::vector<ClockCallBack*> armed;
+  std::vector<Armed> armed;
   {
     const std::lock_guard lock(clock->mutex);
     armed = clock->armed;
   }
-  for (ClockCallBack* callBack : armed) {
-    if (!isDue(*callBack, clock->rate)) continue;
+  for (const Armed& each : armed) {
+    if (!isDue(each, clock->rate)) continue;
     const std::lock_guard lock(clock->mutex);
-    if (std::erase(clock->armed, callBack) > 0) schedule(callBack, clockTime());
+    if (clock->disarm(each.callBack)) schedule(each.callBack, clockTime());
   }
 }
 
 void disarm(FrameClock* clock, ClockCallBack* callBack) {
   const std::lock_guard lock(clock->mutex);
-  std::erase(clock->armed, callBack);
+  clock->disarm(callBack);
 }
 
 OSErr getTime(FrameClock* clock, TimeRecord* time) {
@@ -105,11 +117,9 @@ OSErr callMeWhen(FrameClock* clock, ClockCallBack* callBack, std::int32_t which,
   AddCallBackToTimeBase(callBack);
   if (!callBack->isAtTimeOrEnd()) return noErr;
   if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
-  callBack->which = which;
-  callBack->time = {time, scale, callBack->base};
   {
     const std::lock_guard lock(clock->mutex);
-    clock->armed.push_back(callBack);
+    clock->armed.push_back({callBack, callBack->event, which, {time, scale, callBack->base}});
   }
   fireDue(clock);
   return noErr;
