@@ -3,7 +3,7 @@
 // need nothing of the library.
 //
 // A row is made of blocks: the fewest pixels that lie in whole bytes. In memory the last block of a row is
-// always whole, also where the row ends within it.
+// whole, also where the row ends within it, but for planes whose pixels share nothing.
 #pragma once
 
 #include <array>
@@ -59,8 +59,15 @@ struct PixelFormat {
   int mostBits() const;
   // Whether pixels next to each other share their colours.
   bool sharesColors() const { return parts[2].sharedBy > 1; }
+  // The pixels that there are in memory where a row of so many ends.
+  std::size_t storedPixels(std::size_t count, std::size_t plane) const {
+    for (const PixelPart& part : parts) {
+      if (part.plane == plane && part.sharedBy > 1) return (count + pixels - 1) / pixels * pixels;
+    }
+    return count;
+  }
   std::size_t bytesOf(std::size_t count, std::size_t plane = 0) const {
-    return (count + pixels - 1) / pixels * planes[plane].bytes;
+    return storedPixels(count, plane) * planes[plane].bytes / pixels;
   }
 };
 

@@ -53,14 +53,14 @@ bool isWhole(const PixelArea& area, int x, int count) {
 
 void readBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
   const PixelFormat& format = *area.format;
-  const int blocks = (count + format.pixels - 1) / format.pixels;
+  const int inRow = std::min(count, area.width - x);
   for (std::size_t i = 0; i < 4; ++i) {
     const PixelPart& part = format.parts[i];
     if (part.bits == 0) {
       deep->parts[i].fill(i == 0 ? highest : 0);
     } else {
       const std::uint8_t* const first = area.row(y, part.plane) + format.bytesOf(x, part.plane);
-      readSamples(format, i, first, blocks, deep->parts[i].data());
+      readSamples(format, i, first, inRow, deep->parts[i].data());
     }
   }
 }
@@ -77,10 +77,9 @@ void share(const PixelPart& part, int count, std::array<std::uint16_t, chunk>* v
 // Changes the pixels, of which there are whole blocks.
 void writeBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
   const PixelFormat& format = *area.format;
-  const int blocks = (count + format.pixels - 1) / format.pixels;
+  const int inRow = std::min(count, area.width - x);
   if (format.words != PixelWords::bytes) {
-    std::memset(area.row(y) + format.bytesOf(x), 0,
-                static_cast<std::size_t>(blocks) * format.planes[0].bytes);
+    std::memset(area.row(y) + format.bytesOf(x), 0, format.bytesOf(static_cast<std::size_t>(inRow)));
   }
   for (std::size_t i = 0; i < 4; ++i) {
     const PixelPart& part = format.parts[i];
@@ -90,12 +89,12 @@ void writeBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
     share(part, count, &values);
     if (y % format.planes[part.plane].rows != 0) {
       std::array<std::uint16_t, chunk> above;
-      readSamples(format, i, first, blocks, above.data());
+      readSamples(format, i, first, inRow, above.data());
       for (std::size_t k = 0; k < static_cast<std::size_t>(count); ++k) {
         values[k] = static_cast<std::uint16_t>((values[k] + above[k] + 1) / 2);
       }
     }
-    writeSamples(format, i, values.data(), blocks, first);
+    writeSamples(format, i, values.data(), inRow, first);
   }
 }
 

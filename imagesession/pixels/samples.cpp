@@ -144,33 +144,36 @@ constexpr struct {
              {32, readLittle32, writeLittle32},
              {16, readBig16, writeBig16}};
 
-// Calls `step` for each column of a part, with the place of its first word and its first pixel.
+// Calls `step` for each column of a part, with its length, the place of its first word and its first pixel.
 template <typename Step>
-void forColumns(const PixelFormat& format, std::size_t index, Step step) {
+void forColumns(const PixelFormat& format, std::size_t index, int count, Step step) {
   const PixelPart& part = format.parts[index];
+  const auto stored = static_cast<int>(format.storedPixels(static_cast<std::size_t>(count), part.plane));
   const int wordBits = loops[static_cast<std::size_t>(format.words)].bits;
   for (int i = 0; i < format.pixels / part.sharedBy; ++i) {
     const int place = part.places[static_cast<std::size_t>(i)];
     const Column column{meaningOf(format, index), place % wordBits, format.planes[part.plane].bytes,
                         format.pixels, part.sharedBy};
-    step(column, place / wordBits * wordBits / 8, i * part.sharedBy);
+    const int pixel = i * part.sharedBy;
+    step(column, (stored - pixel + format.pixels - 1) / format.pixels, place / wordBits * wordBits / 8,
+         pixel);
   }
 }
 
 }  // namespace
 
-void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int blocks,
+void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int count,
                  std::uint16_t* values) {
   const auto read = loops[static_cast<std::size_t>(format.words)].read;
-  forColumns(format, part, [&](const Column& column, int byte, int pixel) {
+  forColumns(format, part, count, [&](const Column& column, int blocks, int byte, int pixel) {
     read(column, block + byte, blocks, values + pixel);
   });
 }
 
-void writeSamples(const PixelFormat& format, std::size_t part, const std::uint16_t* values, int blocks,
+void writeSamples(const PixelFormat& format, std::size_t part, const std::uint16_t* values, int count,
                   std::uint8_t* block) {
   const auto write = loops[static_cast<std::size_t>(format.words)].write;
-  forColumns(format, part, [&](const Column& column, int byte, int pixel) {
+  forColumns(format, part, count, [&](const Column& column, int blocks, int byte, int pixel) {
     write(column, values + pixel, blocks, block + byte);
   });
 }

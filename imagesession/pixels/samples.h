@@ -6,10 +6,10 @@
 
 #include "imagesession/pixels/formats.h"
 
-// One number for each pixel, also where several share one.
-void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int blocks,
+// One number for each pixel, also where several share one. Both touch what is stored of so many pixels.
+void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int count,
                  std::uint16_t* values);
 // Of pixels that share a number the first one counts. Bits that are set already stay so where numbers have no
 // bytes of their own.
-void writeSamples(const PixelFormat& format, std::size_t part, const std::uint16_t* values, int blocks,
+void writeSamples(const PixelFormat& format, std::size_t part, const std::uint16_t* values, int count,
                   std::uint8_t* block);

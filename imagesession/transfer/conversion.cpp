@@ -125,13 +125,14 @@ PixelArea areaOf(VIPixelBufferRef buffer) {
 void correctGamma(const PixelView& view, const GammaTable& table) {
   if (!table.isActive()) return;
   const PixelFormat& format = *findPixelFormat(view.format);
-  const std::size_t last = format.kind == PixelKind::colors ? 3 : 1, step = format.planes[0].bytes;
+  const std::size_t last = format.kind == PixelKind::colors ? 3 : 1, step = format.planes[0].bytes,
+                    bytes = format.bytesOf(view.width);
   for (std::size_t v = 0; v < view.height; ++v) {
     for (std::size_t part = 1; part <= last; ++part) {
       const PixelPart& each = format.parts[part];
       for (std::size_t sample = 0; sample < format.pixels; ++sample) {
         std::uint8_t* const row = view.row(v) + each.places[sample] / 8;
-        for (std::size_t i = 0; i < format.bytesOf(view.width); i += step) row[i] = table[row[i]];
+        for (std::size_t i = 0; i < bytes; i += step) row[i] = table[row[i]];
       }
     }
   }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "host/errors.h"
@@ -32,6 +33,34 @@ TEST(Transfers, TouchNothingBehindTheLastPixel) {
       ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(source.buffer(), destination, 'lett', 0), noErr);
       EXPECT_EQ(std::count(memory.begin() + static_cast<std::ptrdiff_t>(size), memory.end(), 0xA5), 64)
           << nameOf(format) << ", " << each.width << " from " << each.sourceWidth;
+    }
+  }
+}
+
+// Where pixels share nothing, a row of an odd number of them has no room for another one.
+TEST(Transfers, KeepToPlanesOfOddWidth) {
+  constexpr int width = 5, height = 2;
+  constexpr std::uint8_t untouched = 0xA5;
+  for (const OSType code : {OSType{'y420'}, OSType{'a2vy'}}) {
+    const PixelFormat* const format = findPixelFormat(code);
+    const std::size_t single = code == 'y420' ? 0 : 1;
+    ASSERT_EQ(format->bytesOf(width, single), std::size_t{width});
+    std::array<std::array<std::uint8_t, 64>, 3> memory;
+    PixelArea area{format, width};
+    for (std::size_t i = 0; i < 3; ++i) {
+      memory[i].fill(untouched);
+      area.planes[i] = {memory[i].data(), static_cast<std::ptrdiff_t>(format->bytesOf(width, i))};
+    }
+    constexpr std::uint8_t white[4 * width] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
+                                               255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
+    for (const int x : {0, 1}) {
+      for (int y = height - 1; y >= 0; --y) writeRow(area, x, y, width - x, white);
+      for (int y = 0; y < height; ++y) {
+        std::uint8_t pixels[4 * width] = {};
+        readRow(area, x, y, width - x, pixels);
+        EXPECT_EQ(std::memcmp(pixels, white, 4 * static_cast<std::size_t>(width - x)), 0) << x << ", " << y;
+      }
+      EXPECT_EQ(memory[single][width * height], untouched) << x;
     }
   }
 }
