@@ -112,7 +112,7 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
     start = end;
   }
   if (start >= time) return index;
-  *openEditList(track, index, 1) = {static_cast<TimeValue>(time - start), -1, normalEditRate};
+  *openEditList(track, index, 1) = {static_cast<TimeValue>(time - start), -1, fixedOne};
   (*track)->duration = time;
   return index + 1;
 }

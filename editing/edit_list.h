@@ -10,8 +10,6 @@
 #include "kinemo/types.h"
 #include "movie/tracks/records.h"
 
-inline constexpr Fixed normalEditRate = 0x10000;
-
 // Room for so many edits more.
 OSErr addSplitSpace_priv(Track track, std::int32_t count);
 // Gives back the room that the track is not going to need soon.

@@ -127,14 +127,15 @@ void catchUp(Track track) {
 OSErr convertToMovie(EditState* state) {
   const TimeScale old = state->timeScale, scale = (*state->movie)->timeScale;
   if (scale == old) return noErr;
+  const auto convert = [&](TimeValue time) { return limitedTimeValue(convertedToScale(time, old, scale)); };
   for (TrackSnapshot& snapshot : state->tracks) {
     const TimeValue64 duration = durationInScale(snapshot.duration, old, scale);
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
     snapshot.edits.resize(static_cast<std::size_t>(convertEdits(snapshot.edits, old, scale)));
+    snapshot.settings.convertTimes(convert);
   }
-  state->settings.convertTimes(
-      [&](TimeValue time) { return limitedTimeValue(convertedToScale(time, old, scale)); });
+  state->settings.convertTimes(convert);
   return noErr;
 }
 

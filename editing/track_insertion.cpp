@@ -6,6 +6,7 @@
 #include "editing/editing.h"
 #include "editing/media_copy.h"
 #include "editing/progress.h"
+#include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/edits.h"
@@ -84,7 +85,7 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
     const TimeValue missing = TrackTimeScaleToTrackTimeScale_priv(from, to, duration - inside);
     const TimeValue added = (*to)->duration - std::max(oldDuration, time);
     if (missing > 0) {
-      error = InsertIntoTrack_priv(to, time + std::max(added, 0), missing, -1, normalEditRate);
+      error = InsertIntoTrack_priv(to, time + std::max(added, 0), missing, -1, fixedOne);
     }
   }
   if (time == oldDuration && (*to)->edits.count == oldCount + 1) {

@@ -4,6 +4,7 @@
 
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/fixed.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -75,7 +76,7 @@ OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue durati
   if (duration < 0) return recorded(badDuration);
   if (time < 0) return recorded(noSampleAtTime);
   if (time >= (*track)->duration) return noErr;
-  const OSErr error = InsertIntoTrack_priv(track, time, duration, -1, normalEditRate);
+  const OSErr error = InsertIntoTrack_priv(track, time, duration, -1, fixedOne);
   consolidateEdits_priv(track);
   return recorded(error);
 }

@@ -1,5 +1,4 @@
 // Making audio contexts.
-
 #include "foundation/app_globals.h"
 #include "foundation/log.h"
 #include "host/mirel/dictionary.h"

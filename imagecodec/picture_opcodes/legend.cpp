@@ -18,8 +18,6 @@ enum StringIndex : std::int16_t { messageString = 1, fontString = 4, sizeString 
 constexpr int lineCount = 3;
 constexpr std::size_t longestLine = 255;
 
-std::string_view viewOf(const unsigned char* text) { return charactersOf(text); }
-
 // A buffer that is large enough for what goes into it.
 template <std::size_t room>
 class Buffer {
@@ -44,11 +42,11 @@ using Message = Buffer<255 + 31>;
 void putMessage(const ImageDescription& image, Message& message) {
   Str255 text;
   if (KMGetDorvikIndString_priv(strings, messageString, 0, text) != noErr) return;
-  const std::string_view whole = viewOf(text);
+  const std::string_view whole = charactersOf(text);
   const std::size_t place = whole.find("^0");
   message.put(whole.substr(0, place));
   if (place == whole.npos) return;
-  message.put(viewOf(image.name).substr(0, sizeof image.name - 1));
+  message.put(charactersOf(image.name).substr(0, sizeof image.name - 1));
   message.put(whole.substr(place + 2));
 }
 

@@ -13,8 +13,6 @@
 
 namespace {
 
-// Whoever stops it means all of it; after other errors the rest is loaded.
-
 template <typename Action>
 void forEachEnabledTrack(Movie movie, Action action) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -41,6 +39,7 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
   for (std::int64_t t = time; result == noErr && t < end; t += step, pass = laterLoadPass) {
     const auto length = static_cast<TimeValue>(std::min(step, end - t));
     forEachEnabledTrack(movie, [&](Track track) {
+      // Whoever stops it means all of it; after other errors the rest is loaded.
       if (result == stoppedByProgress) return;
       const OSErr error =
           PrivateLoadTrackIntoRam_priv(track, static_cast<TimeValue>(t), length, flags | pass);

@@ -46,7 +46,7 @@ Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) {
   const bool turned = turns && rounds % 2 == 1;
   if (turned) {
     *time = WideAdd(base->startTime, WideSubtract(base->stopTime, *time));
-    base->rate = FixMul(base->rate, -normalSpeed);
+    base->rate = FixMul(base->rate, -fixedOne);
     base->prerollRate = 0;
   }
   base->timeOffset = WideSubtract(*time, timeAtSource(sourceTime, base->rate, 0));

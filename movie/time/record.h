@@ -14,7 +14,6 @@ struct MoviesPerThreadStorage;
 constexpr wide earliestTime = INT64_MIN;  // a time base without a start
 constexpr wide latestTime = INT64_MAX;    // ... and without a stop
 constexpr TimeScale microseconds = 1000000;
-constexpr Fixed normalSpeed = 0x10000;
 
 // How a time base hangs in a tree of them. New slaves come first. Changed under timeBaseLinks, and only by
 // the thread that owns the time base, which reads them without it.

@@ -74,7 +74,7 @@ OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {
   MutexHold hold(process.wallClockMutex);
   if (!process.wallClock) {
     const TimeBase made = makeTimeBase(nullptr);
-    if (made) SetTimeBaseRate_priv(made, normalSpeed);
+    if (made) SetTimeBaseRate_priv(made, fixedOne);
     process.wallClock = made;
   }
   *base = process.wallClock;

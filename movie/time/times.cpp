@@ -12,7 +12,7 @@ namespace {
 // How a time base gets its time from one above it, or from its clock: time = that time * rate + offset. This
 // and the next two look at masters: with timeBaseLinks locked.
 struct Mapping {
-  Fixed rate = normalSpeed;
+  Fixed rate = fixedOne;
   wide offset = 0;
 };
 
@@ -116,7 +116,7 @@ void ConvertTimeToClockTime_priv(TimeRecord* time) {
   } else {
     time->value = WideSubtract(time->value, mapping.offset);
     const Fixed speed = GetTimeBaseEffectiveRate_priv(base);
-    if (speed != 0) CompMulDiv(&time->value, normalSpeed, speed);
+    if (speed != 0) CompMulDiv(&time->value, fixedOne, speed);
   }
   time->base = nullptr;
 }

@@ -186,19 +186,18 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
 
 OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,
                              TimeValue* foundTime) {
-  const auto answer = [](OSErr error) { return recorded(error); };
-  if (!foundTime) return answer(paramErr);
+  if (!foundTime) return recorded(paramErr);
   *foundTime = -1;
-  if (!isTrack(track) || trackTime < 0 || trackTime > (*track)->duration) return answer(invalidTrack);
+  if (!isTrack(track) || trackTime < 0 || trackTime > (*track)->duration) return recorded(invalidTrack);
   const Media media = (*track)->media;
-  if (!isMedia(media)) return answer(invalidMedia);
+  if (!isMedia(media)) return recorded(invalidMedia);
 
   std::int32_t sample = 0;
   TimeValue64 sampleStart = 0, sampleDuration = 0;
   ComponentInstance handler = (*media)->handler;
   ComponentResult error = MediaSampleIDToSampleNumber(handler, sampleID, &sample);
   if (error == noErr) error = MediaSampleNumToDisplayTime(handler, sample, &sampleStart, &sampleDuration);
-  if (error != noErr) return answer(static_cast<OSErr>(error));
+  if (error != noErr) return recorded(static_cast<OSErr>(error));
   const TimeValue64 sampleEnd = sampleStart + sampleDuration;
 
   if (trackTime > 0 && trackTime == (*track)->duration) --trackTime;

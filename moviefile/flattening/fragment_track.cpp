@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "editing/edit_list.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
@@ -129,7 +130,7 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
 
 // Samples are shown when they are decoded, and as long as they last.
 bool FragmentTrack::isPlain(const Piece& piece) const {
-  return !(*media_)->hasDisplayOffsets && (piece.rate == normalEditRate || piece.rate == 0);
+  return !(*media_)->hasDisplayOffsets && (piece.rate == fixedOne || piece.rate == 0);
 }
 
 // The sample that is shown last belongs to the initial part as long as the edit shows it.

@@ -6,6 +6,7 @@
 
 #include "foundation/data_handlers.h"
 #include "foundation/declared_types.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
@@ -116,7 +117,7 @@ class Search {
     }
     if (!(flags_ & choiceDoesNotBlock) || notImplemented(result)) result = DataHGetMIMEType(handler_, text);
     if (result != noErr) return noErr;
-    type->assign(reinterpret_cast<const char*>(text + 1), text[0]);
+    *type = stringOf(text);
     bool saysNothing = false;
     std::uint32_t size = sizeof saysNothing;
     KMGetMIMETypeInfo_priv(type->data(), text[0], 'dumb', &saysNothing, &size);

@@ -11,7 +11,7 @@ namespace {
 
 using Dictionary = Owned<MRDictionaryRef>;
 
-OSErr addInterface(Dictionary* dictionary, KMObjectToken object, OSType kind) {
+OSErr readEntries(Dictionary* dictionary, KMObjectToken object, OSType kind) {
   Dictionary whole;
   const OSErr error = KMGetObjectProperty(object, 'intf', 'iall', 'mrdr', whole.out(),
                                           sizeof(MRDictionaryRef), nullptr, nullptr, 0);
@@ -48,7 +48,7 @@ OSErr findEntry(MRTypeRef* interface, KMObjectToken object, OSType kind, Fits fi
   if (!interface) return paramErr;
   *interface = nullptr;
   Dictionary entries;
-  if (const OSErr error = addInterface(&entries, object, kind); error != noErr) return error;
+  if (const OSErr error = readEntries(&entries, object, kind); error != noErr) return error;
   struct Search {
     Fits& fits;
     MRDictionaryRef found;
@@ -85,7 +85,7 @@ OSErr KMCopyObjectInterfaceByClassAndID(MRTypeRef* interface, KMObjectToken obje
     if (!interface) return paramErr;
     *interface = nullptr;
     Dictionary entries;
-    if (const OSErr error = addInterface(&entries, object, kind); error != noErr) return error;
+    if (const OSErr error = readEntries(&entries, object, kind); error != noErr) return error;
     const auto key = coreString(fourCharacters(entryClass) + fourCharacters(id));
     if (!key) return memFullErr;
     *interface = MRRetain(MRDictionaryGetValue(entries, key));
@@ -103,7 +103,7 @@ OSErr KMCopyObjectInterface(MRTypeRef* interface, KMObjectToken object, OSType k
     if (wantsAll) {
       if (hasValue) return paramErr;
       Dictionary dictionary;
-      const OSErr error = addInterface(&dictionary, object, kind);
+      const OSErr error = readEntries(&dictionary, object, kind);
       *interface = dictionary.give();
       return error;
     }

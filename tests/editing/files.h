@@ -1,6 +1,8 @@
 // Files that conversions read and write, in a folder of their own.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -29,6 +31,16 @@ inline std::string read(const char* name) {
   std::ostringstream text;
   text << std::ifstream(pathOf(name)).rdbuf();
   return text.str();
+}
+// Stores the movie with its description at the beginning, as servers have films, and disposes of it.
+inline std::string storedForServers(Movie movie, const char* name) {
+  const FSSpec file = specOf(name);
+  const Movie flat = FlattenMovieData(
+      movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
+  EXPECT_NE(flat, nullptr) << GetMoviesError();
+  DisposeMovie(flat);
+  DisposeMovie(movie);
+  return read(name);
 }
 inline std::string filesThere() {
   std::string names;

@@ -38,13 +38,7 @@ class SlowServers : public testing::Test {
   static Film soundFilm() {
     const Movie made = NewMovie(0);
     addSoundTrack(made, 8000, 1, 80000, tone(440, 8000));
-    const FSSpec file = specOf("sound.mov");
-    const Movie flat = FlattenMovieData(
-        made, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
-    EXPECT_NE(flat, nullptr) << GetMoviesError();
-    DisposeMovie(flat);
-    DisposeMovie(made);
-    const std::string bytes = read("sound.mov");
+    const std::string bytes = storedForServers(made, "sound.mov");
     return {"sound.mov", bytes, bytes.find("mdat")};
   }
   static Film foreignFilm(const char* name, const std::string& options, const char* data) {

@@ -19,17 +19,6 @@ namespace {
 constexpr std::int16_t side = 32;
 constexpr std::size_t frameSize = 4 * side * side;
 
-// As a file with its description at the beginning.
-std::string stored(Movie made) {
-  const FSSpec file = specOf("film.mov");
-  const Movie flat = FlattenMovieData(
-      made, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
-  EXPECT_NE(flat, nullptr) << GetMoviesError();
-  DisposeMovie(flat);
-  DisposeMovie(made);
-  return read("film.mov");
-}
-
 // Ten pictures of one second each, the number of each in its pixels, and a tone.
 std::string makeFilm() {
   const Movie made = NewMovie(0);
@@ -54,7 +43,7 @@ std::string makeFilm() {
   EndMediaEdits(media);
   InsertMediaIntoTrack(track, 0, 0, 6000, 0x10000);
   addSoundTrack(made, 8000, 1, 80000, tone(440, 8000));
-  return stored(made);
+  return storedForServers(made, "film.mov");
 }
 
 class FilmsOnTheirWay : public testing::Test {
@@ -218,7 +207,7 @@ TEST_F(Audience, IsNeverHeldUpByAServer) {
   const Movie sound = NewMovie(0);
   addSoundTrack(sound, 8000, 1, 80000, tone(440, 8000));
   std::vector<std::pair<const char*, std::string>> films{{"pictures.mov", makeFilm()},
-                                                         {"sound.mov", stored(sound)}};
+                                                         {"sound.mov", storedForServers(sound, "sound.mov")}};
   if (hasFFmpeg()) {
     // Its pictures are of a kind that everybody can decompress.
     EXPECT_TRUE(
