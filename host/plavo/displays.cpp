@@ -166,6 +166,8 @@ OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool 
 MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
   return withoutExceptions([&]() -> MRArrayRef {
     if (!deviceOf(display)) return nullptr;
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     // Another array once there is a desktop.
     static Lasting<std::map<bool, MRArrayRef>> known;
     MRArrayRef& all = (*known)[isOnDesktop()];

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "host/errors.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
@@ -69,4 +74,21 @@ TEST(Displays, FindTheNearestMode) {
   }
   EXPECT_EQ(PVDisplayCurrentMode(1), nullptr);
   EXPECT_EQ(PVDisplaySwitchToMode(PVMainDisplayID(), nullptr), displayRefusesErr);
+}
+
+TEST(Displays, HaveTheSameModesForAllThreadsThatAskAtOnce) {
+  const PVDirectDisplayID display = PVMainDisplayID();
+  std::vector<MRArrayRef> found(16);
+  std::atomic<std::size_t> ready = 0;
+  std::vector<std::thread> threads;
+  for (MRArrayRef& modes : found) {
+    threads.emplace_back([&] {
+      ++ready;
+      while (ready < found.size()) std::this_thread::yield();
+      modes = PVDisplayAvailableModes(display);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_TRUE(found[0]);
+  EXPECT_EQ(std::ranges::count(found, found[0]), 16);
 }
