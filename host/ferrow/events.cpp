@@ -61,6 +61,7 @@ void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
 }  // namespace
 
 bool findWheel(EventRecord* turn, bool take) {
+  if (!IsMainThread()) return false;  // lists belong to that one
   bool found = false;
   withInput([&](InputState& input) {
     const auto first = std::ranges::find(input.queue, eventWheel, &EventRecord::what);
@@ -68,7 +69,7 @@ bool findWheel(EventRecord* turn, bool take) {
     if (found) *turn = *first;
     if (found && take) input.queue.erase(first);
   });
-  return found && IsMainThread();
+  return found;
 }
 
 bool GetNextEvent(std::uint16_t mask, EventRecord* event) { return WaitNextEvent(mask, event, 0); }

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "host/clock.h"
@@ -144,6 +145,10 @@ TEST_F(Lists, ScrollByTheWheelBehindNoDialog) {
   };
   turn(1);
   EventRecord event;
+  std::thread([] {
+    EventRecord none;
+    WaitNextEvent(0, &none, 0);
+  }).join();  // a thread that waits leaves the wheel to this one
   while (GetNextEvent(everyEvent & ~(1 << eventUpdate), &event)) EXPECT_EQ(event.what, eventActivate);
   EXPECT_EQ(firstRows(), std::pair(std::int16_t{3}, std::int16_t{3}));
   turn(-1);
