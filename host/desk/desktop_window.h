@@ -18,6 +18,7 @@ class DesktopWindow {
 
   std::uint32_t number() const { return shown_.number; }
   SDL_Window* window() const { return window_; }
+  bool isMenu() const { return shown_.kind == ShownAs::menu; }
 
   // Makes it what the program wants, as far as that knows what the user has done since.
   void follow(const ShownWindow& shown, SDL_Window* behind);

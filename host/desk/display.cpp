@@ -186,7 +186,9 @@ class Display {
     input_.handle(event);
     if (event.button.button != SDL_BUTTON_LEFT) return;
     isButtonDown_ = event.type == SDL_MOUSEBUTTONDOWN;
-    if (!isButtonDown_) held_.reset();
+    if (isButtonDown_ || !held_) return;
+    held_.reset();
+    raise(*shown_);
   }
 
   DesktopWindow* find(Uint32 id) const {
@@ -219,7 +221,7 @@ class Display {
       return std::ranges::find(shown, window->number(), &ShownWindow::number) == shown.end();
     };
     const auto pressed = std::ranges::find(windows_, pressed_, numberOf);
-    if (isButtonDown_ && !held_ && pressed != windows_.end() && isClosed(*pressed)) {
+    if (isButtonDown_ && !held_ && pressed != windows_.end() && isClosed(*pressed) && !(**pressed).isMenu()) {
       held_ = std::move(*pressed);
       windows_.erase(pressed);
     }
@@ -256,6 +258,7 @@ class Display {
   // The program's active window gets the keys, also after the user has gone to one that must wait for it. An
   // open menu stays in front, and may have taken them.
   void raise(const std::vector<ShownWindow>& shown) {
+    if (held_) return;  // it would lose the mouse, and a release outside it would never be told
     if (std::ranges::count(shown, ShownAs::menu, &ShownWindow::kind)) {
       active_ = 0;
       return;
