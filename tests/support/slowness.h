@@ -5,7 +5,7 @@
 #include <bit>
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-inline constexpr int slownessOfTests = 5;
+inline constexpr int slownessOfTests = 3;
 #else
-inline constexpr int slownessOfTests = std::endian::native == std::endian::big ? 5 : 1;
+inline constexpr int slownessOfTests = std::endian::native == std::endian::big ? 3 : 1;
 #endif
