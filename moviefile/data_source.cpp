@@ -1,5 +1,6 @@
 #include "moviefile/data_source.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <memory>

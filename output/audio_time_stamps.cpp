@@ -1,6 +1,7 @@
 #include "kinemo/audio_time_stamps.h"
 
 #include <algorithm>
+#include <new>
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "output/fft_processor.h"
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <utility>

@@ -1,5 +1,6 @@
 #include "streaming/memory.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <map>

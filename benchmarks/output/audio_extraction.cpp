@@ -1,6 +1,7 @@
 // Taking the mix of two stereo tracks out of a movie, and beside that the sum of their samples alone.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "host/memory.h"

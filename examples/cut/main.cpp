@@ -1,4 +1,6 @@
 // Saves a part of a movie, given in seconds, as a new movie: cut FILE FROM TO NEW_FILE
+#include <algorithm>
+
 #include "easy.h"
 
 static void cut(const std::string& from, double start, double end, const std::string& to) {

@@ -8,6 +8,8 @@
 #include <kinemo/image_descriptions.h>
 #include <kinemo/offscreen_worlds.h>
 
+#include <algorithm>
+
 #include "decoder.h"
 
 extern "C" {

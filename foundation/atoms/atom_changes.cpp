@@ -1,4 +1,5 @@
 // Atom containers: changing, removing and copying atoms. Single insertions are in atom_insertion.cpp.
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <string>

@@ -1,5 +1,6 @@
 #include "host/mirel/preferences.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "host/files.h"

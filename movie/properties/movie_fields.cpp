@@ -1,4 +1,6 @@
 // What movies say about themselves.
+#include <algorithm>
+
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"

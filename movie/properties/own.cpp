@@ -1,4 +1,5 @@
 // What a movie says about itself, its chapters, and what helps developers.
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/data_references.h"

@@ -1,5 +1,8 @@
 // Which tracks hide others now, and until when that holds.
 #include "movie/coverage.h"
+
+#include <algorithm>
+
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"

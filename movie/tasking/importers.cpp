@@ -1,4 +1,6 @@
 // Importers that still load: the movie grows while it plays.
+#include <algorithm>
+
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"

@@ -1,4 +1,5 @@
 // How a movie follows its time base: when rate or time change, its sound and its media hear of it.
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/debug_keys.h"

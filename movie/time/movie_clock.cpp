@@ -1,4 +1,6 @@
 // What drives a movie's time base.
+#include <algorithm>
+
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie_time.h"

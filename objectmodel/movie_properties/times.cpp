@@ -1,4 +1,6 @@
 // Times of a movie, its selection, and how much there is of it.
+#include <algorithm>
+
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "kinemo/arithmetic.h"

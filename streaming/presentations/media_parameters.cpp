@@ -1,5 +1,6 @@
 #include "streaming/presentations/media_parameters.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 

@@ -1,6 +1,7 @@
 // Films with the example's decoders show and play what ffmpeg finds in them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <filesystem>

@@ -1,6 +1,8 @@
 // Plug-ins that answer only the calls that the heads of their tables ask for.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/movie_controller.h"

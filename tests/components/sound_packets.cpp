@@ -1,4 +1,5 @@
 // Sound in packets that build on those before them, decoded by a plug-in.
+#include <algorithm>
 #include <array>
 
 #include "host/sound_codecs.h"

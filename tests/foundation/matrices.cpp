@@ -1,5 +1,7 @@
 #include "foundation/arithmetic/matrices.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "host/grevel.h"

@@ -2,6 +2,8 @@
 // and when it is sound, it stays so.
 #include "foundation/atoms.h"
 
+#include <algorithm>
+
 #include <fuzzer/FuzzedDataProvider.h>
 
 #include "foundation/atom_view.h"

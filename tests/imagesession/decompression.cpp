@@ -1,4 +1,6 @@
 // Decompression sessions with a decompressor that does what the test wants.
+#include <algorithm>
+
 #include "deliveries.h"
 #include "host/clock.h"
 #include "host/grevel/errors.h"

@@ -1,4 +1,5 @@
 // Whole films through the delivered codec 'kfrm', and back.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <map>

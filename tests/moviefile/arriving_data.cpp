@@ -1,4 +1,6 @@
 // Opening movies from a data handler that does not have all of the data yet, or makes the movie itself.
+#include <algorithm>
+
 #include "foundation/atoms.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/opening.h"

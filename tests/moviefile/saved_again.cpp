@@ -1,4 +1,5 @@
 // What was saved opens again as it was, whatever was done to the movie before.
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <random>

@@ -1,5 +1,6 @@
 #include "ui/effects/effects_list.h"
 
+#include <algorithm>
 #include <new>
 #include <string>
 

@@ -1,4 +1,6 @@
 // Scroll bars, sliders and progress bars.
+#include <algorithm>
+
 #include "host/clock.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/windows/tracking.h"

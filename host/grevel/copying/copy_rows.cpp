@@ -1,6 +1,7 @@
 #include "host/grevel/copying/copy_rows.h"
 
 #include <cstring>
+#include <functional>
 #include <optional>
 
 #include "host/grevel/colors/dither.h"

@@ -1,5 +1,6 @@
 #include "host/mirel/property_lists/property_list_values.h"
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <cmath>

@@ -1,5 +1,6 @@
 #include "host/mirel/urls/url_text.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace {

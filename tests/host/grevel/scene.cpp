@@ -1,5 +1,7 @@
 #include "tests/host/grevel/scene.h"
 
+#include <cstdlib>
+
 namespace {
 
 void drawShapes() {

@@ -1,5 +1,6 @@
 #include "movie/edits.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "host/memory.h"
