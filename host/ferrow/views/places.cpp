@@ -27,7 +27,7 @@ bool areAll(UXViewRef view, State state) {
 std::vector<UXViewRef> viewsIn(UXViewRef view) {
   std::vector<UXViewRef> all = view->subviews;
   for (std::size_t i = 0; i < all.size(); ++i) {
-    all.insert(all.end(), all[i]->subviews.begin(), all[i]->subviews.end());
+    for (const UXViewRef each : all[i]->subviews) all.push_back(each);
   }
   return all;
 }
