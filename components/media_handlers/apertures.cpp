@@ -4,12 +4,15 @@
 #include <cstring>
 
 #include "handler.h"
+#include "host/grevel/errors.h"
+#include "host/grevel/port_state.h"
 #include "host/memory.h"
 #include "kinemo/apertures.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/pixel_copies.h"
 #include "kinemo/track_properties.h"
 
 namespace {
@@ -59,14 +62,18 @@ Rect wholePixels(const FixedRect& rect, const Rect& all) {
 
 OSErr cutTo(const Rect& part, Picture* picture) {
   Picture whole;
-  const auto width = static_cast<std::int16_t>(part.right - part.left),
-             height = static_cast<std::int16_t>(part.bottom - part.top);
   OSErr error = whole.copy(*picture);
-  if (error == noErr) error = picture->create(width, height);
-  for (std::int16_t y = 0; y < height && error == noErr; ++y)
-    std::memcpy(picture->row(y), whole.row(part.top + y) + 4 * part.left,
-                static_cast<std::size_t>(4 * width));
-  return error;
+  if (error == noErr) {
+    error = picture->create(static_cast<std::int16_t>(part.right - part.left),
+                            static_cast<std::int16_t>(part.bottom - part.top), whole.format());
+  }
+  if (error != noErr) return error;
+  const SavedWorld saved;
+  SetGWorld(picture->world(), nullptr);
+  const Rect all = picture->bounds();
+  CodecCopyBits(*GetPortPixMap(whole.world()), *GetPortPixMap(picture->world()), &part, &all, copyMode,
+                nullptr);
+  return GVError();
 }
 
 constexpr ComponentOperation operations[] = {

@@ -6,6 +6,7 @@
 
 #include "handler.h"
 #include "host/grevel/transfer.h"
+#include "imagesession/pixels/formats.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/coverage.h"
@@ -88,6 +89,26 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
                                     display.movieScale);
 }
 
+// Ports of video, and of more than 8 bits for a colour, have values that are lost on the way through 32 bits.
+// Only mixing and turning must go that way.
+OSType formatOfPictures(const MediaHandler& handler) {
+  const Display& display = handler.display;
+  const Placement place{
+      display.port, nullptr, display.matrix, nullptr, static_cast<std::int16_t>(handler.graphicsMode), {}};
+  if (!display.port || display.output.context() || display.matte.isSet() || !isOnlyPlaced(place)) return 32;
+  const PixelFormat* const format = findPixelFormat((*GetPortPixMap(display.port))->pixelFormat.to<OSType>());
+  return format && (format->kind == PixelKind::video || format->mostBits() > 8) ? format->code : 32;
+}
+
+void chooseFormat(MediaHandler* handler) {
+  Display& display = handler->display;
+  const OSType format = formatOfPictures(*handler);
+  if (std::exchange(display.format, format) == format) return;
+  handler->decoder.forget();
+  display.picture.clear();
+  display.renderAgain();
+}
+
 // Brings the picture of a sample to where the track is, in a port.
 bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
   Display& display = handler->display;
@@ -136,6 +157,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   if (flags & movieTaskScreenLocked) return noErr;
+  chooseFormat(handler);
   // At its end a movie still shows its last picture.
   const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
@@ -183,6 +205,7 @@ OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRec
   OSErr error = handler->samples().findShown(time, &info, &appears, nullptr);
   if (error != noErr) return error;
   Picture picture;
+  chooseFormat(handler);
   error = handler->kind->render(handler, {info.sampleNum, now, now + 1, time - appears}, &picture);
   if (error != noErr) return error;
   CGrafPtr port = nullptr;

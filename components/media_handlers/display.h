@@ -32,6 +32,7 @@ struct Display {
   bool isMixedByMovie = false;
 
   Picture picture;          // of the sample that is shown
+  OSType format = 32;       // of its pixels, where a codec makes them
   std::int64_t sample = 0;  // its number; 0: none
   TimeValue64 passed = 0;   // of the sample, when the picture was made
   OSErr error = noErr;      // why there is none

@@ -141,6 +141,12 @@ std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
 
 }  // namespace
 
+bool isOnlyPlaced(const Placement& place) {
+  const MatrixRecord& matrix = place.matrix;
+  return (place.mode & ~ditherMode) == copyMode && !place.matte && matrix.a > 0 && matrix.d > 0 &&
+         GetMatrixType(&matrix) <= scaleTranslateMatrixType;
+}
+
 struct Picture::Parts {
   Picture colors, alpha, turned, turnedMatte;
 };
@@ -159,22 +165,23 @@ OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels,
   return KMNewGWorldFromPtr(&world_, 32, &bounds, nullptr, nullptr, 0, pixels, rowBytes);
 }
 
-OSErr Picture::create(std::int16_t width, std::int16_t height) {
+OSErr Picture::create(std::int16_t width, std::int16_t height, OSType format) {
   const Rect bounds{0, 0, height, width};
-  if (world_ && ownsPixels_ && this->bounds() == bounds) return noErr;
+  if (world_ && ownsPixels_ && this->bounds() == bounds && this->format() == format) return noErr;
   clear();
   ownsPixels_ = true;
-  const OSErr error = NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
+  const OSErr error = KMNewGWorld(&world_, format, &bounds, nullptr, nullptr, 0);
   if (error == noErr) LockPixels(GetPortPixMap(world_));
   return error;
 }
 
 OSErr Picture::copy(const Picture& other) {
   const Rect size = other.bounds();
-  if (const OSErr error = create(size.right, size.bottom)) return error;
-  for (std::int32_t y = 0; y < size.bottom; ++y) {
-    std::memcpy(row(y), other.row(y), std::size_t{4} * static_cast<std::size_t>(size.right));
-  }
+  if (const OSErr error = create(size.right, size.bottom, other.format())) return error;
+  const std::int32_t rowBytes =
+      std::min(rowBytesOf(**GetPortPixMap(world_)), rowBytesOf(**GetPortPixMap(other.world_)));
+  for (std::int32_t y = 0; y < size.bottom; ++y)
+    std::memcpy(row(y), other.row(y), static_cast<std::size_t>(rowBytes));
   return noErr;
 }
 
@@ -186,6 +193,11 @@ void Picture::clear() {
 
 Rect Picture::bounds() const { return (*GetPortPixMap(world_))->bounds; }
 
+OSType Picture::format() const {
+  const PixMap& map = **GetPortPixMap(world_);
+  return map.pixelFormat ? map.pixelFormat.to<OSType>() : static_cast<OSType>(map.pixelSize);
+}
+
 std::uint8_t* Picture::row(std::int32_t index) const {
   const PixMapHandle map = GetPortPixMap(world_);
   return reinterpret_cast<std::uint8_t*>(GetPixBaseAddr(map)) +
@@ -193,6 +205,7 @@ std::uint8_t* Picture::row(std::int32_t index) const {
 }
 
 OSErr Picture::draw(const Placement& place) const {
+  if (format() != 32 && !isOnlyPlaced(place)) return paramErr;
   if (place.matte &&
       (place.matte->bounds() != bounds() || GetMatrixType(&place.matrix) > translateMatrixType)) {
     return drawWithMatte(place);
@@ -276,7 +289,7 @@ OSErr Picture::drawPlain(const Placement& place) const {
 
   const PixMap& onto = **GetPortPixMap(place.port);
   constexpr OSType lastOfGrevel = 40;
-  const bool needsCodec = onto.pixelFormat.to<OSType>() > lastOfGrevel;
+  const bool needsCodec = std::max(format(), onto.pixelFormat.to<OSType>()) > lastOfGrevel;
   const auto copy = [&](const Picture& from, const Picture* matte, const Rect& to, RgnHandle mask) {
     const BitMap& pixels = **GetPortPixMap(from.world());
     const Rect all = from.bounds();

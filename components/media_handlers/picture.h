@@ -1,4 +1,4 @@
-// A picture of 32-bit pixels, and bringing it to where a track is.
+// A picture, and bringing it to where a track is.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +30,9 @@ struct Placement {
   const Picture* matte = nullptr;
 };
 
+// Whether the picture is neither mixed with what is there nor turned.
+bool isOnlyPlaced(const Placement& place);
+
 class Picture {
  public:
   Picture();
@@ -37,8 +40,9 @@ class Picture {
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
 
-  // Pixels of this size, the same as before if there are such; what they are is not known yet.
-  OSErr create(std::int16_t width, std::int16_t height);
+  // Pixels of this size, the same as before if there are such; what they are is not known yet. Those of any
+  // format but 32 can only be placed and scaled.
+  OSErr create(std::int16_t width, std::int16_t height, OSType format = 32);
   OSErr copy(const Picture& other);
   // Over pixels that somebody else keeps.
   OSErr createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes);
@@ -46,6 +50,7 @@ class Picture {
 
   GWorldPtr world() const { return world_; }
   Rect bounds() const;
+  OSType format() const;
   std::uint8_t* row(std::int32_t index) const;  // for as long as the pixels are locked
 
   OSErr draw(const Placement& place) const;

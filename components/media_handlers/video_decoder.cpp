@@ -88,7 +88,7 @@ OSErr VideoDecoder::begin(Handle description) {
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   const std::int16_t width = (*image)->width, height = (*image)->height;
   if (width <= 0 || height <= 0) return paramErr;
-  if (const OSErr error = last_.picture.create(width, height)) return error;
+  if (const OSErr error = last_.picture.create(width, height, handler_.display.format)) return error;
   constexpr std::uint32_t usualQuality = 0x200;
   const OSErr error = DecompressSequenceBegin(&sequence_, image, last_.picture.world(), nullptr, nullptr,
                                               nullptr, 0, nullptr, 0, usualQuality, anyCodec);
