@@ -8,6 +8,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/image_descriptions.h"
 #include "kinemo/loading.h"
 #include "kinemo/sound_descriptions.h"
 #include "render.h"
@@ -28,6 +29,29 @@ OSType missingSoundFormat(SampleDescriptionHandle description) {
   return AudioSamplesAreReadable(format) || isThere('adec', format.format) ? OSType{0} : format.format;
 }
 
+// A type that no codec reads can be one that a transcoder turns into another, which its manufacturer names.
+bool isTranscoded(OSType format) {
+  const ComponentDescription transcoders{'imtc', format, 0, 0, 0};
+  for (Component each = nullptr; (each = FindNextComponent(each, &transcoders)) != nullptr;) {
+    ComponentDescription transcoder{};
+    if (GetComponentInfo(each, &transcoder, nullptr) == noErr && isThere('imdc', transcoder.manufacturer))
+      return true;
+  }
+  return false;
+}
+
+// The description can name other types whose codecs read such images too.
+bool hasSubstitute(ImageDescriptionHandle image) {
+  OwnedHandle name;
+  for (std::int32_t i = 1; GetImageDescriptionExtension(image, name.out(), 'subs', i) == noErr; ++i) {
+    Big<OSType> type{};
+    if (QRMemGetHandleSize(name) < Size{sizeof type}) continue;
+    std::memcpy(&type, *Handle{name}, sizeof type);
+    if (isThere('imdc', type)) return true;
+  }
+  return false;
+}
+
 // What decompresses the samples of each description and is not installed.
 std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
   std::vector<MissingComponent> missing;
@@ -39,7 +63,8 @@ std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
     const OwnedHandle owned(reinterpret_cast<Handle>(copy));
     const OSType format = (*copy)->format, sound = kind == 'soun' ? missingSoundFormat(copy) : OSType{0};
     if (sound) missing.push_back({'adec', sound, 0, 0, 0});
-    if (kind == 'vide' && format != 'raw ' && !isThere('imdc', format))
+    if (kind == 'vide' && format != 'raw ' && !isThere('imdc', format) && !isTranscoded(format) &&
+        !hasSubstitute(reinterpret_cast<ImageDescriptionHandle>(copy)))
       missing.push_back({'imdc', format, 0, 0, 0});
   }
   return missing;
@@ -49,6 +74,7 @@ std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
 bool accepts(Handle description, Handle data) {
   if (QRMemGetHandleSize(description) < Size{sizeof(ImageDescription)}) return false;
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
+  if (!isThere('imdc', (*image)->codec)) return true;  // others read them
   const OwnedInstance codec(OpenDefaultComponent('imdc', (*image)->codec));
   const HandleLock lock(data);
   std::int32_t size = 0;

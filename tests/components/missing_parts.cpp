@@ -90,6 +90,11 @@ TEST_F(MissingParts, CodecsAreNamed) {
   EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noErr);
   EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
   UnregisterComponent(codec);
+
+  const Component transcoder = RegisterComponent({{'imtc', 'odd1', 'raw ', 0, 0}, 1, "Odd", {}, {}});
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noErr);
+  EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
+  UnregisterComponent(transcoder);
 }
 
 TEST_F(MissingParts, FilesWithMediaAreMissed) {
