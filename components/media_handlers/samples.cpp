@@ -183,12 +183,13 @@ std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
 }
 
 std::int64_t Samples::quantaOf(const KMSampleTableEntry& run) const {
-  if (!holdSound_ || run.dataSize % run.numberOfSamples == 0) return 1;
+  if (!holdSound_ || run.numberOfSamples == 1) return 1;
   const std::optional<Packet> packet = packetOf(run.descriptionID);
   if (packet && packet->samples == 1) return 1;
   const bool isInFullPackets = packet && run.numberOfSamples % packet->samples == 0 &&
                                packet->sizeOf(run.numberOfSamples) == run.dataSize;
-  return isInFullPackets ? packet->samples : run.numberOfSamples;
+  if (isInFullPackets) return packet->samples;
+  return run.dataSize % run.numberOfSamples == 0 ? 1 : run.numberOfSamples;
 }
 
 std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {

@@ -30,10 +30,6 @@ void SoundSource::learn() {
     if (succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof made.format, &made.format,
                                                nullptr))) {
       made.samples = made.format;
-      if (made.format.format != 'lpcm')
-        made.packets = SoundPackets::open(handler_, static_cast<std::int32_t>(all.size()), sound);
-      if (made.packets) made.samples = made.packets->format();
-      made.isReadable = AudioSamplesAreReadable(made.samples) && made.samples.sampleRate > 0;
     }
     std::uint32_t size = 0, flags = 0;
     if (succeeds(KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'clay', nullptr, &size, &flags)) &&
@@ -44,22 +40,49 @@ void SoundSource::learn() {
     }
     all.push_back(std::move(made));
   }
-  const std::uint32_t channels = all.size() > 1 ? all[1].samples.channelsPerFrame : 0;
-  for (Description& each : all) {
+  descriptions_ = std::move(all);
+  isKnown_ = !isShort;
+  hasDecoders_ = false;
+}
+
+void SoundSource::openDecoders() {
+  learn();
+  if (std::exchange(hasDecoders_, true)) return;
+  KMSampleTable const table = handler_.samples().table();
+  for (std::size_t i = 1; i < descriptions_.size(); ++i) {
+    Description& each = descriptions_[i];
+    const auto number = static_cast<std::int32_t>(i);
+    SampleDescriptionHandle copy = nullptr;
+    const OSErr error = KMSampleTableCopySampleDescription(table, number, nullptr, &copy);
+    const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+    isKnown_ &= error != memFullErr;
+    if (copy && each.format.format != 'lpcm')
+      each.packets = SoundPackets::open(handler_, number, reinterpret_cast<SoundDescriptionHandle>(copy));
+    if (each.packets) each.samples = each.packets->format();
+    each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;
+  }
+  const std::uint32_t channels = first().samples.channelsPerFrame;
+  for (Description& each : descriptions_) {
     if (each.isReadable && each.samples.channelsPerFrame != channels)
       each.gains = AudioMixingGains(nullptr, each.samples.channelsPerFrame, nullptr, channels);
   }
-  descriptions_ = std::move(all);
-  isKnown_ = !isShort;
 }
 
-const SoundSource::Description& SoundSource::first() {
-  learn();
+const SoundSource::Description& SoundSource::first() const {
   return descriptions_[descriptions_.size() > 1 ? 1 : 0];
 }
-const AudioStreamBasicDescription& SoundSource::format() { return first().format; }
-const std::vector<std::uint8_t>& SoundSource::layout() { return first().layout; }
-bool SoundSource::isReadable() { return first().isReadable; }
+const AudioStreamBasicDescription& SoundSource::format() {
+  learn();
+  return first().format;
+}
+const std::vector<std::uint8_t>& SoundSource::layout() {
+  learn();
+  return first().layout;
+}
+bool SoundSource::isReadable() {
+  openDecoders();
+  return first().isReadable;
+}
 
 // False behind the end of the track.
 bool SoundSource::find(std::int64_t frame, Stretch* stretch) {

@@ -50,7 +50,9 @@ class SoundSource {
   };
 
   void learn();
-  const Description& first();
+  // Takes long, so whoever only adds samples does without.
+  void openDecoders();
+  const Description& first() const;
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
   const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;
@@ -62,7 +64,7 @@ class SoundSource {
                          const std::vector<float*>& to);
 
   MediaHandler& handler_;
-  bool isKnown_ = false, waits_ = true;
+  bool isKnown_ = false, hasDecoders_ = false, waits_ = true;
   std::vector<Description> descriptions_;  // by their numbers, from 1
   std::vector<std::uint8_t> bytes_;
   std::vector<std::vector<float>> samples_;

@@ -16,7 +16,10 @@ struct Decoder {
   std::uint32_t channels = 0;
 };
 
+int opened = 0;
+
 OSErr open(Word, ComponentInstance instance) {
+  ++opened;
   SetComponentInstanceStorage(instance, new Decoder);
   return noErr;
 }
@@ -112,6 +115,31 @@ TEST_F(SoundPackets, AreRightFromWhereverSoundIsAsked) {
     for (std::size_t i = 0; i < sound.size(); ++i)
       ASSERT_FLOAT_EQ(sound[i], levelOf(first + static_cast<int>(i / framesInPacket))) << first << ' ' << i;
   }
+}
+
+// The decoder gets whole packets, and only when somebody wants to hear them.
+TEST_F(SoundPackets, MayHaveAsManyBytesAsFrames) {
+  constexpr int packets = 100;
+  AudioStreamBasicDescription format = packed(rate, 1);
+  format.bytesPerPacket = framesInPacket;
+  SoundDescriptionHandle description = nullptr;
+  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvny', &description), noErr);
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  std::string bytes;
+  for (int number = 0; number < packets; ++number) bytes.append(framesInPacket, static_cast<char>(number));
+  opened = 0;
+  BeginMediaEdits(media);
+  ASSERT_EQ(
+      AddMediaSample2(media, bytes.data(), static_cast<Size>(bytes.size()), 1, 0,
+                      reinterpret_cast<SampleDescriptionHandle>(description), packets * packet, 0, nullptr),
+      noErr);
+  EndMediaEdits(media);
+  EXPECT_EQ(opened, 0);
+  play(0, 0, packets * packet, 0x10000);
+  const std::vector<float> sound = extractSound(movie, 0, packets * framesInPacket);
+  ASSERT_EQ(sound.size(), packets * framesInPacket);
+  for (std::size_t i = 0; i < sound.size(); ++i)
+    ASSERT_FLOAT_EQ(sound[i], levelOf(static_cast<int>(i / framesInPacket))) << i;
 }
 
 TEST_F(SoundPackets, ThatAreMissingAreAnError) {
