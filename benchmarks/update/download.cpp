@@ -16,7 +16,7 @@ namespace {
 
 Server& server() {
   static Server& made = *new Server;
-  static const bool isFilled = (made.answer("/a.pkg", {std::string(100'000'000, 'k'), "text/plain"}), true);
+  static bool isFilled = (made.answer("/a.pkg", {std::string(100'000'000, 'k'), "text/plain"}), true);
   benchmark::DoNotOptimize(isFilled);
   return made;
 }

@@ -137,7 +137,8 @@ TEST_F(Decoders, PlayTheRightSoundFromWherever) {
       float most = 0;
       for (std::size_t i = 0; i < sound.size(); ++i)
         most = std::max(most, std::abs(sound[i] - decoded[first + i]));
-      EXPECT_LT(most, 0.001) << second;
+      // A decoder makes up its noise anew each time; one sample too early would differ by 0.02.
+      EXPECT_LT(most, 0.005) << second;
     }
   }
 }

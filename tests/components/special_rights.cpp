@@ -14,7 +14,13 @@
 namespace fs = std::filesystem;
 
 TEST(SpecialRights, AreNotLentByTheEnvironment) {
+  constexpr uid_t somebody = 2001;
   if (!ActingAs::isPossible()) GTEST_SKIP();
+  const auto canRead = [](const char* file) {
+    const ActingAs him(somebody, somebody);
+    return eaccess(file, R_OK) == 0;
+  };
+  if (!canRead(TEST_PLAYER)) GTEST_SKIP() << "nobody else can read the tree in which this was built";
   const fs::path program = scratchFolder() / "player", code = scratchFolder() / "code.so",
                  keys = scratchFolder() / "tmp" / "keys", sound = scratchFolder() / "tmp" / "sound";
   fs::copy_file(TEST_PLAYER, program);
@@ -27,7 +33,6 @@ TEST(SpecialRights, AreNotLentByTheEnvironment) {
     chmod(program.c_str(), hasRights ? 04755 : 0755);
     const pid_t child = fork();
     if (child == 0) {
-      constexpr uid_t somebody = 2001;
       for (const char* name : {"HALDEN_DESK", "HALDEN_ROOT", "DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(name);
       setenv("SDL_DYNAMIC_API", code.c_str(), 1);
       setenv("SDL_AUDIODRIVER", "disk", 1);

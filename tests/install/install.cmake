@@ -51,6 +51,9 @@ expect("was not found")
 if(NOT TOOLCHAIN)
   set(ENV{PKG_CONFIG_PATH} ${folder})
   find_program(CLANG clang++)
+  if(NOT CLANG)  # a bare system has the build's own compiler alone
+    set(CLANG "")
+  endif()
   foreach(compiler ${CXX} ${CLANG})
     get_filename_component(name ${compiler} NAME)
     run(sh -c "cd '${root}/own' && eval ${compiler} -std=c++20 main.cpp -o play $(pkg-config --cflags --libs kinemo) \

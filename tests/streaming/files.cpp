@@ -8,6 +8,7 @@
 #include <functional>
 #include <sstream>
 
+#include "host/files/side_files.h"
 #include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/library.h"
@@ -26,7 +27,8 @@ std::string contentsOf(const std::filesystem::path& path) {
 }
 std::filesystem::path findFile(const std::string& name) {
   for (const auto& one : std::filesystem::recursive_directory_iterator(scratchFolder())) {
-    if (one.path().filename().string().find(name) != std::string::npos) return one.path();
+    const bool isBesideAnother = one.path().parent_path().filename() == sideFolderName;
+    if (!isBesideAnother && one.path().filename().string().find(name) != std::string::npos) return one.path();
   }
   return {};
 }
