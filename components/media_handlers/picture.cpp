@@ -11,6 +11,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/transfer.h"
+#include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/pixel_copies.h"
@@ -291,9 +292,13 @@ OSErr Picture::drawPlain(const Placement& place) const {
   constexpr OSType lastOfGrevel = 40;
   const bool needsCodec = std::max(format(), onto.pixelFormat.to<OSType>()) > lastOfGrevel;
   const auto copy = [&](const Picture& from, const Picture* matte, const Rect& to, RgnHandle mask) {
-    const BitMap& pixels = **GetPortPixMap(from.world());
+    const PixMap& pixels = **GetPortPixMap(from.world());
     const Rect all = from.bounds();
-    if (matte) {
+    if (matte && needsCodec) {
+      MatrixRecord matrix;
+      RectMatrix(&matrix, &all, &to);
+      StdPix(&pixels, &all, &matrix, place.mode, mask, *GetPortPixMap(matte->world()), &all, 0);
+    } else if (matte) {
       CopyDeepMask(&pixels, *GetPortPixMap(matte->world()), &onto, &all, &all, &to, place.mode, mask);
     } else if (needsCodec) {
       CodecCopyBits(&pixels, &onto, &all, &to, place.mode, mask);

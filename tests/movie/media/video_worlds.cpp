@@ -1,55 +1,90 @@
 // Films in the formats of video, drawn into worlds of such formats.
 #include "host/grevel.h"
 #include "host/grevel/owned_world.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/offscreen_worlds.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
 
+using namespace std::string_literals;
+
 namespace {
 
-std::string shown(const PictureMovie& movie, const OwnedWorld& world, std::size_t size) {
-  const PixMapHandle map = GetPortPixMap(world.get());
-  LockPixels(map);
-  std::fill_n(GetPixBaseAddr(map), size, '\0');
-  UpdateMovie(movie);
-  MoviesTask(movie, 0);
-  EXPECT_EQ(GetMoviesError(), noErr);
-  return {GetPixBaseAddr(map), size};
-}
+// A world of one row, in which a movie is drawn over other pixels.
+class Row {
+ public:
+  Row(const PictureMovie& movie, OSType format, std::int16_t width) : movie_(movie) {
+    const Rect bounds{0, 0, 1, width};
+    GWorldPtr made = nullptr;
+    EXPECT_EQ(KMNewGWorld(&made, format, &bounds, nullptr, nullptr, 0), noErr);
+    world_.reset(made);
+    SetMovieGWorld(movie, made, nullptr);
+  }
+
+  std::string drawnOver(const std::string& pixels) const {
+    const PixMapHandle map = GetPortPixMap(world_.get());
+    LockPixels(map);
+    pixels.copy(GetPixBaseAddr(map), pixels.size());
+    UpdateMovie(movie_);
+    MoviesTask(movie_, 0);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    return {GetPixBaseAddr(map), pixels.size()};
+  }
+
+ private:
+  const PictureMovie& movie_;
+  OwnedWorld world_;
+};
+
+// What lies behind a transparent film is the client's.
+OSErr keepPixels(Movie, RgnHandle, Word) { return noErr; }
+
+// Two pixels of strong colours, which have no place among red, green and blue of 8 bits.
+const std::string strong("\xF0\x28\x10\xEB", 4);
 
 }  // namespace
 
-// Strong colours have no place among red, green and blue of 8 bits, and neither have the lower bits of 16.
+// Nor have the lower bits of 16 a place there.
 TEST(VideoWorlds, ShowTheValuesOfTheFilm) {
-  const std::string pair("\xF0\x28\x10\xEB", 4), other("\x10\x10\xF0\x10", 4);
-  const std::string deepPair("\x01\xF0\x02\x28\x03\x10\x04\xEB", 8),
-      deepOther("\x05\x10\x06\x10\x07\xF0\x08\x10", 8);
   const struct {
     OSType format;
     std::string left, right;
-  } films[] = {{'2vuy', pair, other}, {'v216', deepPair, deepOther}};
+  } films[] = {{'2vuy', strong, "\x10\x10\xF0\x10"},
+               {'v216', "\x01\xF0\x02\x28\x03\x10\x04\xEB", "\x05\x10\x06\x10\x07\xF0\x08\x10"}};
   for (const auto& [format, left, right] : films) {
     SCOPED_TRACE(testing::Message() << std::hex << format);
     const PictureMovie movie;
     const MemoryTrack track(movie, 'vide', {0, 0, 1, 4});
     track.add(DescribedImage(4, 1, format, 24), left + right, 100);
-    constexpr Rect bounds{0, 0, 1, 6};
-    GWorldPtr made = nullptr;
-    ASSERT_EQ(KMNewGWorld(&made, format, &bounds, nullptr, nullptr, 0), noErr);
-    const OwnedWorld world(made);
-    SetMovieGWorld(movie, made, nullptr);
+    const Row row(movie, format, 6);
     const std::string nothing(left.size(), '\0');
-    EXPECT_EQ(shown(movie, world, 3 * left.size()), left + right + nothing);
-
-    const auto shownBehind = [&](Fixed scale, Fixed offset) {
+    const auto shownAt = [&](Fixed scale, Fixed offset) {
       MatrixRecord matrix = identityMatrix;
       matrix.a = scale;
       matrix.tx = offset;
       SetMovieMatrix(movie, &matrix);
-      return shown(movie, world, 3 * left.size()).substr(left.size());
+      return row.drawnOver(nothing + nothing + nothing);
     };
-    EXPECT_EQ(shownBehind(0x10000, 0x20000), left + right);
-    EXPECT_NE(shownBehind(-0x10000, 0x60000), nothing + nothing) << "mirrored, by way of 32 bits";
-    EXPECT_EQ(shownBehind(0x10000, 0x20000), left + right);
+    EXPECT_EQ(shownAt(0x10000, 0), left + right + nothing);
+    EXPECT_NE(shownAt(-0x10000, 0x40000), nothing + nothing + nothing) << "mirrored, by way of 32 bits";
+    EXPECT_EQ(shownAt(0x10000, 0x20000), nothing + left + right);
+  }
+}
+
+TEST(VideoWorlds, StayAsTheyAreWhereAFilmIsTransparent) {
+  const struct {
+    OSType format;
+    std::string behind, red;
+  } worlds[] = {{'2vuy', strong, "\x5A\x51\xF0\x51"}, {'BGRA', "\1\2\3\4\5\6\7\x8", "\0\0\xFF\0\0\0\xFF\0"s}};
+  for (const auto& [format, behind, red] : worlds) {
+    SCOPED_TRACE(testing::Message() << std::hex << format);
+    const PictureMovie movie;
+    const MemoryTrack track(movie, 'vide', {0, 0, 1, 4});
+    const std::string clear("\0\xFF\0\0", 4), opaque("\xFF\xFF\0\0", 4);
+    track.add(DescribedImage(4, 1), clear + clear + opaque + opaque, 100);
+    SetMovieCoverProcs(movie, keepPixels, nullptr, nullptr);
+    constexpr std::int32_t straightAlpha = 256;
+    MediaSetGraphicsMode(GetMediaHandler(track.media), straightAlpha, &black);
+    EXPECT_EQ(Row(movie, format, 4).drawnOver(behind + behind), behind + red);
   }
 }
