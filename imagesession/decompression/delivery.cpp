@@ -14,6 +14,12 @@
 
 namespace {
 
+bool areOfOneKind(VIPixelBufferRef one, VIPixelBufferRef other) {
+  return VIPixelBufferGetPixelFormatType(one) == VIPixelBufferGetPixelFormatType(other) &&
+         VIPixelBufferGetWidth(one) == VIPixelBufferGetWidth(other) &&
+         VIPixelBufferGetHeight(one) == VIPixelBufferGetHeight(other);
+}
+
 // The picture of one frame, as the client gets it.
 class Picture {
  public:
@@ -67,6 +73,9 @@ class Picture {
     const VIPixelBufferPoolRef pool = frame_.outputPool ? frame_.outputPool : frame_.pool;
     OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool, converted.out());
     if (error != noErr) return error;
+    const VIPixelBufferRef own = frame_.forcedBuffer;
+    if (own && own != buffer_ && areOfOneKind(own, converted))
+      converted = Owned<VIPixelBufferRef>::retained(own);
     const OSType mode = scalingModeIn(duct_.wantedAttributes);
     describeAsWanted(converted, duct_.wantedAttributes);
     error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, mode, 1, 0);

@@ -302,6 +302,15 @@ TEST_F(Decompression, DecodesIntoAForcedBuffer) {
   EXPECT_TRUE(codec.last.frameFlags & frameIsDifference);
   EXPECT_EQ(codec.last.frameOptions, copy.get());
   EXPECT_EQ(ICMDecompressionFrameOptionsSetProperty(copy, 'none', 'diff', 1, &isDifference), noSuchProperty);
+
+  // Also where the pixels are converted on their way.
+  const Owned<MRDictionaryRef> wanted = attributesOf({{kVIPixelBufferPixelFormatTypeKey, 'BGRA'}});
+  open(nullptr, wanted);
+  ASSERT_EQ(VIPixelBufferCreate(nullptr, 20, 10, 'BGRA', nullptr, buffer.out()), noErr);
+  const VIPixelBufferRef other = buffer;
+  ASSERT_EQ(ICMDecompressionFrameOptionsSetProperty(copy, 'idfo', 'vipb', sizeof other, &other), noErr);
+  ASSERT_EQ(decode(red, blue, nullptr, copy), noErr);
+  EXPECT_EQ(last().buffer.get(), other);
 }
 
 TEST_F(Decompression, HasADuctForEachKindOfImage) {
