@@ -171,7 +171,7 @@ OSErr SetCSequenceFlushProc(ICMSequence sequence, const ICMFlushProcRecord* proc
   const KeptSequence kept = keep(sequence);
   if (!kept) return paramErr;
   sequence->flushProc = procedure ? *procedure : ICMFlushProcRecord{};
-  sequence->dataSize = bufferSize;
+  sequence->dataSize = bufferSize ? bufferSize : INT32_MAX;  // as at first
   return noErr;
 }
 

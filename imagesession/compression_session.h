@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kinemo/compression_sessions.h"
+#include "kinemo/image_sequences.h"
 
 // ICMCompressionSessionEncodeFrame, which can also copy a buffer that the compressor could keep.
 OSErr icmCompressionSessionEncodeFrameInternal(ICMCompressionSessionRef session, VIPixelBufferRef buffer,
@@ -17,8 +18,9 @@ struct EncodedFrameTransfer {
   void* data;  // the client's buffer
   std::int32_t bufferSize;
   std::int32_t dataSize;
-  std::uint8_t similarity;  // as sequences count it: 0 for a key frame
-  OSErr error;              // paramErr until the frame is there
+  std::uint8_t similarity;       // as sequences count it: 0 for a key frame
+  OSErr error;                   // paramErr until the frame is there
+  ICMFlushProcRecord flushProc;  // empties the buffer for a frame that is larger
 };
 // The output procedure for them. Its reference constant is the sequence's description, which becomes that of
 // the frames.

@@ -35,24 +35,71 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
   return noErr;
 }
 
-OSErr decode(Decompressor& self, const CodecDecompressParams& parameters, Picture* picture) {
+// Data that the client loads in pieces.
+class LoadedData {
+ public:
+  LoadedData(const char* data, const ICMDataProcRecord& loading) : at_(data), loading_(loading) {}
+  OSErr append(std::size_t size, std::string* to) {
+    constexpr std::size_t piece = 4096;  // what every client's buffer holds
+    while (size > 0) {
+      const std::size_t count = std::min(size, piece);
+      if (loading_.procedure(&at_, count, loading_.refCon) != noErr) return noFrameData;
+      to->append(at_, count);
+      at_ += count;
+      size -= count;
+    }
+    return noErr;
+  }
+
+ private:
+  const char* at_;
+  ICMDataProcRecord loading_;
+};
+
+OSErr loadFrame(const CodecDecompressParams& parameters, std::string* frame) {
   const ImageDescription& image = **parameters.description;
-  const std::int64_t size = parameters.dataSize > 0 ? parameters.dataSize : +image.dataSize;
+  LoadedData data(parameters.data, parameters.dataProc);
   FrameHead head;
-  if (size < std::int64_t{sizeof head}) return damagedFrame;
-  std::memcpy(&head, parameters.data, sizeof head);
+  if (const OSErr error = data.append(sizeof head, frame)) return error;
+  std::memcpy(&head, frame->data(), sizeof head);
+  if (head.mark != frameMark || head.length > longestCode(image.width, image.height)) return damagedFrame;
+  return data.append(head.length, frame);
+}
+
+OSErr getSize(Word, ImageDescriptionHandle, const char* data, std::int32_t dataSize,
+              const ICMDataProcRecord* loading, std::int32_t* size) {
+  if (!data || !size) return paramErr;
+  std::string start;
+  FrameHead head;
+  if (loading && loading->procedure) {
+    if (const OSErr error = LoadedData(data, *loading).append(sizeof head, &start)) return error;
+    data = start.data();
+  } else if (dataSize > 0 && dataSize < std::int32_t{sizeof head}) {
+    return damagedFrame;
+  }
+  std::memcpy(&head, data, sizeof head);
+  if (head.mark != frameMark || head.length > INT32_MAX - sizeof head) return damagedFrame;
+  *size = static_cast<std::int32_t>(sizeof head + head.length);
+  return noErr;
+}
+
+OSErr decode(Decompressor& self, const ImageDescription& image, std::string_view data, Picture* picture,
+             std::uint16_t* kind) {
+  FrameHead head;
+  if (data.size() < sizeof head) return damagedFrame;
+  std::memcpy(&head, data.data(), sizeof head);
   if (head.mark != frameMark || head.version < oldestVersion || head.version > formatVersion ||
       head.width != image.width || head.height != image.height || head.shift > mostShift ||
-      head.length > size - std::int64_t{sizeof head} ||
-      !self.references.serve(head.kind, head.width, head.height)) {
+      head.length > data.size() - sizeof head || !self.references.serve(head.kind, head.width, head.height)) {
     return damagedFrame;
   }
   *picture = {head.width, head.height, {}};
   picture->bytes.resize(picture->rowBytes() * head.height);
-  if (!decodePicture({parameters.data + sizeof head, head.length}, head.version, head.kind, self.references,
+  if (!decodePicture(data.substr(sizeof head, head.length), head.version, head.kind, self.references,
                      head.shift, picture)) {
     return damagedFrame;
   }
+  *kind = head.kind;
   return noErr;
 }
 
@@ -82,13 +129,21 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
     if (waits) {
       if (const OSErr error = self->waiting.prepare(*parameters, &waiting)) return error;
     }
+    const ImageDescription& image = **parameters->description;
+    const std::int32_t size = parameters->dataSize > 0 ? parameters->dataSize : +image.dataSize;
+    std::string_view data(parameters->data, static_cast<std::size_t>(std::max(size, 0)));
+    std::string loaded;
     Picture picture;
-    OSErr error = decode(*self, *parameters, &picture);
+    std::uint16_t kind = 0;
+    OSErr error = noErr;
+    if (parameters->dataProc.procedure) {
+      error = loadFrame(*parameters, &loaded);
+      data = loaded;
+    }
+    if (error == noErr) error = decode(*self, image, data, &picture, &kind);
     if (error == noErr) error = copyToDestination(picture, *parameters);
     if (error != noErr) return error;
-    FrameHead head;
-    std::memcpy(&head, parameters->data, sizeof head);
-    self->references.take(std::move(picture), head.kind);
+    self->references.take(std::move(picture), kind);
     if (waits) {
       self->waiting.add(std::move(waiting));
     } else if (parameters->completion.procedure) {
@@ -113,6 +168,7 @@ std::span<const ComponentOperation> decompressorOperations() {
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
       {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw>},
+      {ImageCodecGetCompressedImageSizeSelector, receiveWhole<getSize>},
       {ImageCodecFlushSelector, receiveCall<flush>},
   };
   return operations;

@@ -144,7 +144,8 @@ OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, Code
     if (error != noErr) return error;
     ICMCompressionFrameOptionsSetForceKeyFrame(options, true);
   }
-  EncodedFrameTransfer transfer{work.data, parameters->bufferSize, 0, 0, codecCannotDoIt};
+  EncodedFrameTransfer transfer{work.data, parameters->bufferSize, 0,
+                                0,         codecCannotDoIt,        sequence->flushProc};
   const TimeValue64 duration = sequence->compression.dataRate.frameDuration
                                    ? sequence->compression.dataRate.frameDuration
                                    : std::uint32_t{milliseconds};

@@ -164,6 +164,23 @@ OSErr encodeWithSequence(Encoder& encoder, ICMCompressorSourceFrameRef source) {
   return ICMCompressorSessionEmitEncodedFrame(compressorSession, frame, 1, &source);
 }
 
+// In pieces when the client empties its buffer.
+static OSErr handOver(const std::uint8_t* data, std::int32_t size, const EncodedFrameTransfer& to) {
+  const ICMFlushProcRecord& flush = to.flushProc;
+  if (to.bufferSize < (flush.procedure ? 1 : size)) return bufferTooSmall;
+  while (size > 0) {
+    const std::int32_t count = std::min(size, to.bufferSize);
+    std::memcpy(to.data, data, static_cast<std::size_t>(count));
+    if (flush.procedure) {
+      const ComponentResult answer = flush.procedure(to.data, count, flush.refCon);
+      if (answer != noErr) return static_cast<OSErr>(answer);
+    }
+    data += count;
+    size -= count;
+  }
+  return noErr;
+}
+
 OSErr icmCopyEncodedFrameToClientBuffer(Word description, ICMCompressionSessionRef, OSErr error,
                                         ICMEncodedFrame frame, void*) {
   auto* const transfer = ICMEncodedFrameGetSourceFrameRefCon(frame).to<EncodedFrameTransfer*>();
@@ -176,10 +193,9 @@ OSErr icmCopyEncodedFrameToClientBuffer(Word description, ICMCompressionSessionR
         QRMemPtrToXHand(*own, description.to<Handle>(), QRMemGetHandleSize(reinterpret_cast<Handle>(own)));
   }
   const auto size = static_cast<std::int32_t>(ICMEncodedFrameGetDataSize(frame));
-  if (error == noErr && size > transfer->bufferSize) error = bufferTooSmall;
+  if (error == noErr) error = handOver(ICMEncodedFrameGetDataPtr(frame), size, *transfer);
   transfer->error = error;
   if (error != noErr) return error;
-  std::memcpy(transfer->data, ICMEncodedFrameGetDataPtr(frame), static_cast<std::size_t>(size));
   transfer->dataSize = size;
   constexpr std::uint32_t needsOthers = 1;
   constexpr std::uint8_t unknownSimilarity = 128;

@@ -207,6 +207,8 @@ TEST(ImageCodecs, WriteAndReadInPieces) {
   EXPECT_EQ(SetDSequenceDataProc(film.reader(), &loading, sizeof pieces.buffer), noErr);
   ASSERT_EQ(film.show(pieces.buffer, static_cast<std::int32_t>(pieces.written.size())), noErr);
   EXPECT_EQ(film.difference(), 0);
+  EXPECT_EQ(SetCSequenceFlushProc(film.writer(), nullptr, 0), noErr);
+  EXPECT_EQ(film.compress(), noErr) << "without a limit again";
 }
 
 }  // namespace

@@ -116,19 +116,23 @@ TEST(SingleImages, AreCompressedAndReadInPieces) {
                                   },
                                   &pieces};
   const PaintedWorld original(bounds);
-  const TestDescription description;
-  ASSERT_EQ(FCompressImage(original.pixels(), nullptr, 32, 1024, 'rle ', anyCodec, nullptr,
-                           wasCompressedBefore, 100, &flushing, nullptr, description, pieces.buffer),
-            noErr);
-  ASSERT_GT(pieces.written.size(), 500u);
-  EXPECT_EQ(static_cast<std::size_t>(description->dataSize), pieces.written.size());
-  std::int32_t size = 0;
-  EXPECT_EQ(GetCompressedImageSize(description, pieces.buffer, 100, &loading, &size), noErr);
-  EXPECT_EQ(static_cast<std::size_t>(size), pieces.written.size());
-  pieces.read = 0;
-  const PaintedWorld copy(bounds, 32, false);
-  ASSERT_EQ(PrivateDecompressImage({description, pieces.buffer, 100, &loading}, {}), noErr);
-  EXPECT_EQ(wrongPixels(original, copy, identityMatrix), 0);
+  for (const OSType codec : {OSType{'rle '}, OSType{'kfrm'}}) {
+    pieces.written.clear();
+    pieces.read = 0;
+    const TestDescription description;
+    ASSERT_EQ(FCompressImage(original.pixels(), nullptr, 32, 1024, codec, anyCodec, nullptr,
+                             wasCompressedBefore, 100, &flushing, nullptr, description, pieces.buffer),
+              noErr);
+    ASSERT_GT(pieces.written.size(), 100u);
+    EXPECT_EQ(static_cast<std::size_t>(description->dataSize), pieces.written.size());
+    std::int32_t size = 0;
+    EXPECT_EQ(GetCompressedImageSize(description, pieces.buffer, 100, &loading, &size), noErr);
+    EXPECT_EQ(static_cast<std::size_t>(size), pieces.written.size());
+    pieces.read = 0;
+    const PaintedWorld copy(bounds, 32, false);
+    ASSERT_EQ(PrivateDecompressImage({description, pieces.buffer, 100, &loading}, {}), noErr);
+    EXPECT_EQ(wrongPixels(original, copy, identityMatrix), 0);
+  }
 }
 
 TEST(SingleImages, AreConvertedAndCompared) {
