@@ -87,11 +87,18 @@ OSErr readData(MediaHandler* handler, const Found& found, void* bytes) {
   return readPiece(handler, found, 0, bytes, static_cast<std::uint32_t>(found.size()));
 }
 
+// A caller who has too little room hears how much is needed.
+OSErr checkRoom(const Found& found, Size room, Size* size) {
+  if (found.size() <= room) return noErr;
+  store(size, found.size());
+  return bufferTooSmall;
+}
+
 // Lets the handle take the size of the data and holds it there.
-OSErr readIntoHandle(MediaHandler* handler, const Found& found, Handle data, Size maxSize) {
+OSErr readIntoHandle(MediaHandler* handler, const Found& found, Handle data, Size maxSize, Size* needed) {
   if (!data) return noErr;
+  if (const OSErr error = maxSize > 0 ? checkRoom(found, maxSize, needed) : OSErr{noErr}) return error;
   const auto size = static_cast<Size>(found.size());
-  if (maxSize > 0 && size > maxSize) return bufferTooSmall;
   std::int16_t dataRef = 0;
   OSErr error = findDataRef(handler, found, &dataRef);
   if (!error) error = handler->data().willCome(dataRef, found.run.offset(), found.size());
@@ -121,7 +128,7 @@ OSErr getSample(MediaHandler* handler, Handle data, Size maxSize, Size* size, Ti
                 std::int32_t* descriptionIndex, std::int32_t most, std::int32_t* count, std::int16_t* flags) {
   Found found;
   OSErr error = findAt(handler, time, most, &found);
-  if (!error) error = readIntoHandle(handler, found, data, maxSize);
+  if (!error) error = readIntoHandle(handler, found, data, maxSize, size);
   if (error) return error;
   return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
 }
@@ -139,7 +146,8 @@ OSErr getSampleB(MediaHandler* handler, void* data, Size room, Size* size, const
     const std::int64_t fitting = room / std::max<std::int64_t>(found.run.size(quanta), 1) * quanta;
     found.count = std::clamp(fitting, std::min(quanta, found.count), found.count);
   }
-  if (!error && data) error = found.size() > room ? bufferTooSmall : readData(handler, found, data);
+  if (!error && data) error = checkRoom(found, room, size);
+  if (!error && data) error = readData(handler, found, data);
   if (error) return error;
   store(displayOffset, found.info.displayOffset);
   return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
@@ -153,7 +161,7 @@ OSErr getSampleBAsHandle(MediaHandler* handler, Handle data, Size maxSize, Size*
   if (!time) return paramErr;
   Found found;
   OSErr error = findAt(handler, *time, most, &found);
-  if (!error) error = readIntoHandle(handler, found, data, maxSize);
+  if (!error) error = readIntoHandle(handler, found, data, maxSize, size);
   if (error) return error;
   store(displayOffset, found.info.displayOffset);
   return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);

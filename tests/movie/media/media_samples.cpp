@@ -165,11 +165,18 @@ TEST(MediaSamples, ComeBackWithTheirData) {
   EXPECT_EQ(GetMediaSample(media, data, 0, &size, 15, nullptr, nullptr, nullptr, nullptr, 0, &count, nullptr),
             noErr);
   EXPECT_EQ(textOf(data), "cdef") << "all that are alike";
+  size = 0;
   EXPECT_EQ(
-      GetMediaSample(media, data, 3, nullptr, 15, nullptr, nullptr, nullptr, nullptr, 0, nullptr, nullptr),
+      GetMediaSample(media, data, 3, &size, 15, nullptr, nullptr, nullptr, nullptr, 0, nullptr, nullptr),
       bufferTooSmall);
+  EXPECT_EQ(size, 4) << "what is needed";
 
   char buffer[3] = {};
+  size = 0;
+  EXPECT_EQ(GetMediaSample2(media, buffer, 2, &size, 49, nullptr, nullptr, nullptr, nullptr, nullptr, 1,
+                            nullptr, nullptr),
+            bufferTooSmall);
+  EXPECT_EQ(size, 3);
   TimeValue64 offset = 0;
   std::uint32_t wideFlags = 0;
   EXPECT_EQ(GetMediaSample2(media, buffer, sizeof buffer, &size, 49, &wideTime, nullptr, &offset, nullptr,
