@@ -65,6 +65,21 @@ UserData listOf(Owner owner, OSType kind) {
   return (*owner)->userData;
 }
 
+// Whether a movie, track or media still has the list.
+bool isKept(UserData list) {
+  const Word owner = (*list)->owner;
+  switch ((*list)->ownerKind) {
+    case 'moov':
+      return (*owner.to<Movie>())->userData == list;
+    case 'trak':
+      return (*owner.to<Track>())->userData == list;
+    case 'mdia':
+      return (*owner.to<Media>())->userData == list;
+    default:
+      return false;
+  }
+}
+
 template <typename Owner>
 OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr invalidOwner, OSType mode) {
   if (!isValid(from) || !isValid(to)) return invalidOwner;
@@ -223,7 +238,7 @@ OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData) {
 }
 
 OSErr DisposeUserData_priv(UserData userData) {
-  if (!userData || (*userData && !isUserData(userData))) return recorded(paramErr);
+  if (!userData || (*userData && (!isUserData(userData) || isKept(userData)))) return recorded(paramErr);
   return recorded(QRMemDisposeHandle(asHandle(userData)));
 }
 

@@ -17,7 +17,6 @@
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
-#include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -79,10 +78,11 @@ void disposeRegions(const MovieType& movie) {
 }
 
 void disposeHandles(const MovieType& movie) {
-  for (Handle handle : {movie.references.defaultDataRef, movie.references.anchorDataRef,
-                        movie.references.fileType, reinterpret_cast<Handle>(movie.info.colorTable),
-                        movie.preroll.waitingMedia, movie.controller.wiredActionProcs, movie.info.insertLog,
-                        movie.info.propertyAtom, movie.info.errorList, movie.info.movieExtendsAtom}) {
+  for (Handle handle :
+       {movie.references.defaultDataRef, movie.references.anchorDataRef, movie.references.fileType,
+        reinterpret_cast<Handle>(movie.info.colorTable), movie.preroll.waitingMedia,
+        movie.controller.wiredActionProcs, movie.info.insertLog, movie.info.propertyAtom,
+        movie.info.errorList, movie.info.movieExtendsAtom, reinterpret_cast<Handle>(movie.userData)}) {
     if (handle) QRMemDisposeHandle(handle);
   }
 }
@@ -111,7 +111,6 @@ void takeDownMovie(Movie movie) {
   disposeMovieArrival(movie);
   forgetVersions(movie);
   disposeHandles(record);
-  if (record.userData) DisposeUserData_priv(record.userData);
   KMMetaDataRelease_priv(record.metaData);
   if (record.controller.kmList) KMListDispose_priv(record.controller.kmList);
   if (record.coverage.eraseBackPixPat) DisposePixPat(record.coverage.eraseBackPixPat);

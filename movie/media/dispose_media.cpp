@@ -4,7 +4,6 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "metadata/metadata.h"
-#include "metadata/user_data.h"
 #include "movie/clones.h"
 #include "movie/layers.h"
 #include "movie/media.h"
@@ -60,11 +59,10 @@ void DisposeMedia_priv(Media media) {
   closeHandler(media, !movieLives || (*movie)->disposing);
 
   const MediaType& record = **media;
-  for (Handle handle :
-       {record.extendedLanguageTag, record.substituteHandlerData, record.handlerName, record.inputMap}) {
+  for (Handle handle : {record.extendedLanguageTag, record.substituteHandlerData, record.handlerName,
+                        record.inputMap, reinterpret_cast<Handle>(record.userData)}) {
     if (handle) QRMemDisposeHandle(handle);
   }
-  if (record.userData) DisposeUserData_priv(record.userData);
   KMMetaDataRelease_priv(record.metaData);
   KMIdleManagerClose_priv(record.idleManager);
   trace(TraceEvent::disposed, media, Traced::media);

@@ -10,7 +10,6 @@
 #include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
-#include "metadata/user_data.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
@@ -106,11 +105,11 @@ void InternalDisposeTrack_priv(Track track) {
   for (RgnHandle region : {record.space.clipRgn, record.space.displayRgn, record.space.displayBoundsRgn}) {
     if (region) DisposeRgn(region);
   }
-  for (Handle handle : {record.edits.list, record.trackReferences, record.sound.localization}) {
+  for (Handle handle : {record.edits.list, record.trackReferences, record.sound.localization,
+                        reinterpret_cast<Handle>(record.userData)}) {
     if (handle) QRMemDisposeHandle(handle);
   }
   DisposeMatte_priv(record.space.matte);
-  if (record.userData) DisposeUserData_priv(record.userData);
   KMMetaDataRelease_priv(record.metaData);
   trace(TraceEvent::disposed, track, Traced::track);
   QRMemDisposeHandle(reinterpret_cast<Handle>(track));

@@ -116,6 +116,7 @@ TEST(UserData, TellsItsOwnerOfChanges) {
     EXPECT_EQ(AddUserData(list, List::handleOf("text"), 'abcd'), noErr);
     EXPECT_TRUE(HasMovieChanged(movie));
     EXPECT_NE(GetMovieSeed(movie), seed);
+    EXPECT_EQ(DisposeUserData(list), paramErr);  // only the owner does that
   }
   Movie copy = NewMovie(0);
   EXPECT_EQ(CopyMovieUserData(movie, copy, 'merg'), noErr);
