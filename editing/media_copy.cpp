@@ -27,6 +27,21 @@ OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* 
   return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &decodeTime, sample, nullptr, nullptr));
 }
 
+// A sample stays until the next one is shown, which may be longer than it takes to decode. Then the stretch
+// needs that next one too, or its end would show nothing, or what is added there later.
+OSErr lastUntil(ComponentInstance handler, TimeValue64* end) {
+  const TimeValue64 last = *end - 1;
+  std::int32_t sample = 0;
+  TimeValue64 appears = 0, stays = 0, decodeTime = 0, decodeDuration = 0;
+  auto error =
+      static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(handler, &last, &sample, &appears, &stays));
+  if (error == noErr) {
+    error = static_cast<OSErr>(MediaSampleNumToDecodeTime(handler, sample, &decodeTime, &decodeDuration));
+  }
+  if (*end > appears + decodeDuration) *end = appears + stays + 1;
+  return error;
+}
+
 // Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
 OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
@@ -87,10 +102,13 @@ OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime)
   start = std::min(start, end - 1);
 
   // Which samples are shown, with those that they build upon.
-  const TimeValue64 length = end - start;
   TimeValue64 decodeStart = 0, decodeDuration = 0;
-  auto error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
-      from, &start, &length, &decodeStart, &decodeDuration));
+  auto error = lastUntil(from, &end);
+  const TimeValue64 length = end - start;
+  if (error == noErr) {
+    error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
+        from, &start, &length, &decodeStart, &decodeDuration));
+  }
   std::int32_t first = 0, last = 0;
   if (error == noErr) error = sampleAt(from, decodeStart, &first);
   if (error == noErr) error = sampleAt(from, decodeStart + decodeDuration - 1, &last);

@@ -193,9 +193,8 @@ OSErr STContextSampleNumToDisplayTime(STContext* context, std::uint32_t sampleNu
   if (!context || !info) return paramErr;
   STSampleInfo sample{};
   if (const OSErr error = STContextSampleNumToDecodeTime(context, sampleNum, &sample)) return error;
-  std::int64_t duration = sample.decodeDuration;
-  // Whether there are display offsets is taken from the last look at the source.
-  if (displayDuration && context->hasNonZeroDisplayOffsets) {
+  std::int64_t duration = 0;
+  if (displayDuration) {
     OSErr error = refresh(context);
     if (!error) error = findDisplayDuration(*context, sample, &duration);
     if (error) return error;

@@ -178,6 +178,32 @@ TEST(TrackInsertion, KeepsTheOrderOfDisplay) {
   EXPECT_EQ(screen((*from)->port, 1, 1), "b\n") << "the last one stays";
 }
 
+// Films that hold a picture for a while have frames that stay longer than they take to decode.
+TEST(TrackInsertion, KeepsHowLongFramesStay) {
+  Film from("k");
+  Track source = GetMovieIndTrack(from, 1);
+  const Media media = GetTrackMedia(source);
+  const OwnedHandle description(QRMemNewHandle(0));
+  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  GetMediaSampleDescription(media, 1, handle);
+  BeginMediaEdits(media);
+  AddMediaSample2(media, "\0\xFF\0\0", 4, frame, 0, handle, 1, 0, nullptr);
+  AddMediaSample2(media, "\0\0\xFF\0", 4, frame, 0, handle, 1, 0, nullptr);
+  AddMediaSample2(media, "\0\0\0\xFF", 4, frame, 2 * frame, handle, 1, 0, nullptr);
+  EndMediaEdits(media);
+  InsertMediaIntoTrack(source, 0, 10, 50, normal);
+  DeleteTrackSegment(source, 50, 10);
+  ASSERT_EQ(from.plays(), "rgggb");
+  const Film inside;
+  EXPECT_EQ(InsertMovieSegment(from, inside, 30, 20, 0), noErr);
+  EXPECT_EQ(inside.plays(), "gb");
+  const Film held;
+  EXPECT_EQ(InsertMovieSegment(from, held, 20, 20, 0), noErr);
+  EXPECT_EQ(InsertMovieSegment(from, held, 0, 10, 20), noErr);
+  EXPECT_EQ(DeleteMovieSegment(held, 0, 10), noErr);
+  EXPECT_EQ(held.plays(), "gr");
+}
+
 TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   Film from("rgb"), to("k");
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
