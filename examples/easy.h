@@ -82,8 +82,12 @@ inline std::string whyNoMovie(const std::string& path) {
   return "It needs a plug-in that reads it.";
 }
 
+inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
+
 // What went wrong, and what can be done, as users read it.
 inline std::string textOf(const Error& error) {
+  if (error.number == ioErr && isAddress(error.file))
+    return "The server did not send \u201c" + error.file + "\u201d as it should. Try again later.";
   const std::string why = error.number == noMovieFound ? whyNoMovie(error.file) : "";
   std::string text;
   KMClearMovieErrorList(nullptr);
@@ -144,8 +148,6 @@ class Film {
  private:
   Movie movie_;
 };
-
-inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
 
 // A file, which need not be there yet, or the address of one on a server, as in "http://localhost/film.mov".
 class File {
@@ -237,7 +239,8 @@ inline void save(Movie movie, const std::string& path) {
   const OSErr error = GetMoviesError();
   std::error_code ignored;
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
-  check(error, error == eofErr ? sourceOf(movie) : path);  // only reading meets an end
+  const bool isReading = error == eofErr || error == transferFailed;  // no writing ends so
+  check(error, isReading ? sourceOf(movie) : path);
 }
 
 // The place of a film that is being made. If there is one of that name already, the new one is made beside it

@@ -12,6 +12,7 @@ void Arrival::end(OSErr result) {
   hasEnded = hasAnswered = true;
   if (error == noErr) size = received;
   endedAt_ = HostNanoseconds();
+  if (readers_ > 0) heardAt_ = endedAt_;
 }
 
 OSErr Arrival::whetherHere(std::int64_t count) const {
@@ -23,7 +24,7 @@ OSErr Arrival::whetherHere(std::int64_t count) const {
 
 std::uint64_t Arrival::wantedUntil() const {
   if (isOver_) return 0;
-  if (error != noErr) return isCostlyError ? endedAt_ + second : 0;
+  if (error != noErr) return heardAt_ > 0 ? heardAt_ + second : endedAt_ + lifeWithoutReaders;
   if (readers_ > 0) return UINT64_MAX;
   return livesOn_ ? leftAt_ + lifeWithoutReaders : 0;
 }
@@ -48,6 +49,7 @@ bool Arrival::join() {
 void Arrival::leave() {
   {
     const std::lock_guard hold(lock);
+    if (error != noErr && heardAt_ == 0) heardAt_ = HostNanoseconds();
     if (--readers_ > 0) return;
     leftAt_ = HostNanoseconds();
     receivedWhenLeft_ = received;

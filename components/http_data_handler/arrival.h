@@ -28,7 +28,6 @@ struct Arrival {
   bool hasAnswered = false;  // the type is known, if there is one
   bool hasEnded = false;
   OSErr error = noErr;
-  bool isCostlyError = false;  // it took long, or much of the disk, and would do so again
   Speed speed;
   std::uint32_t localAddress = 0;
 
@@ -52,8 +51,9 @@ struct Arrival {
   bool join();
   void leave();
   // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
-  // was left before it had all lives on for some seconds, then and each time that it is left again. A costly
-  // error is remembered for one second, since one call often asks several times.
+  // was left before it had all lives on for some seconds, then and each time that it is left again. So does
+  // an error that nobody has heard yet. Then it is remembered for one second, since one call often asks
+  // several times.
   bool isWanted();
   // Returns at this time, or at once when it is not wanted any more: then false.
   bool waitUntil(std::uint64_t time);
@@ -69,7 +69,7 @@ struct Arrival {
 
   int readers_ = 0;
   bool livesOn_ = false, isOver_ = false;
-  std::uint64_t leftAt_ = 0, endedAt_ = 0;
+  std::uint64_t leftAt_ = 0, endedAt_ = 0, heardAt_ = 0;  // heardAt_: the error
   std::int64_t receivedWhenLeft_ = 0;
   Semaphore readersChanged_;
 };

@@ -92,9 +92,9 @@ AnswerEnd endFor(CURLcode result) {
     case CURLE_OK:
       return {AnswerEnd::complete, noErr};
     case CURLE_COULDNT_CONNECT:
-      return {AnswerEnd::nobodyThere, ioErr};
     case CURLE_COULDNT_RESOLVE_HOST:
-      return {AnswerEnd::nobodyThere, fnfErr};
+    case CURLE_COULDNT_RESOLVE_PROXY:
+      return {AnswerEnd::nobodyThere, ioErr};
     case CURLE_ABORTED_BY_CALLBACK:
     case CURLE_GOT_NOTHING:
     case CURLE_HTTP2:

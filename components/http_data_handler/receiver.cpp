@@ -38,7 +38,7 @@ OSErr Receiver::run() {
     }
     if (end.kind == AnswerEnd::failed && meaning_.kind != AnswerMeaning::askLater) return end.error;
     somebodyAnswers |= end.kind != AnswerEnd::nobodyThere;
-    if (!waitToAskAgain(somebodyAnswers)) return end.error != noErr ? end.error : OSErr{ioErr};
+    if (!waitToAskAgain(somebodyAnswers)) return canAskForRest() ? transferFailed : ioErr;
   }
   return ioErr;
 }
@@ -48,10 +48,8 @@ AnswerEnd Receiver::ask() {
   if (known_.received > 0) headers.push_back("If-Range: " + known_.validator);
   if (known_.received == 0 && known_.isKept) headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
-  const std::uint64_t askedAt = byteAt_ = HostNanoseconds();
+  byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_.ask(known_.url, known_.received, headers, *this);
-  // Who is slow to refuse would be slow each time.
-  if (meaning_.kind != AnswerMeaning::take && HostNanoseconds() - askedAt >= patienceWithNobody) noteCost();
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
   if (isAll && known_.size < 0 && place_ >= known_.received) finish();  // only its end tells the size
   arrival_.change([&] { arrival_.speed.pause(HostNanoseconds()); });
@@ -62,14 +60,9 @@ AnswerEnd Receiver::ask() {
 bool Receiver::waitToAskAgain(bool somebodyAnswers) {
   const std::uint64_t now = HostNanoseconds();
   const std::uint64_t end = newByteAt_ + (somebodyAnswers ? patience : patienceWithNobody);
-  if (now >= end) noteCost();
   if (!canAskForRest() || now >= end) return false;
   pause_ = pause_ == 0 ? firstPause : 2 * pause_;
   return arrival_.waitUntil(std::min(now + pause_, end));
-}
-
-void Receiver::noteCost() {
-  arrival_.change([&] { arrival_.isCostlyError = true; });
 }
 
 bool Receiver::begin(const AnswerHead& head) {
@@ -131,10 +124,7 @@ bool Receiver::take(const char* bytes, std::size_t size) {
   if (known_.size >= 0) count = std::min(count, known_.size - known_.received);
   if (count == 0) return true;
   error_ = file_->write(known_.received, bytes + old, count);
-  if (error_ != noErr) {
-    noteCost();
-    return false;
-  }
+  if (error_ != noErr) return false;
   known_.received += count;
   newByteAt_ = now;
   pause_ = 0;

@@ -17,7 +17,6 @@ class Receiver final : AnswerReader {
   AnswerEnd ask();
   bool canAskForRest() const { return known_.received == 0 || !known_.validator.empty(); }
   bool waitToAskAgain(bool somebodyAnswers);
-  void noteCost();
   void beginData(const AnswerHead& head);
   void useKept();
   void finish();

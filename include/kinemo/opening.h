@@ -2,6 +2,8 @@
 //
 // All calls answer a new movie, or NULL and an error, which is the movies error too. A movie lies in a file
 // or in other data in the form that the saving calls of kinemo/movie_files.h write. -2048 when there is none.
+// A server can answer that it has no such data (-43), that it does not give it (-54), or something else
+// (-36); none answers: -2131.
 //
 // `changed`, which may be NULL, tells that the movie's data was found elsewhere than it says; save the movie
 // to keep the new places.

@@ -35,9 +35,11 @@ OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size) {
   // So little is what a handler has that has not begun.
   if (*size >= 10) return noErr;
   readFirstByte(dataHandler);
-  if (askSize(dataHandler, size) == noErr && *size != 0) return noErr;
+  const ComponentResult again = askSize(dataHandler, size);
+  if (again == noErr && *size != 0) return noErr;
   getAvailableFileSize(dataHandler, size);
-  return noErr;
+  const bool neverComes = *size == 0 && again != dataStillArriving && !notImplemented(again);
+  return neverComes ? static_cast<OSErr>(again) : OSErr{noErr};
 }
 
 OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool reset,

@@ -181,7 +181,8 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       {"fragments.mp4", both + "-movflags frag_keyframe"},
       {"fragments.mov", both + "-movflags frag_keyframe"},
       {"delayed.mp4", both + "-movflags frag_keyframe+delay_moov"},
-      {"frames.mp4", both + "-bf 0 -movflags empty_moov+frag_every_frame", 0.024},
+      // Where only the next frame tells how long one is, some are written with the time at which they end.
+      {"frames.mp4", both + "-bf 0 -movflags empty_moov+frag_every_frame", 0.0415},
       {"broadcast.mp4", both + "-movflags empty_moov+frag_keyframe+default_base_moof", 0.0015, loseASegment},
       // Ten million units a second: 31 bits end after half of this.
       {"fine.mp4", slow + "-video_track_timescale 10000000"},

@@ -247,6 +247,41 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
   }
 }
 
+// Whatever the name promises, and also when nothing is waited for and the answer comes between two tries.
+TEST_F(ImpoliteServers, SayWhyThereIsNoFilm) {
+  const auto open = [](const std::string& url, std::uint32_t flags) {
+    OwnedHandle dataRef;
+    QRMemPtrToHand(url.c_str(), dataRef.out(), static_cast<Size>(url.size()) + 1);
+    EnterMoviesOnThread(0);
+    Movie movie = nullptr;
+    OSErr error = noErr;
+    comesTrue([&] {
+      error = NewMovieFromDataRef(&movie, flags, nullptr, dataRef, 'url ');
+      return error != dataStillArriving;
+    });
+    ExitMoviesOnThread();
+    return error;
+  };
+  const std::string nobody = "http://127.0.0.1:1";
+  const struct {
+    std::string server;
+    int status;
+    OSErr error;
+  } cases[] = {{server.url(""), 404, fnfErr},
+               {server.url(""), 403, permErr},
+               {server.url(""), 500, ioErr},
+               {nobody, 0, transferFailed}};
+  for (const auto& each : cases) {
+    for (const char* name : {"/film.mov", "/film.mp4", "/film"}) {
+      for (const std::uint32_t flags : {0u, +newMovieAsyncOK}) {
+        const std::string path = "/" + std::to_string(each.status) + "/" + std::to_string(flags) + name;
+        server.answer(path, {"<p>Sorry</p>", "text/html", each.status});
+        EXPECT_EQ(withClock([&] { return open(each.server + path, flags); }), each.error) << path;
+      }
+    }
+  }
+}
+
 TEST_F(ImpoliteServers, WithoutEndLeaveRoomOnTheDisk) {
   constexpr std::int64_t megabyte = 1 << 20, farAway = std::int64_t{1} << 60;
   const auto filesOfDownloads = [] {

@@ -10,12 +10,12 @@
 #include "foundation/library_dialog.h"
 #include "host/lists.h"
 #include "host/resources.h"
+#include "kinemo/error_numbers.h"
 #include "ui/dialogs.h"
 #include "update/packages/package_set.h"
 
 struct KMMissingSoftwareRequest;
 
-inline constexpr OSErr transferStalled = -2129, transferFailed = -2131;
 inline constexpr std::int16_t updateTexts = -19096, completionTexts = -19095, checkTexts = -19090;
 
 // What filters and drawing procedures find behind the dialog's window.
