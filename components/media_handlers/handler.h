@@ -102,4 +102,4 @@ extern const Operations stateCacheOperations;
 extern const Operations missingOperations;  // what the media needs and does not have
 // What these have besides.
 extern const Operations videoOperations, apertureOperations, textOperations, soundOperations,
-    spriteOperations;
+    soundPropertyOperations, spriteOperations;

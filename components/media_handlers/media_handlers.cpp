@@ -114,7 +114,7 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
   static const auto& operations = *new Operations(allOperations({}));
   static const auto& ofVideo = *new Operations(allOperations(videoOperations, apertureOperations));
   static const auto& ofText = *new Operations(allOperations(textOperations));
-  static const auto& ofSound = *new Operations(allOperations(soundOperations));
+  static const auto& ofSound = *new Operations(allOperations(soundOperations, soundPropertyOperations));
   static const auto& ofSprites = *new Operations(allOperations(spriteOperations));
   static const std::array registrations{
       ComponentRegistration{
