@@ -1,12 +1,12 @@
 #include "frame_clock.h"
 
 #include <mutex>
-#include <new>
 #include <vector>
 
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -30,17 +30,6 @@ struct FrameClock {
     return std::erase_if(armed, [&](const Armed& each) { return each.callBack == callBack; }) > 0;
   }
 };
-
-OSErr open(Word, ComponentInstance instance) {
-  auto* clock = new (std::nothrow) FrameClock;
-  SetComponentInstanceStorage(instance, clock);
-  return clock ? noErr : memFullErr;
-}
-
-OSErr close(FrameClock* clock, ComponentInstance) {
-  delete clock;
-  return noErr;
-}
 
 // Whether the time base has come to the callback's time, or already passed it.
 bool isDue(const Armed& armed, Fixed rate) {
@@ -151,8 +140,8 @@ OSErr endsChanged(FrameClock* clock, ClockCallBack* callBack, bool, bool) {
 OSErr setTimeBase(FrameClock*, TimeBase) { return noErr; }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<makeStorage<FrameClock>>},
+    {closeComponentSelector, receiveCall<deleteStorage<FrameClock>>},
     {ClockGetTimeSelector, receiveWhole<getTime>},
     {ClockNewCallBackSelector, receiveCall<newCallBack>},
     {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},

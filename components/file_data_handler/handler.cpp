@@ -4,7 +4,6 @@
 // and by the library at once.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "data_file.h"
 #include "host/components.h"
@@ -15,18 +14,9 @@
 #include "kinemo/errors.h"
 #include "kinemo/media_copies.h"
 #include "place.h"
+#include "shared/storage.h"
 
 namespace {
-
-OSErr open(Word, ComponentInstance instance) {
-  auto* file = new (std::nothrow) DataFile;
-  SetComponentInstanceStorage(instance, file);
-  return file ? noErr : memFullErr;
-}
-OSErr close(DataFile* file, ComponentInstance) {
-  delete file;
-  return noErr;
-}
 
 // --- The data reference
 
@@ -169,8 +159,8 @@ OSErr setProperty(DataFile* file, OSType propertyClass, OSType property, Size si
 }
 
 constexpr std::array ownOperations = {
-    ComponentOperation{openComponentSelector, receiveCall<open>},
-    ComponentOperation{closeComponentSelector, receiveCall<close>},
+    ComponentOperation{openComponentSelector, receiveCall<makeStorage<DataFile>>},
+    ComponentOperation{closeComponentSelector, receiveCall<deleteStorage<DataFile>>},
     ComponentOperation{KMGetComponentPropertySelector, receiveCall<getProperty>},
     ComponentOperation{KMSetComponentPropertySelector, receiveCall<setProperty>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},

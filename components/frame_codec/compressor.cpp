@@ -20,6 +20,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/multi_pass_storage.h"
 #include "rate.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -319,14 +320,6 @@ OSErr Compressor::think(ICMMultiPassStorageRef storage, bool* isDone, std::uint3
 
 // --- Calls
 
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Compressor);
-  return noErr;
-}
-OSErr closeInstance(Compressor* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
 OSErr prepare(Compressor* self, ICMCompressorSessionRef session, ICMCompressionSessionOptionsRef options,
               ImageDescriptionHandle description, Word, MRDictionaryRef* attributes) {
   if (!description || !*description || !attributes) return paramErr;
@@ -364,8 +357,8 @@ OSErr think(Compressor* self, ICMMultiPassStorageRef storage, bool* isDone, std:
 
 std::span<const ComponentOperation> compressorOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {openComponentSelector, receiveCall<makeStorage<Compressor>>},
+      {closeComponentSelector, receiveCall<deleteStorage<Compressor>>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
       {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes>},
       {ImageCodecGetMaxCompressionSizeWithSourcesSelector, receiveCall<getMostBytesWithSources>},

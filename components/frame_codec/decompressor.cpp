@@ -7,6 +7,7 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 #include "waiting_frames.h"
 
@@ -16,15 +17,6 @@ struct Decompressor {
   References references;
   WaitingFrames waiting;
 };
-
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Decompressor);
-  return noErr;
-}
-OSErr closeInstance(Decompressor* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   std::uint32_t flags = codecCompletesItself;
@@ -163,8 +155,8 @@ OSErr flush(Decompressor* self) {
 
 std::span<const ComponentOperation> decompressorOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
+      {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
       {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw>},

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <new>
 
 #include "bandwidth_test.h"
 #include "download.h"
@@ -20,11 +19,11 @@
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
 #include "kinemo/streaming_preferences.h"
+#include "shared/storage.h"
 #include "shared/transfers.h"
+#include "shared/url_references.h"
 
 namespace {
-
-using URL = Owned<MRURLRef>;
 
 bool isOnThisMachine(const std::string& text) {
   const URL url(
@@ -100,28 +99,10 @@ struct RemoteData {
 };
 using Calls = Transfers<RemoteData>;
 
-OSErr open(Word, ComponentInstance instance) {
-  auto* data = new (std::nothrow) RemoteData;
-  SetComponentInstanceStorage(instance, data);
-  return data ? OSErr{noErr} : memFullErr;
-}
-OSErr close(RemoteData* data, ComponentInstance) {
-  delete data;
-  return noErr;
-}
-
 // --- The data reference
 
-URL parse(Handle reference, MRURLRef base) {
-  if (!reference || !*reference) return {};
-  const std::size_t length = strnlen(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference)));
-  if (length > INT32_MAX) return {};
-  return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
-}
 bool isRemote(MRURLRef url) {
-  const Owned<MRStringRef> scheme(url ? MRURLCopyScheme(url) : nullptr);
-  return scheme && (MRStringCompare(scheme, MRLiteral("http"), kMRCompareCaseInsensitive) == 0 ||
-                    MRStringCompare(scheme, MRLiteral("https"), kMRCompareCaseInsensitive) == 0);
+  return hasScheme(url, MRLiteral("http")) || hasScheme(url, MRLiteral("https"));
 }
 std::string textOf(MRURLRef url) {
   const URL absolute(MRURLCopyAbsoluteURL(url));
@@ -133,7 +114,7 @@ std::string textOf(MRURLRef url) {
 
 OSErr canUseDataRef(RemoteData*, Handle reference, std::uint32_t* abilities) {
   if (!abilities) return paramErr;
-  *abilities = isRemote(parse(reference, nullptr)) ? dataRefCanRead | dataRefReadsBest : 0;
+  *abilities = isRemote(parseReference(reference)) ? dataRefCanRead | dataRefReadsBest : 0;
   return noErr;
 }
 
@@ -143,9 +124,9 @@ OSErr take(RemoteData* data, const URL& url) {
   data->url = textOf(url);
   return noErr;
 }
-OSErr setDataRef(RemoteData* data, Handle reference) { return take(data, parse(reference, nullptr)); }
+OSErr setDataRef(RemoteData* data, Handle reference) { return take(data, parseReference(reference)); }
 OSErr setDataRefWithAnchor(RemoteData* data, Handle anchor, OSType type, Handle reference) {
-  return type == 'url ' ? take(data, parse(reference, parse(anchor, nullptr))) : unresolvedDataRef;
+  return type == 'url ' ? take(data, parseReference(reference, parseReference(anchor))) : unresolvedDataRef;
 }
 OSErr getDataRef(RemoteData* data, Handle* reference) {
   if (!reference) return paramErr;
@@ -157,13 +138,13 @@ OSErr getDataRefAsType(RemoteData* data, OSType type, Handle* reference) {
 }
 OSErr compareDataRef(RemoteData* data, Handle reference, bool* isSame) {
   if (!isSame) return paramErr;
-  const URL url = parse(reference, nullptr);
+  const URL url = parseReference(reference);
   *isSame = url && textOf(url) == data->url;
   return noErr;
 }
 OSErr resolveDataRef(RemoteData*, Handle reference, bool* isChanged, bool) {
   if (isChanged) *isChanged = false;
-  return isRemote(parse(reference, nullptr)) ? OSErr{noErr} : unresolvedDataRef;
+  return isRemote(parseReference(reference)) ? OSErr{noErr} : unresolvedDataRef;
 }
 
 // --- Reading
@@ -279,8 +260,8 @@ OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
 }
 
 constexpr std::array ownOperations = {
-    ComponentOperation{openComponentSelector, receiveCall<open>},
-    ComponentOperation{closeComponentSelector, receiveCall<close>},
+    ComponentOperation{openComponentSelector, receiveCall<makeStorage<RemoteData>>},
+    ComponentOperation{closeComponentSelector, receiveCall<deleteStorage<RemoteData>>},
     ComponentOperation{KMGetComponentPropertySelector, receiveCall<getProperty>},
     ComponentOperation{KMSetComponentPropertySelector, receiveCall<setProperty>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},

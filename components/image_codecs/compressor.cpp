@@ -5,6 +5,7 @@
 #include "kinds.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -13,15 +14,6 @@ struct Compressor {
   FrameTarget target;
   std::int64_t rows = 0, sameRows = 0;  // as in the frame before
 };
-
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Compressor);
-  return noErr;
-}
-OSErr closeInstance(Compressor* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
 
 template <const ImageKind& kind>
 OSErr getInfo(Word, CodecInfo* info) {
@@ -105,11 +97,7 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
     code.clear();
     if (same < strip.height) coder->encode(strip, before, &code);
     if (const OSErr error = self->target.writeStrip(code)) return error;
-    const auto done = static_cast<Fixed>((std::int64_t{row} << 16) / rows);
-    if (parameters->progress.procedure && row % 64 == 0 &&
-        parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) {
-      return codecAborted;
-    }
+    if (isStopped(parameters->progress, row, rows)) return codecAborted;
   }
   if (!(parameters->conditionFlags & codecConditionLastBand)) return noErr;
   parameters->dataSize = self->target.written();
@@ -124,8 +112,8 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
 template <const ImageKind& kind>
 std::span<const ComponentOperation> compressorOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {openComponentSelector, receiveCall<makeStorage<Compressor>>},
+      {closeComponentSelector, receiveCall<deleteStorage<Compressor>>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
       {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
       {ImageCodecPreCompressSelector, receiveWhole<prepare<kind>>},

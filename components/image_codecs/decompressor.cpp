@@ -4,6 +4,7 @@
 #include "kinds.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -12,15 +13,6 @@ struct Decompressor {
   FrameSource source;
   FrameHead head;
 };
-
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Decompressor);
-  return noErr;
-}
-OSErr closeInstance(Decompressor* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
 
 template <const ImageKind& kind>
 OSErr getInfo(Word, CodecInfo* info) {
@@ -76,11 +68,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
                      : !coder->decode(code, stripAt(pixels, rect, row, coder->height()))) {
       return damagedFrame;
     }
-    const auto done = static_cast<Fixed>((std::int64_t{row} << 16) / rows);
-    if (parameters->progress.procedure && row % 64 == 0 &&
-        parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) {
-      return codecAborted;
-    }
+    if (isStopped(parameters->progress, row, rows)) return codecAborted;
   }
   return noErr;
 }
@@ -115,8 +103,8 @@ OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::i
 template <const ImageKind& kind>
 std::span<const ComponentOperation> decompressorOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
+      {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
       {ImageCodecPreDecompressSelector, receiveWhole<prepare<kind>>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},

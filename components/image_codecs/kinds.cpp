@@ -17,6 +17,12 @@ Strip stripAt(const PixMap& map, const Rect& rect, int row, int rows) {
           rowBytes, rect.right - rect.left, std::min<int>(rows, rect.bottom - rect.top - row), map.pixelSize};
 }
 
+bool isStopped(const ICMProgressProcRecord& progress, int row, int rows) {
+  if (!progress.procedure || row % 64 != 0) return false;
+  const auto done = static_cast<Fixed>((std::int64_t{row} << 16) / rows);
+  return progress.procedure(1, done, progress.refCon) != noErr;
+}
+
 OSErr describeCodec(const ImageKind& kind, CodecInfo* info) {
   constexpr std::uint32_t lossless = 0x400;
   *info = {};

@@ -39,6 +39,9 @@ std::unique_ptr<StripCoder> makeCoder(const ImageKind& kind, int depth, std::uin
 // Rows of a pixel map from the corner of a rectangle on, which must lie in its bounds.
 Strip stripAt(const PixMap& map, const Rect& rect, int row, int rows);
 
+// Tells the client how far it is, now and then. True: that is enough.
+bool isStopped(const ICMProgressProcRecord& progress, int row, int rows);
+
 // Each kind needs functions of its own, since a component cannot ask which one it is.
 template <const ImageKind& kind>
 std::span<const ComponentOperation> compressorOperations();

@@ -1,7 +1,6 @@
 // Installs the files of packages, and removes them, in one folder only: that of the user's plug-ins. The
 // format is described beside this file.
 #include <cstring>
-#include <new>
 #include <string>
 
 #include "host/aliases.h"
@@ -11,6 +10,7 @@
 #include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -76,16 +76,6 @@ OSErr readPart(FileToInstall* file, OSType type, std::int64_t offset, std::int64
     std::memcpy(&folder, bytes.data(), sizeof folder);
     file->folder = folder;
   }
-  return noErr;
-}
-
-OSErr open(Word, ComponentInstance instance) {
-  auto* file = new (std::nothrow) FileToInstall;
-  SetComponentInstanceStorage(instance, file);
-  return file ? OSErr{noErr} : memFullErr;
-}
-OSErr close(FileToInstall* file, ComponentInstance) {
-  delete file;
   return noErr;
 }
 
@@ -187,8 +177,8 @@ OSErr uninstall(FileToInstall*, ConstStr255Param name, OSType folder, Word, Word
 }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<makeStorage<FileToInstall>>},
+    {closeComponentSelector, receiveCall<deleteStorage<FileToInstall>>},
     {InstallActionInitSelector, receiveCall<initialize>},
     {InstallActionPreInstallSelector, receiveCall<preInstall>},
     {InstallActionInstallSelector, receiveCall<install>},

@@ -161,45 +161,55 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
       std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
+  // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
+  const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start) * rate);
+  const FoundSound found = description.samples.sampleRate / rate * stretch.speed == 1
+                               ? readMedia(description, first + shift, *done, &samples_)
+                               : interpolate(description, stretch, rate, first, *done);
+  if (found == FoundSound::sound) mix(description, *done, offset, channels);
+  return found;
+}
+
+// Reads frames of the track, in its rate, where those of the media go by faster or slower.
+FoundSound SoundSource::interpolate(const Description& description, const Stretch& stretch, double rate,
+                                    std::int64_t first, std::uint32_t frames) {
   const double mediaRate = description.samples.sampleRate, ratio = mediaRate / rate * stretch.speed;
-  const auto add = [&](std::uint32_t channel, std::uint32_t from, float gain) {
-    AudioAddSamples(channels[channel] + offset, samples_[from].data(), *done, gain);
+  if (!interpolator_ || interpolated_ != ratio) interpolator_ = std::make_unique<AudioInterpolator>(ratio);
+  interpolated_ = ratio;
+  const auto place = [&](std::uint32_t i) {
+    const double at = static_cast<double>(first + i) / rate - stretch.start;
+    return (stretch.mediaStart + at * stretch.speed) * mediaRate;
   };
-  if (ratio == 1) {
-    // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
-    const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start) * rate);
-    const FoundSound found = readMedia(description, first + shift, *done, &samples_);
-    if (found != FoundSound::sound) return found;
-  } else {
-    if (!interpolator_ || interpolated_ != ratio) interpolator_ = std::make_unique<AudioInterpolator>(ratio);
-    interpolated_ = ratio;
-    const auto place = [&](std::uint32_t i) {
-      const double at = static_cast<double>(first + i) / rate - stretch.start;
-      return (stretch.mediaStart + at * stretch.speed) * mediaRate;
-    };
-    const auto reach = static_cast<std::int64_t>(interpolator_->reach());
-    const std::int64_t from = static_cast<std::int64_t>(std::floor(place(0))) - reach;
-    const std::int64_t to = static_cast<std::int64_t>(std::floor(place(*done - 1))) + reach + 1;
-    std::vector<std::vector<float>> all;
-    const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
-    if (found != FoundSound::sound) return found;
-    samples_.resize(all.size());
-    for (std::size_t channel = 0; channel < all.size(); ++channel) {
-      samples_[channel].resize(*done);
-      for (std::uint32_t i = 0; i < *done; ++i) {
-        const double exact = place(i), whole = std::floor(exact);
-        samples_[channel][i] =
-            interpolator_->at(all[channel].data() + (static_cast<std::int64_t>(whole) - from), exact - whole);
-      }
+  const auto reach = static_cast<std::int64_t>(interpolator_->reach());
+  const std::int64_t from = static_cast<std::int64_t>(std::floor(place(0))) - reach;
+  const std::int64_t to = static_cast<std::int64_t>(std::floor(place(frames - 1))) + reach + 1;
+  std::vector<std::vector<float>> all;
+  const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
+  if (found != FoundSound::sound) return found;
+  samples_.resize(all.size());
+  for (std::size_t channel = 0; channel < all.size(); ++channel) {
+    samples_[channel].resize(frames);
+    for (std::uint32_t i = 0; i < frames; ++i) {
+      const double exact = place(i), whole = std::floor(exact);
+      samples_[channel][i] =
+          interpolator_->at(all[channel].data() + (static_cast<std::int64_t>(whole) - from), exact - whole);
     }
   }
+  return found;
+}
+
+// Adds what was read last to the track's channels.
+void SoundSource::mix(const Description& description, std::uint32_t frames, std::uint32_t offset,
+                      float* const* to) const {
   const auto sources = static_cast<std::uint32_t>(samples_.size());
-  for (std::uint32_t channel = 0; channel < this->channels(); ++channel) {
+  const auto add = [&](std::uint32_t channel, std::uint32_t from, float gain) {
+    AudioAddSamples(to[channel] + offset, samples_[from].data(), frames, gain);
+  };
+  for (std::uint32_t channel = 0; channel < first().samples.channelsPerFrame; ++channel) {
     if (description.gains.empty()) add(channel, channel, 1);
     for (std::uint32_t from = 0; !description.gains.empty() && from < sources; ++from)
       add(channel, from, description.gains[channel * sources + from]);
   }
-  return FoundSound::sound;
 }
 
 // Reads frames of the media in their own rate, with silence where there are none of this description.

@@ -58,6 +58,10 @@ class SoundSource {
   const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;
   FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
                          std::uint32_t offset, float* const* channels, std::uint32_t* done);
+  FoundSound interpolate(const Description& description, const Stretch& stretch, double rate,
+                         std::int64_t first, std::uint32_t frames);
+  void mix(const Description& description, std::uint32_t frames, std::uint32_t offset,
+           float* const* to) const;
   FoundSound readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
                        std::vector<std::vector<float>>* samples);
   FoundSound readSamples(const Description& description, std::int64_t offset, std::uint32_t frames,
@@ -67,7 +71,7 @@ class SoundSource {
   bool isKnown_ = false, hasDecoders_ = false, waits_ = true;
   std::vector<Description> descriptions_;  // by their numbers, from 1
   std::vector<std::uint8_t> bytes_;
-  std::vector<std::vector<float>> samples_;
+  std::vector<std::vector<float>> samples_;  // of each channel, as they were read last
   std::unique_ptr<AudioInterpolator> interpolator_;
   double interpolated_ = 0;  // the ratio that it is for
 };

@@ -1,6 +1,5 @@
 // The data handler for data in memory: data references of type 'hndl'.
 #include <algorithm>
-#include <new>
 
 #include "host/mirel/mirel.h"
 #include "host/text.h"
@@ -8,6 +7,7 @@
 #include "kinemo/errors.h"
 #include "reference.h"
 #include "shared/media_data.h"
+#include "shared/storage.h"
 #include "shared/transfers.h"
 
 namespace {
@@ -84,16 +84,6 @@ class DataInMemory {
   OwnedHandle reference_;
   Handle data_ = nullptr;  // the client's own
 };
-
-OSErr open(Word, ComponentInstance instance) {
-  auto* memory = new (std::nothrow) DataInMemory;
-  SetComponentInstanceStorage(instance, memory);
-  return memory ? noErr : memFullErr;
-}
-OSErr close(DataInMemory* memory, ComponentInstance) {
-  delete memory;
-  return noErr;
-}
 
 OSErr canUseDataRef(DataInMemory*, Handle reference, std::uint32_t* abilities) {
   if (!abilities || !HandleReference(reference).data()) return paramErr;
@@ -180,8 +170,8 @@ OSErr setFileType(DataInMemory* memory, OSType type) {
 }
 
 constexpr std::array ownOperations = {
-    ComponentOperation{openComponentSelector, receiveCall<open>},
-    ComponentOperation{closeComponentSelector, receiveCall<close>},
+    ComponentOperation{openComponentSelector, receiveCall<makeStorage<DataInMemory>>},
+    ComponentOperation{closeComponentSelector, receiveCall<deleteStorage<DataInMemory>>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
     ComponentOperation{DataHSetDataRefSelector, receiveCall<setDataRef>},
     ComponentOperation{DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},

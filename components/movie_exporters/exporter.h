@@ -4,18 +4,12 @@
 #include "kinemo/kinemo.h"
 
 struct Exporter {
-  virtual ~Exporter() = default;
-
   Movie movie = nullptr;
   Track onlyTrack = nullptr;
   MovieProgressUPP progress = nullptr;
   Word progressRefCon;
 };
 
-inline OSErr closeExporter(Exporter* exporter, ComponentInstance) {
-  delete exporter;
-  return noErr;
-}
 OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
                           const void* value);
 inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, Word refCon) {

@@ -1,15 +1,9 @@
 // Exports to the library's own movie files, with all data in them.
-#include <new>
 
 #include "exporter.h"
+#include "shared/storage.h"
 
 namespace {
-
-OSErr open(Word, ComponentInstance instance) {
-  Exporter* exporter = new (std::nothrow) Exporter;
-  SetComponentInstanceStorage(instance, exporter);
-  return exporter ? noErr : memFullErr;
-}
 
 // The part as a movie of its own, which refers to the same data. The client's selection is borrowed for it.
 OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part) {
@@ -77,8 +71,8 @@ OSErr getSettings(Exporter*, KMAtomContainer* settings) {
 OSErr setSettings(Exporter*, KMAtomContainer) { return noErr; }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<closeExporter>},
+    {openComponentSelector, receiveCall<makeStorage<Exporter>>},
+    {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
     {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
     {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},

@@ -1,10 +1,10 @@
 // Exports the sound of a movie as a WAVE file of whole numbers.
 #include <algorithm>
 #include <cmath>
-#include <new>
 #include <vector>
 
 #include "exporter.h"
+#include "shared/storage.h"
 #include "wave_settings.h"
 
 namespace {
@@ -193,11 +193,6 @@ OSErr exportToHandle(WaveExporter* exporter, Handle data, Movie movie, Track onl
                         : error;
 }
 
-OSErr open(Word, ComponentInstance instance) {
-  Exporter* exporter = new (std::nothrow) WaveExporter;
-  SetComponentInstanceStorage(instance, exporter);
-  return exporter ? noErr : memFullErr;
-}
 OSErr validate(WaveExporter*, Movie movie, Track onlyTrack, std::uint8_t* isValid) {
   if (!isValid) return paramErr;
   *isValid = movie && hasMediaType(movie, onlyTrack, 'soun');
@@ -221,8 +216,8 @@ OSErr setSettings(WaveExporter* exporter, KMAtomContainer settings) {
 }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<closeExporter>},
+    {openComponentSelector, receiveCall<makeStorage<WaveExporter>>},
+    {closeComponentSelector, receiveCall<deleteStorage<WaveExporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
     {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
     {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},

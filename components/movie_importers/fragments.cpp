@@ -12,6 +12,7 @@
 #include "importer.h"
 #include "mp4.h"
 #include "shared/declared_types.h"
+#include "shared/storage.h"
 
 namespace {
 
@@ -224,8 +225,8 @@ OSErr getMIMETypes(Word, KMAtomContainer* list) {
 
 template <ValidateFunction validate>
 constexpr ComponentOperation movieOperations[] = {
-    {openComponentSelector, receiveCall<openImporter<FragmentImporter>>},
-    {closeComponentSelector, receiveCall<closeImporter<FragmentImporter>>},
+    {openComponentSelector, receiveCall<makeStorage<FragmentImporter>>},
+    {closeComponentSelector, receiveCall<deleteStorage<FragmentImporter>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importMP4>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>},
@@ -237,8 +238,8 @@ constexpr ComponentOperation movieOperations[] = {
 };
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<openImporter<FragmentImporter>>},
-    {closeComponentSelector, receiveCall<closeImporter<FragmentImporter>>},
+    {openComponentSelector, receiveCall<makeStorage<FragmentImporter>>},
+    {closeComponentSelector, receiveCall<deleteStorage<FragmentImporter>>},
     {MovieImportDataRefSelector, receiveCall<import>},
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},

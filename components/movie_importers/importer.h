@@ -1,7 +1,6 @@
 // What the importers here have in common: reading the data, and putting a media into the movie.
 #pragma once
 
-#include <new>
 #include <span>
 #include <string>
 
@@ -60,17 +59,6 @@ struct ImporterState {
   bool waits = true;
 };
 OSErr setDontBlock(ImporterState* state, bool dontBlock);
-template <typename State>
-OSErr openImporter(Word, ComponentInstance instance) {
-  auto* const state = new (std::nothrow) State;
-  SetComponentInstanceStorage(instance, state);
-  return state ? noErr : memFullErr;
-}
-template <typename State>
-OSErr closeImporter(State* state, ComponentInstance) {
-  delete state;
-  return noErr;
-}
 
 // What an importer gets, and what it answers: the track, and how much longer that is.
 struct ImportCall {

@@ -1,6 +1,7 @@
 // Importers of other formats. Each is found by the type of a file, and once more by its extension, because
 // files of other programs have no type.
 #include "importer.h"
+#include "shared/storage.h"
 
 namespace {
 
@@ -11,21 +12,21 @@ constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
-    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
+    {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<import>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>}};
 
 constexpr ComponentOperation imageOperations[] = {
-    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
-    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
+    {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<importImage>>}};
 
 constexpr ComponentOperation text[] = {
-    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
-    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
+    {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},

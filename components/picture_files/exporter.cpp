@@ -3,6 +3,7 @@
 #include "kinemo/sequence_parameters.h"
 #include "picture_file.h"
 #include "referenced_data.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -12,15 +13,6 @@ struct Exporter {
   DataPlace place;
   ICMProgressProcRecord progress{};
 };
-
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Exporter);
-  return noErr;
-}
-OSErr closeInstance(Exporter* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
 
 OSErr setPicture(Exporter* self, PicHandle picture) {
   if (!picture) return paramErr;
@@ -75,8 +67,8 @@ OSErr getSettings(Exporter*, KMAtomContainer* settings) { return KMNewAtomContai
 
 std::span<const ComponentOperation> exporterOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {openComponentSelector, receiveCall<makeStorage<Exporter>>},
+      {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
       {GraphicsExportSetInputPictureSelector, receiveCall<setPicture>},
       {GraphicsExportSetOutputDataReferenceSelector, receiveCall<setDataReference>},
       {GraphicsExportSetOutputHandleSelector, receiveCall<setHandle>},

@@ -10,6 +10,7 @@
 #include "picture_file.h"
 #include "referenced_data.h"
 #include "save_panel.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -33,11 +34,6 @@ OSErr openInstance(Word, ComponentInstance instance) {
   SetComponentInstanceStorage(instance, new Importer(format));
   return noErr;
 }
-OSErr closeInstance(Importer* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
-
 // --- The data
 
 void beginAnew(Importer& self) {
@@ -206,7 +202,7 @@ template <const PictureFormat& format>
 std::span<const ComponentOperation> importerOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<openInstance<format>>},
-      {closeComponentSelector, receiveCall<closeInstance>},
+      {closeComponentSelector, receiveCall<deleteStorage<Importer>>},
       {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
       {GraphicsImportGetDataReferenceSelector, receiveCall<getDataReference>},
       {GraphicsImportSetDataHandleSelector, receiveCall<setDataHandle>},

@@ -2,13 +2,13 @@
 // nobody can see it there is none, and the operations run all the same.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "host/grevel/port_state.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/progress.h"
 #include "kinemo/kinemo.h"
 #include "shared/item_list.h"
+#include "shared/storage.h"
 
 namespace {
 
@@ -105,16 +105,6 @@ OSErr showMovieProgress(Movie, std::int16_t message, std::int16_t operation, Fix
 
 // --- Calls
 
-OSErr open(Word, ComponentInstance instance) {
-  auto* const window = new (std::nothrow) ProgressWindow;
-  SetComponentInstanceStorage(instance, window);
-  return window ? noErr : memFullErr;
-}
-OSErr close(ProgressWindow* window, ComponentInstance) {
-  delete window;
-  return noErr;
-}
-
 OSErr getImageProcedure(Word, ICMProgressProcRecord* record) {
   if (!record) return paramErr;
   record->procedure = showImageProgress;
@@ -146,8 +136,8 @@ OSErr setPrompt(ProgressWindow* window, const unsigned char* text) {
 }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<makeStorage<ProgressWindow>>},
+    {closeComponentSelector, receiveCall<deleteStorage<ProgressWindow>>},
     {ProgressGetICMProcSelector, receiveCall<getImageProcedure>},
     {ProgressGetMovieProcSelector, receiveCall<getMovieProcedure>},
     {ProgressOpenMessageSelector, receiveCall<openMessage>},

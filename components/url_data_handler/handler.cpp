@@ -16,10 +16,10 @@
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
+#include "shared/storage.h"
+#include "shared/url_references.h"
 
 namespace {
-
-using URL = Owned<MRURLRef>;
 
 struct FileURL {
   OwnedInstance file;
@@ -40,24 +40,9 @@ OSErr open(Word, ComponentInstance instance) {
   SetComponentInstanceStorage(instance, self);
   return noErr;
 }
-OSErr close(FileURL* self, ComponentInstance) {
-  delete self;
-  return noErr;
-}
-
 // --- URLs in handles
 
-URL parse(Handle reference, MRURLRef base) {
-  if (!reference || !*reference) return {};
-  const std::size_t length = strnlen(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference)));
-  if (length > INT32_MAX) return {};
-  return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
-}
-
-bool isOfFile(MRURLRef url) {
-  const Owned<MRStringRef> scheme(url ? MRURLCopyScheme(url) : nullptr);
-  return scheme && MRStringCompare(scheme, MRLiteral("file"), kMRCompareCaseInsensitive) == 0;
-}
+bool isOfFile(MRURLRef url) { return hasScheme(url, MRLiteral("file")); }
 
 OSErr write(MRURLRef url, Handle* reference) {
   const URL absolute(MRURLCopyAbsoluteURL(url));
@@ -85,7 +70,7 @@ OSErr aliasOf(Handle url, OwnedHandle* alias) {
 
 OSErr canUseDataRef(FileURL*, Handle reference, std::uint32_t* abilities) {
   if (!abilities) return paramErr;
-  const URL url = parse(reference, nullptr);
+  const URL url = parseReference(reference);
   *abilities = isOfFile(url) ? dataRefCanRead | dataRefReadsBest | dataRefCanWrite | dataRefWritesBest |
                                    dataRefCanWriteStream
                              : 0;
@@ -100,10 +85,10 @@ OSErr take(FileURL* self, const URL& url) {
   return static_cast<OSErr>(DataHSetDataRefWithAnchor(self->file, nullptr, 'url ', self->url));
 }
 
-OSErr setDataRef(FileURL* self, Handle reference) { return take(self, parse(reference, nullptr)); }
+OSErr setDataRef(FileURL* self, Handle reference) { return take(self, parseReference(reference)); }
 
 OSErr setDataRefWithAnchor(FileURL* self, Handle anchor, OSType type, Handle reference) {
-  if (type == 'url ') return take(self, parse(reference, parse(anchor, nullptr)));
+  if (type == 'url ') return take(self, parseReference(reference, parseReference(anchor)));
   OwnedHandle from, url;
   if (const OSErr error = aliasOf(anchor, &from); error != noErr) return error;
   const ComponentResult result = DataHSetDataRefWithAnchor(self->file, from, type, reference);
@@ -131,7 +116,7 @@ OSErr compareDataRef(FileURL* self, Handle reference, bool* isSame) {
   OwnedHandle other;
   if (!isSame) return paramErr;
   *isSame = false;
-  if (!isOfFile(parse(reference, nullptr)) || aliasOf(reference, &other) != noErr) return noErr;
+  if (!isOfFile(parseReference(reference)) || aliasOf(reference, &other) != noErr) return noErr;
   return static_cast<OSErr>(DataHCompareDataRef(self->file, other, isSame));
 }
 
@@ -141,7 +126,7 @@ OSErr resolveDataRef(FileURL* self, Handle reference, bool* isChanged, bool) {
   FSRef file;
   OwnedHandle given, alias, now;
   bool hasMoved = false;
-  const URL url = parse(reference, nullptr);
+  const URL url = parseReference(reference);
   if (isOfFile(url) && write(url, given.out()) == noErr && EqualHandles(given, self->url) &&
       DataHGetDataRef(self->file, alias.out()) == noErr &&
       DataHResolveDataRef(self->file, Handle{alias}, &hasMoved, true) == noErr && hasMoved &&
@@ -184,7 +169,7 @@ ComponentResult handOn(ComponentCallBlock* block, Word storage) {
 
 constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {closeComponentSelector, receiveCall<deleteStorage<FileURL>>},
     {DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
     {DataHSetDataRefSelector, receiveCall<setDataRef>},
     {DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},

@@ -4,6 +4,7 @@
 #include "host/errors.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -12,11 +13,6 @@ OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};
   if (const OSErr error = GetComponentInfo(instance, &description, nullptr)) return error;
   SetComponentInstanceStorage(instance, new VisualContext(description.subtype));
-  return noErr;
-}
-
-OSErr close(VisualContext* context, ComponentInstance) {
-  delete context;
   return noErr;
 }
 
@@ -116,7 +112,7 @@ constexpr ComponentFunction setCallback = receiveCall<SettingOf<callback>::set>;
 
 constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {closeComponentSelector, receiveCall<deleteStorage<VisualContext>>},
     {KMVCInitializeSelector, receiveCall<initialize>},
     {KMVCCopyDescriptionSelector, receiveWhole<copyDescription>},
     {KMVCCopyPixelBufferOptionsSelector, receiveCall<copyOptions>},

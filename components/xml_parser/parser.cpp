@@ -1,11 +1,11 @@
 // The XML parser component: what a client declares and asks for, between the calls.
 #include <algorithm>
-#include <new>
 
 #include "host/components.h"
 #include "kinemo/calls/xml_parser.h"
 #include "parse.h"
 #include "referenced_bytes.h"
+#include "shared/storage.h"
 
 namespace {
 
@@ -14,17 +14,6 @@ struct Parser {
   Handlers handlers;
   ParseReport report;
 };
-
-OSErr open(Word, ComponentInstance instance) {
-  auto* parser = new (std::nothrow) Parser;
-  SetComponentInstanceStorage(instance, parser);
-  return parser ? noErr : memFullErr;
-}
-
-OSErr close(Parser* parser, ComponentInstance) {
-  delete parser;
-  return noErr;
-}
 
 ComponentResult parseDataRef(Parser* parser, Handle reference, OSType type, std::uint32_t flags,
                              XMLDocument** out) {
@@ -92,8 +81,8 @@ OSErr setHandler(Parser* parser, Word value) {
 }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<makeStorage<Parser>>},
+    {closeComponentSelector, receiveCall<deleteStorage<Parser>>},
     {XMLParseDataRefSelector, receiveCall<parseDataRef>},
     {XMLParseDisposeXMLDocSelector, receiveCall<disposeDocument>},
     {XMLParseGetDetailedParseErrorSelector, receiveCall<getParseError>},
