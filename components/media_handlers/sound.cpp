@@ -12,6 +12,7 @@
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
 #include "render.h"
+#include "shared/loudspeakers.h"
 
 OSErr Sound::send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
                   const AudioContextElement* element) const {
@@ -70,10 +71,7 @@ void Sound::connect() {
   const std::uint32_t channels = source.channels();
   if (channels == 0) return;
   const std::vector<std::uint8_t>& own = layout.empty() ? source.layout() : layout;
-  AudioChannelLayout usual{channels == 1   ? std::uint32_t{audioLayoutMono}
-                           : channels == 2 ? std::uint32_t{audioLayoutStereo}
-                                           : 147 << 16 | channels,
-                           0, 0};
+  const AudioChannelLayout usual = usualLayout(channels);
   AudioChannelFormat format{};
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());

@@ -9,6 +9,19 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/sound_descriptions.h"
 #include "played_edit.h"
+#include "shared/loudspeakers.h"
+
+namespace {
+
+// Of sound that does not say where its channels are heard; empty for mono and stereo.
+std::vector<std::uint8_t> usualSurround(std::uint32_t channels) {
+  const AudioChannelLayout usual = usualLayout(channels);
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&usual);
+  return usual.tag == audioLayoutByBitmap ? std::vector(bytes, bytes + sizeof usual)
+                                          : std::vector<std::uint8_t>{};
+}
+
+}  // namespace
 
 // Whatever is missing because memory is short is looked for again.
 void SoundSource::learn() {
@@ -38,6 +51,7 @@ void SoundSource::learn() {
       if (!succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr)))
         made.layout.clear();
     }
+    if (made.layout.empty()) made.layout = usualSurround(made.format.channelsPerFrame);
     all.push_back(std::move(made));
   }
   descriptions_ = std::move(all);
@@ -62,10 +76,19 @@ void SoundSource::openDecoders() {
     each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;
   }
   const std::uint32_t channels = first().samples.channelsPerFrame;
+  const AudioChannelLayout usual = usualLayout(channels);
   for (Description& each : descriptions_) {
-    if (each.isReadable && each.samples.channelsPerFrame != channels)
-      each.gains = AudioMixingGains(nullptr, each.samples.channelsPerFrame, nullptr, channels);
+    const std::uint32_t own = each.samples.channelsPerFrame;
+    if (!each.isReadable || own == channels) continue;
+    const AudioChannelLayout usualOwn = usualLayout(own);
+    each.gains = AudioMixingGains(layoutOf(each, usualOwn), own, layoutOf(first(), usual), channels);
   }
+}
+
+const AudioChannelLayout* SoundSource::layoutOf(const Description& description,
+                                                const AudioChannelLayout& usual) {
+  const std::vector<std::uint8_t>& own = description.layout;
+  return own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
 }
 
 const SoundSource::Description& SoundSource::first() const {

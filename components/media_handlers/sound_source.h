@@ -21,7 +21,7 @@ class SoundSource {
 
   // What the media holds: the format of its first description, whatever that is.
   const AudioStreamBasicDescription& format();
-  // The layout of its channels; empty when it says nothing.
+  // The layout of its channels; empty for mono and stereo that does not say it.
   const std::vector<std::uint8_t>& layout();
   // Of the samples that are read; 0 when nobody decodes them.
   double sampleRate() { return isReadable() ? first().samples.sampleRate : 0; }
@@ -53,6 +53,7 @@ class SoundSource {
   // Takes long, so whoever only adds samples does without.
   void openDecoders();
   const Description& first() const;
+  static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
   const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "importer.h"
+#include "shared/loudspeakers.h"
 
 namespace {
 
@@ -83,11 +84,9 @@ OSErr findSamples(Input& input, Wave* wave) {
 // Bits of the loudspeakers, in the order in which their channels come. What a file says of other than its
 // channels does not count.
 std::uint32_t loudspeakersOf(const Format& format) {
-  constexpr std::uint32_t usual[] = {0x0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x13F, 0x63F};
   const std::uint16_t channels = format.channels;
   const std::uint32_t named = format.kind == extensible ? std::uint32_t{format.loudspeakers} : 0u;
-  if (std::popcount(named) == channels) return named;
-  return channels < std::size(usual) ? usual[channels] : 0;
+  return std::popcount(named) == channels ? named : usualLayout(channels).bitmap;
 }
 
 OSErr describe(const Wave& wave, OwnedHandle* description) {

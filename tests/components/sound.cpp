@@ -123,6 +123,27 @@ TEST_F(SoundRoad, PlaysWhatTheEditsSay) {
     EXPECT_NEAR(sound[static_cast<std::size_t>(at * deviceRate)], level, 0.001) << at;
 }
 
+TEST_F(SoundRoad, PlaysAllChannelsOfSoundThatDoesNotSayWhereTheyAreHeard) {
+  // Most films have their dialogue in the third of six channels.
+  const Track film = addSoundTrack(
+      movie, 48000, 6, 24000, [](std::uint32_t, std::uint32_t channel) { return channel == 2 ? 0.5 : 0.0; });
+  StartMovie(movie);
+  play(0.45);
+  EXPECT_NEAR(heard()[9600], 0.5 * std::sqrt(0.5), 0.001);
+  AudioStreamBasicDescription format;
+  EXPECT_EQ(KMGetMovieProperty(movie, 'audi', 'sasd', sizeof format, &format, nullptr), noErr);
+  EXPECT_EQ(format.channelsPerFrame, 6u);
+
+  // So do the next descriptions of a track, mixed to the channels of the first one.
+  const Track clips = addSoundTrack(movie, 48000, 2, 24000, [](std::uint32_t, std::uint32_t) { return 0.0; });
+  SetTrackEnabled(film, false);
+  EXPECT_EQ(InsertTrackSegment(film, clips, 0, 22050, 0), noErr);
+  GoToBeginningOfMovie(movie);
+  const std::size_t begin = heard().size();
+  play(0.45);
+  EXPECT_NEAR(heard()[begin + 9600], 0.5 * std::sqrt(0.5), 0.001);
+}
+
 TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 48000, 2, 2 * 48000, level(0.25));
