@@ -154,77 +154,98 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   return error;
 }
 
+// --- The update
+
+struct Findings {
+  Device device;
+  Summary summary;
+  std::uint32_t channels = 0;
+  bool hasOtherSound = false, hasOtherLayout = false, mixesOtherwise = false;
+
+  bool knowsDevice() const { return device.format.sampleRate != 0; }
+};
+
+void measure(Movie movie, const Summary& old, Findings* found) {
+  if (KMAudioContext const context = (*movie)->audioContext) {
+    acknowledgeNewDevice(movie, context);
+    found->device = readDevice(context);
+  }
+  const Device& device = found->device;
+  Summary& summary = found->summary;
+  const std::vector<TrackSoundRate> tracks = readTracks(movie, device, &summary);
+  found->channels = ChannelLayoutAccumulatorGetNumChannels(summary.layout);
+  if (found->knowsDevice() && summary.highestRate != 0) {
+    const std::uint32_t possible =
+        device.channels ? std::min(found->channels, device.channels) : found->channels;
+    summary.mixingRate =
+        chooseMixingRate(tracks, device.format.sampleRate,
+                         device.mixedChannels ? device.mixedChannels : possible, old.mixingRate);
+  }
+  found->hasOtherSound = found->channels != ChannelLayoutAccumulatorGetNumChannels(old.layout) ||
+                         summary.highestRate != old.highestRate;
+  found->hasOtherLayout = !ChannelLayoutAccumulatorsAreEquivalent(old.layout, summary.layout);
+  found->mixesOtherwise = (summary.mixingRate != old.mixingRate && found->channels > 0) ||
+                          (found->hasOtherLayout && summary.mixingRate != 0);
+}
+
+void keep(Movie movie, const Findings& found) {
+  MovieSound& sound = (*movie)->sound;
+  sound.summarySampleSize = found.summary.sampleSize;
+  sound.highestTrackRate = found.summary.highestRate;
+  sound.summarySampleRate = found.summary.mixingRate;
+  sound.channelLayoutAccumulator = found.summary.layout;
+  if (found.knowsDevice()) sound.summaryFormat = found.device.format;
+}
+
+// Whoever listens may ask for the summary, or end the movie.
+void tellListeners(Movie movie, const Summary& old, const AudioStreamBasicDescription& oldFormat,
+                   const Findings& found) {
+  const AudioStreamBasicDescription& format = found.device.format;
+  const struct {
+    OSType property;
+    bool hasChanged;
+  } properties[] = {
+      {'dasd', found.knowsDevice() && (format.sampleRate != oldFormat.sampleRate ||
+                                       format.channelsPerFrame != oldFormat.channelsPerFrame)},
+      {'sasd', found.hasOtherSound},
+      {'clay', found.hasOtherLayout},
+      {'mssz', found.summary.sampleSize != old.sampleSize},
+  };
+  for (const auto& each : properties) {
+    if (each.hasChanged && isMovie(movie)) notifyMovieListeners(movie, 'audi', each.property);
+  }
+}
+
 OSErr updateOnce(Movie movie) {
   MovieSound& sound = (*movie)->sound;
   const Summary old{sound.summarySampleSize, sound.highestTrackRate, sound.summarySampleRate,
                     std::exchange(sound.channelLayoutAccumulator, nullptr)};
   const AudioStreamBasicDescription oldFormat = sound.summaryFormat;
-  Summary summary;
-  OSErr error = (*movie)->trackCount > 0 ? ChannelLayoutAccumulatorCreate(&summary.layout) : OSErr{noErr};
-
   KMAudioContext const context = (*movie)->audioContext;
-  Device device;
-  std::uint32_t channels = 0;
-  bool knowsDevice = false, changes = false, changesLayout = false;
+  Findings found;
+  Summary& summary = found.summary;
+  OSErr error = (*movie)->trackCount > 0 ? ChannelLayoutAccumulatorCreate(&summary.layout) : OSErr{noErr};
   // Whatever goes wrong, the summary is updated again the next time.
   const OSErr measured = withoutExceptions([&]() -> OSErr {
-    if (context) {
-      acknowledgeNewDevice(movie, context);
-      device = readDevice(context);
-    }
-    knowsDevice = device.format.sampleRate != 0;
-    const std::vector<TrackSoundRate> tracks = readTracks(movie, device, &summary);
-    channels = ChannelLayoutAccumulatorGetNumChannels(summary.layout);
-    if (knowsDevice && summary.highestRate != 0) {
-      const std::uint32_t possible = device.channels ? std::min(channels, device.channels) : channels;
-      summary.mixingRate =
-          chooseMixingRate(tracks, device.format.sampleRate,
-                           device.mixedChannels ? device.mixedChannels : possible, old.mixingRate);
-    }
-    changes = channels != ChannelLayoutAccumulatorGetNumChannels(old.layout) ||
-              summary.highestRate != old.highestRate;
-    changesLayout = !ChannelLayoutAccumulatorsAreEquivalent(old.layout, summary.layout);
-    const bool mixesOtherwise =
-        (summary.mixingRate != old.mixingRate && channels > 0) || (changesLayout && summary.mixingRate != 0);
-    return context && error == noErr && mixesOtherwise ? configureMixer(context, device, summary)
-                                                       : OSErr{noErr};
+    measure(movie, old, &found);
+    return context && error == noErr && found.mixesOtherwise ? configureMixer(context, found.device, summary)
+                                                             : OSErr{noErr};
   });
   if (error == noErr) error = measured;
   ChannelLayoutAccumulatorDispose(old.layout);
-  if (channels == 0 || error != noErr)
+  if (found.channels == 0 || error != noErr)
     ChannelLayoutAccumulatorDispose(std::exchange(summary.layout, nullptr));
-
-  // The calls above may have moved the movie's record.
-  MovieSound& now = (*movie)->sound;
-  now.summarySampleSize = summary.sampleSize;
-  now.highestTrackRate = summary.highestRate;
-  now.summarySampleRate = summary.mixingRate;
-  now.channelLayoutAccumulator = summary.layout;
-  if (knowsDevice) now.summaryFormat = device.format;
-  --now.summaryDeferral;
+  keep(movie, found);
+  --(*movie)->sound.summaryDeferral;
 
   // The movie's place in its sound is counted in samples of the device.
-  const bool hasNewRate =
-      knowsDevice && oldFormat.sampleRate != 0 && device.format.sampleRate != oldFormat.sampleRate;
+  const bool hasNewRate = found.knowsDevice() && oldFormat.sampleRate != 0 &&
+                          found.device.format.sampleRate != oldFormat.sampleRate;
   if (hasNewRate && (*movie)->rate != 0) {
     KMAudioContextStop(context, 0, 1);
     RestartAudioContextAtCurrentTime(movie, 0x31);
   }
-
-  // Whoever listens may ask for the summary, or end the movie.
-  const struct {
-    OSType property;
-    bool hasChanged;
-  } properties[] = {
-      {'dasd', knowsDevice && (device.format.sampleRate != oldFormat.sampleRate ||
-                               device.format.channelsPerFrame != oldFormat.channelsPerFrame)},
-      {'sasd', changes},
-      {'clay', changesLayout},
-      {'mssz', summary.sampleSize != old.sampleSize},
-  };
-  for (const auto& each : properties) {
-    if (each.hasChanged && isMovie(movie)) notifyMovieListeners(movie, 'audi', each.property);
-  }
+  tellListeners(movie, old, oldFormat, found);
   return error;
 }
 
