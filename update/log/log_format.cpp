@@ -8,6 +8,20 @@
 
 namespace {
 
+// A list of arguments that can be handed on by reference.
+struct Arguments {
+  explicit Arguments(va_list from) { va_copy(list, from); }
+  ~Arguments() { va_end(list); }
+  Arguments(const Arguments&) = delete;
+  Arguments& operator=(const Arguments&) = delete;
+
+  std::int16_t takeShort() { return static_cast<std::int16_t>(va_arg(list, int)); }
+  std::int32_t takeNumber(bool isShort) { return isShort ? takeShort() : va_arg(list, int); }
+
+  va_list list;
+};
+
+// What stands between the "%" and its letter.
 struct Directive {
   char padding = ' ', sign = 0;
   bool hasPrefix = false;  // "0x"
@@ -66,11 +80,11 @@ std::string handleText(Handle handle) {
   return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
 }
 
-// Digits, or the next argument.
-int readNumber(const char*& next, int fromArgument) {
+// Digits, or "*" for the next argument.
+int readNumber(const char*& next, Arguments& arguments) {
   if (*next == '*') {
     ++next;
-    return fromArgument;
+    return arguments.takeShort();
   }
   int value = 0;
   constexpr int most = 4096;
@@ -78,104 +92,93 @@ int readNumber(const char*& next, int fromArgument) {
   return value;
 }
 
+Directive readDirective(const char*& next, Arguments& arguments) {
+  Directive directive;
+  for (; *next && std::strchr("0 +x", *next); ++next) {
+    if (*next == '0') directive.padding = '0';
+    if (*next == ' ' && !directive.sign) directive.sign = ' ';
+    if (*next == '+') directive.sign = '+';
+    if (*next == 'x') directive.hasPrefix = true;
+  }
+  if (*next == '*' || (*next >= '0' && *next <= '9')) directive.width = readNumber(next, arguments);
+  if (*next == '.') directive.precision = readNumber(++next, arguments);
+  for (; *next == 'h' || *next == 'l' || *next == 'L'; ++next) directive.isShort = *next == 'h';
+  return directive;
+}
+
+struct Converted {
+  std::string text;
+  bool isZero = false;
+};
+
+Converted convertNumber(char letter, const Directive& directive, std::int32_t value) {
+  const auto bits = static_cast<std::uint32_t>(value);
+  switch (letter) {
+    case 'f':
+      return {signOf(value, directive) + fixedText(value), value == 0};
+    case 'd':
+    case 'i':
+      return {
+          signOf(value, directive) + withPrecision(digits(magnitude(value), 10, false), directive.precision),
+          value == 0};
+    default:
+      return {withPrecision(digits(bits, letter == 'u' ? 10 : 16, letter == 'X'), directive.precision),
+              value == 0};
+  }
+}
+
+Converted convert(char letter, const Directive& directive, Arguments& arguments) {
+  switch (letter) {
+    case 'd':
+    case 'i':
+    case 'u':
+    case 'x':
+    case 'X':
+    case 'f':
+      return convertNumber(letter, directive, arguments.takeNumber(directive.isShort));
+    case 'c':
+      return {std::string(1, static_cast<char>(arguments.takeNumber(directive.isShort)))};
+    case 's': {
+      const char* const value = va_arg(arguments.list, const char*);
+      if (!value) return {nothing};
+      if (directive.precision < 0) return {value};
+      return {std::string(value, strnlen(value, static_cast<std::size_t>(directive.precision)))};
+    }
+    case 'S': {  // the width says how many characters there are
+      const char* const value = va_arg(arguments.list, const char*);
+      if (!value) return {nothing};
+      return {directive.width < 0 ? value : std::string(value, static_cast<std::size_t>(directive.width))};
+    }
+    case 'P': {
+      const auto* const value = va_arg(arguments.list, const unsigned char*);
+      return {value ? stringOf(value) : nothing};
+    }
+    case 'O':
+      return {codeText(va_arg(arguments.list, std::uint32_t))};
+    case 'H':
+      return {handleText(va_arg(arguments.list, Handle))};
+    default:
+      return {std::string(1, letter)};
+  }
+}
+
 }  // namespace
 
 std::string formatLogText(const char* format, va_list given) {
-  va_list arguments;
-  va_copy(arguments, given);
+  Arguments arguments(given);
   std::string line;
   for (const char* next = format; *next;) {
     if (*next != '%') {
       line += *next++;
       continue;
     }
-    ++next;
-    Directive directive;
-    for (; *next && std::strchr("0 +x", *next); ++next) {
-      if (*next == '0') directive.padding = '0';
-      if (*next == ' ' && !directive.sign) directive.sign = ' ';
-      if (*next == '+') directive.sign = '+';
-      if (*next == 'x') directive.hasPrefix = true;
-    }
-    const auto shortArgument = [&] { return static_cast<std::int16_t>(va_arg(arguments, int)); };
-    if (*next == '*' || (*next >= '0' && *next <= '9'))
-      directive.width = readNumber(next, *next == '*' ? shortArgument() : 0);
-    if (*next == '.') {
-      ++next;
-      directive.precision = readNumber(next, *next == '*' ? shortArgument() : 0);
-    }
-    for (; *next == 'h' || *next == 'l' || *next == 'L'; ++next) directive.isShort = *next == 'h';
-    const char conversion = *next;
-    if (!conversion) break;
-    ++next;
-
-    const auto number = [&] {
-      const int value = va_arg(arguments, int);
-      return directive.isShort ? std::int32_t{static_cast<std::int16_t>(value)} : std::int32_t{value};
-    };
-    std::string text;
-    bool isZero = false;
-    switch (conversion) {
-      case 'd':
-      case 'i': {
-        const std::int32_t value = number();
-        isZero = value == 0;
-        text = signOf(value, directive) +
-               withPrecision(digits(magnitude(value), 10, false), directive.precision);
-        break;
-      }
-      case 'u':
-      case 'x':
-      case 'X': {
-        const auto value = static_cast<std::uint32_t>(number());
-        isZero = value == 0;
-        text =
-            withPrecision(digits(value, conversion == 'u' ? 10 : 16, conversion == 'X'), directive.precision);
-        break;
-      }
-      case 'c':
-        text = static_cast<char>(number());
-        break;
-      case 's': {
-        const char* const value = va_arg(arguments, const char*);
-        text = !value ? nothing
-               : directive.precision < 0
-                   ? std::string(value)
-                   : std::string(value, strnlen(value, static_cast<std::size_t>(directive.precision)));
-        break;
-      }
-      case 'P': {
-        const auto* const value = va_arg(arguments, const unsigned char*);
-        text = value ? stringOf(value) : nothing;
-        break;
-      }
-      case 'S': {
-        const char* const value = va_arg(arguments, const char*);
-        text = !value                ? nothing
-               : directive.width < 0 ? std::string(value)
-                                     : std::string(value, static_cast<std::size_t>(directive.width));
-        break;
-      }
-      case 'O':
-        text = codeText(va_arg(arguments, std::uint32_t));
-        break;
-      case 'H':
-        text = handleText(va_arg(arguments, Handle));
-        break;
-      case 'f': {
-        const std::int32_t value = number();
-        isZero = value == 0;
-        text = signOf(value, directive) + fixedText(static_cast<std::int32_t>(value));
-        break;
-      }
-      default:
-        text = conversion;
-    }
-    if (directive.width > 0 && text.size() < static_cast<std::size_t>(directive.width))
-      line.append(static_cast<std::size_t>(directive.width) - text.size(), directive.padding);
-    if (directive.hasPrefix && !isZero) line += "0x";
-    line += text;
+    const Directive directive = readDirective(++next, arguments);
+    if (!*next) break;
+    const Converted converted = convert(*next++, directive, arguments);
+    if (directive.width > 0 && converted.text.size() < static_cast<std::size_t>(directive.width))
+      line.append(static_cast<std::size_t>(directive.width) - converted.text.size(), directive.padding);
+    if (directive.hasPrefix && !converted.isZero) line += "0x";
+    line += converted.text;
   }
-  va_end(arguments);
   return line;
 }
