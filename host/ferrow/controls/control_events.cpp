@@ -1,5 +1,6 @@
 // How the events of views reach controls.
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "host/ferrow/controls/control.h"
@@ -9,12 +10,6 @@
 #include "host/mirel/string.h"
 
 namespace {
-
-constexpr EventType handled[] = {
-    controlDraw,      controlHitTest,    controlTrack,   controlSetFocusPart,  controlGetFocusPart,
-    controlSetData,   controlGetData,    controlMessage, controlBoundsChanged, controlEnabledChanged,
-    controlActivate,  controlDeactivate, textInput,      objectConstruct,      objectDestruct,
-    controlPartRegion};
 
 // Keys do not say which view they come to.
 struct Instance {
@@ -61,7 +56,7 @@ OSErr setFocus(ControlState& control, Event& event) {
   return noErr;
 }
 
-OSErr typeText(ControlState& control, const Event& event) {
+OSErr typeText(ControlState& control, Event& event) {
   const auto input = get<EventRef>(event, textKeyboardEventParameter, eventRefType);
   if (!input) return eventNotHandledErr;
   const auto character = get<char>(*input, keyCharacterParameter, characterType);
@@ -72,59 +67,113 @@ OSErr typeText(ControlState& control, const Event& event) {
                                                                               : eventNotHandledErr;
 }
 
+OSErr getFocus(ControlState& control, Event& event) {
+  const std::int16_t part = control.hasFocus ? control.ownPart : std::int16_t{0};
+  put(event, partParameter, controlPartType, part);
+  return noErr;
+}
+
+OSErr draw(ControlState& control, Event&) {
+  control.draw(control.place());
+  return noErr;
+}
+
+OSErr hitTest(ControlState& control, Event& event) {
+  const auto where = get<UXPoint>(event, mouseLocationParameter, floatPointType);
+  const std::int16_t part =
+      canBeHit(control) ? control.partAt(control.place(), portPoint(control, where)) : std::int16_t{0};
+  put(event, partParameter, controlPartType, part);
+  return noErr;
+}
+
+// Which part is opaque: none of a control that is not. For the others the view answers.
+OSErr getPartRegion(ControlState& control, Event& event) {
+  const bool isAsked = get<std::int16_t>(event, partParameter, controlPartType) == opaquePart;
+  if (!isAsked || control.isOpaque()) return eventNotHandledErr;
+  SetEmptyRgn(get<RgnHandle>(event, regionParameter, regionType));
+  return noErr;
+}
+
+OSErr setData(ControlState& control, Event& event) {
+  return control.setData(get<OSType>(event, dataTagParameter, codeType),
+                         get<Size>(event, dataSizeParameter, sizeType),
+                         get<void*>(event, dataBufferParameter, pointerType));
+}
+
+OSErr getData(ControlState& control, Event& event) {
+  Size size = get<Size>(event, dataSizeParameter, sizeType);
+  const OSErr error = control.getData(get<OSType>(event, dataTagParameter, codeType), size,
+                                      get<void*>(event, dataBufferParameter, pointerType), &size);
+  put(event, dataSizeParameter, sizeType, size);
+  return error;
+}
+
+OSErr takeMessage(ControlState& control, Event& event) {
+  const auto message = get<std::int32_t>(event, messageParameter, integerType);
+  const Word parameter = get<Word>(event, messageDataParameter, pointerType);
+  return control.message(static_cast<std::int16_t>(message), parameter) ? OSErr{noErr} : eventNotHandledErr;
+}
+
+// Others may want to know these too.
+OSErr showChange(ControlState& control, Event&) {
+  control.show();
+  return eventNotHandledErr;
+}
+OSErr changeBounds(ControlState& control, Event& event) {
+  control.changed();
+  return showChange(control, event);
+}
+
+constexpr struct Answer {
+  EventType type;
+  OSErr (*answer)(ControlState& control, Event& event);
+} answers[] = {
+    {controlDraw, draw},
+    {controlHitTest, hitTest},
+    {controlTrack, track},
+    {controlSetFocusPart, setFocus},
+    {controlGetFocusPart, getFocus},
+    {controlSetData, setData},
+    {controlGetData, getData},
+    {controlMessage, takeMessage},
+    {controlPartRegion, getPartRegion},
+    {controlBoundsChanged, changeBounds},
+    {controlEnabledChanged, showChange},
+    {controlActivate, showChange},
+    {controlDeactivate, showChange},
+    {textInput, typeText},
+};
+
+constexpr auto handled = [] {
+  std::array<EventType, 2 + std::size(answers)> types{objectConstruct, objectDestruct};
+  std::transform(std::begin(answers), std::end(answers), types.begin() + 2,
+                 [](const Answer& each) { return each.type; });
+  return types;
+}();
+
+OSErr construct(Event& event) {
+  std::unique_ptr<Instance> made(new Instance{get<UXViewRef>(event, instanceParameter, pointerType)});
+  put(event, instanceParameter, pointerType, made.get());
+  if (event.lacksParameters) return memFullErr;
+  static_cast<void>(made.release());
+  return noErr;
+}
+
 OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
   const EventType type = event->type;
-  if (type == objectConstruct) {
-    std::unique_ptr<Instance> made(new Instance{get<UXViewRef>(*event, instanceParameter, pointerType)});
-    put(*event, instanceParameter, pointerType, made.get());
-    if (event->lacksParameters) return memFullErr;
-    static_cast<void>(made.release());
+  if (type == objectConstruct) return construct(*event);
+  auto* const instance = data.to<Instance*>();
+  const std::unique_ptr<Instance> ended(type == objectDestruct ? instance : nullptr);
+  const std::shared_ptr<ControlState> control = instance->view->control;
+  if (!control) return eventNotHandledErr;
+  if (ended) {
+    control->ending();
     return noErr;
   }
-  const std::unique_ptr<Instance> ended(type == objectDestruct ? data.to<Instance*>() : nullptr);
-  const std::shared_ptr<ControlState> control = data.to<Instance*>()->view->control;
-  if (!control) return eventNotHandledErr;
-  if (type == objectDestruct) {
-    control->ending();
-  } else if (type == textInput) {
-    return typeText(*control, *event);
-  } else if (type == controlPartRegion) {
-    const bool isAsked = get<std::int16_t>(*event, partParameter, controlPartType) == opaquePart;
-    if (!isAsked || control->isOpaque()) return eventNotHandledErr;
-    SetEmptyRgn(get<RgnHandle>(*event, regionParameter, regionType));
-  } else if (type == controlDraw) {
-    control->draw(control->place());
-  } else if (type == controlHitTest) {
-    const auto where = get<UXPoint>(*event, mouseLocationParameter, floatPointType);
-    const std::int16_t part =
-        canBeHit(*control) ? control->partAt(control->place(), portPoint(*control, where)) : std::int16_t{0};
-    put(*event, partParameter, controlPartType, part);
-  } else if (type == controlTrack) {
-    return track(*control, *event);
-  } else if (type == controlSetFocusPart) {
-    return setFocus(*control, *event);
-  } else if (type == controlGetFocusPart) {
-    put(*event, partParameter, controlPartType,
-        std::int16_t{control->hasFocus ? control->ownPart : std::int16_t{0}});
-  } else if (type == controlSetData || type == controlGetData) {
-    const auto tag = get<OSType>(*event, dataTagParameter, codeType);
-    const auto data = get<void*>(*event, dataBufferParameter, pointerType);
-    Size size = get<Size>(*event, dataSizeParameter, sizeType);
-    if (type == controlSetData) return control->setData(tag, size, data);
-    const OSErr error = control->getData(tag, size, data, &size);
-    put(*event, dataSizeParameter, sizeType, size);
-    return error;
-  } else if (type == controlMessage) {
-    const auto message = get<std::int32_t>(*event, messageParameter, integerType);
-    const Word parameter = get<Word>(*event, messageDataParameter, pointerType);
-    return control->message(static_cast<std::int16_t>(message), parameter) ? OSErr{noErr}
-                                                                           : eventNotHandledErr;
-  } else {
-    if (type == controlBoundsChanged) control->changed();
-    control->show();
-    return eventNotHandledErr;
-  }
-  return noErr;
+  // No others come.
+  const auto* const found = std::find_if(std::begin(answers), std::end(answers),
+                                         [&](const Answer& each) { return each.type == type; });
+  return found->answer(*control, *event);
 }
 
 }  // namespace
