@@ -97,6 +97,17 @@ std::int64_t inScale(std::int64_t value, TimeScale from, TimeScale to) {
   return converted ? converted : 1;
 }
 
+// Moves the entries from one place on to another, which may need more room.
+OSErr moveTail(OpaqueKMSampleTable& table, std::uint32_t from, std::uint64_t to) {
+  const std::uint32_t count = table.entryCount - from;
+  if (to + count > table.entryCapacity) {
+    if (const OSErr error = kmResizeSampleTable(&table, to + count)) return error;
+  }
+  std::memmove(table.entries + to, table.entries + from, count * sizeof(KMSampleTableEntry));
+  table.entryCount = static_cast<std::uint32_t>(to + count);
+  return noErr;
+}
+
 }  // namespace
 
 OSErr KMSampleTableReplaceEntries(KMSampleTable table, std::uint32_t firstEntry, KMSampleTable source,
@@ -149,16 +160,10 @@ OSErr KMSampleTableReplaceRange(KMSampleTable table, std::int64_t firstSample, s
     trimFront(back, back.numberOfSamples - at.after);
   }
 
-  const std::uint32_t oldCount = table->entryCount;
-  const std::uint32_t oldTail = append ? oldCount : at.lastEntry + 1;
-  const std::uint64_t newTail = std::uint64_t{at.firstEntry} + (at.before != 0) + copied + (at.after != 0);
-  const std::uint64_t newCount = newTail + (oldCount - oldTail);
-  if (newCount > table->entryCapacity) {
-    error = kmResizeSampleTable(table, newCount);
-    if (error) return error;
-  }
-  std::memmove(table->entries + newTail, table->entries + oldTail,
-               (oldCount - oldTail) * sizeof(KMSampleTableEntry));
+  const std::uint32_t oldTail = append ? table->entryCount : at.lastEntry + 1;
+  error =
+      moveTail(*table, oldTail, std::uint64_t{at.firstEntry} + (at.before != 0) + copied + (at.after != 0));
+  if (error) return error;
   KMSampleTableEntry* next = table->entries + at.firstEntry;
   if (at.before) *next++ = front;
   for (std::uint32_t i = 0; i < copied; ++i, ++next) {
@@ -171,7 +176,6 @@ OSErr KMSampleTableReplaceRange(KMSampleTable table, std::int64_t firstSample, s
   }
   if (at.after) *next = back;
 
-  table->entryCount = static_cast<std::uint32_t>(newCount);
   table->lastEntryIndex = 0;
   renumber(*table);
   return noErr;
