@@ -149,62 +149,93 @@ Pixel transparentPixel(const PixelCopy& copy) {
   return copy.source.depth == 16 ? from15Bits(to15Bits(background)) : background;
 }
 
-void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList& area) {
-  const Rect wanted = area.bounds();
-  const int width = wanted.right - wanted.left;
-  const bool averages = copy.mode == ditherMode;
-  ScaledRows rows(copy.source, copy.from, copy.to, wanted, averages);
-  std::optional<ScaledRows> matteRows;
-  if (copy.matte) matteRows.emplace(copy.matte->surface, copy.matte->rect, copy.to, wanted, averages);
-
-  std::optional<ColorMatcher> matcher;
-  if (target.depth <= 8) matcher.emplace(target.colors);
-  std::optional<Dither> dither;
-  const int sourceDepth = rows.averages() ? 32 : copy.source.depth;
-  if (copy.mode == ditherMode && target.depth < sourceDepth) {
-    dither.emplace(target, matcher ? &*matcher : nullptr, width);
+// Copies rows whose pixels change on their way: they are scaled, mixed, or stored in another way.
+class RowConverter {
+ public:
+  RowConverter(const PixelCopy& copy, const Surface& target, const SpanList& area)
+      : copy_(copy),
+        target_(target),
+        wanted_(area.bounds()),
+        rows_(copy.source, copy.from, copy.to, wanted_, copy.mode == ditherMode),
+        palette_(target),
+        line_(static_cast<std::size_t>(wanted_.right - wanted_.left)),
+        matte_(copy.matte ? line_.size() : 0),
+        old_(copy.matte || copy.mode == blendMode ? line_.size() : 0),
+        blend_(sharesOf(copy.operation, copy.mode == blendMode ? line_.size() : 0)),
+        shares_(4 * matte_.size()),
+        isDirect_(target.depth == 32 && area.isRect() && old_.empty() && copy.mode != transparentMode &&
+                  isAligned(target)) {
+    if (copy.matte) {
+      const Matte& matte = *copy.matte;
+      matteRows_.emplace(matte.surface, matte.rect, copy.to, wanted_, copy.mode == ditherMode);
+    }
+    if (target.depth <= 8) matcher_.emplace(target.colors);
+    const int sourceDepth = rows_.averages() ? 32 : copy.source.depth;
+    if (copy.mode == ditherMode && target.depth < sourceDepth)
+      dither_.emplace(target, matcher(), wanted_.right - wanted_.left);
   }
+  RowConverter(const RowConverter&) = delete;
+  RowConverter& operator=(const RowConverter&) = delete;
 
-  const Palette palette(target);
-  const Pixel transparent = transparentPixel(copy);
-  std::vector<Pixel> line(static_cast<std::size_t>(width)), matte(copy.matte ? line.size() : 0);
-  std::vector<Pixel> old(copy.matte || copy.mode == blendMode ? line.size() : 0);
-  const Shares blend = sharesOf(copy.operation, copy.mode == blendMode ? line.size() : 0);
-  Shares shares(4 * matte.size());
-  const auto write = [&](int v, int left, int right) {
-    writePixels(target, matcher ? &*matcher : nullptr, v, left, right - left, &line[left - wanted.left]);
-  };
-
-  // Whole rows that need no second look go straight into the target.
-  const bool direct = target.depth == 32 && area.isRect() && !copy.matte && old.empty() &&
-                      copy.mode != transparentMode && isAligned(target);
-  forEachRow(area, false, [&](int v, std::span<const Span> spans) {
-    if (direct) {
-      rows.read(v, reinterpret_cast<Pixel*>(target.row(v)) + (wanted.left - target.bounds.left));
+  void copyRow(int v, std::span<const Span> spans) {
+    if (isDirect_) {
+      rows_.read(v, reinterpret_cast<Pixel*>(target_.row(v)) + (wanted_.left - target_.bounds.left));
       return;
     }
-    rows.read(v, line.data());
-    if (dither) dither->apply(line.data());
-    if (matteRows) matteRows->read(v, matte.data());
+    rows_.read(v, line_.data());
+    if (dither_) dither_->apply(line_.data());
+    if (matteRows_) matteRows_->read(v, matte_.data());
     for (const Span span : spans) {
-      const int first = span.left - wanted.left, end = span.right - wanted.left;
-      if (!old.empty()) readPixels(target, palette, v, span.left, span.right - span.left, &old[first]);
-      if (copy.mode == blendMode) mix(&line[first], &old[first], &blend[4 * first], end - first);
-      if (copy.matte) {
-        readShares(&matte[first], end - first, &shares[4 * first]);
-        mix(&line[first], &old[first], &shares[4 * first], end - first);
-      }
-      if (copy.mode != transparentMode) {
-        write(v, span.left, span.right);
-        continue;
-      }
-      for (int i = first; i < end; ++i) {
-        const int begin = i;
-        while (i < end && (line[i] | opaque) != transparent) ++i;
-        if (i > begin) write(v, wanted.left + begin, wanted.left + i);
-      }
+      mixWithOld(v, span);
+      copy_.mode == transparentMode ? writeVisible(v, span) : write(v, span.left, span.right);
     }
-  });
+  }
+
+ private:
+  ColorMatcher* matcher() { return matcher_ ? &*matcher_ : nullptr; }
+
+  void mixWithOld(int v, Span span) {
+    if (old_.empty()) return;
+    const int first = span.left - wanted_.left, count = span.right - span.left;
+    readPixels(target_, palette_, v, span.left, count, &old_[first]);
+    if (copy_.mode == blendMode) mix(&line_[first], &old_[first], &blend_[4 * first], count);
+    if (!copy_.matte) return;
+    readShares(&matte_[first], count, &shares_[4 * first]);
+    mix(&line_[first], &old_[first], &shares_[4 * first], count);
+  }
+
+  void write(int v, int left, int right) {
+    writePixels(target_, matcher(), v, left, right - left, &line_[left - wanted_.left]);
+  }
+
+  // Leaves out the pixels of the background's colour.
+  void writeVisible(int v, Span span) {
+    const auto isVisible = [&](int h) { return (line_[h - wanted_.left] | opaque) != transparent_; };
+    for (int h = span.left; h < span.right; ++h) {
+      const int begin = h;
+      while (h < span.right && isVisible(h)) ++h;
+      if (h > begin) write(v, begin, h);
+    }
+  }
+
+  const PixelCopy& copy_;
+  const Surface& target_;
+  const Rect wanted_;
+  ScaledRows rows_;
+  std::optional<ScaledRows> matteRows_;
+  std::optional<ColorMatcher> matcher_;
+  std::optional<Dither> dither_;
+  const Palette palette_;
+  const Pixel transparent_ = transparentPixel(copy_);
+  std::vector<Pixel> line_, matte_, old_;  // of the source, of the matte, and what is replaced
+  const Shares blend_;
+  Shares shares_;
+  const bool isDirect_;  // whole rows that need no second look go straight into the target
+};
+
+void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList& area) {
+  RowConverter converter(copy, target, area);
+  forEachRow(area, false, [&](int v, std::span<const Span> spans) { converter.copyRow(v, spans); });
 }
 
 bool overlap(const Surface& source, const Rect& from, const Surface& target, const Rect& to) {
