@@ -59,6 +59,37 @@ class HiddenChange {
   const OwnedRgn clip_;
 };
 
+void enableSaving(const StandardParameterDialogRecord& record, bool isPossible) {
+  ControlRef save = nullptr;
+  GetDialogItemAsControl(record.dialog, saveButton, &save);
+  if (save) HiliteControl(save, isPossible ? std::int16_t{0} : std::int16_t{inactivePart});
+}
+
+void showNoEffect(StandardParameterDialogRecord& record) {
+  enableSaving(record, false);
+  showNoEffectPreview(record);
+}
+
+OSErr showEffect(StandardParameterDialogRecord& record, const EffectListEntry& entry) {
+  OSErr error = openEffect(entry.type, entry.manufacturer, &record.effect);
+  if (error == noErr) error = makeEffectPanel(record);
+  if (error != noErr) {
+    closeEffect(record);
+    showNoEffect(record);
+    return error;
+  }
+  for (std::int32_t i = 0; i < 10; ++i) {
+    EffectSourcePicture picture{i + 1, record.picture(static_cast<std::size_t>(i))};
+    if (picture.picture) tellEffect(record, dialogSetSourcePicture, &picture);
+  }
+  StandardSetupPanel(record);
+  enableSaving(record, true);
+  tellEffect(record, dialogSetEditCallout, &record.editCallout);
+  tellEffect(record, dialogSetSampleTime, &record.sampleTime);
+  if (record.editMenu) tellEffect(record, dialogSetEditMenu, GetMenuHandle(record.editMenu));
+  return noErr;
+}
+
 }  // namespace
 
 OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t action, Word parameter) {
@@ -111,11 +142,6 @@ void showNoEffectPreview(StandardParameterDialogRecord& record) {
 }
 
 OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row, bool keepsValues) {
-  const auto show = [&](bool on) {
-    ControlRef save = nullptr;
-    GetDialogItemAsControl(record.dialog, saveButton, &save);
-    if (save) HiliteControl(save, on ? std::int16_t{0} : std::int16_t{inactivePart});
-  };
   const HiddenChange change(GetDialogPort(record.dialog));
   if (std::exchange(record.hasPanelMenu, false)) {
     const Rect menu = itemRect(record.dialog, panelMenuItem);
@@ -131,26 +157,9 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
       entryOfRow(record, std::clamp<std::int16_t>(row, 0, std::max<std::int16_t>(rowCount(record), 1) - 1));
   OSErr error = noErr;
   if (!entry || entry->type == 0) {
-    show(false);
-    showNoEffectPreview(record);
+    showNoEffect(record);
   } else {
-    error = openEffect(entry->type, entry->manufacturer, &record.effect);
-    if (error == noErr) error = makeEffectPanel(record);
-    if (error == noErr) {
-      for (std::int32_t i = 0; i < 10; ++i) {
-        EffectSourcePicture picture{i + 1, record.picture(static_cast<std::size_t>(i))};
-        if (picture.picture) tellEffect(record, dialogSetSourcePicture, &picture);
-      }
-      StandardSetupPanel(record);
-      show(true);
-      tellEffect(record, dialogSetEditCallout, &record.editCallout);
-      tellEffect(record, dialogSetSampleTime, &record.sampleTime);
-      if (record.editMenu) tellEffect(record, dialogSetEditMenu, GetMenuHandle(record.editMenu));
-    } else {
-      closeEffect(record);
-      show(false);
-      showNoEffectPreview(record);
-    }
+    error = showEffect(record, *entry);
     if (record.editCallout.procedure) record.editCallout.procedure(record.editCallout.refCon);
   }
   if (record.list) SelectDialogItemText(record.dialog, listFocusItem, 0, 32767);
