@@ -7,6 +7,7 @@
 #include "host/files.h"
 #include "host/fixed.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/system.h"
 #include "host/text_tools.h"
 #include "host/theme.h"
@@ -20,9 +21,7 @@ std::int16_t ZeroStringSub(Str255 text, ConstStr255Param key, ConstStr255Param r
   }
   const std::int16_t count = ReplaceText(changed, other, key);
   if (count < 0) return 0;
-  const Size size = std::min<Size>(QRMemGetHandleSize(changed), 255);
-  text[0] = static_cast<std::uint8_t>(size);
-  std::memcpy(text + 1, *Handle{changed}, static_cast<std::size_t>(size));
+  copyText({*Handle{changed}, static_cast<std::size_t>(QRMemGetHandleSize(changed))}, text);
   return count;
 }
 

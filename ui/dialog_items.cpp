@@ -5,6 +5,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/events.h"
+#include "host/pascal_text.h"
 #include "host/system.h"
 #include "host/text.h"
 
@@ -107,11 +108,7 @@ void kmCreateCannonicalFormat(std::int16_t fractionDigits, NumberFormat* format,
       parts->tokens[quote - 1] = static_cast<std::uint16_t>((parts->tokens[quote - 1] & 0xFF00) | ' ');
     }
   }
-  const std::string symbols = formatText(fractionDigits, *parts);
-  Str255 text;
-  text[0] = static_cast<std::uint8_t>(symbols.size());
-  std::memcpy(text + 1, symbols.data(), symbols.size());
-  StringToFormatRec(text, parts, format);
+  StringToFormatRec(PascalText(formatText(fractionDigits, *parts)), parts, format);
 }
 
 std::uint16_t kmGetModKeys() {

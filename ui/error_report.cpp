@@ -6,6 +6,7 @@
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/processes.h"
 #include "host/resources.h"
 #include "host/text.h"
@@ -29,11 +30,6 @@ constexpr struct Layout {
 
 Owned<MRStringRef> stringOf(ConstStr255Param text) {
   return Owned<MRStringRef>(MRStringCreateWithPString(nullptr, text, encodingRoman));
-}
-
-void copy(const std::string& text, Str255 out) {
-  out[0] = static_cast<std::uint8_t>(text.size());
-  std::memcpy(out + 1, text.data(), text.size());
 }
 
 struct Boxes {
@@ -113,8 +109,8 @@ OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component comp
   EraseRect(&area);
   if (const auto text = findErrorText(&component, number, replacements)) {
     Str255 message, details;
-    copy(text->message, message);
-    copy(text->details, details);
+    copyText(text->message, message);
+    copyText(text->details, details);
     const LibraryResourcesInUse resources;
     PerformStandardReplacements(message, nullptr, number);
     PerformStandardReplacements(details, nullptr, number);

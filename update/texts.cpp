@@ -81,12 +81,6 @@ OSErr makeTextHandle(std::string_view text, Handle* handle) {
   return QRMemPtrToHand(text.data(), handle, static_cast<Size>(text.size()));
 }
 
-void copyText(std::string_view from, Str255 to) {
-  const std::size_t length = std::min<std::size_t>(from.size(), 255);
-  to[0] = static_cast<unsigned char>(length);
-  std::memcpy(to + 1, from.data(), length);
-}
-
 std::string libraryText(OSType type, std::int16_t id) {
   const OwnedHandle resource(KMGetDorvikResource_priv(type, id, 0, nullptr));
   return std::string(textOf(Handle{resource}));

@@ -28,7 +28,6 @@ std::string percentEncoded(std::string_view text);
 std::string_view textOf(Handle handle);
 OSErr makeTextHandle(std::string_view text, Handle* handle);
 
-void copyText(std::string_view from, Str255 to);
 inline std::string_view textOf(ConstStr255Param text) { return charactersOf(text); }
 
 // A resource of the library's own as text; empty when there is none.

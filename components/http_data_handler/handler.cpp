@@ -200,8 +200,7 @@ OSErr getMIMEType(RemoteData* data, unsigned char* type) {
   data->download->waitFor(Download::answer);
   const Download::Progress now = data->download->progress();
   if (now.mimeType.empty()) return now.error != noErr ? now.error : OSErr{paramErr};
-  type[0] = static_cast<unsigned char>(std::min<std::size_t>(now.mimeType.size(), 255));
-  std::memcpy(type + 1, now.mimeType.data(), type[0]);
+  copyText(now.mimeType, type);
   return noErr;
 }
 OSErr getMIMETypeAsync(RemoteData* data, unsigned char* type, DataHCompletionUPP completion, Word refCon) {

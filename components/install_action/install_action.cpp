@@ -39,13 +39,10 @@ OSErr findPlace(OSType folderKind, const std::string& name, FSSpec* place) {
   if (folderKind != 'plug' || name.empty() || name.size() > longestName || name.front() == '.' ||
       name.find_first_of(std::string_view(":\0", 2)) != name.npos)
     return paramErr;
-  Str255 text;
-  text[0] = static_cast<unsigned char>(name.size());
-  std::memcpy(text + 1, name.data(), name.size());
   std::int16_t volume = 0;
   std::int32_t folder = 0;
   const OSErr error = FindFolder(onSystemDisk, folderKind, true, &volume, &folder);
-  return error != noErr ? error : FSMakeFSSpec(volume, folder, text, place);
+  return error != noErr ? error : FSMakeFSSpec(volume, folder, PascalText(name), place);
 }
 
 OSErr readBytes(std::int16_t file, std::int64_t offset, std::int64_t size, std::string* bytes) {

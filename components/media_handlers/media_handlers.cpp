@@ -9,6 +9,7 @@
 #include "handler.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
 #include "render.h"
@@ -79,8 +80,7 @@ OSErr getName(Word storage, unsigned char* name, Word, std::int32_t* language) {
       return paramErr;
   }
   if (!name) return paramErr;
-  name[0] = static_cast<unsigned char>(text.size());
-  text.copy(reinterpret_cast<char*>(name + 1), text.size());
+  copyText(text, name);
   if (language) *language = 0;
   return noErr;
 }

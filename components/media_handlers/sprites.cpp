@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/media_kinds.h"
 #include "kinemo/matrices.h"
 #include "kinemo/movie_time.h"
@@ -31,11 +32,6 @@ OSErr present(MediaHandler* handler) {
   if (!track) return paramErr;
   const ShownSample shown = shownSampleAt(handler, GetMovieTime(GetTrackMovie(track), nullptr));
   return shown.number == 0 ? noSampleAtTime : loadScene(handler, shown);
-}
-
-void answerName(const std::string& name, unsigned char* out) {
-  out[0] = static_cast<unsigned char>(name.size());
-  std::memcpy(out + 1, name.data(), name.size());
 }
 
 const SpriteScene::Image* imageAt(const MediaHandler* handler, std::int16_t index) {
@@ -96,14 +92,14 @@ OSErr getSpriteName(MediaHandler* handler, KMAtomID id, unsigned char* name) {
   if (const OSErr error = present(handler)) return error;
   const SpriteScene::Actor* const actor = handler->scene.actor(handler->scene.indexOf(id));
   if (!actor || !name) return paramErr;
-  answerName(actor->name, name);
+  copyText(actor->name, name);
   return noErr;
 }
 OSErr getImageName(MediaHandler* handler, std::int16_t index, unsigned char* name) {
   if (const OSErr error = present(handler)) return error;
   const SpriteScene::Image* const image = imageAt(handler, index);
   if (!image || !name) return paramErr;
-  answerName(image->name, name);
+  copyText(image->name, name);
   return noErr;
 }
 

@@ -5,6 +5,7 @@
 #include "controller.h"
 #include "host/events.h"
 #include "host/menus.h"
+#include "host/pascal_text.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -49,9 +50,6 @@ bool getMenuString(Controller* controller, Word modifiers, std::int16_t item, un
   const bool isThere = known != std::end(items);
   const bool adds = item == editMenuPaste && modifiers.to<std::uint32_t>() & modifierOption;
   const char* const name = adds ? "Add" : isThere ? known->name : "";
-  if (text) {
-    text[0] = static_cast<unsigned char>(std::strlen(name));
-    std::copy_n(name, text[0], text + 1);
-  }
+  if (text) copyText(name, text);
   return isThere && controller->player.info() & known->needed;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "host/components.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/xml_parser.h"
 #include "parse.h"
 #include "referenced_bytes.h"
@@ -36,10 +37,7 @@ OSErr disposeDocument(Parser*, XMLDocument* document) {
 OSErr getParseError(Parser* parser, std::int32_t* line, unsigned char* description) {
   const ParseReport report = std::exchange(parser->report, {});
   if (line) *line = report.line;
-  if (description) {
-    description[0] = static_cast<unsigned char>(std::min<std::size_t>(report.text.size(), 255));
-    report.text.copy(reinterpret_cast<char*>(description) + 1, description[0]);
-  }
+  if (description) copyText(report.text, description);
   return noErr;
 }
 

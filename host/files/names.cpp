@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/text/encodings.h"
 
@@ -97,8 +98,7 @@ void romanName(std::string_view name, std::int32_t number, Str63 out) {
   swapSeparators(&units);
   std::string roman = encode(encodingRoman, units, &complete);
   if (!readable || !complete || roman.size() > 63) roman = cutName(roman, number, 63);
-  out[0] = static_cast<unsigned char>(roman.size());
-  std::copy(roman.begin(), roman.end(), out + 1);
+  copyText(roman, out);
 }
 
 std::int32_t numberInName(std::string_view name) {

@@ -114,10 +114,7 @@ OSErr GetResInfo(Handle resource, std::int16_t* id, OSType* type, Str255 name) {
     const Resource& found = link.file->resource(place);
     if (id) *id = found.id;
     if (type) *type = found.type;
-    if (name) {
-      name[0] = static_cast<unsigned char>(found.name.size());
-      std::copy(found.name.begin(), found.name.end(), name + 1);
-    }
+    if (name) copyText(found.name, name);
     return noErr;
   });
 }

@@ -7,6 +7,7 @@
 
 #include "host/descriptors.h"
 #include "host/errors.h"
+#include "host/pascal_text.h"
 
 namespace {
 
@@ -42,8 +43,7 @@ OSErr GetProcessInformation(const ProcessSerialNumber* process, ProcessInformati
     std::error_code error;
     const std::string name = std::filesystem::read_symlink("/proc/self/exe", error).filename().string();
     *information = {};
-    information->name[0] = static_cast<unsigned char>(std::min<std::size_t>(name.size(), 255));
-    std::memcpy(information->name + 1, name.data(), information->name[0]);
+    copyText(name, information->name);
     information->number = {0, 1};
     information->type = 'APPL';
     information->signature = '\?\?\?\?';

@@ -30,11 +30,6 @@ char userMark(nl_item item, char usual, char other) {
   return !mark[0] ? usual : mark[1] ? other : mark[0];
 }
 
-void store(const std::string& text, Str255 out) {
-  out[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
-  std::memcpy(out + 1, text.data(), out[0]);
-}
-
 }  // namespace
 
 std::int16_t ReplaceText(Handle text, Handle replacement, ConstStr255Param key) {
@@ -140,7 +135,7 @@ OSErr ExtendedToString(const Extended80* number, const NumberFormat* format, con
     const bool isZero = (digits + fraction).find_first_of("123456789") == std::string::npos;
     std::string all = (value < 0 && !isZero ? "-" : "") + digits;
     if (!fraction.empty()) all += tokenOf(*parts, decimalPointToken) + fraction;
-    store(all, text);
+    copyText(all, text);
     return noErr;
   });
 }

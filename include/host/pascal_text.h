@@ -8,13 +8,16 @@
 #include "host/text.h"
 
 // Cut to 255 characters.
+inline void copyText(std::string_view text, unsigned char* out) {
+  const std::size_t length = std::min<std::size_t>(text.size(), 255);
+  out[0] = static_cast<unsigned char>(length);
+  std::copy_n(text.data(), length, out + 1);
+}
+
+// The same as a value.
 class PascalText {
  public:
-  explicit PascalText(std::string_view text) {
-    const std::size_t length = std::min<std::size_t>(text.size(), 255);
-    bytes_[0] = static_cast<unsigned char>(length);
-    std::copy_n(text.data(), length, bytes_ + 1);
-  }
+  explicit PascalText(std::string_view text) { copyText(text, bytes_); }
   operator ConstStr255Param() const { return bytes_; }
   std::uint32_t size() const { return bytes_[0] + 1u; }
 

@@ -8,6 +8,7 @@
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/threads.h"
@@ -47,8 +48,7 @@ OSErr readText(UserData userData, OSType type, std::int16_t language, Str255 tex
   if (!whole) return memFullErr;
   const OSErr error = PrivateGetUserDataText_priv(userData, whole, type, 1, language);
   if (error != noErr) return error;
-  text[0] = static_cast<unsigned char>(std::min<Size>(QRMemGetHandleSize(whole), 255));
-  std::memcpy(text + 1, *Handle{whole}, text[0]);
+  copyText({*Handle{whole}, static_cast<std::size_t>(QRMemGetHandleSize(whole))}, text);
   return noErr;
 }
 

@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "metadata/user_data.h"
 #include "movie/media.h"
 #include "movie/movie.h"
@@ -59,9 +60,7 @@ void GetMovieTrackName(Track track, Str255 name) {
   name[0] = 0;
   OwnedHandle text(QRMemNewEmptyHandle());
   if (!text || GetUserData_priv(GetTrackUserData_priv(track), text, 'name', 1) != noErr) return;
-  const Size length = std::min<Size>(QRMemGetHandleSize(text), 255);
-  name[0] = static_cast<unsigned char>(length);
-  std::copy_n(*text, length, name + 1);
+  copyText({*text, static_cast<std::size_t>(QRMemGetHandleSize(text))}, name);
 }
 
 std::optional<std::int16_t> GetMovieLanguage(Movie movie) {

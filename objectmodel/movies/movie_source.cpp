@@ -6,6 +6,7 @@
 #include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/movie_importer.h"
@@ -24,19 +25,13 @@ namespace {
 
 constexpr OSErr movieHasNoDataRef = -2051;
 
-void assign(Str255 text, std::string_view characters) {
-  const std::size_t length = std::min<std::size_t>(characters.size(), 255);
-  text[0] = static_cast<unsigned char>(length);
-  std::copy_n(characters.data(), length, text + 1);
-}
-
 // The first type of a list.
 void readMIMETypeList(KMAtomContainer list, Str255 type) {
   const KMAtom atom = list ? KMFindChildByIndex_priv(list, rootAtom, 'mime', 1, nullptr) : 0;
   std::int32_t size = 0;
   void* data = nullptr;
   if (atom && KMGetAtomDataPtr_priv(list, atom, &size, &data) == noErr) {
-    assign(type, {static_cast<const char*>(data), static_cast<std::size_t>(size)});
+    copyText({static_cast<const char*>(data), static_cast<std::size_t>(size)}, type);
   }
 }
 
@@ -65,7 +60,7 @@ OSErr askImporter(Handle dataRef, OSType dataRefType, Str255 type) {
   OSErr error = GetMovieImporterForDataRef_priv(dataRefType, dataRef, 0, &component);
   if (error == noHandlerFound && isMovieFile(dataRef, dataRefType)) {
     steps.forget();
-    assign(type, "video/kinemo");
+    copyText("video/kinemo", type);
     return noErr;
   }
   if (error != noErr) return error;
@@ -73,7 +68,7 @@ OSErr askImporter(Handle dataRef, OSType dataRefType, Str255 type) {
   GetComponentInfo(component, &description, nullptr);
   if (description.subtype == 'grip') return askImageImporter(dataRef, dataRefType, type);
   if (description.subtype == 'MOV ') {
-    assign(type, "video/kinemo");
+    copyText("video/kinemo", type);
     return noErr;
   }
   OwnedInstance importer;

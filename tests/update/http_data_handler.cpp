@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"

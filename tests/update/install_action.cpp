@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/components.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
 #include "tests/support/host_folder.h"

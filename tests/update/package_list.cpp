@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"

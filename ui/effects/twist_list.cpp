@@ -4,6 +4,7 @@
 
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "ui/dialog_drawing.h"
 #include "ui/effects/parameter_dialog.h"
@@ -105,8 +106,7 @@ void TwistDownLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, s
   FontMetrics font{};
   GetFontMetrics(&font);
   Str255 name{};
-  name[0] = static_cast<std::uint8_t>(std::min<std::size_t>(entry->name.size(), 255));
-  std::memcpy(name + 1, entry->name.data(), name[0]);
+  copyText(entry->name, name);
   TruncString(static_cast<std::int16_t>(rect->right - at(text) - 2), name, truncateEnd);
   MoveTo(at(text), static_cast<std::int16_t>(rect->bottom - font.descent));
   const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, name, encodingRoman));
@@ -117,8 +117,7 @@ bool GrabItemString(std::int16_t item, Word data, std::int16_t* script, ConstStr
   auto& record = *data.to<StandardParameterDialogRecord*>();
   const EffectListEntry* const entry = entryOfRow(record, static_cast<std::int16_t>(item - 1));
   if (!entry) return false;
-  record.typedName[0] = static_cast<std::uint8_t>(std::min<std::size_t>(entry->name.size(), 255));
-  std::memcpy(record.typedName + 1, entry->name.data(), record.typedName[0]);
+  copyText(entry->name, record.typedName);
   *script = 0;
   *name = record.typedName;
   return true;

@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/system.h"
 #include "host/text.h"
 #include "kinemo/calls/xml_parser.h"

@@ -4,6 +4,7 @@
 #include "foundation/resource_file.h"
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/pascal_text.h"
 #include "update/dialogs/dialogs.h"
 #include "update/texts.h"
 

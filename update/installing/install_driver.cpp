@@ -6,6 +6,7 @@
 
 #include "foundation/atom_writer.h"
 #include "host/gardis.h"
+#include "host/pascal_text.h"
 #include "kinemo/error_numbers.h"
 #include "update/deferred_actions.h"
 #include "update/dialogs/dialogs.h"

@@ -7,6 +7,7 @@
 #include "foundation/data_handlers.h"
 #include "host/aliases.h"
 #include "host/clock.h"
+#include "host/pascal_text.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/network_status.h"

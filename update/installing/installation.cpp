@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/launching.h"
+#include "host/pascal_text.h"
 #include "kinemo/calls/install_action.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"

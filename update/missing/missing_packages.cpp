@@ -4,6 +4,7 @@
 
 #include "foundation/atom_writer.h"
 #include "host/clock.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "update/dialogs/dialogs.h"
 #include "update/log.h"

@@ -4,6 +4,7 @@
 #include "foundation/atom_writer.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "host/text.h"
 #include "moviefile/folders.h"

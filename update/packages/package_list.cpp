@@ -1,6 +1,7 @@
 #include "update/packages/package_list.h"
 
 #include "foundation/atom_writer.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "update/texts.h"
 

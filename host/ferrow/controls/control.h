@@ -99,4 +99,3 @@ MadeControl makePane(UXViewRef view, std::int16_t kind);
 MadeControl makeCustom(UXViewRef view, std::int16_t kind);
 
 std::string textOf(ConstStr255Param text);
-void copyText(const std::string& text, Str255 out);

@@ -54,10 +54,6 @@ Field getField(ControlRef control, Field ControlState::*field) {
 }  // namespace
 
 std::string textOf(ConstStr255Param text) { return text ? stringOf(text) : std::string(); }
-void copyText(const std::string& text, Str255 out) {
-  out[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
-  std::memcpy(out + 1, text.data(), out[0]);
-}
 
 std::shared_ptr<ControlState> stateOf(ControlRef control) {
   return IsValidView(control) ? control->control : nullptr;

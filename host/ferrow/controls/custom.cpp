@@ -5,6 +5,7 @@
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/lasting.h"
+#include "host/pascal_text.h"
 
 namespace {
 

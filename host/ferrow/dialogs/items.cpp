@@ -7,6 +7,7 @@
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 
 namespace {
 

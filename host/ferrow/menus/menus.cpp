@@ -163,8 +163,7 @@ void SetMenuItemText(MenuRef menu, std::uint16_t item, ConstStr255Param text) {
 }
 void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
   const MenuItem* found = findItem(menu, item);
-  text[0] = found ? static_cast<unsigned char>(std::min<std::size_t>(found->text.size(), 255)) : 0;
-  if (found) std::memcpy(text + 1, found->text.data(), text[0]);
+  copyText(found ? std::string_view(found->text) : "", text);
 }
 OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef text) {
   return withoutExceptions([&]() -> OSErr {

@@ -6,6 +6,7 @@
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/panels/file_panel.h"
 #include "host/lasting.h"
+#include "host/pascal_text.h"
 
 namespace {
 

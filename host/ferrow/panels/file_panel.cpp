@@ -10,6 +10,7 @@
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 
 namespace {

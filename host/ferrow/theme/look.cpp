@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 
 void fill(const Rect& rect, const RGBColor& color) {
@@ -33,8 +34,7 @@ int widthOfLine(std::string_view text) {
 
 void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color) {
   Str255 line;
-  line[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
-  std::copy_n(text.data(), line[0], line + 1);
+  copyText(text, line);
   const int room = rect.right - rect.left;
   TruncString(cut(room), line, truncateEnd);
   FontMetrics font;

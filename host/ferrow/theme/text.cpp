@@ -139,9 +139,7 @@ std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place)
         ++first;
       }
     }
-    const std::string cut = front + dots + back;
-    text[0] = static_cast<unsigned char>(cut.size());
-    std::copy(cut.begin(), cut.end(), text + 1);
+    copyText(front + dots + back, text);
     return 1;
   });
 }
