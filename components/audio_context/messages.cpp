@@ -133,6 +133,14 @@ void setSpeed(AudioContext* context, float speed) {
   channel.speed = speed > 0 ? speed : 1;
 }
 
+// All tracks of a movie say the same.
+void setPart(Channel* track, const AudioPlayedPart& part) {
+  Channel& movie = track->parent && track->parent->parent ? *track->parent : *track;
+  // The place in a loop counts its rounds, and says nothing about another part.
+  if (movie.part.loops && !(movie.part == part)) ++movie.transport.count;
+  movie.part = part;
+}
+
 // The client hears of the old one's end when nothing is locked any more.
 OSErr setInsert(AudioContext* context, std::shared_ptr<Insert> Channel::*place, const void* from) {
   std::shared_ptr<Insert> insert;
@@ -198,6 +206,8 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
       return set([&] { channel.balance = valueAt<float>(from); });
     case 'supp':
       return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
+    case 'part':
+      return set([&] { setPart(&channel, valueAt<AudioPlayedPart>(from)); });
     case 'frms':
       return set([&] { channel.frames = valueAt<AudioFrameSupplier>(from); });
     case 'ac3e':

@@ -9,7 +9,9 @@ namespace {
 // Where the movie is at this block, and how many of its frames still lie before the start.
 struct Place {
   double position;
-  std::uint32_t skipped;
+  std::uint32_t skipped = 0;
+  bool isNew = true;  // it does not follow the block before
+  AudioPlayedPart part = wholeMovie;
 };
 
 Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32_t frames) {
@@ -19,57 +21,72 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
     const double position = transport.time + since * movie.speed;
     return movie.speed == 1 ? std::round(position) : position;
   };
-  if (passed < 0) {
-    return {exact(0), static_cast<std::uint32_t>(std::min(std::round(-passed), double(frames)))};
+  Playhead& playhead = *movie.playhead;
+  const bool isNew = playhead.count != transport.count;
+  if (isNew && passed < 0) {
+    return {exact(0), static_cast<std::uint32_t>(std::min(std::round(-passed), double(frames))), true,
+            movie.part};
   }
-  // From one block to the next not a sample is lost, unless the device stood still in between.
-  constexpr double longestSlip = 0.05;
-  const Playhead& playhead = *movie.playhead;
+  // From one block to the next not a sample is lost, unless the device stood still in between. One that only
+  // asks late once, and then for several blocks, has not.
+  constexpr double longestSlip = 0.05, weight = 0.05;
   const double expected = exact(passed);
-  const bool goesOn = playhead.count == transport.count &&
-                      std::abs(playhead.position - expected) < longestSlip * mix.sampleRate;
-  return {goesOn ? playhead.position : expected, 0};
+  const double slip = distance(movie.part, mix.sampleRate, playhead.position, expected);
+  playhead.slip += (slip - playhead.slip) * weight;
+  if (!isNew && std::abs(playhead.slip) < longestSlip * mix.sampleRate)
+    return {playhead.position, 0, false, movie.part};
+  playhead.slip = 0;
+  return {expected, 0, true, movie.part};
 }
 
 // Answers whether the track was late.
-bool addTrack(const TrackMix& track, const Mix& mix, double position, std::uint32_t frames, float* const* to,
-              std::uint32_t channels, std::uint32_t offset) {
-  const std::uint32_t flags = track.reader->read(track.supplier, position, frames);
+bool addTrack(const TrackMix& track, const Mix& mix, const Place& place, std::uint32_t frames,
+              float* const* to, std::uint32_t channels, std::uint32_t offset) {
+  const std::uint32_t flags = track.reader->read(track.supplier, place.part, place.position, frames);
   const ChannelBuffers* sound = &track.reader->output();
-  if (track.insert) sound = &track.insert->process(*sound, track.insertGains, position, frames);
+  if (track.insert) sound = &track.insert->process(*sound, track.insertGains, place.position, frames);
   if (track.levels) track.levels->add(sound->samples(), frames, mix.sampleRate, track.volume);
-  if (!(flags & audioIsSilent) || track.insert) addSound(*sound, track.gains, frames, to, channels, offset);
+  if (place.isNew) track.fader->begin(track.gains);
+  if (!(flags & audioIsSilent) || track.insert)
+    track.fader->add(*sound, track.gains, frames, to, channels, offset);
   return flags & audioIsLate;
 }
 
-void processMovie(const MovieMix& movie, const Mix& mix, double position, std::uint32_t frames,
-                  float* const* to, std::uint32_t offset) {
+void processMovie(const MovieMix& movie, const Mix& mix, const Place& place, std::uint32_t frames,
+                  float* const* to) {
   MovieProcessing& processing = *movie.processing;
   const ChannelBuffers* sound = &processing.sound;
   if (movie.levels) movie.levels->add(sound->samples(), frames, mix.sampleRate, movie.volume);
-  if (movie.insert) sound = &movie.insert->process(*sound, movie.insertGains, position, frames);
-  if (movie.analyzer) movie.analyzer->process(*sound, movie.analyzerGains, position, frames);
+  if (movie.insert) sound = &movie.insert->process(*sound, movie.insertGains, place.position, frames);
+  if (movie.analyzer) movie.analyzer->process(*sound, movie.analyzerGains, place.position, frames);
+  if (place.isNew) movie.fader->begin(movie.gains);
   if (!movie.deviceLevels) {
-    addSound(*sound, movie.gains, frames, to, mix.channels, offset);
+    movie.fader->add(*sound, movie.gains, frames, to, mix.channels, place.skipped);
     return;
   }
   processing.heard.clear(frames);
-  addSound(*sound, movie.gains, frames, processing.heard.samples(), mix.channels);
+  movie.fader->add(*sound, movie.gains, frames, processing.heard.samples(), mix.channels);
   movie.deviceLevels->add(processing.heard.samples(), frames, mix.sampleRate, 1);
   for (std::uint32_t i = 0; i < mix.channels; ++i)
-    AudioAddSamples(to[i] + offset, processing.heard.samples()[i], frames, 1);
+    AudioAddSamples(to[i] + place.skipped, processing.heard.samples()[i], frames, 1);
 }
 
 }  // namespace
 
-std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
-                        float* const* channels) {
-  std::uint32_t late = 0;
+double distance(const AudioPlayedPart& part, double sampleRate, double from, double to) {
+  const double round = (part.end - part.start) * sampleRate;
+  return part.loops && round >= 1 ? std::remainder(to - from, round) : to - from;
+}
+
+Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
+                   float* const* channels) {
+  Rendered rendered;
   for (const MovieMix& movie : mix.movies) {
-    Place place{position, 0};
+    Place place{position};
     if (clock != 0) {
       if (!movie.transport.runs) continue;
       place = findPlace(mix, movie, clock, frames);
+      if (place.isNew) rendered.jump = place.skipped;
     }
     const std::uint32_t count = frames - place.skipped;
     if (count == 0) continue;
@@ -78,13 +95,13 @@ std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint
     MovieProcessing* const processing = movie.processing.get();
     if (processing) processing->sound.clear(count);
     for (const TrackMix& track : movie.tracks) {
-      late +=
-          addTrack(track, mix, place.position, count, processing ? processing->sound.samples() : channels,
+      rendered.late +=
+          addTrack(track, mix, place, count, processing ? processing->sound.samples() : channels,
                    processing ? processing->sound.channels() : mix.channels, processing ? 0 : place.skipped);
     }
-    if (processing) processMovie(movie, mix, place.position, count, channels, place.skipped);
+    if (processing) processMovie(movie, mix, place, count, channels);
   }
-  return late;
+  return rendered;
 }
 
 // Frames follow each other; only after a jump the sound begins with another one.

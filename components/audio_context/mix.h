@@ -5,6 +5,7 @@
 
 #include "insert.h"
 #include "levels.h"
+#include "smooth.h"
 
 struct TrackMix {
   AudioSupplier supplier;
@@ -14,6 +15,7 @@ struct TrackMix {
   std::shared_ptr<Levels> levels;
   float volume;              // as the levels see it
   std::vector<float> gains;  // to the channels of the movie, or of the device when the movie is not separate
+  std::shared_ptr<Fader> fader;
 };
 
 // When a movie's sound started, and where: in frames of the device, and in microseconds of its clock.
@@ -25,8 +27,9 @@ struct Transport {
 
 // Where a movie is. Only the device's thread uses it.
 struct Playhead {
-  std::uint32_t count = 0;  // of the start that it belongs to
-  double position = 0;
+  std::uint32_t count = 0;     // of the start that it belongs to
+  double position = 0;         // it goes on growing while a loop is played
+  double slip = 0;             // how far that is from where the clock sees it, on the average
   std::int64_t nextFrame = 0;  // that goes over the wire
 };
 
@@ -39,6 +42,7 @@ struct MovieProcessing {
 
 struct MovieMix {
   Transport transport;
+  AudioPlayedPart part;
   double speed = 1;
   float volume = 1;
   std::shared_ptr<Playhead> playhead;
@@ -47,6 +51,7 @@ struct MovieMix {
   std::shared_ptr<MovieProcessing> processing;  // none when the tracks go to the device directly
   std::shared_ptr<Insert> insert, analyzer;
   std::vector<float> insertGains, analyzerGains, gains;
+  std::shared_ptr<Fader> fader;
   std::shared_ptr<Levels> levels, deviceLevels;
 
   AudioFrameSupplier frames;  // for the wire
@@ -56,12 +61,22 @@ struct Mix {
   double sampleRate = 0;
   std::uint32_t channels = 0;
   std::vector<MovieMix> movies;
+  std::uint32_t version = 0;  // another one when other tracks are heard
+};
+
+// From one place in the sound of a movie to another, in frames. Whole rounds of a loop do not count.
+double distance(const AudioPlayedPart& part, double sampleRate, double from, double to);
+
+struct Rendered {
+  std::uint32_t late = 0;  // tracks
+  // A movie begins at this frame, or plays something else from there on than what followed.
+  std::optional<std::uint32_t> jump;
 };
 
 // Adds at most `largestBlock` frames to the channels of the device. `clock` is when the first one is heard; 0
-// asks for the sound at `position`, whatever plays. Answers how many tracks were late.
-std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
-                        float* const* channels);
+// asks for the sound at `position`, whatever plays.
+Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
+                   float* const* channels);
 
 // Writes the compressed frame that goes over the wire at this time, for a device with such a stream.
 void renderFrame(const Mix& mix, double clock, void* frame, std::uint32_t* size);

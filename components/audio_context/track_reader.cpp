@@ -9,6 +9,27 @@ namespace {
 constexpr std::uint32_t piece = 128;
 constexpr double fastest = 32;  // beyond that nothing is heard
 
+// Frames that lie side by side in the track, or silence behind its end.
+struct Stretch {
+  std::int64_t first;
+  std::uint32_t count;
+  bool isSilent;
+};
+
+Stretch findStretch(const AudioPlayedPart& part, double rate, std::int64_t first, std::uint32_t count) {
+  constexpr double farthest = 1e15;
+  const std::int64_t end = std::llround(std::min(part.end * rate, farthest));
+  const std::int64_t length = end - std::llround(part.start * rate);
+  if (first >= end && !(part.loops && length > 0)) return {first, count, true};
+  if (first >= end) first = end - length + (first - end) % length;
+  return {first, static_cast<std::uint32_t>(std::min<std::int64_t>(count, end - first)), false};
+}
+
+// Of two stretches.
+std::uint32_t joinFlags(std::uint32_t a, std::uint32_t b) {
+  return (a & b & audioIsSilent) | ((a | b) & audioIsLate);
+}
+
 }  // namespace
 
 ChannelBuffers::ChannelBuffers(std::uint32_t channels, std::uint32_t frames)
@@ -17,15 +38,15 @@ ChannelBuffers::ChannelBuffers(std::uint32_t channels, std::uint32_t frames)
   for (std::uint32_t i = 0; i < channels; ++i) addresses_.push_back(memory_.data() + std::size_t{i} * frames);
 }
 
-AudioBufferList* ChannelBuffers::list(std::uint32_t frames) {
+AudioBufferList* ChannelBuffers::list(std::uint32_t frames, std::uint32_t offset) {
   auto* const list = new (list_.data()) AudioBufferList;
   list->count = channels();
-  for (std::uint32_t i = 0; i < list->count; ++i) list->buffers[i] = {1, 4 * frames, addresses_[i]};
+  for (std::uint32_t i = 0; i < list->count; ++i) list->buffers[i] = {1, 4 * frames, addresses_[i] + offset};
   return list;
 }
 
-void ChannelBuffers::clear(std::uint32_t frames) {
-  for (float* each : addresses_) std::fill_n(each, frames, 0.0f);
+void ChannelBuffers::clear(std::uint32_t frames, std::uint32_t offset) {
+  for (float* each : addresses_) std::fill_n(each + offset, frames, 0.0f);
 }
 
 TrackReader::TrackReader(double trackRate, double rate, double speed, std::uint32_t channels)
@@ -44,17 +65,23 @@ bool TrackReader::isFor(double trackRate, double rate, double speed, std::uint32
   return trackRate == trackRate_ && rate == rate_ && speed == speed_ && channels == output_.channels();
 }
 
-std::uint32_t TrackReader::fetch(const AudioSupplier& supplier, std::int64_t first, std::uint32_t count,
-                                 ChannelBuffers& buffers) {
-  AudioTimeStamp time{};
-  time.sampleTime = static_cast<double>(first);
-  time.flags = sampleTimeIsValid;
-  std::uint32_t flags = 0;
-  const std::int32_t error =
-      supplier.procedure(supplier.refCon, &flags, &time, 0, count, buffers.list(count));
-  if (error != 0) flags |= audioIsSilent;
-  if (flags != 0) buffers.clear(count);
-  return flags;
+std::uint32_t TrackReader::fetch(const AudioSupplier& supplier, const AudioPlayedPart& part,
+                                 std::int64_t first, std::uint32_t count, ChannelBuffers& buffers) const {
+  std::uint32_t all = audioIsSilent;
+  for (std::uint32_t done = 0; done < count;) {
+    const Stretch stretch = findStretch(part, trackRate_, first + done, count - done);
+    AudioTimeStamp time{};
+    time.sampleTime = static_cast<double>(stretch.first);
+    time.flags = sampleTimeIsValid;
+    std::uint32_t flags = stretch.isSilent ? std::uint32_t{audioIsSilent} : 0;
+    AudioBufferList* const list = buffers.list(stretch.count, done);
+    if (!stretch.isSilent && supplier.procedure(supplier.refCon, &flags, &time, 0, stretch.count, list) != 0)
+      flags |= audioIsSilent;
+    if (flags != 0) buffers.clear(stretch.count, done);
+    all = joinFlags(all, flags);
+    done += stretch.count;
+  }
+  return all;
 }
 
 // At the usual speed positions are whole, and their places exact however far they are.
@@ -64,9 +91,10 @@ AudioRateRatio::Place TrackReader::place(double position) const {
   return {static_cast<std::int64_t>(whole), exact - whole};
 }
 
-std::uint32_t TrackReader::read(const AudioSupplier& supplier, double position, std::uint32_t frames) {
+std::uint32_t TrackReader::read(const AudioSupplier& supplier, const AudioPlayedPart& part, double position,
+                                std::uint32_t frames) {
   if (!interpolator_) {
-    if (speed_ == 1) return fetch(supplier, static_cast<std::int64_t>(position), frames, output_);
+    if (speed_ == 1) return fetch(supplier, part, static_cast<std::int64_t>(position), frames, output_);
     output_.clear(frames);
     return audioIsSilent;
   }
@@ -76,13 +104,16 @@ std::uint32_t TrackReader::read(const AudioSupplier& supplier, double position, 
     const std::uint32_t count = std::min(frames - done, piece);
     const std::int64_t first = place(position + done * speed_).sample - (reach - 1);
     const std::int64_t last = place(position + (done + count - 1) * speed_).sample + reach;
-    const std::uint32_t flags = fetch(supplier, first, static_cast<std::uint32_t>(last - first + 1), *input_);
-    all = (all & flags & audioIsSilent) | ((all | flags) & audioIsLate);
+    const std::uint32_t flags =
+        fetch(supplier, part, first, static_cast<std::uint32_t>(last - first + 1), *input_);
+    all = joinFlags(all, flags);
     for (std::uint32_t i = 0; i < count; ++i) {
       const AudioRateRatio::Place at = place(position + (done + i) * speed_);
       for (std::uint32_t channel = 0; channel < output_.channels(); ++channel) {
         output_.samples()[channel][done + i] =
-            flags == 0 ? interpolator_->at(input_->samples()[channel] + (at.sample - first), at.fraction) : 0;
+            !(flags & audioIsSilent)
+                ? interpolator_->at(input_->samples()[channel] + (at.sample - first), at.fraction)
+                : 0;
       }
     }
   }

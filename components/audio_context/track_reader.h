@@ -1,6 +1,7 @@
 // Fetches the sound of a track at the rate and speed at which it is heard.
 #pragma once
 
+#include <limits>
 #include <optional>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "kinemo/audio_engine.h"
 
 constexpr std::uint32_t largestBlock = 512;
+constexpr AudioPlayedPart wholeMovie{0, std::numeric_limits<double>::infinity(), false};
 
 // Buffers for each channel, and a list of them for whoever fills or reads them.
 class ChannelBuffers {
@@ -15,8 +17,8 @@ class ChannelBuffers {
   ChannelBuffers(std::uint32_t channels, std::uint32_t frames);
   std::uint32_t channels() const { return static_cast<std::uint32_t>(addresses_.size()); }
   float* const* samples() const { return addresses_.data(); }
-  AudioBufferList* list(std::uint32_t frames);
-  void clear(std::uint32_t frames);
+  AudioBufferList* list(std::uint32_t frames, std::uint32_t offset = 0);
+  void clear(std::uint32_t frames, std::uint32_t offset = 0);
 
  private:
   std::vector<float> memory_;
@@ -29,13 +31,15 @@ class TrackReader {
   TrackReader(double trackRate, double rate, double speed, std::uint32_t channels);
   bool isFor(double trackRate, double rate, double speed, std::uint32_t channels) const;
 
-  // `position` is that of the first frame, in frames of what is heard. Answers the supplier's flags.
-  std::uint32_t read(const AudioSupplier& supplier, double position, std::uint32_t frames);
+  // `position` is that of the first frame, in frames of what is heard; it goes on growing while a loop is
+  // played. Answers the supplier's flags.
+  std::uint32_t read(const AudioSupplier& supplier, const AudioPlayedPart& part, double position,
+                     std::uint32_t frames);
   ChannelBuffers& output() { return output_; }
 
  private:
-  std::uint32_t fetch(const AudioSupplier& supplier, std::int64_t first, std::uint32_t count,
-                      ChannelBuffers& buffers);
+  std::uint32_t fetch(const AudioSupplier& supplier, const AudioPlayedPart& part, std::int64_t first,
+                      std::uint32_t count, ChannelBuffers& buffers) const;
   AudioRateRatio::Place place(double position) const;
 
   const double trackRate_, rate_, speed_;

@@ -1,4 +1,6 @@
 // Starting and stopping the sound of a movie.
+#include <cmath>
+
 #include "context.h"
 #include "host/clock.h"
 
@@ -16,6 +18,15 @@ void place(AudioContext* context, const AudioStartTime& start) {
   transport.clock = static_cast<double>(start.hostTimeIsValid ? start.hostTime : now) +
                     static_cast<double>(*context->tree->ahead());
   ++transport.count;
+}
+
+// Whether the sound has come there by itself. A movie in a loop tells of each new round a little later.
+bool isThere(const Channel& channel, const Transport& before, double sampleRate) {
+  const double tolerance = channel.part.loops ? 0.02 : 0.001;
+  const double passed = (channel.transport.clock - before.clock) * sampleRate / 1e6;
+  const double expected = before.time + passed * channel.speed;
+  return std::abs(distance(channel.part, sampleRate, expected, channel.transport.time)) <
+         tolerance * sampleRate;
 }
 
 }  // namespace
@@ -47,7 +58,11 @@ OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uin
 
 OSErr resetTo(AudioContext* context, const AudioStartTime* start, std::uint32_t) {
   return context->tree->change([&] {
-    if (start) place(context, *start);
+    if (!start) return noErr;
+    const Transport before = context->channel.transport;
+    place(context, *start);
+    if (isThere(context->channel, before, context->tree->sampleRateLocked()))
+      context->channel.transport.count = before.count;
     return noErr;
   });
 }

@@ -48,6 +48,10 @@ float balanceGain(std::uint32_t label, float balance) {
   return 1;
 }
 
+void keepFader(std::shared_ptr<Fader>* fader, const std::vector<float>& gains) {
+  if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains.size());
+}
+
 // All that a context does to how loud each channel of the device is.
 void applySettings(const Channel& channel, const AudioChannelLayout* layout, std::vector<float>* gains) {
   const std::uint32_t places = countChannels(layout);
@@ -143,7 +147,8 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
   std::uint32_t channels = layout ? countChannels(layout) : channels_;
   if (!track.reader || !track.reader->isFor(rate, sampleRate_, movie.speed, channels))
     track.reader = std::make_shared<TrackReader>(rate, sampleRate_, movie.speed, channels);
-  TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {}};
+  TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {},
+               nullptr};
   if (track.insert) {
     mix.insertGains = track.insert->gainsFrom(layout, channels);
     layout = track.insert->outputLayout();
@@ -159,9 +164,11 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
 // Usually the tracks are added to the device's channels directly.
 MovieMix SoundTree::mixOf(Channel& movie) {
   MovieMix mix{movie.transport,
+               movie.part,
                movie.speed,
                movie.isMute ? 0 : movie.volume,
                movie.playhead,
+               {},
                {},
                {},
                {},
@@ -184,6 +191,8 @@ MovieMix SoundTree::mixOf(Channel& movie) {
     if (!each->supplier.procedure) continue;
     mix.tracks.push_back(mixOf(*each, movie, layout, channels));
     if (!isSeparate) applySettings(movie, layout, &mix.tracks.back().gains);
+    keepFader(&each->fader, mix.tracks.back().gains);
+    mix.tracks.back().fader = each->fader;
   }
   if (!isSeparate) return mix;
   mix.processing = std::make_shared<MovieProcessing>(channels, channels_);
@@ -203,7 +212,21 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   }
   mix.gains = AudioMixingGains(layout, channels, deviceLayout(movie), channels_);
   applySettings(movie, deviceLayout(movie), &mix.gains);
+  keepFader(&movie.movieFader, mix.gains);
+  mix.fader = movie.movieFader;
   return mix;
+}
+
+void SoundTree::noteWhatIsHeard(Mix* mix) {
+  std::vector<const TrackReader*> heard;
+  for (const MovieMix& movie : mix->movies) {
+    for (const TrackMix& track : movie.tracks) {
+      if (movie.transport.runs) heard.push_back(track.reader.get());
+    }
+  }
+  if (heard != heard_) ++version_;
+  heard_ = std::move(heard);
+  mix->version = version_;
 }
 
 std::unique_ptr<const Mix> SoundTree::makeMix() {
@@ -214,6 +237,7 @@ std::unique_ptr<const Mix> SoundTree::makeMix() {
     const bool isMovie = each->parent && !each->parent->parent;
     if (isMovie && (!owner_ || owner_ == each)) mix->movies.push_back(mixOf(*each));
   }
+  noteWhatIsHeard(mix.get());
   return mix;
 }
 
@@ -245,6 +269,7 @@ void SoundTree::readDevice(const AudioStreamBasicDescription& format) {
   if (channels_ == format.channelsPerFrame && buffers_.channels() == channels_) return;
   channels_ = format.channelsPerFrame;
   buffers_ = ChannelBuffers(channels_, largestBlock);
+  joint_ = Joint(channels_);
   layout_ = usualLayout(channels_);
   for (Channel* each : all_) each->deviceLevels.reset();
 }
@@ -327,6 +352,7 @@ void SoundTree::runOrStop() {
   if (wanted == isRunning_) return;
   if (wanted) {
     isFollowing_ = false;
+    joint_.begin();
     isRunning_ = AudioDeviceStart(device_, play, this) == 0;
   } else {
     AudioDeviceStop(device_, play, this);
@@ -488,7 +514,12 @@ void SoundTree::play(Word reference, const AudioTimeStamp* time, std::uint32_t f
     const double clock =
         static_cast<double>(time->hostTime) + static_cast<double>(tree.ahead_) + done * 1e6 / mix->sampleRate;
     tree.buffers_.clear(count);
-    tree.late_ += renderMix(*mix, clock, 0, count, tree.buffers_.samples());
+    const Rendered rendered = renderMix(*mix, clock, 0, count, tree.buffers_.samples());
+    tree.late_ += rendered.late;
+    const bool isOther = std::exchange(tree.joinedVersion_, mix->version) != mix->version;
+    const std::uint32_t jump = rendered.jump.value_or(0);
+    tree.joint_.process(tree.buffers_.samples(), 0, jump, true);
+    tree.joint_.process(tree.buffers_.samples(), jump, count, rendered.jump || isOther);
     for (std::uint32_t i = 0; i < channels; ++i) {
       const float* const from = tree.buffers_.samples()[i];
       for (std::uint32_t frame = 0; frame < count; ++frame)
@@ -524,7 +555,7 @@ std::int32_t SoundTree::render(Word reference, std::uint32_t* flags, const Audio
   double position = time->sampleTime;
   for (std::uint32_t left = frames; left > 0;) {
     const std::uint32_t count = std::min(left, largestBlock);
-    if (renderMix(*mix, 0, position, count, to.data()) > 0) *flags |= audioIsLate;
+    if (renderMix(*mix, 0, position, count, to.data()).late > 0) *flags |= audioIsLate;
     for (float*& each : to) each += count;
     position += count;
     left -= count;

@@ -28,6 +28,7 @@ struct Channel {
   bool isMute = false;
   bool plays = false, isPaused = false;
   Transport transport;
+  AudioPlayedPart part = wholeMovie;
   std::shared_ptr<Insert> insert, analyzer;
   bool metersMovie = false, metersDevice = false;
   bool deviceIsNew = false;
@@ -35,6 +36,7 @@ struct Channel {
   // Kept from one mix to the next.
   std::shared_ptr<Playhead> playhead = std::make_shared<Playhead>();
   std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<Fader> fader, movieFader;
   std::shared_ptr<Levels> levels, deviceLevels;
 
   const AudioChannelLayout* layoutOrNull() const {
@@ -105,6 +107,7 @@ class SoundTree {
   void readDevice(const AudioStreamBasicDescription& format);
   void resetProcessors();
   std::unique_ptr<const Mix> makeMix();
+  void noteWhatIsHeard(Mix* mix);
   void publish();
   void endSilence();
   void runOrStop();
@@ -130,7 +133,13 @@ class SoundTree {
   std::atomic<bool> isSilenced_ = false;  // memory was too short for a mix
   std::uint32_t resets_ = 0;              // of the clients' processors, which stand meanwhile
   std::atomic<std::uint32_t> late_ = 0;
-  ChannelBuffers buffers_{0, 0};  // of the device's thread; made anew only while it stands
+  // What follows the tracks that are heard.
+  std::vector<const TrackReader*> heard_;
+  std::uint32_t version_ = 0;
+  // Of the device's thread; made anew only while it stands.
+  ChannelBuffers buffers_{0, 0};
+  Joint joint_{0};
+  std::uint32_t joinedVersion_ = 0;
 
   // How the device's samples go by, beside the host's clock; in microseconds.
   std::atomic<std::int64_t>& ahead_;

@@ -9,6 +9,7 @@
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/time_bases.h"
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
 #include "render.h"
@@ -37,6 +38,7 @@ OSErr Sound::setParent(KMAudioContext parent) {
     context_ = nullptr;
     return error;
   }
+  part_.reset();
   setVolume(GetTrackVolume(track_));
   setMetered(isMetered);
   connect();
@@ -59,7 +61,7 @@ void Sound::connect() {
   if (!context_ || !isOn_) return;
   if (std::exchange(isStale_, false)) {
     disconnect();
-    if (cache_) cache_->forget();
+    forget();
     if (frames_) frames_->forget();
   }
   if (isConnected_) return;
@@ -76,7 +78,10 @@ void Sound::connect() {
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
   if (send('aelp', 'cfmt', setsAudioValue, &format) != noErr) return;
-  if (!cache_ || cache_->channels() != channels) cache_ = std::make_unique<SoundCache<float>>(channels);
+  if (!cache_ || cache_->channels() != channels) {
+    beginning_ = std::make_unique<SoundCache<float>>(channels);
+    cache_ = std::make_unique<SoundCache<float>>(channels);
+  }
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
   isConnected_ = send('aelp', 'supp', setsAudioValue, &supplier) == noErr;
 }
@@ -147,6 +152,29 @@ void Sound::setSynchronous(bool isOn) {
 
 // --- Reading ahead
 
+void Sound::forget() {
+  if (!cache_) return;
+  cache_->forget();
+  beginning_->forget();
+}
+
+// Backward the context counts on from the turn.
+void Sound::tellPart() {
+  const TimeBase base = GetMovieTimeBase(GetTrackMovie(track_));
+  TimeRecord start{}, end{};
+  GetTimeBaseStartTime(base, 0, &start);
+  GetTimeBaseStopTime(base, 0, &end);
+  if (start.scale <= 0 || end.scale <= 0) return;
+  const auto seconds = [](const TimeRecord& time) { return static_cast<double>(time.value) / time.scale; };
+  const bool loops = (GetTimeBaseFlags(base) & (timeBaseLoops | timeBaseTurnsRound)) == timeBaseLoops;
+  AudioPlayedPart part{seconds(start), seconds(end), loops};
+  if (goesBack_) {
+    const double turn = 2 * static_cast<double>(turn_) / source.sampleRate();
+    part = {turn - part.end, turn - part.start, false};
+  }
+  if (part_ != part && send('aelp', 'part', setsAudioValue, &part) == noErr) part_ = part;
+}
+
 // The sound that is fetched always goes forward.
 FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
   if (!goesBack_) return source.read(first, frames, false, channels);
@@ -165,8 +193,10 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
                       });
   }
   if (source.channels() == 0) return;
-  cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame,
-                   [this](auto... stretch) { return read(stretch...); });
+  tellPart();
+  const auto read = [this](auto... stretch) { return this->read(stretch...); };
+  cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame, read);
+  if (part_ && part_->loops) beginning_->fillFrom(std::llround(part_->start * source.sampleRate()), read);
 }
 
 void Sound::readAhead() {
@@ -186,7 +216,7 @@ void Sound::preroll(TimeValue time, Fixed rate) {
 void Sound::rateChanged(Fixed rate) {
   if (rate != 0 && (rate < 0) != goesBack_) {
     goesBack_ = rate < 0;
-    if (cache_) cache_->forget();
+    forget();
   }
   if (rate != 0) readAhead();
 }
@@ -198,7 +228,7 @@ void Sound::calibrate(const TimeRecord& time) {
   if (turn == turn_) return;
   turn_ = turn;
   if (!goesBack_) return;
-  if (cache_) cache_->forget();
+  forget();
   readAhead();
 }
 
@@ -240,7 +270,8 @@ std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTime
     for (std::int64_t at = first; at < first + frames; at += cache.chunkSize) cache.fillAt(at, read);
     cache.fillAt(first + frames - 1, read);
   }
-  const auto found = cache.copy(first, frames, channels);
+  auto found = cache.copy(first, frames, channels);
+  if (found == FoundSound::nothing) found = sound.beginning_->copy(first, frames, channels);
   if (found != FoundSound::sound)
     *flags |= audioIsSilent | (found == FoundSound::nothing ? std::uint32_t{audioIsLate} : 0);
   return noErr;

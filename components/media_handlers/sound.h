@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "kinemo/audio_engine.h"
 #include "sound_cache.h"
@@ -64,6 +65,9 @@ class Sound {
   // Lets the context know the format, and fetch the sound.
   void connect();
   void disconnect();
+  // Tells the context which part of the movie plays.
+  void tellPart();
+  void forget();
   void readAhead();
   void readAheadFrom(std::int64_t movieFrame);
   FoundSound read(std::int64_t first, std::uint32_t frames, float* const* channels);
@@ -79,6 +83,8 @@ class Sound {
   double rate_ = 0;        // the format that was asked for last
   std::uint32_t channels_ = 0;
   std::vector<std::uint8_t> usedLayout_;
+  std::optional<AudioPlayedPart> part_;  // as the context knows it
   std::unique_ptr<SoundCache<float>> cache_;
+  std::unique_ptr<SoundCache<float>> beginning_;  // of a loop, for the moment when that begins again
   std::unique_ptr<SoundCache<std::uint8_t>> frames_;
 };

@@ -52,6 +52,15 @@ struct AudioFrameSupplier {
   Word refCon;
 };
 
+// The part of a movie that plays, in seconds since it began: the data of the message 'part' of class 'aelp',
+// which a media handler sends to its track's context. Behind its end is silence; in a loop the sound goes on
+// from the start without a gap.
+struct AudioPlayedPart {
+  double start, end;
+  bool loops;
+  bool operator==(const AudioPlayedPart&) const = default;
+};
+
 // A context's place in its tree. The component gets it with the call AudioContextPrivateInitializeContext.
 struct AudioContextProxy;
 

@@ -72,8 +72,8 @@ TEST_F(SoundRoad, PlaysAToneAsLoudAsTheVolumeSays) {
   play(0.5);
   const std::vector<float> sound = heard();
   expectTone(sound, 0.01, 0.5, 440, 0.5);
-  expectTone(sound, 0.5, 1, 440, 0.25);
-  expectTone(sound, 1, 1.5, 440, 0);
+  expectTone(sound, 0.52, 1, 440, 0.25);
+  expectTone(sound, 1.02, 1.5, 440, 0);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 66150);
 }
 
@@ -142,6 +142,52 @@ TEST_F(SoundRoad, PlaysAllChannelsOfSoundThatDoesNotSayWhereTheyAreHeard) {
   const std::size_t begin = heard().size();
   play(0.45);
   EXPECT_NEAR(heard()[begin + 9600], 0.5 * std::sqrt(0.5), 0.001);
+}
+
+TEST_F(SoundRoad, GoesRoundInALoopWithoutAGap) {
+  std::size_t before = 0;
+  for (const std::uint32_t rate : {44100u, 48000u}) {
+    const Track track = addSoundTrack(movie, rate, 1, rate, tone(440, rate));
+    SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+    StartMovie(movie);
+    play(3.6);
+    StopMovie(movie);
+    std::vector<float> sound = heard();
+    sound.erase(sound.begin(), sound.begin() + static_cast<std::ptrdiff_t>(before));
+    before += sound.size();
+    expectTone(sound, 0.01, 3.6, 440, 0.5);
+    EXPECT_NEAR(GetMovieTime(movie, nullptr), 26460, 2);
+    DisposeMovieTrack(track);
+    GoToBeginningOfMovie(movie);
+  }
+}
+
+TEST_F(SoundRoad, IsSilentBehindThePartThatPlays) {
+  addSoundTrack(movie, 44100, 1, 2 * 44100, tone(440, 44100));
+  SetMovieActiveSegment(movie, 22050, 22050);
+  StartMovie(movie);
+  play(1);
+  const std::vector<float> sound = heard();
+  expectTone(sound, 0.01, 0.499, 440, 0.5);
+  expectTone(sound, 0.505, 1, 440, 0);
+}
+
+TEST_F(SoundRoad, ChangesWithoutAClick) {
+  addSoundTrack(movie, 48000, 1, 4 * 48000, tone(100, 48000));
+  StartMovie(movie);
+  play(0.1525);
+  SetMovieVolume(movie, 0x40);
+  play(0.05);
+  SetMovieVolume(movie, 0x100);
+  play(0.05);
+  SetMovieTimeValue(movie, 2 * 44100 + 331);
+  play(0.05);
+  SetMovieRate(movie, -0x10000);
+  play(0.05);
+  SetMovieAudioMute(movie, true, 0);
+  play(0.05);
+  const std::vector<float> sound = heard();
+  for (std::size_t i = 1; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.04) << i;
 }
 
 TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
@@ -252,7 +298,7 @@ TEST_F(SoundRoad, IsSilentAsSoonAsATrackIsSwitchedOff) {
   play(0.5);
   const std::vector<float> sound = heard();
   expectTone(sound, 0.01, 0.5, 440, 0.5);
-  expectTone(sound, 0.51, 1, 880, 0.5);
+  expectTone(sound, 0.52, 1, 880, 0.5);
   for (std::size_t i = 48480; i < sound.size(); ++i) ASSERT_EQ(sound[i], 0) << i;
 }
 
