@@ -315,7 +315,7 @@ class Canvas {
   // The pixels of a row: alpha, red, green and blue, a byte each.
   const char* row(int y) const {
     const PixMapHandle pixels = GetPortPixMap(world_);
-    return GetPixBaseAddr(pixels) + y * ((*pixels)->rowBytes & 0x3FFF);
+    return GetPixBaseAddr(pixels) + y * KMGetPixMapHandleRowBytes(pixels);
   }
 
  private:

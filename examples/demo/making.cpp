@@ -89,7 +89,7 @@ Track addPictures(Movie movie, std::int16_t width, std::int16_t height, void (*d
     const PixMapHandle pixels = GetPortPixMap(world);
     std::string data;
     for (int row = 0; row < height; ++row) {
-      data.append(GetPixBaseAddr(pixels) + row * ((*pixels)->rowBytes & 0x3FFF), std::size_t{4} * width);
+      data.append(GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels), std::size_t{4} * width);
     }
     isGood = addSample(media, data, frameDuration, handle);
   }

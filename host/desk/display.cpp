@@ -294,18 +294,13 @@ bool hasDisplay() {
   return false;
 }
 
-// Rows of pixels have a greatest length. What a very wide desktop has beyond it stays empty.
-constexpr int mostColumns = 4092, mostRows = 4096;
-
 // The main one is where the coordinates begin, though users may have named another one.
 std::vector<Rect> findDisplays() {
   std::vector<Rect> found;
   for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
     SDL_Rect bounds;
     if (SDL_GetDisplayBounds(i, &bounds) != 0 || bounds.x < 0 || bounds.y < 0) continue;
-    if (bounds.x >= mostColumns || bounds.y >= mostRows) continue;
-    const Rect rect{cut(bounds.y), cut(bounds.x), cut(std::min(bounds.y + bounds.h, mostRows)),
-                    cut(std::min(bounds.x + bounds.w, mostColumns))};
+    const Rect rect{cut(bounds.y), cut(bounds.x), cut(bounds.y + bounds.h), cut(bounds.x + bounds.w)};
     found.insert(rect.top == 0 && rect.left == 0 ? found.begin() : found.end(), rect);
   }
   if (found.empty() || found.front().top != 0 || found.front().left != 0)

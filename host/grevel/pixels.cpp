@@ -43,6 +43,8 @@ OSErr setRowLength(PixMap& map, std::int32_t bytes) {
     extension->size = static_cast<std::int32_t>(sizeof(PixMapExtension));
     extension->signature = 'pmEx';
   }
+  // Clients hang blocks of their own here.
+  if (QRMemGetHandleSize(map.extension) < Size{offsetof(PixMapExtension, signature)}) return paramErr;
   reinterpret_cast<PixMapExtension*>(*map.extension)->rowBytes = bytes;
   map.rowBytes = static_cast<std::int16_t>(rowBytesInExtension);
   return noErr;

@@ -32,6 +32,10 @@ void forEachSurface(const BitMap* record, Draw draw) {
 // The strip at the top of the main screen that is the menu bar's. The desktop leaves it out.
 inline constexpr std::int16_t menuBarHeight = 22;
 
+// Where windows have pixels of their own: the area of all displays, and the main one. The windows' pixels are
+// lost, as those of a screen are with a new mode.
+OSErr setDesktop(const Rect& area, const Rect& mainDisplay);
+
 // Called after screens have got other modes or places. For the one who keeps the windows.
 void setScreensChangedProcedure(void (*procedure)());
 

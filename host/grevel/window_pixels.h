@@ -3,9 +3,10 @@
 // one on the main screen.
 #pragma once
 
-#include "host/grevel/pixels.h"
+#include "host/grevel/surface.h"
 
-// From (0, 0) to the far corner of the last display. Set it before there are windows; empty: no desktop.
+// From (0, 0) to the far corner of the last display; empty: no desktop. What has no room in a window's pixels
+// is left out below. Only setDesktop() in screens.h changes it.
 void setDesktopArea(const Rect& area);
 const Rect& desktopArea();
 
@@ -14,5 +15,7 @@ Ptr newWindowPixels();
 // They can still be read and written, but mean nothing any more.
 void freeWindowPixels(Ptr pixels);
 bool areWindowPixels(const void* address);
-// Gives them to a pixel map of 32 bits, whose coordinates stay.
-void useWindowPixels(PixMap& map, Ptr pixels);
+// Gives them to a pixel map of 32 bits, whose coordinates stay. Long rows need memory for its extension.
+OSErr useWindowPixels(PixMap& map, Ptr pixels);
+// The same for who only reads them.
+Surface windowSurface(const char* pixels);

@@ -8,6 +8,7 @@
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/notifications.h"
+#include "host/grevel/pixel_maps.h"
 #include "host/grevel/port.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screen_use.h"
@@ -341,14 +342,15 @@ ScreenPainter::ScreenPainter(const SpanList& area, const OpaqueWindow* window) {
     return made;
   }();
   SpanList visible = visibleArea(), clip = area;
-  GetGWorld(&port_, &device_);
-  SetGWorld(port, nullptr);
   const PixMap& screen = **(**GetMainDevice()).pixMap;
   PixMap& map = **port->pixMap;
   map.baseAddr = screen.baseAddr;
-  map.rowBytes = screen.rowBytes;
   map.bounds = screen.bounds;
-  if (window && window->pixels) useWindowPixels(map, window->pixels);
+  const OSErr error =
+      window && window->pixels ? useWindowPixels(map, window->pixels) : setRowLength(map, rowLength(&screen));
+  if (error != noErr) throw std::bad_alloc();
+  GetGWorld(&port_, &device_);
+  SetGWorld(port, nullptr);
   port->bounds = map.bounds;
   port->visible = std::move(visible);
   port->clip = std::move(clip);

@@ -16,7 +16,7 @@
 #include "host/grevel/geometry.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
-#include "host/grevel/simulatedscreen.h"
+#include "host/grevel/screens.h"
 #include "host/lasting.h"
 #include "host/system.h"
 #include "host/window_server.h"
@@ -196,8 +196,7 @@ void lookForDesktop() {
   const Rect main = displays().front();
   Rect all = main;
   for (const Rect& each : displays()) UnionRect(&all, &each, &all);
-  setDesktopArea(all);
-  SetScreenMode(GetMainDevice(), main.right, main.bottom, 32);
+  setDesktop(all, main);
 }
 bool isOnDesktop() { return !displays().empty(); }
 const std::vector<Rect>& desktopDisplays() { return displays(); }

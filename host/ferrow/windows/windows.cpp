@@ -28,7 +28,8 @@ WindowRef makeWindow(WindowClass windowClass, std::uint32_t attributes, const Re
     std::unique_ptr<GrevelPort, decltype(&DisposePort)> port(NewScreenPort(&content), DisposePort);
     if (!port) return nullptr;
     if (isOnDesktop()) window->pixels = newWindowPixels();
-    if (window->pixels) useWindowPixels(**GetPortPixMap(port.get()), window->pixels);
+    if (window->pixels && useWindowPixels(**GetPortPixMap(port.get()), window->pixels) != noErr)
+      return nullptr;
     window->port = port.get();
     SetPortOwner(window->port, window.get());
     window->windowClass = windowClass;

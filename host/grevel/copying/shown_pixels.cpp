@@ -14,10 +14,8 @@ FAST_LOOP void toNumbers(const Pixel* row, int count, std::uint32_t* out) {
 
 bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, std::size_t rowLength) {
   const ScreenUse use;
-  PixMap shown = **(**GetMainDevice()).pixMap;
-  shown.baseAddr = const_cast<Ptr>(pixels);
-  if (areWindowPixels(pixels)) useWindowPixels(shown, shown.baseAddr);
-  const Surface screen(&shown);
+  const Surface screen =
+      areWindowPixels(pixels) ? windowSurface(pixels) : Surface((**GetMainDevice()).pixMap);
   Rect inside;
   if (!screen || !SectRect(&screen.bounds, &part, &inside) || inside != part) return false;
   const Palette palette(screen);

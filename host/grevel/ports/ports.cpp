@@ -50,18 +50,20 @@ PixMapHandle newScreenPixMap() {
   const PixMapHandle map = newPixMap(screen.pixelSize, screen.bounds, screen.colorTable);
   if (!map) return nullptr;
   (**map).baseAddr = screen.baseAddr;
-  (**map).rowBytes = screen.rowBytes;
-  return map;
+  if (setRowLength(**map, rowLength(&screen)) == noErr) return map;
+  DisposePixMap(map);
+  return nullptr;
 }
 
 void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
-  if (!map || !*map || !screenOf(*map) || areWindowPixels((**map).baseAddr)) return;
+  if (!map || !*map || !screenOf(*map)) return;
   PixMap& record = **map;
+  if (areWindowPixels(record.baseAddr)) return void(useWindowPixels(record, record.baseAddr));
   const CTabHandle colors = newColorTable(screen.colorTable, screen.pixelSize);
   if (!colors) return;
   if (record.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(record.colorTable));
   setDepth(record, screen.pixelSize, colors);
-  record.rowBytes = screen.rowBytes;
+  setRowLength(record, rowLength(&screen));
   record.bounds.right = cut(record.bounds.left + screen.bounds.right);
   record.bounds.bottom = cut(record.bounds.top + screen.bounds.bottom);
 }

@@ -31,9 +31,9 @@ Use& use() {
 }
 thread_local int ownUses = 0;
 
-// The main screen, or the desktop, in tiles of 64 x 16 pixels. A screen has at most 4096 pixels in a row: one
-// bit for each tile of it.
-constexpr int tileWidth = 64, tileHeight = 16;
+// The main screen, or the desktop, in tiles: one bit for each of the 64 tiles in a row.
+constexpr int tileHeight = 16;
+int tileWidthOf(const Rect& screen) { return std::max(64, (screen.right + 63) / 64); }
 std::array<std::atomic<std::uint64_t>, 32768 / tileHeight> drawnTiles;
 
 std::atomic<bool> isItselfDrawn = false;
@@ -100,7 +100,8 @@ void noteDrawing(const Rect& global) {
   const Rect screen = shownArea();
   Rect part;
   if (!SectRect(&global, &screen, &part)) return;
-  const int first = part.left / tileWidth, last = std::min((part.right - 1) / tileWidth, 63);
+  const int tileWidth = tileWidthOf(screen);
+  const int first = part.left / tileWidth, last = (part.right - 1) / tileWidth;
   const std::uint64_t tiles = ~std::uint64_t{0} << first & ~std::uint64_t{0} >> (63 - last);
   for (int row = part.top / tileHeight; row <= (part.bottom - 1) / tileHeight; ++row) {
     drawnTiles[static_cast<std::size_t>(row)].fetch_or(tiles);
@@ -124,6 +125,7 @@ void forgetScreenItself() { isItselfDrawn = false; }
 void takeDrawnRects(std::vector<Rect>& rects) {
   rects.clear();
   const Rect screen = shownArea();
+  const int tileWidth = tileWidthOf(screen);
   for (int row = 0; row * tileHeight < screen.bottom; ++row) {
     std::atomic<std::uint64_t>& drawn = drawnTiles[static_cast<std::size_t>(row)];
     if (drawn.load(std::memory_order_relaxed) == 0) continue;

@@ -32,7 +32,7 @@ bool isKnown(const ScreenSetup& setup, Mode& mode) {
   if (id > 40 || EmptyRect(&setup.rect)) return false;
   mode.rowBytes = ((std::int64_t{setup.rect.right} - setup.rect.left) * mode.depth + 127) / 128 * 16;
   const std::int64_t size = mode.rowBytes * (setup.rect.bottom - setup.rect.top);
-  return mode.rowBytes < 0x4000 && size <= std::int64_t{largestScreen};
+  return size <= std::int64_t{largestScreen};
 }
 
 // Every screen there ever was, so that a device that somebody still has stays a device.
@@ -155,7 +155,8 @@ RgnHandle GetGrayRgn() { return Screens::all().desktop(); }
 
 void GetGVGlobalsScreenBits(BitMap* bits) {
   const PixMap& screen = **(**GetMainDevice()).pixMap;
-  *bits = {screen.baseAddr, static_cast<std::int16_t>(rowLength(&screen)), screen.bounds};
+  const std::int32_t row = rowLength(&screen);
+  *bits = {screen.baseAddr, static_cast<std::int16_t>(row < 0x4000 ? row : 0), screen.bounds};
 }
 
 OSErr ConfigureScreens(const ScreenSetup* screens, std::int32_t count) {
@@ -168,6 +169,13 @@ OSErr SetScreenMode(GDHandle screen, std::int16_t width, std::int16_t height, st
   const Rect& old = (**screen).rect;
   const ScreenSetup setup{{old.top, old.left, cut(old.top + height), cut(old.left + width)}, depth};
   return change([&] { return Screens::all().setMode(screen, setup); });
+}
+
+OSErr setDesktop(const Rect& area, const Rect& mainDisplay) {
+  return change([&] {
+    setDesktopArea(area);
+    return Screens::all().setMode(GetMainDevice(), {mainDisplay, 32});
+  });
 }
 
 GDHandle screenOf(const BitMap* record) {
@@ -185,7 +193,12 @@ GDHandle GetScreenOfPixels(const BitMap* record) { return screenOf(record); }
 void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part) {
   *part = **(**screen).pixMap;
   part->bounds = moved(part->bounds, record->bounds.left, record->bounds.top);
-  if (areWindowPixels(record->baseAddr)) useWindowPixels(*part, record->baseAddr);
+  if (!areWindowPixels(record->baseAddr)) return;
+  part->baseAddr = record->baseAddr;
+  part->bounds = record->bounds;
+  part->rowBytes = static_cast<std::int16_t>(record->rowBytes | pixelMapMark);
+  if (static_cast<std::uint16_t>(part->rowBytes) == rowBytesInExtension)
+    part->extension = static_cast<const PixMap*>(record)->extension;
 }
 
 void pixelArea(const BitMap* record, SpanList& area) {

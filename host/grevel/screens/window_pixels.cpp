@@ -2,11 +2,14 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <bitset>
 #include <mutex>
 
+#include "host/errors.h"
 #include "host/grevel/mapping.h"
+#include "host/grevel/pixel_maps.h"
 #include "host/grevel/screens/largest_screen.h"
 
 namespace {
@@ -22,6 +25,8 @@ std::mutex mutex;
 std::bitset<mostWindows> used;
 std::size_t next = 0;  // free ones come back late
 
+std::int32_t rowBytes() { return static_cast<std::int32_t>(sizeof(Pixel)) * desktop.right; }
+
 bool reserve() {
   if (first) return true;
   void* const all = mmap(nullptr, allSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -32,14 +37,30 @@ bool reserve() {
 
 }  // namespace
 
-void setDesktopArea(const Rect& area) { desktop = area; }
+void setDesktopArea(const Rect& area) {
+  desktop = area;
+  const std::size_t rows =
+      largestScreen / (sizeof(Pixel) * static_cast<std::size_t>(std::max(area.right, cut(1))));
+  desktop.bottom =
+      static_cast<std::int16_t>(std::min<std::size_t>(rows, static_cast<std::size_t>(area.bottom)));
+}
 const Rect& desktopArea() { return desktop; }
 
-void useWindowPixels(PixMap& map, Ptr pixels) {
+OSErr useWindowPixels(PixMap& map, Ptr pixels) {
+  if (const OSErr error = setRowLength(map, rowBytes()); error != noErr) return error;
   map.baseAddr = pixels;
-  map.rowBytes = static_cast<std::int16_t>(pixelMapMark | 4 * desktop.right);
   map.bounds.right = cut(map.bounds.left + desktop.right);
   map.bounds.bottom = cut(map.bounds.top + desktop.bottom);
+  return noErr;
+}
+
+Surface windowSurface(const char* pixels) {
+  Surface surface;
+  surface.base = reinterpret_cast<std::uint8_t*>(const_cast<char*>(pixels));
+  surface.rowBytes = rowBytes();
+  surface.bounds = desktop;
+  surface.depth = 32;
+  return surface;
 }
 
 Ptr newWindowPixels() {

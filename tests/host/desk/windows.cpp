@@ -85,6 +85,18 @@ TEST(Desktop, HasEachWindowOfTheProgram) {
   EXPECT_TRUE(IsValidWindow(first));
 }
 
+// Rows of so many pixels are longer than a pixel map's own field can say.
+TEST(Desktop, MayBeWiderThan4095Pixels) {
+  const VirtualDisplay display("5120x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef film = show("Film", documentWindow, 0, {200, 100, 400, 400}, red);
+  EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 480, 5120}));
+  MoveWindow(film, 4700, 200, false);
+  EXPECT_TRUE(becomes([&] { return display.pixel(4710, 210) == red && display.pixel(4990, 390) == red; }));
+  show("As wide as the display", documentWindow, 0, {50, 20, 120, 5100}, blue);
+  EXPECT_TRUE(becomes([&] { return display.pixel(30, 60) == blue && display.pixel(5090, 110) == blue; }));
+}
+
 namespace {
 
 // Ends the server below a program that shows a window, or one that only exports.
