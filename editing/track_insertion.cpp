@@ -1,5 +1,6 @@
 // Inserting a segment of one track into another, or into itself.
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "editing/edit_list.h"
@@ -40,6 +41,24 @@ MediaCopy::Mode modeFor(Media from, Media to) {
   return isKnown && isSame ? MediaCopy::byReference : MediaCopy::withData;
 }
 
+// A long edit may be copied in slices, each of which is rounded. Between them no sample may be left out.
+bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate) {
+  const std::int32_t count = (*track)->edits.count;
+  if (count == 0 || (*track)->duration != time) return false;
+  const TrackEditEntry& last = trackEdits(track)[count - 1];
+  if (last.mediaTime < 0 || last.mediaRate != rate) return false;
+  const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
+  const bool isRounded = trackToMediaTime(track, 1, rate) > 1;
+  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0);
+}
+
+OSErr extendLastEdit(Track track, TimeValue duration) {
+  const TimeValue end = (*track)->duration;
+  trackEdits(track)[(*track)->edits.count - 1].trackDuration += duration;
+  (*track)->duration += duration;
+  return editedTrackSegment_priv(track, end, duration);
+}
+
 }  // namespace
 
 OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
@@ -56,10 +75,12 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     TimeValue64 mediaTime = -1;
     OSErr error = noErr;
     if (piece.mediaTime >= 0) error = copy->add(piece.mediaTime, piece.mediaEnd, &mediaTime);
-    if (error == noErr) {
-      error = InsertIntoTrack_priv(to, static_cast<TimeValue>(time + newStart),
-                                   static_cast<TimeValue>(duration), mediaTime, piece.mediaRate);
-    }
+    if (error != noErr) return error;
+    const auto begin = static_cast<TimeValue>(time + newStart), length = static_cast<TimeValue>(duration);
+    const bool goesOn =
+        piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, piece.mediaRate);
+    error = goesOn ? extendLastEdit(to, length)
+                   : InsertIntoTrack_priv(to, begin, length, mediaTime, piece.mediaRate);
     if (error != noErr) return error;
   }
   return noErr;

@@ -14,6 +14,7 @@
 #include "kinemo/track_references.h"
 #include "tests/editing/film.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -157,6 +158,19 @@ TEST_F(Flattening, LaysTogetherWhatPlaysTogether) {
   SetTrackLoadSettings(GetMovieIndTrack(film, 2), -1, 0, 1, 0);
   DisposeMovie(flatten(film, 0, createMovieFileDeleteCurFile));
   EXPECT_EQ(pictures(), "bkbrgr");
+}
+
+// Sound that is copied in slices goes on from each to the next without a lost sample.
+TEST_F(Flattening, DoesNotCutSoundBetweenSlices) {
+  const Film film;
+  for (int i = 0; i < 2; ++i) addSoundTrack(film, 44100, 1, 90000, tone(440, 44100));
+  ASSERT_EQ(SetMovieTimeScale(film, 1000), noErr);
+  ASSERT_EQ(DeleteMovieSegment(film, 52, 226), noErr);
+  const Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  const Track track = GetMovieIndTrack(flat, 1);
+  EXPECT_EQ(GetTrackEditIndex(track, 499), GetTrackEditIndex(track, 500)) << editsOf(track);
+  DisposeMovie(flat);
 }
 
 TEST_F(Flattening, LeavesOutDisabledTracks) {
