@@ -101,6 +101,7 @@ class MovieInsertion {
   OSErr insert(Track source, Track destination, bool referencesAgree = false);
   OSErr insertIntoNewTrack(Track source, std::int16_t alternateGroup = 0);
   OSErr insertReferred(Track source, Track destination);
+  OSErr insertWithReferred(Track source, Track destination);
 
   std::vector<Track> matchGroup(const std::vector<Track>& sources, std::int16_t group) const;
   bool referencesMatch(Track source, Track destination) const;
@@ -158,7 +159,8 @@ std::vector<Track> MovieInsertion::matchGroup(const std::vector<Track>& sources,
   }
   for (Track source : sources) {
     const auto found = std::find_if(free.begin(), free.end(), [&](Track track) {
-      return !hasReferences(source) && !hasReferences(track) && canTake(track, source);
+      return canTake(track, source) &&
+             (referencesMatch(source, track) || (!hasReferences(source) && !hasReferences(track)));
     });
     if (found == free.end()) return {};
     matched.push_back(*found);
@@ -177,8 +179,8 @@ OSErr MovieInsertion::insertAlternates() {
     }
     const std::int16_t newGroup = matched.empty() ? MakeUniqueAlternateID_priv(to_) : std::int16_t{0};
     for (std::size_t i = 0; i < sources.size(); ++i) {
-      const OSErr error =
-          matched.empty() ? insertIntoNewTrack(sources[i], newGroup) : insert(sources[i], matched[i]);
+      const OSErr error = matched.empty() ? insertIntoNewTrack(sources[i], newGroup)
+                                          : insertWithReferred(sources[i], matched[i]);
       if (error != noErr) return error;
     }
   }
@@ -217,6 +219,12 @@ OSErr MovieInsertion::insertReferred(Track source, Track destination) {
   return error;
 }
 
+OSErr MovieInsertion::insertWithReferred(Track source, Track destination) {
+  const bool agrees = referencesMatch(source, destination);
+  const OSErr error = insert(source, destination, agrees);
+  return error == noErr && agrees ? insertReferred(source, destination) : error;
+}
+
 OSErr MovieInsertion::insertWithReferences() {
   for (Track source : sources_) {
     if (partnerOf(source) || !hasReferences(source)) continue;
@@ -224,9 +232,7 @@ OSErr MovieInsertion::insertWithReferences() {
       return !isPaired(track) && canTake(track, source) && referencesMatch(source, track);
     });
     if (found == candidates_.end()) continue;
-    OSErr error = insert(source, *found, true);
-    if (error == noErr) error = insertReferred(source, *found);
-    if (error != noErr) return error;
+    if (const OSErr error = insertWithReferred(source, *found)) return error;
   }
   return noErr;
 }

@@ -60,7 +60,7 @@ OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSTy
   hasSound = MediaHasCharacteristic(instance, 'sndi', &hasSound) == noErr && hasSound;
   trace(TraceEvent::created, ComponentInstance{instance}, Traced::mediaHandler);
   (*media)->handler = instance.release();
-  (*media)->mediaType = type;
+  (*media)->mediaType = given ? +given->subType : type;
   if (hasSound) (*media)->hasSoundCharacteristic = true;
   return noErr;
 }

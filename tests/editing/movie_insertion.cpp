@@ -32,25 +32,44 @@ TEST(MovieInsertion, GoesOnInTracksThatAreAlike) {
 }
 
 TEST(MovieInsertion, KeepsAlternatesTogether) {
-  Film from("r"), to;
-  const auto makeGroup = [](Film& film, const std::string& frames) {
-    Track german = film.addTrack(frames), french = film.addTrack(frames);
-    SetMediaLanguage(GetTrackMedia(german), 2);
-    SetMediaLanguage(GetTrackMedia(french), 1);
-    SetTrackAlternate(german, french);
-    SetTrackEnabled(german, true);
-    SetTrackEnabled(french, true);
-  };
-  makeGroup(from, "g");
-  for (const int tracks : {3, 3}) {  // the second time the group is there
-    ASSERT_EQ(InsertMovieSegment(from, to, 0, 10, 0), noErr);
-    ASSERT_EQ(GetMovieTrackCount(to), tracks);
-    Track german = GetMovieIndTrack(to, 1), french = GetMovieIndTrack(to, 2);
-    EXPECT_EQ(GetMediaLanguage(GetTrackMedia(german)), 2);
-    EXPECT_EQ(GetTrackAlternate(german), french);
-    EXPECT_EQ(GetTrackAlternate(GetMovieIndTrack(to, 3)), GetMovieIndTrack(to, 3));
+  for (const bool haveChapters : {false, true}) {
+    Film from("r"), to;
+    Track first = from.addTrack("g"), second = from.addTrack("g");
+    SetMediaLanguage(GetTrackMedia(first), 2);
+    SetMediaLanguage(GetTrackMedia(second), 1);
+    SetTrackAlternate(first, second);
+    for (Track track : {first, second}) {
+      SetTrackEnabled(track, true);
+      if (haveChapters) AddTrackReference(track, GetMovieIndTrack(from, 1), 'chap', nullptr);
+    }
+    for (int time = 0; time < 2; ++time) {  // the second time the group is there
+      ASSERT_EQ(InsertMovieSegment(from, to, 0, 10, 0), noErr);
+      ASSERT_EQ(GetMovieTrackCount(to), 3);
+      Track german = GetMovieIndTrack(to, 1), french = GetMovieIndTrack(to, 2),
+            other = GetMovieIndTrack(to, 3);
+      EXPECT_EQ(GetMediaLanguage(GetTrackMedia(german)), 2);
+      EXPECT_EQ(GetTrackAlternate(german), french);
+      EXPECT_EQ(GetTrackAlternate(other), other);
+      EXPECT_EQ(GetTrackReference(french, 'chap', 1), haveChapters ? other : nullptr);
+    }
+    for (int i = 1; i <= 3; ++i) EXPECT_EQ(GetTrackDuration(GetMovieIndTrack(to, i)), 20);
   }
-  EXPECT_EQ((*GetMovieIndTrack(to, 2))->duration, 20);
+}
+
+// As the time code of a camera.
+TEST(MovieInsertion, KeepsWhatMediaWithoutHandlerAre) {
+  const Film from("r"), clip, to;
+  MediaType& media = **GetTrackMedia(GetMovieIndTrack(from, 1));
+  media.handlerDesc.subType = media.mediaType = 'none';
+  media.handlerDesc.flags = 1;  // any handler can keep it
+  ASSERT_EQ(InsertMovieSegment(from, clip, 0, 10, 0), noErr);
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_EQ(InsertMovieSegment(clip, to, 0, 10, 0), noErr);
+    EXPECT_EQ(GetMovieTrackCount(to), 1);
+    OSType type = 0;
+    GetMediaHandlerDescription(GetTrackMedia(GetMovieIndTrack(to, 1)), &type, nullptr, nullptr);
+    EXPECT_EQ(type, OSType{'none'});
+  }
 }
 
 TEST(MovieInsertion, LetsTracksReferToTheirCounterparts) {
