@@ -22,6 +22,8 @@ void GoToEndOfMovie_priv(Movie movie);
 // The first call lets the movie follow its time base.
 TimeBase GetMovieTimeBase_priv(Movie movie);
 void ChooseMovieClock_priv(Movie movie, std::int32_t flags);
+// Another movie may have driven this one, and gone.
+void replaceLostMaster(Movie movie);
 void SetMovieMasterClock_priv(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero);
 void SetMovieMasterTimeBase_priv(Movie movie, TimeBase master, const TimeRecord* slaveZero);
 OSErr GetMovieRateChangeConstraints_priv(Movie movie, TimeRecord* minimumDelay, TimeRecord* maximumDelay);

@@ -55,6 +55,10 @@ void ChooseMovieClock_priv(Movie movie, std::int32_t) {
   }
 }
 
+void replaceLostMaster(Movie movie) {
+  if (hasLostItsMaster((*movie)->timeBase)) ChooseMovieClock_priv(movie, 0);
+}
+
 void SetMovieMasterClock_priv(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero) {
   if (!isValid(movie)) return;
   (*movie)->clock.usesDefaultClock = !clock;

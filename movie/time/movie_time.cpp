@@ -61,7 +61,9 @@ void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
 }
 
 void SetMovieRate_priv(Movie movie, Fixed rate) {
-  if (!isValid(movie) || (*movie)->rate == rate) return;
+  if (!isValid(movie)) return;
+  if (rate != 0) replaceLostMaster(movie);
+  if ((*movie)->rate == rate) return;
   const Fixed oldRate = (*movie)->rate;
   if (oldRate == 0) {
     const Fixed prerolled = (*movie)->preroll.rate;

@@ -191,6 +191,22 @@ TEST_F(MovieTime, TakesTheClockOfItsMedia) {
   CloseComponent(own);
 }
 
+TEST_F(MovieTime, PlaysOnByItselfWhenWhatDroveItHasGone) {
+  StoppedClock host;
+  const TimeBase master = NewTimeBase();
+  SetMovieMasterTimeBase(movie, master, nullptr);
+  StartMovie(movie);
+  SetTimeBaseRate(master, normalSpeed);
+  host.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 600);
+  DisposeTimeBase(master);
+  host.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 600);
+  StartMovie(movie);
+  host.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 1200);
+}
+
 TEST_F(MovieTime, KnowsHowLongAChangeTakes) {
   Track second = movie.addMedia();
   handler.latency = {-100, 1000, nullptr};
