@@ -63,6 +63,8 @@ class SoundThread {
     if (!isEnded) {
       playback->open();
     } else {
+      // A sound that breaks off clicks. A device that stands still is not waited for.
+      for (int left = 80; playback->device_ && !playback->isQuiet_ && left > 0; --left) SDL_Delay(5);
       if (playback->device_) SDL_CloseAudioDevice(playback->device_);
       delete playback;
     }
@@ -115,22 +117,30 @@ void Playback::open() {
   if (device_) SDL_PauseAudioDevice(device_, 0);
 }
 
+void Playback::fadeOut(float* samples, std::uint32_t frames) {
+  constexpr float shrinking = 0.97f;
+  for (std::uint32_t i = 0; i < frames; ++i) {
+    for (std::size_t channel = 0; channel < wanted_.channels; ++channel)
+      *samples++ = last_[channel] *= shrinking;
+  }
+  isQuiet_ = true;
+}
+
 // What is filled now is heard when the block before it has been played.
 void Playback::fill(void* reference, Uint8* bytes, int size) {
   auto& playback = *static_cast<Playback*>(reference);
   const SDL_AudioSpec& format = playback.wanted_;
-  const Published<Target>::Reading target(playback.target_);
-  if (!target) {
-    std::fill_n(bytes, size, Uint8{0});
-    return;
-  }
   const auto frames = static_cast<std::uint32_t>(size) / (4 * format.channels);
+  auto* const samples = reinterpret_cast<float*>(bytes);
+  const Published<Target>::Reading target(playback.target_);
+  if (!target) return playback.fadeOut(samples, frames);
   AudioTimeStamp time{};
   Microseconds(&time.hostTime);
   time.hostTime += frames * std::uint64_t{1000000} / static_cast<std::uint64_t>(format.freq);
   time.sampleTime = static_cast<double>(*playback.played_);
   time.flags = sampleTimeIsValid | hostTimeIsValid;
-  RenderAudio(target->output, time, frames, reinterpret_cast<float*>(bytes));
+  RenderAudio(target->output, time, frames, samples);
+  std::copy_n(samples + std::size_t{frames - 1} * format.channels, format.channels, playback.last_.begin());
   *playback.played_ += frames;
 }
 

@@ -4,6 +4,7 @@
 
 #include <SDL.h>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -35,12 +36,15 @@ class Playback {
   Playback(AudioOutput* output, const std::string& name, const SDL_AudioSpec& wanted, std::uint64_t* played);
   static void fill(void* playback, Uint8* bytes, int size);
   void open();
+  void fadeOut(float* samples, std::uint32_t frames);
 
   Published<Target> target_;
   const std::string name_;
   SDL_AudioSpec wanted_;
   std::uint64_t* const played_;
   std::atomic<SDL_AudioDeviceID> device_ = 0;
+  std::array<float, 8> last_{};  // what was heard last on each channel
+  std::atomic<bool> isQuiet_ = false;
   // Guarded by the sound thread's lock.
   bool isEnded_ = false, isOpened_ = false;
 };

@@ -51,6 +51,13 @@ class PipeCard {
       ASSERT_GT(read(pipe_, samples.data(), sizeof samples), 0);
     }
   }
+  // Answers the last sample. None is far from the one before.
+  float listenOn(float before) const {
+    std::array<float, 2> samples{};
+    EXPECT_EQ(read(pipe_, samples.data(), sizeof samples), static_cast<ssize_t>(sizeof samples));
+    EXPECT_NEAR(samples[0], before, 0.02);
+    return samples[0];
+  }
 
   AudioDeviceID device = 0;
 
@@ -86,4 +93,14 @@ TEST(SoundCard, IsNeverWaitedFor) {
   card.listenFor(second.sample);
   EXPECT_EQ(first.calls, calls) << "one that has been stopped";
   EXPECT_EQ(AudioDeviceStop(card.device, play, &second), 0);
+}
+
+TEST(SoundCard, FadesWhatBreaksOff) {
+  alarm(60);
+  const PipeCard card;
+  Player player{0.5f};
+  ASSERT_EQ(AudioDeviceStart(card.device, play, &player), 0);
+  card.listenFor(player.sample);
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &player), 0);
+  for (float before = player.sample; before > 0.001f;) before = card.listenOn(before);
 }
