@@ -3,9 +3,12 @@
 //   MovieAudioExtraction extraction = nullptr;
 //   MovieAudioExtractionBegin(movie, 0, &extraction);
 //   // ... set the format and the time, if the usual ones will not do ...
-//   std::uint32_t frames = room, flags = 0;
-//   while (MovieAudioExtractionFillBuffer(extraction, &frames, &buffers, &flags) == noErr && frames > 0)
-//   use(); MovieAudioExtractionEnd(extraction);
+//   std::uint32_t frames = room;
+//   while (MovieAudioExtractionFillBuffer(extraction, &frames, &buffers, nullptr) == noErr && frames > 0) {
+//     use();
+//     frames = room;
+//   }
+//   MovieAudioExtractionEnd(extraction);
 //
 // The movie itself neither plays nor changes. Everything happens on the calling thread.
 #pragma once

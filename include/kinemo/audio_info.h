@@ -12,13 +12,11 @@
 extern "C" {
 
 // Answers one question about a media or a description; the other one is NULL. What the value is:
-//   'frmt' 'asum' 'lstr' 'rstr' 'sstr'       a new MRStringRef: the format's name, a summary, the channels,
-//   the
-//                                            rate, the sample size
-//   'srat'                                   the sample rate, a double
-//   'ccnt' 'ssiz' 'b/pk' 'f/pk'              a std::uint32_t: channels, bits of a sample, bytes and frames of
-//   a
-//                                            packet
+//   'frmt' 'asum' 'lstr' 'rstr' 'sstr'  a new MRStringRef: the format's name, a summary, the channels, the
+//                                       rate, the sample size
+//   'srat'                              the sample rate, a double
+//   'ccnt' 'ssiz' 'b/pk' 'f/pk'         a std::uint32_t: channels, bits of a sample, bytes and frames of a
+//                                       packet
 // `size` receives the value's size. Other questions have no answer, and are no error.
 OSErr KMInternalGetAudioInfo(Media media, SoundDescriptionHandle description, OSType question, void* value,
                              std::uint32_t* size);

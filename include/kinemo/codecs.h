@@ -50,7 +50,7 @@ static_assert(sizeof(CodecNameSpecList) == 46);
 #endif
 
 // Called while images are compressed or decompressed: with 0 first, with 1 and the part done (Fixed), and
-// with 2 at the end. An answer other than 0 stops the work.
+// with 2 at the end. Of work that is soon over it hears only the end. An answer other than 0 stops the work.
 struct ICMProgressProcRecord {
   ICMProgressUPP procedure;
   Word refCon;

@@ -1,6 +1,12 @@
 // What a frame-based compressor works with: source frames come in with ImageCodecEncodeFrame, encoded frames
 // go out.
 //
+// ImageCodecPrepareToCompressFrames comes first. The session and its description are there as long as the
+// compressor is open; the options may be NULL, and who wants to read them later retains them. The compressor
+// completes the description. It answers a new dictionary with the pixel buffers that it takes
+// (host/pixel_buffers.h), or NULL for any. For several passes it needs ImageCodecBeginPass,
+// ImageCodecEndPass and ImageCodecProcessBetweenPasses as well.
+//
 // A compressor that keeps a source frame after that call retains it. In the end it emits or drops each one,
 // at the latest when ImageCodecCompleteFrame asks for it.
 #pragma once

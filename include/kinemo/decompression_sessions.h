@@ -167,7 +167,8 @@ OSErr ICMDecompressionSessionOptionsSetProperty(ICMDecompressionSessionOptionsRe
 
 // --- How one frame is decoded. Properties of class 'idfo':
 //   'diff'  bool: the frame builds on the one before
-//   'vipb'  VIPixelBufferRef: the buffer to decode into, which is retained; NULL for any
+//   'vipb'  VIPixelBufferRef: the buffer that the picture is to come in, which is retained; NULL for any.
+//           One of another size or format than the session's does not count
 // Options that were made for a session have those of its decompressor too.
 
 MRTypeID ICMDecompressionFrameOptionsGetTypeID();

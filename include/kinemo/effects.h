@@ -1,16 +1,23 @@
 // Visual effects: transitions and filters. They are decompressors (kinemo/calls/image_codec.h) with the flag
 // below, whose pictures are made of others: those of the data sources of an image sequence
-// (kinemo/sequence_sources.h).
+// (kinemo/sequence_sources.h), in the order of their numbers, from 1. Their type is 'srcs'.
+//
+// Such a sequence begins with a description from MakeImageDescriptionForEffect, whose width and height the
+// caller sets: those of the picture that is made.
 //
 // What such a sequence gets as a frame is an atom container with the parameters, all at its root:
 //   'what' 1            the effect's type
-//   'valu' N            the value of parameter N: a Fixed; a choice is its number, from 0 on; a colour is
-//   three
-//                       16-bit numbers. One that is missing is the usual one
+//   'valu' N            the value of parameter N, or the usual one when it is missing: a Fixed; a choice is
+//                       its number, from 0 on; a colour is three 16-bit numbers
 //   'strt' 1, 'endp' 1  how far a transition is when the frame begins and ends, from 0 to 1, as Fixed
 // ImageCodecGetParameterList answers what they are: 'what' 1, 'srcs' 1 the number of sources, and for each
 // parameter a 'parm' N with the children 'name' 1, 'kind' 1 ('fixd', 'colr', 'enum'), 'mini' 1, 'maxi' 1 and
 // 'dflt' 1, and 'list' N for the text of each choice. Texts begin with a length byte.
+//
+// Who wants to offer an effect in the dialog (kinemo/parameter_dialog.h) answers that call too, opens the
+// component 'imdc' 'geff' for each instance, and hands on to it, as kinemo/calls/media_handler.h says, the
+// four calls for the panel (ImageCodecCreateStandardParameterDialog and those behind it) and
+// ImageCodecValidateParameters.
 //
 // An effect is in the lists below only if it describes itself, in a public resource 'atms' 1 or with the same
 // bytes as the answer to ImageCodecGetParameterListHandle: the number of atoms, and for each its type,

@@ -1,9 +1,24 @@
 // Properties of image descriptions, class 'idsc': the geometry and the colours of an image, read from the
 // extensions of its description or known from its codec type.
 //
-// An object that is read ('iccp', 'pvcs', 'isum') is new, and the caller releases it. The other types of
-// value, beside the records below, are 'fixd' Fixed, 'fpnt' FixedPoint, 'frct' FixedRect, 'matr'
-// MatrixRecord, 'long' std::int32_t and 'chrm' std::uint16_t.
+// To read and to set:
+//   'clap' 'pasp' 'fiel' 'nclc' 'step'  the records below
+//   'gama'         Fixed: the gamma of the pixel values
+//   'iccp'         MRDataRef: an ICC profile
+//   'chrm'         std::uint16_t: where the colour samples lie
+//   'rowb'         std::int32_t: bytes from one row of uncompressed pixels to the next; 0 removes it
+//   'encw' 'ench'  std::int32_t: the size of the encoded pixels
+// To read only, in the clean aperture and in the production aperture:
+//   'cadi' 'prdi'  FixedPoint: width and height as they are shown
+//   'disw' 'pdsw'  std::int32_t: that width in whole pixels; 'dish' 'pdsh': the height
+//   'camx' 'pamx'  MatrixRecord: from the encoded pixels to what is shown
+//   'cacr'         FixedRect: the clean aperture in the encoded pixels
+// and
+//   'endi'         FixedPoint: 'encw' and 'ench'
+//   'claw' 'clah'  Fixed: the classic dimensions of a track with such images
+//   'pvcs'         PVColorSpaceRef
+//   'isum'         MRStringRef: a summary for the user
+// An object that is read is new, and the caller releases it.
 #pragma once
 
 #include "host/matrix.h"

@@ -39,7 +39,9 @@ enum CompletionFlags : std::int16_t {
 inline const auto completeSilently = Word(-1).to<ICMCompletionProcRecord*>();
 
 // Loads more of a frame's data into its buffer: (address of the reading position, bytes needed, reference
-// constant). An answer other than 0 ends the frame.
+// constant). It sees to it that so many bytes can be read there, and may move the position for that. Nobody
+// needs more than the buffer holds, which must be 4096 bytes at least. With NULL for the address it goes on
+// by so many bytes, or back. An answer other than 0 ends the frame.
 struct ICMDataProcRecord {
   ICMDataUPP procedure;
   Word refCon;
@@ -136,8 +138,9 @@ OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::i
 
 // Begins to compress pixel maps like this one. `description`, an empty or other handle of the caller's,
 // becomes the description of the result. `previous`, which may be NULL, is the frame that came before. A
-// depth of 0 is that of the source; with a temporal quality frames may build on each other, and every
-// `keyFrameRate`th one stands for itself.
+// depth of 0 is that of the source. With a temporal quality frames may build on each other, and every
+// `keyFrameRate`th one stands for itself, with 0 each of them. noCodec: there is no compressor for the type,
+// or none that lets frames build on others; then ask for a temporal quality of 0.
 OSErr CompressSequenceBegin(ICMSequence* sequence, PixMapHandle source, PixMapHandle previous,
                             const Rect* sourceRect, const Rect* previousRect, std::int16_t depth,
                             OSType codecType, Component codec, std::uint32_t spatialQuality,

@@ -53,7 +53,8 @@ extern "C" {
 
 // Whether a file, or what a data reference names, is a still image, a movie, and, if it is both, better shown
 // as an image. Each address may be NULL; an answer that is not wanted saves time. A file type or extension of
-// 0 is found out. A file needs none to exist when both are given.
+// 0 is found out. A file needs none to exist when both are given. What a plug-in claims by type or extension
+// counts, whatever the data is.
 OSErr CanKinemoOpenFile(const FSSpec* file, OSType fileType, OSType extension, bool* asImage, bool* asMovie,
                         bool* betterAsImage, std::uint32_t flags);
 OSErr CanKinemoOpenDataRef(Handle dataRef, OSType dataRefType, bool* asImage, bool* asMovie,

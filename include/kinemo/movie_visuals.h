@@ -6,14 +6,12 @@
 //   'bclr'  ARGBColor: what lies behind the tracks; opaque white at first
 //   'mbxc'  ARGBColor: fills the movie's box where there are no tracks, when 'mbxd' (bool) is on
 //   'vuci'  bool: use graphics hardware for the colours
-//   'cmpf'  std::uint32_t: 0: the library chooses how the tracks are put together; 1: from their images; 2:
-//   by
-//           drawing, as in a port; 3: the same, and 'yuck' says that nothing else can be
+//   'cmpf'  std::uint32_t: 0: the library chooses how the tracks are put together; 1: from their images;
+//           2: by drawing, as in a port; 3: the same, and 'yuck' says that nothing else can be
 // Read only:
 //   'cmpm'  std::uint32_t: how it is done now, 1 or 2 as for 'cmpf'; 3: the movie draws into a port
 //   'yuck'  std::uint32_t: why the tracks can't be put together from their images: 1 because of what they
-//   are,
-//           2 for want of hardware, 4 because a client says so; 0: they can
+//           are, 2 for want of hardware, 4 because a client says so; 0: they can
 //   'mbxo'  bool: nothing behind the movie shines through its box
 // Of tracks: 'trmd' (std::uint32_t): 0 the track is drawn with its movie, 1 drawn by itself, 2 not drawn: its
 // images go to the context.

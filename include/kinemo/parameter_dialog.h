@@ -25,7 +25,7 @@ inline constexpr OSErr parametersAccepted = -8986, parametersCancelled = -128, p
 // The actions of KMStandardParameterDialogDoAction, with their parameters. Effects know further ones. 11 and
 // from 16 to 18 and 37 to 40 need no dialog.
 enum ParameterDialogAction : std::int32_t {
-  effectConfirm = 1,
+  effectConfirm = 1,             // the dialog says so when the user has accepted
   dialogSetSecondMenu = 2,       // the menu, or NULL
   dialogSetEditMenu = 3,         // the menu, or NULL
   effectGetValues = 4,           // the container for them
@@ -68,7 +68,8 @@ struct ParameterDialogRun {
 
 extern "C" {
 
-// Without a list all installed effects are offered. The dialog appears with the first event.
+// Without a list all installed effects are offered. The dialog appears with the first event. -128 where
+// nobody could answer.
 OSErr KMCreateStandardParameterDialog(KMAtomContainer effects, KMAtomContainer parameters,
                                       std::uint32_t options, KMParameterDialog* dialog);
 // One of the answers above, 0 when the dialog has taken the event, or an error. NULL: it fetches its events

@@ -73,8 +73,10 @@ enum KMSPresentationFlags : std::uint32_t {
 };
 
 // The client hears of everything that the conductor reports, and besides of
-//   'nprs'  the number of a new presentation     'pvak', 'pack', 'sack'  whether preview, preroll, start
-//   worked 'pdon'  its end                              'stat'  a KMSStatusRecord
+//   'nprs'                  the number of a new presentation
+//   'pvak', 'pack', 'sack'  whether preview, preroll and start worked
+//   'pdon'                  its end
+//   'stat'                  a KMSStatusRecord
 // It gets the error, the type, the parameters and its reference constant.
 struct KMSNewPresentationParams {
   std::int32_t version;  // 1; 2 with a start mode
@@ -208,7 +210,7 @@ OSErr KMSPresSetVolumes(KMSPresentation presentation, KMSStream stream, std::int
 OSErr KMSPresGetVolumes(KMSPresentation presentation, KMSStream stream, std::int16_t* left,
                         std::int16_t* right);
 
-// --- Settings
+// --- Settings. A new presentation is neither enabled nor presenting until somebody says so.
 
 OSErr KMSPresSetEnable(KMSPresentation presentation, KMSStream stream, bool isEnabled);
 OSErr KMSPresGetEnable(KMSPresentation presentation, KMSStream stream, bool* isEnabled);

@@ -117,6 +117,8 @@ OSErr SetCSequenceDataRateParams(ICMSequence sequence, const ICMDataRateParams* 
 OSErr GetCSequenceDataRateParams(ICMSequence sequence, ICMDataRateParams* parameters);
 // The frame that came before; without a rectangle all of it.
 OSErr SetCSequencePrev(ICMSequence sequence, PixMapHandle previous, const Rect* previousRect);
+// The procedure empties the buffer whenever so many bytes are in it, and at the end of each frame. A size of
+// 0 means no limit.
 OSErr SetCSequenceFlushProc(ICMSequence sequence, const ICMFlushProcRecord* procedure,
                             std::int32_t bufferSize);
 OSErr SetCSequenceKeyFrameRate(ICMSequence sequence, std::int32_t rate);

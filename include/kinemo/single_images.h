@@ -73,7 +73,8 @@ OSErr ConvertImage(ImageDescriptionHandle sourceDescription, const void* sourceD
 OSErr TrimImage(ImageDescriptionHandle description, const void* data, std::int32_t bufferSize,
                 const ICMDataProcRecord* dataProc, void* newData, std::int32_t newBufferSize,
                 const ICMFlushProcRecord* flushProc, Rect* trimRect, const ICMProgressProcRecord* progress);
-// How much a compressed image is like the pixels: up to 1.0 when it is the same.
+// How much a compressed image is like the pixels, from 0 to 1.0; one that is the same comes very close to
+// that.
 OSErr GetSimilarity(PixMapHandle source, const Rect* sourceRect, ImageDescriptionHandle description,
                     const void* data, Fixed* similarity);
 

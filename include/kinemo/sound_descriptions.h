@@ -1,4 +1,5 @@
 // What a run of sound samples is: how it is compressed, how fast it runs, and how many channels it has.
+// Plug-ins decode it: host/sound_codecs.h.
 #pragma once
 
 #include "host/audio_formats.h"

@@ -5,11 +5,9 @@
 //   'data'  the value at the start and the one at the end, side by side
 //   'twst'  when it starts, 'twdu' how long it lasts: 32-bit times, both may be missing
 //   'intr'  its timing follows another tween: the ID of a 'twen' atom in the outermost tween. The atom's own
-//   ID is
-//           that of the 'data' atom that was in force before, at first 1.
-//   'seqe'  a step of a sequence, 12 bytes: up to which part of the time (Fixed, 1.0 is all of it), the ID of
-//   a
-//           'twen' atom below the tween, and that of its 'data' atom
+//           ID is that of the 'data' atom that was in force before, at first 1.
+//   'seqe'  a step of a sequence, 12 bytes: up to which part of the time (Fixed, 1.0 is all of it), the ID
+//           of a 'twen' atom below the tween, and that of its 'data' atom
 // A tween that moves a region ('gvrg' in storage form, or the black of a 'PICT') has that besides. What moves
 // the timing may have 'omax' and 'omin', the range of its values.
 #pragma once

@@ -1,4 +1,10 @@
 // Clocks ('clok'): the time that drives time bases.
+//
+// A clock needs ClockGetTime. One that does not run as fast as the host's also answers ClockGetRate, or films
+// leave out pictures. Callbacks are the clock's own business: its time bases have none without ClockNewCallBack,
+// ClockDisposeCallBack, ClockCallMeWhen and ClockCancelCallBack. What the first answers begins with a
+// KMCallBackHeader; kinemo/time_callbacks.h has the calls with which a clock lists callbacks, and lets them
+// happen.
 #pragma once
 
 #include "kinemo/calls/call.h"

@@ -8,6 +8,9 @@
 // DataHScheduleData). The library also reads, and asks for the size, before DataHOpenForRead or without it. Where
 // data can be on its way, DataHGetAvailableFileSize64 says how much is there, and DataHGetFileSizeAsync how much
 // there will be: -2149 while that is not known, another error when no more will come.
+//
+// Who also writes needs DataHGetDataRef, DataHCreateFile, DataHOpenForWrite, DataHCloseForWrite, DataHWrite64,
+// DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.
 #pragma once
 
 #include "kinemo/calls/call.h"

@@ -1,4 +1,5 @@
-// Graphics exporters ('grex'): writing still images.
+// Graphics exporters ('grex'): writing still images. The one that comes with the library takes a picture, and writes
+// to a data reference or a handle; to other inputs and outputs it answers 0x80008002 ("no such operation").
 #pragma once
 
 #include "kinemo/calls/call.h"

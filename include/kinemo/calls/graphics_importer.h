@@ -1,4 +1,11 @@
 // Graphics importers ('grip'): reading and drawing still images.
+//
+// An importer needs GraphicsImportSetDataReference, GraphicsImportValidate, GraphicsImportGetNaturalBounds,
+// GraphicsImportSetBoundsRect, GraphicsImportGetBoundsRect, GraphicsImportSetGWorld and GraphicsImportDraw: then its
+// images can be drawn, opened as movies and have previews. What its description says about it is in
+// kinemo/importers.h. Where GraphicsImportGetImageDescription and GraphicsImportGetDataOffsetAndSize64 tell of data
+// that a codec reads, movies play that. Those that come with the library leave out much of the rest: the answer is
+// 0x80008002 ("no such operation").
 #pragma once
 
 #include "kinemo/calls/call.h"

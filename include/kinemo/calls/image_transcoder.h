@@ -1,4 +1,6 @@
-// Image transcoders ('imtc'): from one compressed form into another.
+// Image transcoders ('imtc'): from one compressed form into another. The subtype of one is the codec type that
+// it reads, its manufacturer the one that it makes. The description and the data that it answers are new: the
+// caller disposes of the first, and gives back the second.
 #pragma once
 
 #include "kinemo/calls/call.h"

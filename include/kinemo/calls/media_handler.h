@@ -1,5 +1,10 @@
 // Media handlers ('mhlr'): what every kind of media answers. Its sample table is in media_samples.h, what
 // only one kind of media answers in media_kinds.h.
+//
+// A handler for a new kind of media can leave the samples to the generic handler, 'gnrc': it opens one for each of
+// its instances, and hands on every call that it does not answer itself, with that instance in place of its own in
+// the block (host/component_call.h). MediaHasCharacteristic, with 'eyes' for pictures, and MediaMoviesTask are its
+// own; it learns where to draw from MediaGetMovieComplete and from the calls that tell of changes.
 #pragma once
 
 #include "kinemo/calls/call.h"

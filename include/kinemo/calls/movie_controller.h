@@ -50,7 +50,7 @@ KINEMO_CALL(   32, MCCut)                                                       
 KINEMO_CALL(   33, MCPaste,                             Word)                     // movie, NULL for the clipboard
 KINEMO_CALL(   34, MCClear)
 KINEMO_CALL(   35, MCUndo)
-KINEMO_CALL(   36, MCPositionController,                Word, Word, Word)         // *place of the movie, *place of the controller, flags
+KINEMO_CALL(   36, MCPositionController,                Word, Word, Word)         // *place of the movie; *a bar, whose width counts where that has none; flags
 KINEMO_CALL(   37, MCGetControllerInfo,                 Word)                     // &flags
 KINEMO_CALL(   38, MCNewControllerFromFile,             std::int16_t, std::int16_t, Word, Word)
 KINEMO_CALL(   39, MCSetBadgePict,                      Word)

@@ -1,4 +1,8 @@
 // Movie exporters ('spit'): writing movies in other formats.
+//
+// An exporter needs MovieExportToDataRef, with the flag exportsToHandles MovieExportToHandle, and with
+// exporterValidates MovieExportValidate. What its description says about it is in kinemo/conversion.h. A track of
+// NULL stands for the whole movie.
 #pragma once
 
 #include "kinemo/calls/call.h"
