@@ -76,6 +76,15 @@ SpanList areaOf(const CopyRequest& request) {
   return area;
 }
 
+// Whether these are pixels of a kind that is not copied here, such as those of video.
+bool areForeign(const BitMap* record) {
+  const Surface pixels(record);
+  return record && (pixels.depth == 0 || pixels.format != 0);
+}
+OSErr errorOf(const BitMap* source, const BitMap* target) {
+  return areForeign(source) || areForeign(target) ? OSErr{depthErr} : OSErr{noErr};
+}
+
 void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* target,
               const SpanList& area) {
   const Source source(request.source, request.from, port);
@@ -100,7 +109,7 @@ void copyIntoPort(GrevelPort& port, const CopyRequest& request) {
       [&] {
         const Drawing drawing(port, areaOf(request));
         if (drawing) copyArea(port, request, *port.pixMap, drawing.pixels);
-        setDrawingError(noErr);
+        setDrawingError(errorOf(request.source, port.pixMap ? *port.pixMap : nullptr));
       },
       tellShortMemory);
 }
@@ -111,7 +120,7 @@ void copyIntoPixels(const GrevelPort& colors, const CopyRequest& request, const 
         SpanList area = areaOf(request);
         combine(area, SpanList(target->bounds), SetOperation::intersect, area);
         if (!area.empty()) copyArea(colors, request, target, area);
-        setDrawingError(noErr);
+        setDrawingError(errorOf(request.source, target));
       },
       tellShortMemory);
 }

@@ -2,7 +2,8 @@
 //
 // What goes to the pixels of the current port passes through its procedures, like all drawing: it is clipped,
 // recorded and announced. Other destinations are limited by their bounds only. Source and destination may
-// overlap. GVError() tells of failures.
+// overlap. GVError() tells of failures: depthErr for pixels in one of the formats of video, which are not
+// copied here.
 #pragma once
 
 #include "host/grevel/pixels.h"
