@@ -65,13 +65,10 @@ void printAtoms(ComponentInstance handler, std::int64_t fileSize) {
 
 }  // namespace
 
-OSErr describe(const FSSpec& file) {
-  OwnedHandle alias, name;
+OSErr describe(const easy::File& file) {
+  OwnedHandle name;
   OwnedInstance handler;
-  OSErr error = NewAliasMinimal(&file, alias.out());
-  if (error == noErr) {
-    error = OpenADataHandler(alias, 'alis', nullptr, 0, nullptr, dataRefCanRead, handler.out());
-  }
+  OSErr error = OpenADataHandler(file.dataRef, file.type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
   std::int64_t size = 0;
   if (error == noErr) error = static_cast<OSErr>(DataHGetFileSize64(handler, &size));
   if (error != noErr) return error;

@@ -25,14 +25,15 @@ void make(const std::string& path) {
 void show(const char* name) {
   const std::string folder = DEMO_FOLDER;
   fs::create_directories(folder);
-  std::error_code ignored;  // there is no file without a name
-  const std::string path = name ? fs::absolute(name, ignored).string() : folder + "/movie.mov";
+  std::error_code ignored;
+  const std::string path = name ? name : folder + "/movie.mov";
   if (fs::is_directory(path, ignored))
     throw std::runtime_error("\u201c" + path + "\u201d is a folder. Name a file in it.");
   if (!name) make(path);
-  const FSSpec file = specOf(path);
-  easy::check(describe(file), name ? name : path);
-  easy::check(play(file, folder), name ? name : path);
+  if (!easy::isAddress(path) && !fs::exists(path, ignored)) throw easy::Error{fnfErr, path};
+  const easy::File file(path);
+  easy::check(describe(file), path);
+  easy::check(play(file, folder), path);
 }
 
 }  // namespace

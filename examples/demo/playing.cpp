@@ -74,7 +74,8 @@ struct Text {
 
 class MovieWindow {
  public:
-  MovieWindow(Movie movie, const FSSpec& file, const std::string& folder) : movie_(movie), folder_(folder) {
+  MovieWindow(Movie movie, const easy::File& file, const std::string& folder)
+      : movie_(movie), folder_(folder) {
     Rect natural;
     GetMovieBox(movie, &natural);
     UXRect frame{{}, float(natural.right - natural.left), float(natural.bottom - natural.top + barHeight)};
@@ -87,7 +88,9 @@ class MovieWindow {
         noErr)
       return;
     RepositionWindow(window_, nullptr, centerOnMainScreen);
-    SetWTitle(window_, file.name);
+    Owned<MRStringRef> name;
+    if (KMGetDataReferenceTargetNameMRString(file.dataRef, file.type, name.out()) == noErr)
+      SetWindowTitleWithMRString(window_, name);
     SetMovieGWorld(movie, GetWindowPort(window_), nullptr);
     const Rect place{0, 0, box_.bottom, width};
     controller_ = NewMovieController(movie, &place, 0);
@@ -267,11 +270,9 @@ class MovieWindow {
 
 }  // namespace
 
-OSErr play(const FSSpec& file, const std::string& folder) {
-  OwnedHandle alias;
+OSErr play(const easy::File& file, const std::string& folder) {
   Movie movie = nullptr;
-  OSErr error = NewAliasMinimal(&file, alias.out());
-  if (error == noErr) error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, alias, 'alis');
+  OSErr error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.dataRef, file.type);
   if (error != noErr) return error;
   const bool plays = describe(movie);
   const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
