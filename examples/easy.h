@@ -247,7 +247,8 @@ inline void save(Movie movie, const std::string& path) {
 // and takes its place when it is whole; what never became whole goes.
 class NewFile {
  public:
-  explicit NewFile(const std::string& path) : path_(path), made_(freeName(path)) {}
+  explicit NewFile(const std::string& path)
+      : path_(std::filesystem::weakly_canonical(path)), made_(freeName(path_)) {}  // a link stays one
   ~NewFile() {
     std::error_code ignored;
     if (!isWhole_) std::filesystem::remove(made_, ignored);

@@ -153,15 +153,18 @@ OSErr DataFile::setSize(std::int64_t size) {
 
 OSErr DataFile::create(OSType creator, bool replace) {
   if (!Handle{alias_}) return invalidDataRef;
+  Place place;
+  if (const OSErr error = DKFindPlace(alias_, &place.folder, &place.name); error != noErr) return error;
+  FSRef file;
   if (replace) {
     if (openForReading() == paramErr) return paramErr;  // a pipe or a device stays
-    if (const OSErr error = remove(); error != noErr && error != fnfErr) return error;
+    close();
+    OSErr error = FSMakeFSRefUnicode(&place.folder, place.name.length, place.name.unicode, 0, &file);
+    if (error == noErr) error = FSDeleteObject(&file);
+    if (error != noErr && error != fnfErr) return error;
   }
-  Place place;
-  if (const OSErr error = findPlace(alias_, &place); error != noErr) return error;
   FSCatalogInfo info{};
   info.filewell.creator = creator;
-  FSRef file;
   const OSErr error = FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode,
                                           catalogFilewellInfo, &info, &file);
   if (error == dupFNErr) return noErr;
@@ -181,7 +184,7 @@ OSErr DataFile::remove() {
 OSErr DataFile::moveToTemporary() {
   if (!Handle{alias_}) return invalidDataRef;
   Place place;
-  if (const OSErr error = findPlace(alias_, &place); error != noErr) return error;
+  if (const OSErr error = DKFindPlace(alias_, &place.folder, &place.name); error != noErr) return error;
   FSMakeTemporaryName(&place.name);
   OwnedHandle made;
   if (const OSErr error = aliasOfPlace(place, made.out()); error != noErr) return error;
@@ -215,6 +218,10 @@ OSErr DataFile::renameTo(Handle otherAlias) {
   if (error != noErr) return error;
   close();
   found_.reset();
+  FSRef link;
+  if (FSMakeFSRefUnicode(&place.folder, place.name.length, place.name.unicode, 0, &link) == noErr &&
+      FSResolveAliasFile(&link, true, nullptr, nullptr) == fnfErr)
+    FSDeleteObject(&link);  // it leads nowhere
   error = FSMoveObjectUnicode(&file, &place.folder, place.name.length, place.name.unicode, &moved);
   return error == noErr ? FSUpdateAlias(nullptr, &moved, alias_, nullptr) : error;
 }

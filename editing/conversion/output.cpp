@@ -27,7 +27,8 @@ OSErr ConversionOutput::begin(Handle target, OSType type, bool replaces) {
   }
   OwnedInstance handler;
   const OSErr error = openHandler(target, type, dataRefCanRead | dataRefCanWrite, &handler);
-  exists_ = error == noErr && hasData(handler);
+  FSRef file;
+  exists_ = error == noErr && (hasData(handler) || findFileOf(handler, &file));  // a link can lead nowhere
   return error;
 }
 

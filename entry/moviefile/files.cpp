@@ -68,5 +68,8 @@ OSErr DKGetEOF64(std::int16_t reference, std::int64_t* size) {
   return enter(DKGetEOF64_priv, reference, size);
 }
 OSErr DKBeginNewMediaData(std::int16_t reference) { return enter(DKBeginNewMediaData_priv, reference); }
+OSErr DKFindPlace(Handle alias, FSRef* folder, HFSUniStr255* name) {
+  return enter(DKFindPlace_priv, alias, folder, name);
+}
 OSErr DKOpenAgain(std::int16_t reference) { return enter(DKOpenAgain_priv, reference); }
 OSErr DKFlush(std::int16_t reference) { return enter(DKFlush_priv, reference); }

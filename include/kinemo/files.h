@@ -21,6 +21,11 @@ OSErr PiltFSRefFromOpenFile(std::int16_t reference, FSRef* file);
 // The same place and name, whatever the case of its letters.
 bool FSSpecEqual(const FSSpec* a, const FSSpec* b);
 
+// Where the file that an alias names is written, whether it is there yet or not: its folder and its name.
+// Links lead to the file behind them, so that whoever saves over a link keeps it, and a link that leads
+// nowhere is itself that place.
+OSErr DKFindPlace(Handle alias, FSRef* folder, HFSUniStr255* name);
+
 // --- Opening. The permission: 1 for reading, 3 for reading and writing, 0 for both or else for reading.
 // permErr when somebody else writes the file. The reference is 0 on failure.
 inline constexpr std::uint32_t appendsAtOnce = 0x80000000;  // with the permission: nothing waits in memory

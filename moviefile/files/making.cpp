@@ -62,8 +62,7 @@ class MakingInTurn {
   MakingInTurn(Handle place, std::uint32_t flags) {
     FSRef folder;
     HFSUniStr255 name;
-    if (flags & createMovieFileDeleteCurFile && place &&
-        KMFSResolveAliasUnicode(nullptr, place, &folder, &name, nullptr) == noErr)
+    if (flags & createMovieFileDeleteCurFile && place && DKFindPlace_priv(place, &folder, &name) == noErr)
       lock_.take(folder);
   }
   ~MakingInTurn() { lock_.give(); }
@@ -154,25 +153,12 @@ OSErr openStorage(Handle dataRef, OSType type, ComponentInstance* dataHandler) {
   return error;
 }
 
-bool isLink(Handle dataRef, OSType type) {
-  OwnedInstance handler;
-  FSRef file;
-  bool isLink = false;
-  if (OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, storageReads, handler.out()) == noErr &&
-      findFileOf(handler, &file)) {
-    FSResolveAliasFile(&file, true, nullptr, &isLink);
-  }
-  return isLink;
-}
-
 OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t flags,
                     ComponentInstance* dataHandler, Movie* movie) {
-  // What is there already stays until all has succeeded, if the data handler can do that. Of a link only the
-  // link goes: what takes its place beside would take that of the file behind it.
+  // What is there already stays until all has succeeded, if the data handler can do that.
   const MakingInTurn turn(type == 'alis' ? dataRef : nullptr, flags);
   ReplacingFile beside;
-  const bool isBeside =
-      flags & createMovieFileDeleteCurFile && !isLink(dataRef, type) && beside.begin(dataRef, type) == noErr;
+  const bool isBeside = flags & createMovieFileDeleteCurFile && beside.begin(dataRef, type) == noErr;
   OSErr error = createStorageAt(isBeside ? beside.dataRef() : dataRef, type, creator, flags);
   if (error == noErr) error = makeMovie(flags, dataRef, type, movie);
   if (error == noErr && isBeside) error = beside.takePlace();

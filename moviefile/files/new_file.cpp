@@ -31,9 +31,18 @@ bool areResourcesOpen(const FSRef& file) {
 
 }  // namespace
 
-OSErr NewFile::begin(Handle alias) {
-  return alias ? KMFSResolveAliasUnicode(nullptr, alias, &folder_, &name_, nullptr) : OSErr{paramErr};
+OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
+  if (!alias || !folder || !name) return paramErr;
+  const OSErr error = KMFSResolveAliasUnicode(nullptr, alias, folder, name, nullptr);
+  if (error != noErr) return error;
+  FSRef item;
+  bool isLink = false;
+  const bool leadsElsewhere = FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) == noErr &&
+                              FSResolveAliasFile(&item, true, nullptr, &isLink) == noErr && isLink;
+  return leadsElsewhere ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
 }
+
+OSErr NewFile::begin(Handle alias) { return DKFindPlace_priv(alias, &folder_, &name_); }
 
 OSErr NewFile::getItem(FSRef* item) const {
   return FSMakeFSRefUnicode(&folder_, name_.length, name_.unicode, 0, item);
@@ -41,14 +50,14 @@ OSErr NewFile::getItem(FSRef* item) const {
 
 OSErr NewFile::make(OSType creator, std::uint32_t flags) {
   FSRef item;
-  bool isLink = false, hasOpenResources = false;
+  bool leadsNowhere = false, hasOpenResources = false;
   if (getItem(&item) == noErr) {
     hasOpenResources = areResourcesOpen(item);
     FSRef target = item;
-    FSResolveAliasFile(&target, true, nullptr, &isLink);
+    leadsNowhere = FSResolveAliasFile(&target, true, nullptr, nullptr) == fnfErr;
   }
   const bool replaces = flags & createMovieFileDeleteCurFile;
-  if (replaces && isLink) {  // what it leads to is another file
+  if (replaces && leadsNowhere) {
     if (const OSErr error = FSDeleteObject(&item); error != noErr && error != fnfErr) return error;
   }
   const OSErr error = createFile(folder_, name_, creator, nullptr);

@@ -5,7 +5,7 @@
 
 class NewFile {
  public:
-  // Finds out where an alias leads, or would lead.
+  // Finds out where an alias leads, or would lead, as DKFindPlace does.
   OSErr begin(Handle alias);
   // Keeps a file that is there, unless it is to be replaced. The flags are those of kinemo/movie_files.h.
   OSErr make(OSType creator, std::uint32_t flags);

@@ -58,6 +58,7 @@ OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file);
 bool IsFSRefOpenForWriteSomewhere_priv(const FSRef* file, bool resourceFork);
 bool IsFileOpenForWriteSomewhere_priv(const FSSpec* file, bool resourceFork);
 
+OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name);
 bool FSSpecEqual_priv(const FSSpec* a, const FSSpec* b);
 OSErr DKOpen_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed);
 OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,

@@ -16,8 +16,11 @@ bool isReplaced(ComponentInstance dataHandler) {
 
 bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
   OwnedHandle alias;
-  return DataHGetDataRefAsType(dataHandler, 'alis', alias.out()) == noErr && Handle{alias} &&
-         FSResolveAlias(nullptr, alias, file, nullptr) == noErr;
+  if (DataHGetDataRefAsType(dataHandler, 'alis', alias.out()) != noErr || !alias ||
+      FSResolveAlias(nullptr, alias, file, nullptr) != noErr)
+    return false;
+  FSResolveAliasFile(file, true, nullptr, nullptr);
+  return true;
 }
 
 bool playsFromFormerFile(Movie movie, const FSRef& file) {

@@ -1,6 +1,7 @@
 #include "kinemo/movie_files.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -247,23 +248,41 @@ TEST_F(MovieFiles, AreStoragesToo) {
   EXPECT_EQ(DeleteMovieStorage(alias, 'alis'), noErr);
 }
 
-TEST_F(MovieFiles, TakeThePlaceOfALinkAndNotOfTheFilmBehindIt) {
+// Also of one on another disk. A link that leads nowhere is replaced itself.
+TEST_F(MovieFiles, TakeThePlaceOfTheFilmBehindALink) {
   namespace fs = std::filesystem;
-  const fs::path link = scratchFolder() / "saved.mov", film = scratchFolder() / "film.mov";
   constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile |
                                   createMovieFileDontOpenFile | createMovieFileDontCreateMovie;
-  std::ofstream(film) << "a film";
+  enum { file, storage, flattening, ways };
+  const fs::path link = scratchFolder() / "saved.mov",
+                 disk = fs::is_directory("/dev/shm") ? "/dev/shm" : scratchFolder(),
+                 folder = disk / ("films" + std::to_string(getpid())), film = folder / "film.mov";
+  fs::create_directory(folder);
+  Movie movie = NewMovie(0);
   OwnedHandle alias;
-  for (const bool isStorage : {false, true}) {
-    fs::remove(link);
-    fs::create_symlink(film, link);
-    ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
-    EXPECT_EQ(isStorage ? CreateMovieStorage(alias, 'alis', 'test', 0, flags, nullptr, nullptr)
-                        : CreateMovieFile(&file_, 'test', 0, flags, nullptr, nullptr),
-              noErr);
-    EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(link)));
-    EXPECT_EQ(fs::file_size(film), 6u);
+  for (const bool isThere : {true, false}) {
+    for (int way = 0; way < ways; ++way) {
+      SCOPED_TRACE(std::to_string(way) + (isThere ? "" : " leads nowhere"));
+      fs::remove(link);
+      fs::remove(film);
+      if (isThere) std::ofstream(film) << "an old film";
+      fs::create_symlink(film, link);
+      ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
+      if (way == file) {
+        EXPECT_EQ(CreateMovieFile(&file_, 'test', 0, flags, nullptr, nullptr), noErr);
+      } else if (way == storage) {
+        EXPECT_EQ(CreateMovieStorage(alias, 'alis', 'test', 0, flags, nullptr, nullptr), noErr);
+      } else {
+        DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &file_, 'test', 0, flags));
+        EXPECT_EQ(GetMoviesError(), noErr);
+      }
+      EXPECT_EQ(fs::is_symlink(link), isThere);
+      EXPECT_NE(fs::file_size(link), 11u);
+      EXPECT_EQ(fs::exists(film), isThere);
+    }
   }
+  DisposeMovie(movie);
+  fs::remove_all(folder);
 }
 
 TEST_F(MovieFiles, TakeThePlaceOfNoPipe) {

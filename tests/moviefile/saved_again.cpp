@@ -244,6 +244,24 @@ TEST_F(SavedAgain, ByAnotherNameOfTheFile) {
   }
 }
 
+TEST_F(SavedAgain, OverALinkToItsOwnFilm) {
+  makeFilm("film.mov");
+  fs::create_symlink("film.mov", folder_ / "link.mov");
+  Movie movie = open("film.mov");
+  ASSERT_NE(movie, nullptr);
+  DeleteMovieSegment(movie, 0, GetMovieDuration(movie) / 3);
+  const FSSpec link = specOf("link.mov");
+  DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &link, 'test', 0,
+                                createMovieFileDeleteCurFile | createMovieFileDontCreateResFile));
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(seen(movie), "gb");
+  EXPECT_EQ(shownBy("film.mov"), "gb");
+  EXPECT_EQ(save(movie, "link.mov"), noErr);
+  DisposeMovie(movie);
+  EXPECT_EQ(shownBy("film.mov"), "gb");
+  EXPECT_TRUE(fs::is_symlink(folder_ / "link.mov"));
+}
+
 TEST_F(SavedAgain, BeforeThereIsAnyData) {
   makeFilm("film.mov");
   Movie movie = NewMovie(0);
