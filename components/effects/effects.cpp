@@ -22,6 +22,23 @@ namespace {
 
 // ---- Frames
 
+// The memory of a frame, for the next one: pages of new memory cost more than the effect.
+struct Pictures {
+  std::vector<Frame> from;
+  Frame to;
+};
+
+OSErr openInstance(Word, ComponentInstance instance) {
+  return withoutExceptions([&]() -> OSErr {
+    SetComponentInstanceStorage(instance, new Pictures);
+    return noErr;
+  });
+}
+OSErr closeInstance(Pictures* pictures, ComponentInstance) {
+  delete pictures;
+  return noErr;
+}
+
 class Parameters {
  public:
   Parameters(const void* data, std::int32_t size) {
@@ -49,23 +66,28 @@ double progressOf(const Parameters& parameters, const ICMFrameTimeRecord* time) 
   return start + (end - start) * std::clamp(share, 0.0, 1.0);
 }
 
-OSErr readSource(const ImageSequenceDataSource& source, int width, int height, Frame* picture) {
+bool hasSize(const Frame& picture, int width, int height) {
+  return picture.width == width && picture.height == height;
+}
+
+// Draws it in the picture's own memory.
+OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
   if (!source.data || !source.description) return paramErr;
-  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  const Rect bounds{0, 0, static_cast<std::int16_t>(picture->height),
+                    static_cast<std::int16_t>(picture->width)};
   const Rect all{0, 0, (*source.description)->height, (*source.description)->width};
+  const auto pixels = reinterpret_cast<Big<std::uint32_t>*>(picture->pixels.data());
   GWorldPtr world = nullptr;
-  OSErr error = KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  OSErr error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, pixels, 4 * picture->width);
   if (error != noErr) return error;
-  const PixMapHandle map = GetPortPixMap(world);
-  LockPixels(map);
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
   GetGWorld(&port, &device);
   SetGWorld(world, nullptr);
-  error = DecompressImage(source.data, source.description, map, &all, &bounds, 0, nullptr);
+  error = DecompressImage(source.data, source.description, GetPortPixMap(world), &all, &bounds, 0, nullptr);
   SetGWorld(port, device);
-  if (error == noErr) readPixels(**map, GetPixBaseAddr(map), width, height, picture);
   DisposeGWorld(world);
+  std::copy_n(pixels, picture->pixels.size(), picture->pixels.begin());
   return error;
 }
 
@@ -96,7 +118,7 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 }
 
 template <const EffectKind& kind>
-OSErr draw(Word, CodecDecompressParams* frame) {
+OSErr draw(Pictures* pictures, CodecDecompressParams* frame) {
   return withoutExceptions([&]() -> OSErr {
     const Rect place = frame->destinationRect;
     const int width = place.right - place.left, height = place.bottom - place.top;
@@ -105,13 +127,16 @@ OSErr draw(Word, CodecDecompressParams* frame) {
         !(inside == place)) {
       return unimplementedEntry;
     }
-    std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
+    auto& [from, picture] = *pictures;
+    from.resize(static_cast<std::size_t>(kind.sources));
     const std::vector<const ImageSequenceDataSource*> sources = inOrder(frame->sources);
-    for (std::size_t i = 0; i < std::min(sources.size(), from.size()); ++i) {
-      if (const OSErr error = readSource(*sources[i], width, height, &from[i])) return error;
+    for (std::size_t i = 0; i < from.size(); ++i) {
+      const bool isThere = i < sources.size();
+      if (!isThere || !hasSize(from[i], width, height)) from[i] = emptyPicture(width, height);
+      if (const OSErr error = isThere ? readSource(*sources[i], &from[i]) : OSErr{noErr}) return error;
     }
+    if (!hasSize(picture, width, height)) picture = emptyPicture(width, height);
     const Parameters parameters(frame->data, frame->dataSize);
-    Frame picture = emptyPicture(width, height);
     kind.render(from, {parameters.get(), kind.parameters, progressOf(parameters, frame->time)}, &picture);
     for (int v = 0; v < height; ++v) {
       auto* row = reinterpret_cast<Big<std::uint32_t>*>(frame->destination.baseAddr +
@@ -154,6 +179,8 @@ OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return no
 
 template <const EffectKind& kind>
 constexpr ComponentOperation operations[] = {
+    {openComponentSelector, receiveCall<openInstance>},
+    {closeComponentSelector, receiveCall<closeInstance>},
     {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
     {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
     {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
