@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "host/fast_loop.h"
 #include "imagesession/pixels/loops.h"
 #include "imagesession/pixels/samples.h"
 
@@ -66,7 +67,7 @@ void readBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
 }
 
 // The number that so many pixels share.
-void share(const PixelPart& part, int count, std::array<std::uint16_t, chunk>* values) {
+FAST_LOOP void share(const PixelPart& part, int count, std::array<std::uint16_t, chunk>* values) {
   if (part.sharedBy == 1) return;
   for (int i = 0; i < count; i += 2) {
     auto* const both = &(*values)[static_cast<std::size_t>(i)];
@@ -130,7 +131,7 @@ void readDeep(const PixelArea& area, int x, int y, int count, Deep* deep) {
   }
 }
 
-void deepToARGB(const PixelArea& area, int count, Deep* deep, std::uint8_t* argb) {
+FAST_LOOP void deepToARGB(const PixelArea& area, int count, Deep* deep, std::uint8_t* argb) {
   const auto pixels = static_cast<std::size_t>(count);
   if (area.format->kind == PixelKind::video) {
     std::uint8_t video[3][chunk];
@@ -148,7 +149,7 @@ void deepToARGB(const PixelArea& area, int count, Deep* deep, std::uint8_t* argb
   for (std::size_t i = 0; i < pixels; ++i) argb[4 * i] = byteOf(deep->parts[0][i]);
 }
 
-void argbToDeep(const PixelArea& area, int count, const std::uint8_t* argb, Deep* deep) {
+FAST_LOOP void argbToDeep(const PixelArea& area, int count, const std::uint8_t* argb, Deep* deep) {
   const auto pixels = static_cast<std::size_t>(count);
   const auto wide = [](std::uint32_t byte) { return static_cast<std::uint16_t>(byte * 257); };
   for (std::size_t i = 0; i < pixels; ++i) deep->parts[0][i] = wide(argb[4 * i]);

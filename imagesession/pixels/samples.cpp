@@ -9,10 +9,12 @@ namespace {
 
 constexpr float highest = 65535;
 
-// How the bits of one sample become a number: (bits ^ flipped) * factor + offset.
+// How the bits of one sample become a number: (bits ^ flipped) * factor + offset. Most factors only shift
+// them.
 struct Meaning {
   std::uint32_t mask, flipped = 0;
   float factor, offset = 0;
+  int shift = -1;
 };
 
 Meaning meaningOf(const PixelFormat& format, std::size_t index) {
@@ -24,12 +26,14 @@ Meaning meaningOf(const PixelFormat& format, std::size_t index) {
     constexpr float factor = highest / (white - black);
     return {mask, 0, factor, -black * factor};
   }
-  if (index == 0 || format.kind != PixelKind::video) return {mask, 0, highest / static_cast<float>(mask)};
+  const int shift = 16 - part.bits;
+  if (index == 0 || format.kind != PixelKind::video)
+    return {mask, 0, highest / static_cast<float>(mask), 0, shift == 0 ? 0 : -1};
   if (part.range == PixelRange::fromZero) return {mask, 0, unit, black * 256};
-  return {mask, part.range == PixelRange::aroundZero ? (mask + 1) / 2 : 0, unit};
+  return {mask, part.range == PixelRange::aroundZero ? (mask + 1) / 2 : 0, unit, 0, shift};
 }
 
-// Samples that lie at the same place of each block.
+// Samples that lie at the same place of each block. Loops take a copy, which their writes cannot change.
 struct Column {
   Meaning meaning;
   int shift, blockBytes, pixels, sharedBy;
@@ -75,15 +79,16 @@ inline void store(std::uint32_t value, std::uint8_t* to) {
 }
 
 template <PixelWords words>
-__attribute__((always_inline)) inline void readColumn(const Column& column, const std::uint8_t* block,
-                                                      int blocks, std::uint16_t* values) {
+__attribute__((always_inline)) inline void readColumn(Column column, const std::uint8_t* block, int blocks,
+                                                      std::uint16_t* values) {
   const Meaning meaning = column.meaning;
   for (int i = 0; i < blocks; ++i) {
     const std::uint32_t bits =
         (load<words>(block + i * column.blockBytes) >> column.shift & meaning.mask) ^ meaning.flipped;
     const float value = static_cast<float>(static_cast<int>(bits)) * meaning.factor + meaning.offset;
-    const auto number =
-        static_cast<std::uint16_t>(static_cast<int>(std::min(std::max(value, 0.0f), highest) + 0.5f));
+    const auto number = static_cast<std::uint16_t>(
+        meaning.shift >= 0 ? static_cast<int>(bits << meaning.shift)
+                           : static_cast<int>(std::min(std::max(value, 0.0f), highest) + 0.5f));
     std::uint16_t* const to = values + i * column.pixels;
     to[0] = number;
     if (column.sharedBy == 2) to[1] = number;
@@ -91,8 +96,8 @@ __attribute__((always_inline)) inline void readColumn(const Column& column, cons
 }
 
 template <PixelWords words>
-__attribute__((always_inline)) inline void writeColumn(const Column& column, const std::uint16_t* values,
-                                                       int blocks, std::uint8_t* block) {
+__attribute__((always_inline)) inline void writeColumn(Column column, const std::uint16_t* values, int blocks,
+                                                       std::uint8_t* block) {
   const Meaning meaning = column.meaning;
   const float factor = 1 / meaning.factor, most = static_cast<float>(static_cast<int>(meaning.mask));
   for (int i = 0; i < blocks; ++i) {
