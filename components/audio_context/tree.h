@@ -44,6 +44,9 @@ struct Channel {
   }
 };
 
+// The usual places of so many loudspeakers, with a description of each.
+std::vector<std::uint8_t> usualLayout(std::uint32_t channels);
+
 class SoundTree {
  public:
   SoundTree();
@@ -59,7 +62,6 @@ class SoundTree {
 
   // --- Where the sound goes. The name is NULL for the device that plays by default.
   void useDevice(MRStringRef name);
-  void useClient() { hasDevice_ = false; }
   OSErr start();
   OSErr stop();
   bool hasDevice() const { return hasDevice_; }

@@ -1,0 +1,126 @@
+// What is mixed for a tree: every movie with its tracks, as their contexts are set.
+#include <algorithm>
+#include <utility>
+
+#include "tree.h"
+
+namespace {
+
+// The channels of the left become softer when the balance moves to the right, and the other way round.
+float balanceGain(std::uint32_t label, float balance) {
+  constexpr std::uint32_t left[] = {1, 5, 7, 10, 33, 35}, right[] = {2, 6, 8, 11, 34, 36};
+  if (std::count(std::begin(left), std::end(left), label)) return std::min(1.0f, 1 - balance);
+  if (std::count(std::begin(right), std::end(right), label)) return std::min(1.0f, 1 + balance);
+  return 1;
+}
+
+void keepFader(std::shared_ptr<Fader>* fader, const std::vector<float>& gains) {
+  if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains.size());
+}
+
+// All that a context does to how loud each channel of the device is.
+void applySettings(const Channel& channel, const AudioChannelLayout* layout, std::vector<float>* gains) {
+  const std::uint32_t places = countChannels(layout);
+  const std::size_t sources = places ? gains->size() / places : 0;
+  for (std::uint32_t place = 0; place < places; ++place) {
+    const std::uint32_t label =
+        layout->tag == audioLayoutByDescriptions ? layout->descriptions()[place].label : place + 1;
+    const float gain = channel.isMute ? 0 : channel.volume * balanceGain(label, channel.balance);
+    for (std::size_t i = 0; i < sources; ++i) (*gains)[place * sources + i] *= gain;
+  }
+}
+
+}  // namespace
+
+const AudioChannelLayout* SoundTree::deviceLayout(const Channel& movie) const {
+  const auto* const own = reinterpret_cast<const AudioChannelLayout*>(movie.outputLayout.data());
+  if (!movie.outputLayout.empty() && countChannels(own) == channels_) return own;
+  return reinterpret_cast<const AudioChannelLayout*>(layout_.data());
+}
+
+TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
+                          std::uint32_t toChannels) {
+  const double rate = track.sampleRate > 0 ? track.sampleRate : sampleRate_;
+  const AudioChannelLayout* layout = track.layoutOrNull();
+  std::uint32_t channels = layout ? countChannels(layout) : channels_;
+  if (!track.reader || !track.reader->isFor(rate, sampleRate_, movie.speed, channels))
+    track.reader = std::make_shared<TrackReader>(rate, sampleRate_, movie.speed, channels);
+  TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {},
+               nullptr};
+  if (track.insert) {
+    mix.insertGains = track.insert->gainsFrom(layout, channels);
+    layout = track.insert->outputLayout();
+    channels = track.insert->outputChannels();
+  }
+  if (track.metersMovie && !track.levels) track.levels = std::make_shared<Levels>(channels);
+  if (track.metersMovie) mix.levels = track.levels;
+  mix.gains = AudioMixingGains(layout, channels, to, toChannels);
+  if (&track != &movie) applySettings(track, to, &mix.gains);
+  return mix;
+}
+
+// Usually the tracks are added to the device's channels directly.
+MovieMix SoundTree::mixOf(Channel& movie) {
+  MovieMix mix{movie.transport, movie.part, movie.speed, movie.isMute ? 0 : movie.volume, movie.playhead};
+  mix.transport.runs = movie.plays && !movie.isPaused;
+  const bool isSeparate = movie.insert || movie.analyzer || movie.metersMovie || movie.metersDevice;
+  const AudioChannelLayout* layout = isSeparate ? movie.layoutOrNull() : nullptr;
+  if (!layout) layout = deviceLayout(movie);
+  std::uint32_t channels = countChannels(layout);
+  for (Channel* each : all_) {
+    const Channel* top = each;
+    while (top->parent && top != &movie) top = top->parent;
+    if (top != &movie) continue;
+    if (movie.sendsFrames && each->frames.procedure) mix.frames = each->frames;
+    if (!each->supplier.procedure) continue;
+    mix.tracks.push_back(mixOf(*each, movie, layout, channels));
+    if (!isSeparate) applySettings(movie, layout, &mix.tracks.back().gains);
+    keepFader(&each->fader, mix.tracks.back().gains);
+    mix.tracks.back().fader = each->fader;
+  }
+  if (!isSeparate) return mix;
+  mix.processing = std::make_shared<MovieProcessing>(channels, channels_);
+  if (movie.metersMovie && !movie.levels) movie.levels = std::make_shared<Levels>(channels);
+  if (movie.metersDevice && !movie.deviceLevels) movie.deviceLevels = std::make_shared<Levels>(channels_);
+  if (movie.metersMovie) mix.levels = movie.levels;
+  if (movie.metersDevice) mix.deviceLevels = movie.deviceLevels;
+  if (movie.insert) {
+    mix.insert = movie.insert;
+    mix.insertGains = movie.insert->gainsFrom(layout, channels);
+    layout = movie.insert->outputLayout();
+    channels = movie.insert->outputChannels();
+  }
+  if (movie.analyzer) {
+    mix.analyzer = movie.analyzer;
+    mix.analyzerGains = movie.analyzer->gainsFrom(layout, channels);
+  }
+  mix.gains = AudioMixingGains(layout, channels, deviceLayout(movie), channels_);
+  applySettings(movie, deviceLayout(movie), &mix.gains);
+  keepFader(&movie.movieFader, mix.gains);
+  mix.fader = movie.movieFader;
+  return mix;
+}
+
+void SoundTree::noteWhatIsHeard(Mix* mix) {
+  std::vector<const TrackReader*> heard;
+  for (const MovieMix& movie : mix->movies) {
+    for (const TrackMix& track : movie.tracks) {
+      if (movie.transport.runs) heard.push_back(track.reader.get());
+    }
+  }
+  if (heard != heard_) ++version_;
+  heard_ = std::move(heard);
+  mix->version = version_;
+}
+
+std::unique_ptr<const Mix> SoundTree::makeMix() {
+  auto mix = std::make_unique<Mix>();
+  mix->sampleRate = sampleRate_;
+  mix->channels = channels_;
+  for (Channel* each : all_) {
+    const bool isMovie = each->parent && !each->parent->parent;
+    if (isMovie && (!owner_ || owner_ == each)) mix->movies.push_back(mixOf(*each));
+  }
+  noteWhatIsHeard(mix.get());
+  return mix;
+}
