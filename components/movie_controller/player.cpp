@@ -120,7 +120,12 @@ bool Player::isFiltered(ControllerAction action, Word parameter) const {
 }
 
 std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
-  // These need no movie.
+  const std::int32_t result = carryOutAlone(action, parameter);
+  return result == unknownAction && movie() ? carryOutOnMovie(action, parameter) : result;
+}
+
+// What needs no movie.
+std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
   for (const auto& each : switchActions) {
     if (action == each.set) {
       switches_[action] = parameter.to<std::uint8_t>() != 0;
@@ -149,9 +154,11 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
     case controllerLinkToURL:
       return openLink(parameter.to<Handle>());
     default:
-      break;
+      return unknownAction;
   }
-  if (!movie()) return unknownAction;
+}
+
+std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
   switch (action) {
     case controllerIdle:
       MoviesTask(movie(), 0);

@@ -50,6 +50,8 @@ class Player {
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
   bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
+  std::int32_t carryOutAlone(ControllerAction action, Word parameter);
+  std::int32_t carryOutOnMovie(ControllerAction action, Word parameter);
   void getChapter(ControllerChapter* chapter) const;
   void applySwitch(ControllerAction setter);
   void step(std::int32_t count);
