@@ -34,7 +34,7 @@ bool isForHandlers(const EventRecord& record);
 bool sendToHandlers(const EventRecord& record);
 
 // The next turn of the wheel that waits. Programs hear nothing of it.
-bool findWheel(EventRecord* turn, bool take);
+bool takeWheel(EventRecord* turn);
 // Scrolls the list under the mouse, unless another window waits for an answer.
 void sendWheel(const EventRecord& turn);
 

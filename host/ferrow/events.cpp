@@ -37,8 +37,7 @@ bool fromWindows(std::uint16_t mask, std::uint16_t what, EventRecord* event, boo
   return true;
 }
 
-// The first wanted event, or a null event.
-bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
+bool findEvent(std::uint16_t mask, EventRecord* event, bool take) {
   if (IsMainThread()) {
     followDesktop();
     finishScreens();
@@ -54,20 +53,31 @@ bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
   });
   return found || fromWindows(mask, eventUpdate, event, take);
 }
+// The first wanted event, or a null event.
+bool lookAtQueue(std::uint16_t mask, EventRecord* event) { return findEvent(mask, event, false); }
+bool takeFromQueue(std::uint16_t mask, EventRecord* event) { return findEvent(mask, event, true); }
+
+auto findWheel(InputState& input) { return std::ranges::find(input.queue, eventWheel, &EventRecord::what); }
+bool isWheelTurned() {
+  bool found = false;
+  withInput([&](InputState& input) { found = findWheel(input) != input.queue.end(); });
+  return found && IsMainThread();
+}
 
 // Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
 void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
 
 }  // namespace
 
-bool findWheel(EventRecord* turn, bool take) {
+bool takeWheel(EventRecord* turn) {
   if (!IsMainThread()) return false;  // lists belong to that one
   bool found = false;
   withInput([&](InputState& input) {
-    const auto first = std::ranges::find(input.queue, eventWheel, &EventRecord::what);
+    const auto first = findWheel(input);
     found = first != input.queue.end();
-    if (found) *turn = *first;
-    if (found && take) input.queue.erase(first);
+    if (!found) return;
+    *turn = *first;
+    input.queue.erase(first);
   });
   return found;
 }
@@ -75,7 +85,7 @@ bool findWheel(EventRecord* turn, bool take) {
 bool GetNextEvent(std::uint16_t mask, EventRecord* event) { return WaitNextEvent(mask, event, 0); }
 
 bool EventAvail(std::uint16_t mask, EventRecord* event) {
-  const bool found = lookAtQueue(mask, event, false);
+  const bool found = lookAtQueue(mask, event);
   if (!found && mask) pollingTakesTime();
   return found;
 }
@@ -88,12 +98,12 @@ bool waitForRecord(std::uint16_t mask, EventRecord* event, std::uint64_t limit,
     const std::uint64_t until = std::min(limit, nextInputTime());
     loop->run({.until = until, .isDone = [&] {
                  EventRecord waiting;
-                 return lookAtQueue(mask, &waiting, false) || findWheel(&waiting, false) ||
-                        nextInputTime() < until || (isDone && isDone());
+                 return lookAtQueue(mask, &waiting) || isWheelTurned() || nextInputTime() < until ||
+                        (isDone && isDone());
                }});
-    for (EventRecord turn; findWheel(&turn, true);) sendWheel(turn);
+    for (EventRecord turn; takeWheel(&turn);) sendWheel(turn);
     if (isDone && isDone()) return false;
-    if (lookAtQueue(mask, event, true)) return true;
+    if (takeFromQueue(mask, event)) return true;
     if (HostNanoseconds() >= limit) return false;
   }
 }
@@ -109,7 +119,7 @@ bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, 
       event->modifiers |= modifierCommand;
       if (isWanted(*event, mask)) return true;
     }
-    lookAtQueue(0, event, false);
+    lookAtQueue(0, event);
     if (sleep == 0) pollingTakesTime();
     return false;
   });
@@ -156,7 +166,7 @@ bool Button() {
 
 bool StillDown() {
   EventRecord up;
-  return Button() && !lookAtQueue(1 << eventMouseUp, &up, false);
+  return Button() && !lookAtQueue(1 << eventMouseUp, &up);
 }
 
 bool WaitMouseUp() {
@@ -168,7 +178,7 @@ bool isMousePressed(EventRecord* up) {
   // The button first: let go between the two looks, it would leave its event behind, which ends the next
   // drag.
   const bool wasDown = isButtonDown();
-  if (lookAtQueue(1 << eventMouseUp, up, true)) return false;
+  if (takeFromQueue(1 << eventMouseUp, up)) return false;
   pollingTakesTime();
   return wasDown;
 }

@@ -93,7 +93,7 @@ class OpenMenu {
   static constexpr int edgeHeight = itemHeight, scrollStep = 6, wheelStep = 3 * itemHeight;
 
   void scrollByWheel() {
-    for (EventRecord turn; findWheel(&turn, true);) scrolled_ += turn.message.to<std::int32_t>() * wheelStep;
+    for (EventRecord turn; takeWheel(&turn);) scrolled_ += turn.message.to<std::int32_t>() * wheelStep;
   }
 
   bool hasMoreAbove() const { return scrolled_ > 0; }
