@@ -48,6 +48,9 @@ struct Table {
   }
 };
 
+// Whether a value is wanted for a key that has none yet, or one already.
+enum class When { always, isMissing, isThere };
+
 }  // namespace
 
 struct MRDictionary : MRObject {
@@ -99,11 +102,11 @@ struct MRDictionary : MRObject {
     return true;
   }
 
-  // Adds an entry, or replaces the value of the one that there is, if that is wanted.
-  void put(const void* key, const void* value, bool add, bool replace) {
+  // Adds the entry, or replaces the value of the one that is there.
+  void put(const void* key, const void* value, When when) {
     const std::uint32_t keyHash = hash(key);
     MRIndex number = find(key, keyHash);
-    if (number < 0 ? !add : !replace) return;
+    if (when == (number < 0 ? When::isThere : When::isMissing)) return;
     const std::uint32_t before = changes;
     const void* newValue = values.retain(value);
     const void* newKey = number < 0 ? keys.retain(key) : nullptr;
@@ -213,7 +216,7 @@ MRDictionaryRef MRDictionaryCreate(MRAllocatorRef allocator, const void* const* 
                                    const MRElementProcedures* valueProcedures) {
   if (count < 0 || (count > 0 && (!keys || !values))) return nullptr;
   MRDictionary* dictionary = makeImmutable(allocator, count, keyProcedures, valueProcedures);
-  for (MRIndex i = 0; dictionary && i < count; ++i) dictionary->put(keys[i], values[i], true, false);
+  for (MRIndex i = 0; dictionary && i < count; ++i) dictionary->put(keys[i], values[i], When::isMissing);
   return dictionary;
 }
 
@@ -226,7 +229,7 @@ MRDictionaryRef MRDictionaryCreateCopy(MRAllocatorRef allocator, MRDictionaryRef
                                      &dictionary->values.procedures);
   if (copy)
     walk(dictionary,
-         [&](const Entry& entry) { return copy->put(entry.key, entry.value, true, false), true; });
+         [&](const Entry& entry) { return copy->put(entry.key, entry.value, When::isMissing), true; });
   return copy;
 }
 
@@ -280,15 +283,15 @@ void MRDictionaryApply(MRDictionaryRef dictionary, MRDictionaryVisitor visitor, 
 }
 
 void MRDictionaryAddValue(MRMutableDictionaryRef dictionary, const void* key, const void* value) {
-  dictionary->put(key, value, true, false);
+  dictionary->put(key, value, When::isMissing);
 }
 
 void MRDictionarySetValue(MRMutableDictionaryRef dictionary, const void* key, const void* value) {
-  dictionary->put(key, value, true, true);
+  dictionary->put(key, value, When::always);
 }
 
 void MRDictionaryReplaceValue(MRMutableDictionaryRef dictionary, const void* key, const void* value) {
-  dictionary->put(key, value, false, true);
+  dictionary->put(key, value, When::isThere);
 }
 
 void MRDictionaryRemoveValue(MRMutableDictionaryRef dictionary, const void* key) {
