@@ -9,7 +9,6 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie);
 OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* attachedAnywhere);
 
 // While the frequent timer plays a movie, a drawing notification tells when somebody else draws into its
-// area. Makes the notification or moves it to where the movie is now; unforced, only when the movie has
-// moved.
-void createOrUpdateMovieStompedNotification(Movie movie, bool force);
+// area. Makes the notification, or moves it to where the movie is now.
+void createOrUpdateMovieStompedNotification(Movie movie);
 void disposeMovieStompedNotification(Movie movie);

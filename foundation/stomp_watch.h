@@ -7,6 +7,5 @@
 
 struct StompWatch {
   CGrafPtr port;
-  Rect bounds;
   DrawingNotification notification;
 };

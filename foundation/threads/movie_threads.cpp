@@ -151,14 +151,11 @@ OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* atta
   return noErr;
 }
 
-void createOrUpdateMovieStompedNotification(Movie movie, bool force) {
+void createOrUpdateMovieStompedNotification(Movie movie) {
   CGrafPtr port = (*movie)->port;
   const Rect bounds = (*movie)->space.movieBox;
   auto& watch = (*movie)->stomped;
-  const bool isSamePort = port == watch.port;
-  if (!force && watch.notification && isSamePort && bounds == watch.bounds) return;
-  if (watch.notification && !isSamePort) disposeMovieStompedNotification(movie);
-  watch.bounds = bounds;
+  if (watch.notification && port != watch.port) disposeMovieStompedNotification(movie);
   if (watch.notification) {
     SetDrawingNotificationRect(watch.notification, &bounds);
   } else {

@@ -271,7 +271,7 @@ void BoundsPass::renewDrawingNotification() {
   Rect bounds;
   GetPortBounds((*movie_)->port, &bounds);
   SetOrigin((*movie_)->tasking.portOriginH, (*movie_)->tasking.portOriginV);
-  createOrUpdateMovieStompedNotification(movie_, true);
+  createOrUpdateMovieStompedNotification(movie_);
   SetOrigin(bounds.left, bounds.top);
 }
 

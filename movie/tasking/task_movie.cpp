@@ -102,7 +102,7 @@ void keepOrigin(const MoviePass& pass, ClientOrigin* client) {
   }
   tasking.portOriginV = found.v;
   tasking.portOriginH = found.h;
-  if (!tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie, true);
+  if (!tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie);
   (*movie)->tasking.portOriginSaved = true;
 }
 

@@ -77,7 +77,7 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
     ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
     UpdateMovie_priv(movie);
   }
-  if ((*movie)->tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie, true);
+  if ((*movie)->tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie);
   if (buffer) DisposeGWorld(buffer);
   return noErr;
 }
