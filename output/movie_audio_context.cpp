@@ -163,16 +163,31 @@ void passSettingsOn(Movie movie, KMAudioContext context) {
   if (sound.balance != 0) set(context, 'aelc', 'aecb', sound.balance);
 }
 
+// What a movie measures of its sound, to be measured in another context too.
+class Meters {
+ public:
+  explicit Meters(Movie movie) : frequencyKind_((*movie)->sound.metering.frequencyKind) {
+    if (frequencyKind_) GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_);
+    for (std::size_t i = 0; i < std::size(measuresVolume_); ++i)
+      GetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], &measuresVolume_[i]);
+  }
+  void setAgain(Movie movie) {
+    if (bands_) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_);
+    for (std::size_t i = 0; i < std::size(measuresVolume_); ++i) {
+      if (measuresVolume_[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);
+    }
+  }
+
+ private:
+  OSType frequencyKind_;
+  std::uint32_t bands_ = 0;
+  bool measuresVolume_[std::size(volumeMeteringKinds)] = {};
+};
+
 OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   Word client;
   if (KMAudioContextGetClientID(context, &client) != noErr || client != Word()) return paramErr;
-  const OSType frequencyKind = (*movie)->sound.metering.frequencyKind;
-  std::uint32_t bands = 0;
-  bool metersVolume[std::size(volumeMeteringKinds)] = {};
-  if (frequencyKind) GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
-  for (std::size_t i = 0; i < std::size(metersVolume); ++i)
-    GetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], &metersVolume[i]);
-
+  Meters meters(movie);
   for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
 
   // The device of the new context runs before that of the old one stops.
@@ -202,10 +217,7 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   giveToMedia(movie);
   // Whoever heard of the new summary may have ended the movie, or given it another context.
   if (!isMovie(movie) || (*movie)->audioContext != context) return noErr;
-  if (bands) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
-  for (std::size_t i = 0; i < std::size(metersVolume); ++i) {
-    if (metersVolume[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);
-  }
+  meters.setAgain(movie);
   passSettingsOn(movie, context);
   if ((*movie)->rate != 0) RestartAudioContextAtCurrentTime(movie, 0x75);
   readSoundOverloads(movie, &(*movie)->clock.overloadCountBase);

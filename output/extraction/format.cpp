@@ -71,15 +71,35 @@ bool isExtractable(Track track) {
   return handler && MediaHasCharacteristic(handler, 'earx', &canBe) == noErr && canBe;
 }
 
+std::vector<std::uint8_t> layoutInMix(const MovieAudioExtractionRecord& extraction, Track track,
+                                      std::uint32_t trackChannels, std::uint32_t channelsBefore) {
+  std::vector<std::uint8_t> layout = layoutOf(extraction, track);
+  if (!extraction.isDiscrete) return layout;
+  const std::uint32_t channels =
+      extraction.insertFor((*track)->trackID)
+          ? GetAudioChannelCountFromLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data()))
+          : trackChannels;
+  return discreteLayout(channels, channelsBefore);
+}
+
+// What all tracks together need; empty when none says anything.
+OSErr copyLayout(ChannelLayoutAccumulator* all, std::vector<std::uint8_t>* layout) {
+  if (ChannelLayoutAccumulatorGetNumChannels(all) == 0) return noErr;
+  ChannelLayoutAccumulatorRemapMonoIfPossible(all);
+  std::uint32_t size = ChannelLayoutAccumulatorGetLayoutSize(all);
+  layout->resize(size);
+  return ChannelLayoutAccumulatorGetLayout(all, &size, reinterpret_cast<AudioChannelLayout*>(layout->data()));
+}
+
 OSErr findUsualFormat(MovieAudioExtraction extraction) {
   const Movie movie = extraction->movie;
   const ExtractionInsert* const ofMix = extraction->insertFor(0);
-  OwnedAccumulator accumulator;
+  OwnedAccumulator all;
   if (!ofMix) {
     ChannelLayoutAccumulator* made = nullptr;
     const OSErr error = ChannelLayoutAccumulatorCreate(&made);
     if (error != noErr) return error;
-    accumulator.reset(made);
+    all.reset(made);
   }
   double highestRate = 0;
   std::uint32_t sampleSize = 0;
@@ -91,28 +111,16 @@ OSErr findUsualFormat(MovieAudioExtraction extraction) {
     AudioStreamBasicDescription format{};
     if (!read(track, 'strf', &format)) continue;
     highestRate = std::max(highestRate, format.sampleRate);
-    if (!accumulator) continue;
-    std::vector<std::uint8_t> layout = layoutOf(*extraction, track);
-    if (extraction->isDiscrete) {
-      const std::uint32_t channels =
-          extraction->insertFor((*track)->trackID)
-              ? GetAudioChannelCountFromLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data()))
-              : format.channelsPerFrame;
-      layout = discreteLayout(channels, ChannelLayoutAccumulatorGetNumChannels(accumulator.get()));
-    }
-    ChannelLayoutAccumulatorAppend(accumulator.get(),
-                                   reinterpret_cast<const AudioChannelLayout*>(layout.data()));
+    if (!all) continue;
+    const std::vector<std::uint8_t> layout = layoutInMix(*extraction, track, format.channelsPerFrame,
+                                                         ChannelLayoutAccumulatorGetNumChannels(all.get()));
+    ChannelLayoutAccumulatorAppend(all.get(), reinterpret_cast<const AudioChannelLayout*>(layout.data()));
   }
   std::vector<std::uint8_t> layout;
   if (ofMix) {
     layout = ofMix->layouts[1];
-  } else if (ChannelLayoutAccumulatorGetNumChannels(accumulator.get()) > 0) {
-    ChannelLayoutAccumulatorRemapMonoIfPossible(accumulator.get());
-    std::uint32_t size = ChannelLayoutAccumulatorGetLayoutSize(accumulator.get());
-    layout.resize(size);
-    const OSErr error = ChannelLayoutAccumulatorGetLayout(
-        accumulator.get(), &size, reinterpret_cast<AudioChannelLayout*>(layout.data()));
-    if (error != noErr) return error;
+  } else if (const OSErr error = copyLayout(all.get(), &layout)) {
+    return error;
   }
   extraction->layout = std::move(layout);
   extraction->sampleSize = sampleSize;
