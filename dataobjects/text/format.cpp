@@ -4,6 +4,7 @@
 #include <bit>
 #include <charconv>
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 #include "dataobjects/text/printers.h"
@@ -141,6 +142,47 @@ Converted convertDouble(double value, FormatSpec& spec, unsigned char* text) {
           std::bit_cast<std::uint64_t>(value) >> 32 != 0};
 }
 
+// Where the characters of a converted argument lie.
+struct Characters {
+  char few[20];
+  Str255 many;
+};
+
+// Nothing for a letter that no argument goes with.
+std::optional<Converted> convert(char letter, FormatSpec& spec, Arguments& arguments, Characters& room) {
+  switch (letter) {
+    case 'c': {
+      const std::uint32_t word = arguments.word();
+      room.few[0] = static_cast<char>(word);
+      return Converted{{}, {room.few, 1}, 0, word != 0};
+    }
+    case 'd':
+    case 'i':
+    case 'u':
+    case 'x':
+    case 'X':
+      return convertNumber(arguments.word(), letter, spec, room.few);
+    case 's':
+      return cut(va_arg(arguments.list, const char*), spec);
+    case 'P':
+      return cut(charactersOf(va_arg(arguments.list, const unsigned char*)), spec);
+    case 'O': {
+      const OSType code = arguments.word();
+      OSType2CharBuff(room.few, 4, code);
+      return Converted{{}, {room.few, 4}, 0, code != 0};
+    }
+    case 'F': {
+      const auto value = static_cast<Fixed>(arguments.word());
+      const std::size_t length = ConvertFixedToCString(value, room.few, &spec);
+      return Converted{{}, {room.few, length}, 0, value != 0};
+    }
+    case 'f':
+      return convertDouble(va_arg(arguments.list, double), spec, room.many);
+    default:
+      return {};
+  }
+}
+
 }  // namespace
 
 std::int32_t vstrprintf(DataOutFcn output, void* refCon, const char* format, va_list list) {
@@ -155,62 +197,21 @@ std::int32_t vstrprintf(DataOutFcn output, void* refCon, const char* format, va_
     const char letter = *at;
     if (!letter) break;
     ++at;
-    Converted text;
-    char buffer[20];
-    Str255 longBuffer;
-    switch (letter) {
-      case 'c': {
-        const std::uint32_t word = arguments.word();
-        buffer[0] = static_cast<char>(word);
-        text = {{}, {buffer, 1}, 0, word != 0};
-        break;
-      }
-      case 'd':
-      case 'i':
-      case 'u':
-      case 'x':
-      case 'X':
-        text = convertNumber(arguments.word(), letter, spec, buffer);
-        break;
-      case 's':
-        text = cut(va_arg(arguments.list, const char*), spec);
-        break;
-      case 'P': {
-        const auto* string = va_arg(arguments.list, const unsigned char*);
-        text = cut(charactersOf(string), spec);
-        break;
-      }
-      case 'O': {
-        const OSType code = arguments.word();
-        OSType2CharBuff(buffer, 4, code);
-        text = {{}, {buffer, 4}, 0, code != 0};
-        break;
-      }
-      case 'F': {
-        const auto value = static_cast<Fixed>(arguments.word());
-        const std::size_t length = ConvertFixedToCString(value, buffer, &spec);
-        text = {{}, {buffer, length}, 0, value != 0};
-        break;
-      }
-      case 'f':
-        text = convertDouble(va_arg(arguments.list, double), spec, longBuffer);
-        break;
-      case '%':
-        out.put('%');
-        continue;
-      default:
-        out.put('%');
-        out.put(letter);
-        continue;
+    Characters room;
+    const auto text = convert(letter, spec, arguments, room);
+    if (!text) {
+      out.put('%');
+      if (letter != '%') out.put(letter);
+      continue;
     }
-    if (spec.zeroPad && spec.width > text.size()) out.putZeros(spec.width - text.size());
-    if (spec.alternate && text.firstWord) {
+    if (spec.zeroPad && spec.width > text->size()) out.putZeros(spec.width - text->size());
+    if (spec.alternate && text->firstWord) {
       out.put('0');
       out.put(letter);
     }
-    out.put(text.head);
-    out.putZeros(text.zeros);
-    out.put(text.tail);
+    out.put(text->head);
+    out.putZeros(text->zeros);
+    out.put(text->tail);
   }
   return out.finish();
 }
