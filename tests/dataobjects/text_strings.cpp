@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/memory.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -18,9 +19,6 @@ struct PString {
   Str255 text;
 };
 
-std::string contents(Handle handle) {
-  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
-}
 int sign(std::int32_t number) { return (number > 0) - (number < 0); }
 
 }  // namespace
@@ -114,12 +112,12 @@ TEST(TextStrings, Handles) {
   EXPECT_EQ(TextHandleCpy(other, other), 0);
   EXPECT_EQ(ZeroTerminateHandle(other), 0);
   EXPECT_EQ(ZeroTerminateHandle(other), 0);
-  EXPECT_EQ(contents(text), "abcde");
-  EXPECT_EQ(contents(other), std::string("abcde\0", 6));
+  EXPECT_EQ(contentsOf(text), "abcde");
+  EXPECT_EQ(contentsOf(other), std::string("abcde\0", 6));
   EXPECT_EQ(CStrAndHandle(nullptr, "x"), nilHandleErr);
 
   EXPECT_EQ(NewCStrHandleFromPStr(nullptr, other.out()), 0);
-  EXPECT_EQ(contents(other), std::string(1, '\0'));
+  EXPECT_EQ(contentsOf(other), std::string(1, '\0'));
   char* copy = nullptr;
   EXPECT_EQ(NewCStrPointerFromCStr(&copy, nullptr), paramErr);
   EXPECT_EQ(NewCStrPointerFromCharBuff(&copy, "abcd", 3), 0);

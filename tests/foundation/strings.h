@@ -6,6 +6,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
+#include "tests/support/bytes.h"
 
 inline Owned<MRStringRef> string(const char* utf8) {
   return Owned<MRStringRef>(MRStringCreateWithCString(nullptr, utf8, encodingUTF8));
@@ -20,10 +21,5 @@ inline std::string textOf(MRStringRef string) {
 // All bytes, with a closing zero where there is one.
 inline std::string bytesOf(Handle handle) {
   return handle ? std::string(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))) : "(none)";
-}
-inline OwnedHandle handleOf(const std::string& bytes) {
-  OwnedHandle handle;
-  QRMemPtrToHand(bytes.data(), handle.out(), static_cast<Size>(bytes.size()));
-  return handle;
 }
 inline OwnedHandle urlHandle(const char* url) { return handleOf(std::string(url) + '\0'); }

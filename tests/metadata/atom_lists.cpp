@@ -1,8 +1,7 @@
 #include "metadata/atom_lists.h"
+#include "tests/support/bytes.h"
 
 #include <gtest/gtest.h>
-
-#include "tests/metadata/atom_bytes.h"
 
 TEST(AtomLists, ChildrenAreFoundByTypeAndIndex) {
   const std::string bytes = atom('top ', atom('aaaa', "1") + atom('bbbb') + atom('aaaa', "22"));
@@ -26,7 +25,7 @@ TEST(AtomLists, ChildrenAreFoundByTypeAndIndex) {
 
 TEST(AtomLists, WalksEndAtWhatDoesNotFit) {
   const auto count = [](std::string bytes, std::uint32_t limit, std::uint32_t parentSize) {
-    bytes.replace(0, 4, bytesOf(parentSize));
+    bytes.replace(0, 4, bigEndian(parentSize));
     return KMAtomUtilCountChildren({bytes.data(), limit}, 0);
   };
   const std::string good = atom('top ', atom('aaaa', "12345678") + atom('bbbb', "12345678"));
@@ -36,7 +35,7 @@ TEST(AtomLists, WalksEndAtWhatDoesNotFit) {
   EXPECT_EQ(count(good, 40, 15), 0u);
   EXPECT_EQ(count(good, 7, 40), 0u);
   for (const std::uint32_t size : {0u, 7u, 0xFFFFFFFFu}) {
-    const std::string bad = atom('top ', atom('aaaa') + bytesOf(size) + "bbbb" + atom('cccc'));
+    const std::string bad = atom('top ', atom('aaaa') + bigEndian(size) + "bbbb" + atom('cccc'));
     EXPECT_EQ(count(bad, 32, 32), 1u) << size;
     EXPECT_EQ(count(bad, 0, 32), 1u) << size;
   }

@@ -4,7 +4,7 @@
 
 #include "kinemo/error_numbers.h"
 #include "moviefile/atoms/reading.h"
-#include "tests/metadata/atom_bytes.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -44,7 +44,7 @@ TEST(AtomRewriting, HandlersReplaceAtoms) {
   const Rewritten result =
       rewrite(atom('top ', atom('drop') + large + atom('old ') + atom('old ', "1")), copyOtherAtoms);
   EXPECT_EQ(result.error, noErr);
-  EXPECT_EQ(result.bytes, atom('made', large + atom('new ', bytesOf(8u)) + atom('new ', bytesOf(9u))));
+  EXPECT_EQ(result.bytes, atom('made', large + atom('new ', bigEndian(8u)) + atom('new ', bigEndian(9u))));
 }
 
 TEST(AtomRewriting, RefusesListsThatAreNone) {
@@ -60,7 +60,7 @@ TEST(AtomRewriting, RefusesListsThatAreNone) {
       {old + drop + drop, 0, badMovieAtom},
       {drop, 0, badMovieAtom},
       {old + "1234567", 0, badMovieAtom},
-      {old + bytesOf(7u) + "free", skipOtherAtoms, badMovieAtom},
+      {old + bigEndian(7u) + "free", skipOtherAtoms, badMovieAtom},
   };
   for (const auto& c : cases)
     EXPECT_EQ(rewrite(atom('top ', c.children), c.flags).error, c.error) << c.children;
@@ -68,7 +68,7 @@ TEST(AtomRewriting, RefusesListsThatAreNone) {
 
 TEST(AtomRewriting, CopiesWholeAtoms) {
   const std::string atoms = atom('aaaa') + atom('bbbb', "1");
-  const OwnedHandle source = handleOf(atoms + bytesOf(100u) + "cccc"), destination = handleOf("head");
+  const OwnedHandle source = handleOf(atoms + bigEndian(100u) + "cccc"), destination = handleOf("head");
   KMAtomUtilProcessState state;
   EXPECT_EQ(KMAtomUtilBeginProcessing(&state, source, destination), noErr);
   std::uint32_t from = 99, to = 99;

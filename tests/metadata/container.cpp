@@ -1,23 +1,22 @@
 #include "metadata/container.h"
+#include "tests/support/bytes.h"
 
 #include <gtest/gtest.h>
-
-#include "tests/metadata/atom_bytes.h"
 
 namespace {
 
 const std::string zero(4, '\0');
 
 std::string numbered(OSType type, std::uint32_t number, const std::string& contents = "") {
-  return atom(type, zero + bytesOf(number) + contents);
+  return atom(type, zero + bigEndian(number) + contents);
 }
-std::string handler(OSType type) { return atom('hdlr', zero + zero + bytesOf(type) + zero + zero + zero); }
+std::string handler(OSType type) { return atom('hdlr', zero + zero + bigEndian(type) + zero + zero + zero); }
 std::string key(const std::string& name, OSType nameSpace = 'mdta') {
-  return bytesOf(static_cast<std::uint32_t>(name.size() + 8)) + bytesOf(nameSpace) + name;
+  return bigEndian(static_cast<std::uint32_t>(name.size() + 8)) + bigEndian(nameSpace) + name;
 }
 std::string value(std::uint32_t dataType, const std::string& bytes, std::uint16_t country = 0,
                   std::uint16_t language = 0) {
-  return atom('data', bytesOf(dataType) + bytesOf(country) + bytesOf(language) + bytes);
+  return atom('data', bigEndian(dataType) + bigEndian(country) + bigEndian(language) + bytes);
 }
 
 OwnedContainer containerOf(const std::string& bytes) {
@@ -147,7 +146,7 @@ TEST(MetaDataContainer, LongKeysNameItemsThemselves) {
 
 TEST(MetaDataContainer, DamagedAtomsAreNotReadBeyondTheirEnd) {
   for (const std::string& bytes :
-       {std::string(), std::string("\0\0\0", 3), bytesOf(7u) + "meta", bytesOf(9u) + "meta"}) {
+       {std::string(), std::string("\0\0\0", 3), bigEndian(7u) + "meta", bigEndian(9u) + "meta"}) {
     OwnedHandle handle = handleOf(bytes);
     OwnedContainer container;
     EXPECT_EQ(KMMDContainerNewFromHandle(handle, &container), badMetaData);
@@ -157,8 +156,8 @@ TEST(MetaDataContainer, DamagedAtomsAreNotReadBeyondTheirEnd) {
   EXPECT_EQ(contentsOf(cut->atom), atom('meta'));
 
   for (const std::string& keys :
-       {numbered('keys', 2, key("a")), numbered('keys', 1, bytesOf(10u) + "mdta" + "a"),
-        numbered('keys', 1, bytesOf(7u) + "mdta"), atom('keys')}) {
+       {numbered('keys', 2, key("a")), numbered('keys', 1, bigEndian(10u) + "mdta" + "a"),
+        numbered('keys', 1, bigEndian(7u) + "mdta"), atom('keys')}) {
     const OwnedContainer container = containerOf(atom('meta', keys + atom('ilst', atom(1, value(1, "x")))));
     ItemChoice choice;
     EXPECT_EQ(chooseItemsWithKey(*container, 'mdta', "a", &choice), badMetaData);
@@ -167,7 +166,7 @@ TEST(MetaDataContainer, DamagedAtomsAreNotReadBeyondTheirEnd) {
 
   // A new item comes before what cannot be read, so that it is found.
   const OwnedContainer container =
-      containerOf(atom('meta', atom('ilst', atom(1, value(1, "x")) + bytesOf(99u) + "junk")));
+      containerOf(atom('meta', atom('ilst', atom(1, value(1, "x")) + bigEndian(99u) + "junk")));
   add(*container, "new", "y");
   EXPECT_EQ(all(*container), "x y ");
   const OwnedContainer foreign = containerOf(atom('meta', zero + atom('ilst')));
@@ -222,7 +221,7 @@ TEST(MetaDataContainer, ValuesAreForLanguagesAndCountries) {
 
   EXPECT_EQ(set(1, {{'eng '}, {'US  '}}), noErr);
   EXPECT_EQ(set(2, {{'eng ', 'deu '}, {}}), noErr);
-  const std::string lists = numbered('lang', 1, bytesOf<std::uint16_t>(2) + "\x15\xC7\x10\xB5");
+  const std::string lists = numbered('lang', 1, bigEndian<std::uint16_t>(2) + "\x15\xC7\x10\xB5");
   EXPECT_EQ(
       contentsOf(container->atom),
       atom('meta', handler('mdta') + numbered('keys', 1, key("a")) +
@@ -238,8 +237,8 @@ TEST(MetaDataContainer, ValuesAreForLanguagesAndCountries) {
 
   const OwnedContainer damaged =
       containerOf(atom('meta', atom('ilst', atom(1, value(1, "", 0, 2) + value(1, "", 3, 0))) +
-                                   numbered('lang', 1, bytesOf<std::uint16_t>(0)) +
-                                   numbered('ctry', 3, bytesOf<std::uint16_t>(9))));
+                                   numbered('lang', 1, bigEndian<std::uint16_t>(0)) +
+                                   numbered('ctry', 3, bigEndian<std::uint16_t>(9))));
   ItemNumber first = 0;
   EXPECT_EQ(KMMDContainerGetNextItem(*damaged, 0, {}, &first), noErr);
   ValueLocale locale;

@@ -3,7 +3,7 @@
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/kinemo.h"
-#include "tests/metadata/atom_bytes.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -38,8 +38,8 @@ class MetaDataItems : public testing::Test {
       error = KMMetaDataGetItemProperty(metaData_, item, 'mdit', property, sizeof value, value, nullptr);
     }
     if (error != noErr) return std::to_string(error);
-    const std::string name = bytesOf(type) + " ";
-    if (type == 'code') return name + bytesOf(as<OSType>(value));
+    const std::string name = bigEndian(type) + " ";
+    if (type == 'code') return name + bigEndian(as<OSType>(value));
     if (type == 'ui32') return name + std::to_string(as<std::uint32_t>(value));
     if (type == 'ui16') return name + std::to_string(as<std::uint16_t>(value));
     return name + std::string(value, size);
@@ -109,7 +109,7 @@ TEST_F(MetaDataItems, SayWhatTheyAre) {
       {bytes, 'itid', "-2195"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(read(c.item, c.property), c.value) << c.value << " " << bytesOf(c.property);
+    EXPECT_EQ(read(c.item, c.property), c.value) << c.value << " " << bigEndian(c.property);
   }
   UserDataItemDescription all{};
   std::uint32_t size = 0;
@@ -182,9 +182,9 @@ TEST_F(MetaDataItems, ValuesBecomeObjects) {
       {metaDataSigned, "\xFF", "-1"},
       {metaDataUnsigned, "\xFF\xFE", "-2"},
       {metaDataSigned, std::string("\0\1\0\0", 4), "65536"},
-      {metaDataSigned, bytesOf(std::int64_t{-1} << 40), "-1099511627776"},
-      {metaDataFloat32, bytesOf(1.5f), "1.5"},
-      {metaDataFloat64, bytesOf(-0.25), "-0.25"},
+      {metaDataSigned, bigEndian(std::int64_t{-1} << 40), "-1099511627776"},
+      {metaDataFloat32, bigEndian(1.5f), "1.5"},
+      {metaDataFloat64, bigEndian(-0.25), "-0.25"},
   };
   for (const auto& c : cases) {
     const KMMetaDataItem item = add('mdta', 'comn', 'name', c.bytes, c.dataType);

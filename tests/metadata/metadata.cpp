@@ -8,7 +8,7 @@
 #include "kinemo/kinemo.h"
 #include "metadata/metadata.h"
 #include "metadata/text_codes.h"
-#include "tests/metadata/atom_bytes.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -264,8 +264,9 @@ TEST_F(MetaData, TextsInUserDataAreItemsByThemselves) {
   }
   const OwnedHandle none = handleOf("");
   EXPECT_EQ(AddUserData(list, none, name), noErr);
-  EXPECT_EQ(AddUserData(list, handleOf(bytesOf<std::uint16_t>(1) + bytesOf<std::uint16_t>(2) + "d"), name),
-            noErr);
+  EXPECT_EQ(
+      AddUserData(list, handleOf(bigEndian<std::uint16_t>(1) + bigEndian<std::uint16_t>(2) + "d"), name),
+      noErr);
   EXPECT_EQ(all('udta'), "c b a d -2177");
   EXPECT_EQ(all('udta', 'comn', 'name'), "c b a d -2177");
   EXPECT_EQ(count('udta', 'comn', 'name'), 4u);
@@ -293,8 +294,8 @@ TEST_F(MetaData, TunaraItemsAreAnItemOfTheUserData) {
   EXPECT_EQ(CountUserDataType(list, 'meta'), 1);
   const std::string zero(4, '\0');
   const auto stored = [&](const std::string& text) {
-    return zero + atom('hdlr', zero + zero + bytesOf(OSType{'mdir'}) + zero + zero + zero) +
-           atom('ilst', atom("\251nam"_code, atom('data', bytesOf(1u) + zero + text)));
+    return zero + atom('hdlr', zero + zero + bigEndian(OSType{'mdir'}) + zero + zero + zero) +
+           atom('ilst', atom("\251nam"_code, atom('data', bigEndian(1u) + zero + text)));
   };
   const OwnedHandle data = handleOf("");
   EXPECT_EQ(GetUserData(list, data, 'meta', 1), noErr);

@@ -9,6 +9,7 @@
 #include "kinemo/kinemo.h"
 #include "metadata/user_data.h"
 #include "metadata/user_data_text.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ class List {
   std::string item(OSType type, std::int32_t index) const {
     const OwnedHandle data(NewHandle(0));
     if (const OSErr error = GetUserData(list_, data, type, index)) return std::to_string(error);
-    return textOf(data);
+    return contentsOf(data);
   }
   // All types with their items, in the order of the list.
   std::string all() const {
@@ -35,15 +36,6 @@ class List {
       for (std::int32_t i = 1; i <= CountUserDataType(list_, type); ++i) text += item(type, i) + " ";
     }
     return text;
-  }
-
-  static OwnedHandle handleOf(const std::string& bytes) {
-    OwnedHandle handle;
-    PtrToHand(bytes.data(), handle.out(), static_cast<Size>(bytes.size()));
-    return handle;
-  }
-  static std::string textOf(Handle handle) {
-    return {*handle, static_cast<std::size_t>(GetHandleSize(handle))};
   }
 
  private:
@@ -97,7 +89,7 @@ TEST(UserData, EndsAtAnItemThatDoesNotFit) {
   for (const char size : {'\xFF', '\x07', '\0'}) {
     std::string bytes(items, sizeof items - 1);
     bytes[12] = size;
-    List list(List::handleOf(bytes));
+    List list(handleOf(bytes));
     EXPECT_EQ(list.all(), "1 ") << int{size};
     list.add('new ', "4");
     EXPECT_EQ(list.all(), "1 4 ") << int{size};
@@ -113,7 +105,7 @@ TEST(UserData, TellsItsOwnerOfChanges) {
   for (const UserData list : {GetMovieUserData(movie), GetTrackUserData(track)}) {
     ClearMovieChanged(movie);
     const std::uint32_t seed = GetMovieSeed(movie);
-    EXPECT_EQ(AddUserData(list, List::handleOf("text"), 'abcd'), noErr);
+    EXPECT_EQ(AddUserData(list, handleOf("text"), 'abcd'), noErr);
     EXPECT_TRUE(HasMovieChanged(movie));
     EXPECT_NE(GetMovieSeed(movie), seed);
     EXPECT_EQ(DisposeUserData(list), paramErr);  // only the owner does that
@@ -129,12 +121,12 @@ TEST(UserData, HoldsTextsInSeveralLanguages) {
   List list;
   constexpr OSType name = "\251nam"_code;
   const auto add = [&](const std::string& text, std::int16_t language) {
-    EXPECT_EQ(AddUserDataText(list, List::handleOf(text), name, 1, language), noErr);
+    EXPECT_EQ(AddUserDataText(list, handleOf(text), name, 1, language), noErr);
   };
   const auto text = [&](std::int16_t language) {
     const OwnedHandle handle(NewHandle(0));
     const OSErr error = GetUserDataText(list, handle, name, 1, language);
-    return error ? std::to_string(error) : List::textOf(handle);
+    return error ? std::to_string(error) : contentsOf(handle);
   };
   list.add('last', "last");
   add("A", 0);

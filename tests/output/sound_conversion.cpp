@@ -83,7 +83,7 @@ TEST(SoundDescriptions, OfPlainSamplesAreRead) {
               formatOf(plain(44100, 2, each.readBits, each.flags)))
         << each.format;
   }
-  const std::string little = atom('enda', stored(std::uint16_t{1})) + atom(0, "");
+  const std::string little = atom('enda', bigEndian(std::uint16_t{1})) + atom(0, "");
   const Sound marked(packedSound('in24', 1, 6), atom('wave', atom('frma', "in24") + little));
   EXPECT_EQ(read(marked).formatFlags, audioIsSigned | audioIsPacked);
   const Sound others(packedSound('in24', 1, 6), atom('wave', atom('frma', "in32") + little));
@@ -101,7 +101,7 @@ TEST(SoundDescriptions, OfCompressedSoundAreRead) {
   EXPECT_EQ(read(tape).framesPerPacket, 0u);
 
   const std::string settings =
-      atom('frma', "mp4a") + atom('esds', stored(0u) + elementaryStream()) + atom(0, "");
+      atom('frma', "mp4a") + atom('esds', bigEndian(0u) + elementaryStream()) + atom(0, "");
   EXPECT_EQ(formatOf(read(Sound(packedSound('mp4a', 9, 9), atom('wave', settings)))),
             (AudioStreamBasicDescription{44100, 'aac ', 2, 0, 1024, 0, 2, 0, 0}));
   EXPECT_EQ(read(Sound(packedSound('mp4a', 1024, 0))).format, OSType{'aac '});

@@ -9,6 +9,7 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/sound_descriptions.h"
+#include "tests/support/bytes.h"
 
 // A description in its handle, which the test owns.
 class Sound {
@@ -36,15 +37,6 @@ class Sound {
 
 inline std::string bytesOf(Handle handle) {
   return handle ? std::string(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))) : "none";
-}
-
-template <typename T>
-std::string stored(T value) {
-  const Big<T> big = value;
-  return std::string(reinterpret_cast<const char*>(&big), sizeof big);
-}
-inline std::string atom(OSType type, const std::string& contents) {
-  return stored(static_cast<std::uint32_t>(contents.size() + 8)) + stored(type) + contents;
 }
 
 inline SoundDescription plainSound(OSType format, std::int16_t bits = 16, std::int16_t channels = 2) {

@@ -61,7 +61,7 @@ TEST(SoundExtensions, ALackOfMemoryLosesNothing) {
 
 TEST(SoundExtensions, DamagedOnesAreRefused) {
   const std::string good = atom('good', "");
-  for (const std::string& bad : {stored(4u) + "abcd", stored(13u) + "wave1234", std::string("abc")}) {
+  for (const std::string& bad : {bigEndian(4u) + "abcd", bigEndian(13u) + "wave1234", std::string("abc")}) {
     const Sound sound(packedSound('ima4', 64, 68), good + bad);
     EXPECT_EQ(extension(sound, 'wave'), "-8969");
     EXPECT_EQ(extension(sound, 'good'), "");
@@ -98,13 +98,14 @@ TEST(SoundExtensions, AreFoundByUUID) {
 
 TEST(SoundExtensions, HoldTheSettingsOfTheCodec) {
   const std::string stream = elementaryStream();
-  const std::string settings = atom('frma', "mp4a") + atom('mp4a', stored(0u)) + atom('srcq', stored(7u)) +
-                               atom('esds', stored(0u) + stream) + atom(0, "");
+  const std::string settings = atom('frma', "mp4a") + atom('mp4a', bigEndian(0u)) +
+                               atom('srcq', bigEndian(7u)) + atom('esds', bigEndian(0u) + stream) +
+                               atom(0, "");
   EXPECT_EQ(cookie(Sound(packedSound('mp4a', 1024, 0), atom('wave', settings))), stream);
   EXPECT_EQ(cookie(Sound(packedSound('ima4', 64, 68), atom('wave', settings))), settings);
   EXPECT_EQ(cookie(Sound(packedSound('fl32', 1, 8), atom('wave', settings))), "");
   EXPECT_EQ(cookie(Sound(packedSound('ima4', 64, 68))), "");
-  const std::string wrong = atom('esds', stored(0u) + stream) + atom('frma', "ima4") + atom(0, "");
+  const std::string wrong = atom('esds', bigEndian(0u) + stream) + atom('frma', "ima4") + atom(0, "");
   EXPECT_EQ(cookie(Sound(packedSound('mp4a', 1024, 0), atom('wave', wrong))), "-50");
 
   OwnedHandle handle;
@@ -115,16 +116,17 @@ TEST(SoundExtensions, HoldTheSettingsOfTheCodec) {
 }
 
 TEST(SoundExtensions, HoldTheChannelLayout) {
-  const std::string layout = stored(0u) + stored(0u) + stored(1u) + stored(2u) + std::string(16, '\0');
+  const std::string layout =
+      bigEndian(0u) + bigEndian(0u) + bigEndian(1u) + bigEndian(2u) + std::string(16, '\0');
   const OwnedHandle found(QRMemNewHandle(0));
   EXPECT_EQ(GetSoundDescriptionChannelLayout(
-                Sound(packedSound('ima4', 64, 68), atom('chan', stored(0u) + layout)), found),
+                Sound(packedSound('ima4', 64, 68), atom('chan', bigEndian(0u) + layout)), found),
             noErr);
   ASSERT_EQ(QRMemGetHandleSize(found), 32);
   AudioChannelLayout header;
   std::memcpy(&header, *Handle(found), sizeof header);
   EXPECT_EQ(header.count, 1u);
-  const Sound cut(packedSound('ima4', 64, 68), atom('chan', stored(0u) + layout.substr(0, 31)));
+  const Sound cut(packedSound('ima4', 64, 68), atom('chan', bigEndian(0u) + layout.substr(0, 31)));
   EXPECT_NE(GetSoundDescriptionChannelLayout(cut, found), noErr);
   EXPECT_EQ(GetSoundDescriptionChannelLayout(Sound(packedSound('ima4', 64, 68), atom('chan', "12")), found),
             badSoundExtension);

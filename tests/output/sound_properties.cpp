@@ -103,7 +103,7 @@ TEST(SoundProperties, ThatAreNotThereSaySo) {
 TEST(SoundProperties, DecodersMakeMoreOfTheSameStream) {
   // 22,050 Hz, with high frequencies up to 44,100.
   const std::string settings =
-      atom('frma', "mp4a") + atom('esds', stored(0u) + elementaryStream("\x2B\x92\x08\x10")) + atom(0, "");
+      atom('frma', "mp4a") + atom('esds', bigEndian(0u) + elementaryStream("\x2B\x92\x08\x10")) + atom(0, "");
   const Sound sound(packedSound('mp4a', 1024, 0), atom('wave', settings));
   AudioStreamBasicDescription format{};
   ASSERT_EQ(get(sound, 'bsd ', &format), noErr);
@@ -116,7 +116,7 @@ TEST(SoundProperties, DecodersMakeMoreOfTheSameStream) {
 
 TEST(SoundProperties, ChannelsStayWhenTheStreamDoesNotCountThem) {
   const std::string settings = atom('frma', "mp4a") +
-                               atom('esds', stored(0u) + elementaryStream(std::string("\x12\x00", 2))) +
+                               atom('esds', bigEndian(0u) + elementaryStream(std::string("\x12\x00", 2))) +
                                atom(0, "");
   AudioStreamBasicDescription format{};
   ASSERT_EQ(get(Sound(packedSound('mp4a', 1024, 0), atom('wave', settings)), 'asbd', &format), noErr);
@@ -127,7 +127,7 @@ TEST(SoundProperties, BitRateComesFromWhoeverKnowsIt) {
   std::uint32_t rate = 0;
   EXPECT_EQ(get(Sound(packedSound('ima4', 64, 68)), 'brat', &rate), noErr);
   EXPECT_EQ(rate, 374848u);
-  EXPECT_EQ(get(Sound(packedSound('ima4', 64, 68), atom('brat', stored(64000u))), 'brat', &rate), noErr);
+  EXPECT_EQ(get(Sound(packedSound('ima4', 64, 68), atom('brat', bigEndian(64000u))), 'brat', &rate), noErr);
   EXPECT_EQ(rate, 64000u);
   SoundDescriptionV1 varying = packedSound('vari', 1152, 1);
   varying.compressionID = -2;
@@ -146,7 +146,7 @@ TEST(SoundProperties, TellUsersAboutTheFormat) {
   EXPECT_EQ(text(packed, 'sdes', 'sgti'), "Input: IMA 4:1, stereo, 44.100 kHz");
   EXPECT_EQ(text(packed, 'sdes', 'smtx'),
             "Format: IMA 4:1\rSample rate: 44.100 kHz\rChannels: stereo\rBit rate: 374848 bit/s");
-  EXPECT_EQ(text(Sound(packedSound('ima4', 64, 68), atom('brat', stored(64000u))), 'audi', 'bstr'),
+  EXPECT_EQ(text(Sound(packedSound('ima4', 64, 68), atom('brat', bigEndian(64000u))), 'audi', 'bstr'),
             "64 kbit/s");
   EXPECT_EQ(text(Sound(packedSound('zzzz', 64, 68)), 'audi', 'fstr'), "'zzzz'");
   EXPECT_EQ(text(packed, 'audi', 'sstr'), "");

@@ -16,15 +16,11 @@
 #include "kinemo/streaming_preferences.h"
 #include "kinemo/streaming_threads.h"
 #include "streaming/network/network_interfaces.h"
+#include "tests/support/bytes.h"
 #include "tests/support/host_folder.h"
 
 namespace {
 
-std::string contentsOf(const std::filesystem::path& path) {
-  std::ostringstream text;
-  text << std::ifstream(path, std::ios::binary).rdbuf();
-  return text.str();
-}
 std::filesystem::path findFile(const std::string& name) {
   for (const auto& one : std::filesystem::recursive_directory_iterator(scratchFolder())) {
     const bool isBesideAnother = one.path().parent_path().filename() == sideFolderName;

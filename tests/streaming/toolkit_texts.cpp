@@ -7,6 +7,7 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -18,7 +19,6 @@ struct Text {
 };
 
 std::int32_t sizeOf(const std::string& text) { return static_cast<std::int32_t>(text.size()); }
-std::string contents(Handle handle) { return {*handle, static_cast<std::size_t>(GetHandleSize(handle))}; }
 
 TEST(StreamingTexts, StopAtTheirLimits) {
   Text text(std::string(300, 'a'));
@@ -48,10 +48,10 @@ TEST(StreamingTexts, TakeAReplacementForTheMark) {
   EXPECT_EQ(KMSSubstituteAndAppend(Text("Error ^0, ^0"), Text("-43"), '\r', out), noErr);
   EXPECT_EQ(KMSSubstituteAndAppend(Text("^0"), nullptr, '.', out), noErr);
   EXPECT_EQ(KMSSubstituteAndAppend(Text(std::string(250, 'a') + "^0"), Text("123456789"), '!', out), noErr);
-  EXPECT_EQ(contents(out), "Error -43, ^0\r." + std::string(250, 'a') + "12345!");
+  EXPECT_EQ(contentsOf(out), "Error -43, ^0\r." + std::string(250, 'a') + "12345!");
   EXPECT_TRUE(HandleCatIfNotNil("end", out, true));
   EXPECT_FALSE(HandleCatIfNotNil("", out, true));
-  EXPECT_TRUE(contents(out).ends_with("!\rend"));
+  EXPECT_TRUE(contentsOf(out).ends_with("!\rend"));
 }
 
 TEST(StreamingTexts, AreFoundWhateverTheirCase) {

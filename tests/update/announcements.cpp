@@ -54,7 +54,7 @@ TEST_F(Announcements, TheFirstThatIsMeantCounts) {
   EXPECT_EQ(result.checkID, 0x2F);
   EXPECT_EQ(result.message + "|" + result.firstButton + "|" + result.secondButton + "|" + result.link,
             "two|Get It|Later|https://vendor.example/a");
-  const std::string log = readFile(logPath);
+  const std::string log = contentsOf(logPath);
   EXPECT_NE(log.find("Announcement #1 is NOT valid, toss it!"), log.npos) << log;
   EXPECT_NE(log.find("Announcement #2 is valid, use it!"), log.npos) << log;
   EXPECT_EQ(log.find("#3"), log.npos) << log;
@@ -88,7 +88,7 @@ TEST_F(Announcements, ConditionsCompareWhatIsHere) {
       {"<gestalt selector='test'/><gestalt selector='none'/>", false},
   };
   for (const auto& each : cases) EXPECT_EQ(holds(each.condition), each.holds) << each.condition;
-  EXPECT_NE(readFile(logPath).find("does not exist -> PASSED (default)"), std::string::npos);
+  EXPECT_NE(contentsOf(logPath).find("does not exist -> PASSED (default)"), std::string::npos);
 }
 
 TEST_F(Announcements, LinksLeadToTheVendor) {

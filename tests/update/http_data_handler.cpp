@@ -203,13 +203,13 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
   ASSERT_NE(flat, nullptr) << GetMoviesError();
   DisposeMovie(flat);
   DisposeMovie(made);
-  server.answer("/sound.mov", {readFile(path), "video/x-kinemo"});
+  server.answer("/sound.mov", {contentsOf(path), "video/x-kinemo"});
 
   Movie movie = nullptr;
   std::int16_t id = 0;
   // Without a word of how long it is, behind data that takes its time.
   constexpr int gap = 20'000'000;
-  Page late{bigEndian(gap) + "free" + std::string(gap - 8, 0) + readFile(path), "video/x-kinemo"};
+  Page late{bigEndian(gap) + "free" + std::string(gap - 8, 0) + contentsOf(path), "video/x-kinemo"};
   late.length = noLength;
   server.answer("/late.mov", late);
   ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, server.dataRef("/late.mov"), 'url '), noErr);

@@ -36,7 +36,7 @@ std::string makeFilm() {
   EXPECT_NE(flat, nullptr) << GetMoviesError();
   DisposeMovie(flat);
   DisposeMovie(made);
-  return readFile(path);
+  return contentsOf(path);
 }
 
 class ImpoliteServers : public testing::Test {

@@ -7,6 +7,7 @@
 #include "host/pascal_text.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
+#include "tests/support/bytes.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
 #include "update/packages/package_list.h"
@@ -16,16 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string big(std::uint32_t value) {
-  const Big<std::uint32_t> bytes = value;
-  return {reinterpret_cast<const char*>(&bytes), sizeof bytes};
-}
-std::string atom(OSType type, const std::string& contents) {
-  return big(static_cast<std::uint32_t>(contents.size()) + 8) + big(type) + contents;
-}
-
 std::string parts(const std::string& name, const std::string& data, std::uint32_t version = 0x01008000) {
-  return atom('loca', "plug") + atom('fnam', name) + atom('vers', big(version)) + atom('data', data);
+  return atom('loca', "plug") + atom('fnam', name) + atom('vers', bigEndian(version)) + atom('data', data);
 }
 
 // The atoms of one file, and the steps by which the library installs it.
@@ -53,10 +46,6 @@ OSErr installPackage(std::string* installedPath) {
   FSClose(file);
   return static_cast<OSErr>(result);
 }
-std::string readAll(const fs::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 class InstallAction : public testing::Test {
  protected:
@@ -64,7 +53,7 @@ class InstallAction : public testing::Test {
     writePackage(parts);
     return installPackage(&installedPath);
   }
-  std::string contents(const std::string& name) const { return readAll(plugIns / name); }
+  std::string contents(const std::string& name) const { return contentsOf(plugIns / name); }
 
   const fs::path plugIns = plugInFolder();
   std::string installedPath;
@@ -110,14 +99,14 @@ TEST_F(InstallAction, WritesNowhereElse) {
   EXPECT_EQ(install(parts("link.so", "theirs")), noErr);
   EXPECT_EQ(contents("link.so"), "theirs");
   EXPECT_FALSE(fs::is_symlink(plugIns / "link.so"));
-  EXPECT_EQ(readAll(outside), "mine");
+  EXPECT_EQ(contentsOf(outside), "mine");
 }
 
 TEST_F(InstallAction, RefusesWhatIsDamaged) {
   const std::string whole = parts("codec.so", "data");
   EXPECT_NE(install(atom('loca', "plug") + atom('fnam', "codec.so")), noErr) << "no data";
   EXPECT_NE(install(whole.substr(0, whole.size() - 1)), noErr) << "an atom that leads out";
-  EXPECT_NE(install(big(4) + big('data') + whole), noErr) << "an atom smaller than its head";
+  EXPECT_NE(install(bigEndian(4) + bigEndian('data') + whole), noErr) << "an atom smaller than its head";
   EXPECT_NE(install(atom('vers', "1") + whole), noErr);
   EXPECT_FALSE(fs::exists(plugIns / "codec.so"));
 }
@@ -136,5 +125,5 @@ TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
                          std::ofstream(savingFolder() / "codec.so") << std::string(10000, 'o');
                        },
                        [] { return installPackage(nullptr); },
-                       [] { return readAll(savingFolder() / "codec.so"); }});
+                       [] { return contentsOf(savingFolder() / "codec.so"); }});
 }

@@ -69,7 +69,7 @@ class InstallDriver : public testing::Test {
     EXPECT_EQ(KMReportMissingSoftware(Handle{names}, nullptr, nullptr, installNamed), noErr);
     return launched->opened.empty() ? "" : fs::path(launched->opened[0]).filename().string();
   }
-  std::string installed(const std::string& name) const { return readFile(plugIns / name); }
+  std::string installed(const std::string& name) const { return contentsOf(plugIns / name); }
   static bool isPackageLeft() {
     return fs::exists(scratchFolder() / "tmp" / ("halden-" + std::to_string(getuid())) /
                       "KMInstallTemporary1.pkg");
@@ -191,6 +191,6 @@ TEST_F(InstallDriver, OnlyAdministratorsInstall) {
   EXPECT_FALSE(fs::exists(own));
   EXPECT_EQ(installAs(administrators->gr_gid, true),
             "OK: The software was installed. Open the program again to use it.");
-  EXPECT_EQ(readFile(own), "new");
+  EXPECT_EQ(contentsOf(own), "new");
   EXPECT_EQ(installed("a.so"), "");
 }

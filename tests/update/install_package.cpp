@@ -147,7 +147,7 @@ TEST_F(InstallPackage, APackageNeedsItsChecksum) {
     EXPECT_EQ(KMInstallGetPackageData(package, data.out()), paramErr);
     char path[1024];
     FSSpecToNativePathName(&package->file, path, sizeof path);
-    EXPECT_EQ(readFile(path), file);
+    EXPECT_EQ(contentsOf(path), file);
     package->keepsFile = true;
   }
   EXPECT_EQ(temporaryFiles(), 1);

@@ -55,7 +55,7 @@ TEST_F(Installation, PutsFilesIntoTheirPlacesAndRemovesOthers) {
               &action),
       noErr);
   EXPECT_EQ(action, packageNeedsReopen);
-  EXPECT_EQ(readFile(plugIns / "a.so") + readFile(plugIns / "b.so"), "AB");
+  EXPECT_EQ(contentsOf(plugIns / "a.so") + contentsOf(plugIns / "b.so"), "AB");
   EXPECT_FALSE(fs::exists(plugIns / "old.so"));
   EXPECT_EQ(install(atom('pact', "rsrt"), &action), noErr);
   EXPECT_EQ(action, packageNeedsRestart);
@@ -94,7 +94,7 @@ TEST_F(Installation, ScriptsRunWithTheFilesThatFollow) {
   EXPECT_EQ(install(fileAtom("a.so", "A") + script("echo \"$#:$1\" > '" + output + "'") +
                     fileAtom("b; false", "B")),
             noErr);
-  EXPECT_EQ(readFile(output), "1:" + (plugIns / "b; false").string() + "\n");
+  EXPECT_EQ(contentsOf(output), "1:" + (plugIns / "b; false").string() + "\n");
   constexpr OSErr scriptFailed = -1753;
   EXPECT_EQ(install(script("exit 1") + fileAtom("c.so", "C")), scriptFailed);
   EXPECT_TRUE(fs::exists(plugIns / "c.so"));

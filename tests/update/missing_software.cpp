@@ -173,7 +173,7 @@ class SoftwareFromServer : public testing::Test {
  protected:
   SoftwareFromServer() {
     plugIn = fs::canonical(delivered);
-    package = signedPackage(atom('tos ', "haldenos") + fileAtom(plugInName, readFile(plugIn)));
+    package = signedPackage(atom('tos ', "haldenos") + fileAtom(plugInName, contentsOf(plugIn)));
     writeVendorResources(server.url("/updates"), "https://vendor.example/");
     server.answer("/codec.pkg", [this](const std::string&) {
       return Page{package, "application/octet-stream"};
@@ -312,7 +312,7 @@ TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
   fs::remove(delivered);
   EXPECT_EQ(program([&] { return showMovie(); }), "nothing");
   EXPECT_EQ(program(install), "\5codec 0");
-  EXPECT_TRUE(readFile(plugInPath) == readFile(plugIn));
+  EXPECT_TRUE(contentsOf(plugInPath) == contentsOf(plugIn));
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
   EXPECT_EQ(program(install), "none") << "the version is known";
 }

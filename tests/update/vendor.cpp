@@ -9,18 +9,10 @@
 
 #include "host/components.h"
 #include "kinemo/calls/network_status.h"
+#include "tests/support/bytes.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/network_status.h"
 #include "update/packages/md5.h"
-
-std::string bigEndian(std::uint32_t value) {
-  const Big<std::uint32_t> bytes = value;
-  return {reinterpret_cast<const char*>(&bytes), sizeof bytes};
-}
-std::string fourCharacters(OSType code) { return bigEndian(code); }
-std::string atom(OSType type, const std::string& contents) {
-  return bigEndian(static_cast<std::uint32_t>(contents.size()) + 8) + fourCharacters(type) + contents;
-}
 
 std::string digestOf(const std::string& text) {
   MD5Context context;
@@ -93,9 +85,8 @@ void writeVendorResources(const std::string& server, const std::string& site, bo
   const std::size_t start = file.size() + 24 * resources.size();
   for (const Resource& each : resources) {
     const auto place = static_cast<std::uint32_t>(start + contents.size());
-    file += fourCharacters(each.type) + bigEndian(static_cast<std::uint32_t>(each.id) << 16) +
-            bigEndian(place) + bigEndian(0) + bigEndian(place) +
-            bigEndian(static_cast<std::uint32_t>(each.data.size()));
+    file += bigEndian(each.type) + bigEndian(static_cast<std::uint32_t>(each.id) << 16) + bigEndian(place) +
+            bigEndian(0) + bigEndian(place) + bigEndian(static_cast<std::uint32_t>(each.data.size()));
     contents += each.data;
   }
   std::ofstream(scratchFolder() / "halden/System/Library/Frameworks/Kinemo.framework/Localized.rsrc",
@@ -121,10 +112,6 @@ void setNetworkStatus(std::int32_t status) {
   EXPECT_NE(registered, nullptr);
 }
 
-std::string readFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 FSSpec specOf(const std::string& path) {
   FSSpec spec{};
   const OSErr error = NativePathNameToFSSpec(path.c_str(), &spec);

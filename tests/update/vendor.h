@@ -8,10 +8,7 @@
 
 #include "host/files.h"
 #include "host/types.h"
-
-std::string bigEndian(std::uint32_t value);
-std::string fourCharacters(OSType code);
-std::string atom(OSType type, const std::string& contents);
+#include "tests/support/bytes.h"
 
 // What is digested first, here and there.
 inline constexpr char downloadPrefix[] = "twenty-one characters", signaturePrefix[] = "sixteen of these";
@@ -32,5 +29,4 @@ void writeVendorResources(const std::string& server, const std::string& site = "
 // Lets the network status component say this.
 void setNetworkStatus(std::int32_t status);
 
-std::string readFile(const std::string& path);
 FSSpec specOf(const std::string& path);

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/files.h"
+#include "tests/support/bytes.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
@@ -30,11 +31,6 @@ inline fs::path writeFile(const fs::path& path, std::string_view text = "content
   fs::create_directories(path.parent_path());
   std::ofstream(path) << text;
   return path;
-}
-
-inline std::string contentsOf(const fs::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 inline FSRef refOf(const fs::path& path) {

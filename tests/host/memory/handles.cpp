@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/memory.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -15,8 +16,6 @@ OwnedHandle handleWith(std::string_view text) {
   EXPECT_EQ(QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size())), noErr);
   return handle;
 }
-
-std::string contents(Handle handle) { return {*handle, *handle + QRMemGetHandleSize(handle)}; }
 
 }  // namespace
 
@@ -83,7 +82,7 @@ TEST(Handles, GrowingKeepsTheContentsAndALockedBlockItsPlace) {
     EXPECT_EQ(*handle, place);
   }
   EXPECT_EQ(QRMemHGetState(handle), 0x21);
-  EXPECT_EQ(contents(handle), "ab");
+  EXPECT_EQ(contentsOf(handle), "ab");
 }
 
 TEST(Handles, WhatDoesNotFitAnswersNoMemoryAndChangesNothing) {
@@ -115,7 +114,7 @@ TEST(Handles, AnEmptiedHandleCanBeFilledAgain) {
   EXPECT_EQ(*handle, nullptr);
   EXPECT_EQ(QRMemGetHandleSize(handle), 0);
   EXPECT_EQ(QRMemPtrAndHand("de", handle, 2), noErr);
-  EXPECT_EQ(contents(handle), "de");
+  EXPECT_EQ(contentsOf(handle), "de");
   QRMemEmptyHandle(handle);
   EXPECT_EQ(QRMemReallocateHandle(handle, 0), noErr);
   EXPECT_NE(*handle, nullptr);
@@ -129,9 +128,9 @@ TEST(Handles, AppendingWorksWithAHandlesOwnBytes) {
   OwnedHandle handle = handleWith(std::string(100, 'a') + "b");
   EXPECT_EQ(QRMemHandAndHand(handle, handle), noErr);
   EXPECT_EQ(QRMemPtrAndHand(*handle + 100, handle, 1), noErr);
-  EXPECT_EQ(contents(handle), std::string(100, 'a') + "b" + std::string(100, 'a') + "bb");
+  EXPECT_EQ(contentsOf(handle), std::string(100, 'a') + "b" + std::string(100, 'a') + "bb");
   EXPECT_EQ(QRMemPtrToXHand(*handle + 99, handle, 3), noErr);
-  EXPECT_EQ(contents(handle), "aba");
+  EXPECT_EQ(contentsOf(handle), "aba");
 }
 
 TEST(Handles, MungerFindsAndReplaces) {
@@ -158,7 +157,7 @@ TEST(Handles, MungerFindsAndReplaces) {
     OwnedHandle handle = handleWith(c.text);
     const Size withSize = c.with ? static_cast<Size>(std::strlen(c.with)) : 0;
     EXPECT_EQ(QRMemMunger(handle, c.offset, c.find, c.findSize, c.with, withSize), c.answer) << c.result;
-    EXPECT_EQ(contents(handle), c.result);
+    EXPECT_EQ(contentsOf(handle), c.result);
   }
 }
 

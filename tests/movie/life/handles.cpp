@@ -5,18 +5,11 @@
 #include <string_view>
 
 #include "host/memory.h"
+#include "tests/support/bytes.h"
 
 using namespace std::string_view_literals;
 
-namespace {
-
-OwnedHandle holding(std::string_view bytes) {
-  OwnedHandle handle;
-  QRMemPtrToHand(bytes.data(), handle.out(), static_cast<Size>(bytes.size()));
-  return handle;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 TEST(Handles, AreCompared) {
   struct {
@@ -33,13 +26,13 @@ TEST(Handles, AreCompared) {
       {""sv, ""sv, true, false},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(EqualHandles(holding(c.a), holding(c.b)), c.equal) << c.a << ' ' << c.b;
-    EXPECT_EQ(SizedDataHEqual(holding(c.a), holding(c.b)), c.equalAsFarAsSized) << c.a << ' ' << c.b;
+    EXPECT_EQ(EqualHandles(handleOf(c.a), handleOf(c.b)), c.equal) << c.a << ' ' << c.b;
+    EXPECT_EQ(SizedDataHEqual(handleOf(c.a), handleOf(c.b)), c.equalAsFarAsSized) << c.a << ' ' << c.b;
   }
 }
 
 TEST(Handles, CopyTheirBytes) {
-  const OwnedHandle from = holding("more"), to = holding("x");
+  const OwnedHandle from = handleOf("more"), to = handleOf("x");
   EXPECT_EQ(CopyHandleData(from, to), noErr);
   EXPECT_TRUE(EqualHandles(from, to));
   EXPECT_EQ(CopyHandleData(nullptr, to), nilHandleErr);
@@ -69,6 +62,6 @@ TEST(Handles, StoreRegions) {
   ASSERT_NE(copy, nullptr);
   EXPECT_TRUE(EqualRgn(copy, region));
   for (RgnHandle one : {region, other, copy}) DisposeRgn(one);
-  EXPECT_EQ(KMNewRegionFromStorage(holding("no region")), nullptr);
+  EXPECT_EQ(KMNewRegionFromStorage(handleOf("no region")), nullptr);
   EXPECT_EQ(KMNewRegionForStorage(nullptr), nullptr);
 }

@@ -14,6 +14,7 @@
 #include "moviefile/security_policy.h"
 #include "moviefile/write_target.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -48,12 +49,6 @@ class WordDataHandler {
   };
   Component component_;
 };
-
-OwnedHandle handleOf(std::string_view text) {
-  OwnedHandle handle;
-  QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
-  return handle;
-}
 
 // The data references of all tracks, "!" behind those that were not resolved.
 std::string dataRefsOf(Movie movie) {

@@ -10,6 +10,7 @@
 #include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -114,16 +115,7 @@ TEST(MediaSamples, AreFoundByNumberAndByTime) {
   expectByNumberAndTime(sound, tones);
 }
 
-namespace {
-
-OwnedHandle handleOf(std::string_view text) {
-  OwnedHandle handle;
-  QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
-  return handle;
-}
-std::string textOf(Handle handle) { return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))}; }
-
-}  // namespace
+namespace {}  // namespace
 
 TEST(MediaSamples, ComeBackWithTheirData) {
   const MemoryData first, second;
@@ -159,12 +151,12 @@ TEST(MediaSamples, ComeBackWithTheirData) {
   TimeValue duration = 0;
   EXPECT_EQ(GetMediaSample(media, data, 0, &size, 15, &time, &duration, found, nullptr, 1, &count, &flags),
             noErr);
-  EXPECT_EQ(textOf(data), "cd");
+  EXPECT_EQ(contentsOf(data), "cd");
   EXPECT_EQ(std::tuple(time, duration, count), std::tuple(10, 10, 1));
   EXPECT_EQ((*found).dataRefIndex, 2);
   EXPECT_EQ(GetMediaSample(media, data, 0, &size, 15, nullptr, nullptr, nullptr, nullptr, 0, &count, nullptr),
             noErr);
-  EXPECT_EQ(textOf(data), "cdef") << "all that are alike";
+  EXPECT_EQ(contentsOf(data), "cdef") << "all that are alike";
   size = 0;
   EXPECT_EQ(
       GetMediaSample(media, data, 3, &size, 15, nullptr, nullptr, nullptr, nullptr, 0, nullptr, nullptr),
