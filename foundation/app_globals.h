@@ -36,7 +36,6 @@ struct AppGlobals {
   KMAtomContainer accessKeys = nullptr;
   KMMLMutex* debugKeyMutex = nullptr;
   KMAtomContainer debugKeys = nullptr;
-  bool debugKeysWereRead = false;
 
   // audio
   KMMLMutex* audioPacketMutex = nullptr;

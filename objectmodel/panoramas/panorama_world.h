@@ -8,7 +8,7 @@
 
 #include "kinemo/types.h"
 
-inline constexpr OSErr noSuchNode = -30544, noSuchHotSpot = -30551;
+inline constexpr OSErr noSuchHotSpot = -30551;
 
 std::vector<std::uint32_t> readNodeIDs(KMAtomContainer world);
 std::uint32_t readDefaultNodeID(KMAtomContainer world);  // 0 when it does not say
