@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
+#include "host/desk/display.h"
 #include "host/desk/display_connection.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/mapping.h"
@@ -39,7 +41,7 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
   if (!window_) return;
   limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
-  if (behind) SDL_SetWindowModalFor(window_, behind_ = behind);
+  stayInFrontOf(behind);
   SDL_ShowWindow(window_);
   if (shown.fillsScreen) fill();
 }
@@ -59,11 +61,15 @@ void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
   if (shown.title != shown_.title) SDL_SetWindowTitle(window_, shown.title.c_str());
   if (shown.isResizable != shown_.isResizable) SDL_SetWindowResizable(window_, SDL_bool(shown.isResizable));
   if (shown.place != shown_.place || shown.pixels != shown_.pixels) isLost_ = true;
-  if (behind && behind != behind_) SDL_SetWindowModalFor(window_, behind);
-  behind_ = behind;
+  stayInFrontOf(behind);
   shown_ = shown;
   if (shown.fillsScreen != fills_) fill();
   if (isUpToDate() && !fills_ && shown.place != place_) place(shown.place);
+}
+
+void DesktopWindow::stayInFrontOf(SDL_Window* behind) {
+  const Uint32 number = behind ? SDL_GetWindowID(behind) : 0;
+  if (std::exchange(behind_, number) != number && behind) SDL_SetWindowModalFor(window_, behind);
 }
 
 void DesktopWindow::limitSize() {
@@ -87,10 +93,14 @@ void DesktopWindow::place(const Rect& rect) {
 void DesktopWindow::fill() {
   fills_ = shown_.fillsScreen;
   isLost_ = true;
-  SDL_Rect display;
-  if (fills_ && SDL_GetDisplayBounds(std::max(0, SDL_GetWindowDisplayIndex(window_)), &display) == 0) {
-    SDL_SetWindowSize(window_, display.w, display.h);
-    SDL_SetWindowPosition(window_, display.x, display.y);
+  if (fills_) {
+    const std::vector<Rect> displays = displayPlaces();
+    const Point middle{cut((place_.top + place_.bottom) / 2), cut((place_.left + place_.right) / 2)};
+    const auto found =
+        std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(middle, &each); });
+    const Rect& display = found == displays.end() ? displays.front() : *found;
+    SDL_SetWindowSize(window_, widthOf(display), heightOf(display));
+    SDL_SetWindowPosition(window_, display.left, display.top);
   }
   SDL_SetWindowFullscreen(window_, fills_ ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
   if (!fills_) place(shown_.place);

@@ -45,6 +45,7 @@ class DesktopWindow {
   SDL_Point global(int x, int y) const;
 
  private:
+  void stayInFrontOf(SDL_Window* behind);
   void limitSize();
   void place(const Rect& rect);
   void fill();
@@ -56,7 +57,8 @@ class DesktopWindow {
 
   ShownWindow shown_;
   std::optional<ShownWindow> menu_;
-  SDL_Window *window_ = nullptr, *behind_ = nullptr;
+  SDL_Window* window_ = nullptr;
+  Uint32 behind_ = 0;  // SDL's number of that window: a later one may have its address
   SDL_Surface* surface_ = nullptr;
   Rect place_{};            // where it is on the desktop
   std::uint16_t wish_ = 0;  // the number of the user's last one

@@ -70,9 +70,44 @@ void tellThatItHasGone() {
   desktopHasGone();
 }
 
+std::vector<SDL_Rect> displaysKnown() {
+  std::vector<SDL_Rect> known;
+  for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+    SDL_Rect bounds;
+    if (SDL_GetDisplayBounds(i, &bounds) == 0) known.push_back(bounds);
+  }
+  return known;
+}
+
+// The main one is where the coordinates begin, though users may have named another one.
+std::vector<Rect> placesOf(const std::vector<SDL_Rect>& displays) {
+  std::vector<Rect> places;
+  for (const SDL_Rect& each : displays) {
+    if (each.x < 0 || each.y < 0) continue;
+    const Rect rect{cut(each.y), cut(each.x), cut(each.y + each.h), cut(each.x + each.w)};
+    places.insert(rect.top == 0 && rect.left == 0 ? places.begin() : places.end(), rect);
+  }
+  if (places.empty() || places.front().top != 0 || places.front().left != 0)
+    places.insert(places.begin(), {0, 0, 768, 1024});
+  return places;
+}
+
+// People plug in a display, or turn one.
+void noteDisplays(const std::vector<SDL_Rect>& displays) {
+  if (displays.empty()) return;
+  const std::vector<Rect> places = placesOf(displays);
+  {
+    const std::lock_guard lock(shared().mutex);
+    if (places == shared().displays) return;
+    shared().displays = places;
+  }
+  displaysHaveChanged();
+}
+
 class Display {
  public:
   void run() {
+    if (isOn("x11")) connect();
     Uint64 next = 0;
     while (!shared().isEnding && !hasGone_) {
       handleEvents();
@@ -94,6 +129,15 @@ class Display {
   }
 
  private:
+  // SDL gives the connection only with a window.
+  void connect() {
+    SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
+    if (!hidden) return;
+    connection_ = connectionOf(hidden);
+    watchDisplays(hidden);
+    SDL_DestroyWindow(hidden);
+  }
+
   // The connection doesn't tell of events that came while something was shown.
   static bool hasEvents() {
     SDL_PumpEvents();
@@ -135,6 +179,7 @@ class Display {
       handle(event);
     }
     for (const auto& window : windows_) window->notePlace();
+    if (!isOn("x11")) noteDisplays(displaysKnown());
     const bool isActive = SDL_GetKeyboardFocus();
     if (std::exchange(isActive_, isActive) != isActive) userSwitched(isActive);
   }
@@ -146,6 +191,9 @@ class Display {
         return;
       case SDL_WINDOWEVENT:
         if (DesktopWindow* const window = find(event.window.windowID)) handle(event.window, *window);
+        return;
+      case SDL_SYSWMEVENT:
+        noteDisplays(displaysTold(*event.syswm.msg));
         return;
       case SDL_MOUSEMOTION:
         if (const DesktopWindow* const window = find(event.motion.windowID)) {
@@ -294,20 +342,6 @@ bool hasDisplay() {
   return false;
 }
 
-// The main one is where the coordinates begin, though users may have named another one.
-std::vector<Rect> findDisplays() {
-  std::vector<Rect> found;
-  for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
-    SDL_Rect bounds;
-    if (SDL_GetDisplayBounds(i, &bounds) != 0 || bounds.x < 0 || bounds.y < 0) continue;
-    const Rect rect{cut(bounds.y), cut(bounds.x), cut(bounds.y + bounds.h), cut(bounds.x + bounds.w)};
-    found.insert(rect.top == 0 && rect.left == 0 ? found.begin() : found.end(), rect);
-  }
-  if (found.empty() || found.front().top != 0 || found.front().left != 0)
-    found.insert(found.begin(), {0, 0, 768, 1024});
-  return found;
-}
-
 void runDisplay() {
   SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that activates a window counts too
   SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
@@ -319,7 +353,7 @@ void runDisplay() {
     tellThatItHasGone();
     for (;;) pause();
   });
-  shared().displays = findDisplays();
+  shared().displays = placesOf(displaysKnown());
   shared().become(Shared::running);
   static Lasting<Display> display;  // its end would call a window system that may have gone
   display->run();
@@ -360,7 +394,10 @@ bool connectDisplay() {
   return isConnected && shared().isRunning();
 }
 
-std::vector<Rect> displayPlaces() { return shared().displays; }
+std::vector<Rect> displayPlaces() {
+  const std::lock_guard lock(shared().mutex);
+  return shared().displays;
+}
 
 bool doOnDisplay(std::function<void()> job) {
   if (!connectDisplay()) return false;

@@ -3,6 +3,9 @@
 #include <dlfcn.h>
 
 #include <SDL_syswm.h>
+#ifdef SDL_VIDEO_DRIVER_X11_XRANDR
+#include <X11/extensions/Xrandr.h>
+#endif
 
 namespace {
 
@@ -36,6 +39,38 @@ int connectionOf(SDL_Window* window) {
   }
 #endif
   return -1;
+}
+
+void watchDisplays(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11_XRANDR
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto select = find<decltype(&XRRSelectInput)>("libXrandr.so.2", "XRRSelectInput");
+  if (!select || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
+  Display* const display = info.info.x11.display;
+  // Servers keep the choice that SDL has made until it ends.
+  select(display, DefaultRootWindow(display), 0);
+  select(display, DefaultRootWindow(display),
+         RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask | RROutputChangeNotifyMask);
+  SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+#endif
+}
+
+std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message) {
+  std::vector<SDL_Rect> told;
+#ifdef SDL_VIDEO_DRIVER_X11_XRANDR
+  constexpr int firstOfExtensions = 64;
+  const XAnyEvent& event = message.msg.x11.event.xany;
+  if (message.subsystem != SDL_SYSWM_X11 || event.type < firstOfExtensions) return told;
+  const auto get = find<decltype(&XRRGetMonitors)>("libXrandr.so.2", "XRRGetMonitors");
+  const auto free = find<decltype(&XRRFreeMonitors)>("libXrandr.so.2", "XRRFreeMonitors");
+  int count = 0;
+  XRRMonitorInfo* const all =
+      get && free ? get(event.display, DefaultRootWindow(event.display), True, &count) : nullptr;
+  for (int i = 0; all && i < count; ++i) told.push_back({all[i].x, all[i].y, all[i].width, all[i].height});
+  if (all) free(all);
+#endif
+  return told;
 }
 
 void keepProgramAlive(void (*whenServerHasGone)()) {

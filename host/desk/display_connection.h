@@ -4,12 +4,18 @@
 #include <SDL.h>
 
 #include <string_view>
+#include <vector>
 
 // Which of SDL's drivers it is: "x11", "wayland" ...
 bool isOn(std::string_view driver);
 
 // The file that has something to read when the window system sends events; -1: not known.
 int connectionOf(SDL_Window* window);
+
+// On X11 SDL goes on with the size that a display had. After watchDisplays(), with any window, a message
+// tells where the displays are now; the answer is empty when it is about something else.
+void watchDisplays(SDL_Window* window);
+std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message);
 
 // Requests that the window system refuses do not end the program, as they would by themselves. When the
 // server has gone, the procedure is called on the thread that uses the display. It must not return.

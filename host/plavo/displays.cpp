@@ -1,10 +1,11 @@
-#include "host/displays.h"
+#include "host/plavo/displays.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "host/errors.h"
@@ -31,11 +32,13 @@ constexpr Mode simulatedModes[] = {{640, 480, 32},  {640, 480, 16},   {640, 480,
                                    {1280, 720, 32}, {1280, 1024, 32}, {1600, 1200, 32}, {1920, 1080, 32},
                                    {1920, 1080, 16}};
 
+// Empty: it is a simulated one.
+Rect realDisplay() { return isOnDesktop() ? desktopDisplays().front() : Rect{}; }
+
 // A real display has its own size, and enlarges the smaller ones.
-std::vector<Mode> offeredModes() {
+std::vector<Mode> offeredModes(const Rect& whole) {
   std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
-  if (!isOnDesktop()) return modes;
-  const Rect whole = desktopDisplays().front();
+  if (EmptyRect(&whole)) return modes;
   std::erase_if(modes,
                 [&](const Mode& mode) { return mode.width >= whole.right || mode.height >= whole.bottom; });
   modes.push_back({whole.right, whole.bottom, 32});
@@ -119,14 +122,11 @@ PVDisplayErr switchTo(PVDirectDisplayID display, const Mode& mode) {
   const GDHandle device = deviceOf(display);
   if (!device) return noSuchDisplayErr;
   if (modeOf(device) == mode) return noErr;
-  const std::vector<Watcher> all = watchers();
   const OSErr error =
       SetScreenMode(device, static_cast<std::int16_t>(mode.width), static_cast<std::int16_t>(mode.height),
                     static_cast<std::int16_t>(mode.depth));
   if (error != noErr) return error == memFullErr ? PVDisplayErr{error} : PVDisplayErr{displayRefusesErr};
-  for (const Watcher& watcher : all) {
-    if (std::ranges::count(watchers(), watcher)) watcher.callback(display, 0, watcher.data);
-  }
+  tellOfNewMode(display);
   return noErr;
 }
 
@@ -141,6 +141,14 @@ PVDisplayErr forAll(Action action) {
 }
 
 }  // namespace
+
+void tellOfNewMode(PVDirectDisplayID display) {
+  withoutExceptions([&] {
+    for (const Watcher& watcher : std::vector(watchers())) {
+      if (std::ranges::count(watchers(), watcher)) watcher.callback(display, 0, watcher.data);
+    }
+  });
+}
 
 PVDirectDisplayID PVMainDisplayID() {
   lookForDesktop();
@@ -169,12 +177,13 @@ MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
     if (!deviceOf(display)) return nullptr;
     static std::mutex mutex;
     const std::lock_guard lock(mutex);
-    // Another array once there is a desktop.
-    static Lasting<std::map<bool, MRArrayRef>> known;
-    MRArrayRef& all = (*known)[isOnDesktop()];
+    // One for each size that the display has had.
+    static Lasting<std::map<std::pair<int, int>, MRArrayRef>> known;
+    const Rect whole = realDisplay();
+    MRArrayRef& all = (*known)[{whole.right, whole.bottom}];
     if (!all) {
       std::vector<const void*> modes;
-      for (const Mode& mode : offeredModes()) modes.push_back(dictionaryOf(mode));
+      for (const Mode& mode : offeredModes(whole)) modes.push_back(dictionaryOf(mode));
       all = MRArrayCreate(nullptr, modes.data(), static_cast<MRIndex>(modes.size()), &kMRObjectElements);
     }
     return all;
@@ -203,7 +212,7 @@ MRDictionaryRef PVDisplayBestModeForParameters(PVDirectDisplayID display, std::s
                       static_cast<std::int32_t>(std::min<std::size_t>(height, INT32_MAX)),
                       static_cast<std::int32_t>(std::min<std::size_t>(bitsPerPixel, 32))};
     // The mode that the display has counts too: it may be none of the list.
-    std::vector<Mode> modes = offeredModes();
+    std::vector<Mode> modes = offeredModes(realDisplay());
     modes.insert(modes.begin(), modeOf(device));
     const auto rank = [&](const Mode& mode) {
       const bool isLarge = mode.width >= wanted.width && mode.height >= wanted.height;

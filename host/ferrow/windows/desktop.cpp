@@ -18,6 +18,7 @@
 #include "host/grevel/screen_use.h"
 #include "host/grevel/screens.h"
 #include "host/lasting.h"
+#include "host/plavo/displays.h"
 #include "host/system.h"
 #include "host/window_server.h"
 
@@ -27,12 +28,16 @@ namespace {
 // user saw them. No mask asks for such records.
 enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsClose };
 
-std::atomic<bool> isGone = false;
+std::atomic<bool> isThere = false, isGone = false, areDisplaysNew = false;
 bool hasShownWindows = false;
 std::uint32_t pressed = 0;
 
-std::vector<Rect>& displays() {
-  static Lasting<std::vector<Rect>> all;
+struct Displays {
+  std::mutex mutex;
+  std::vector<Rect> places;
+};
+Displays& displays() {
+  static Lasting<Displays> all;
   return *all;
 }
 
@@ -76,9 +81,12 @@ std::uint32_t windowBehind(std::size_t index) {
   return found == all.end() ? 0 : (**found).number;
 }
 
+bool fillsScreen(const OpaqueWindow& window) {
+  return kindOf(window) == ShownAs::plain && structureOf(window) == (**GetMainDevice()).rect;
+}
+
 ShownWindow describe(std::size_t index) {
   const OpaqueWindow& window = *allWindows()[index];
-  const Rect& screen = (**GetMainDevice()).rect;
   ShownWindow made;
   made.number = window.number;
   made.kind = kindOf(window);
@@ -87,7 +95,7 @@ ShownWindow describe(std::size_t index) {
   made.title = window.name.empty() ? program_invocation_short_name : window.name;
   made.isResizable = window.attributes & windowIsResizable;
   made.takesKeys = window.takesKeys;
-  made.fillsScreen = made.kind == ShownAs::plain && made.place == screen;
+  made.fillsScreen = fillsScreen(window);
   made.heard = window.heardWish;
   made.pixels = window.pixels ? window.pixels : (**(**GetMainDevice()).pixMap).baseAddr;
   return made;
@@ -187,19 +195,47 @@ void carryOut(const EventRecord& wish) {
   }
 }
 
+OSErr takeDisplays() {
+  const std::vector<Rect> places = desk()->displayPlaces();
+  Rect all = places.front();
+  for (const Rect& each : places) UnionRect(&all, &each, &all);
+  const bool isFirst = !isThere.exchange(true);
+  const OSErr error = setDesktop(all, places.front());
+  if (error != noErr && !isFirst) return error;
+  const std::lock_guard lock(displays().mutex);
+  displays().places = places;
+  return error;
+}
+
+// Then the program keeps the size that it knows, which the desktop enlarges, until it gives the screen back.
+bool isScreenTaken() {
+  const auto isFilling = [](WindowRef each) { return each->isVisible && fillsScreen(*each); };
+  return std::ranges::any_of(allWindows(), isFilling) || PVDisplayIsCaptured(PVMainDisplayID()) ||
+         (**GetMainDevice()).rect != desktopDisplays().front();
+}
+
+void followDisplays() {
+  if (!areDisplaysNew || isScreenTaken()) return;
+  areDisplaysNew = false;
+  if (withoutExceptions(takeDisplays) == memFullErr) {
+    areDisplaysNew = true;  // the next event tries it again
+  } else {
+    tellOfNewMode(PVMainDisplayID());
+  }
+}
+
 }  // namespace
 
 void lookForDesktop() {
   static bool isKnown = false;
   if (!IsMainThread() || std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
-  displays() = desk()->displayPlaces();
-  const Rect main = displays().front();
-  Rect all = main;
-  for (const Rect& each : displays()) UnionRect(&all, &each, &all);
-  setDesktop(all, main);
+  takeDisplays();
 }
-bool isOnDesktop() { return !displays().empty(); }
-const std::vector<Rect>& desktopDisplays() { return displays(); }
+bool isOnDesktop() { return isThere; }
+std::vector<Rect> desktopDisplays() {
+  const std::lock_guard lock(displays().mutex);
+  return displays().places;
+}
 
 void showOnDesktop() {
   auto windows = std::make_shared<std::vector<ShownWindow>>();
@@ -217,6 +253,7 @@ void showOnDesktop() {
 
 void followDesktop() {
   if (!isOnDesktop()) return;
+  followDisplays();
   EventRecord wish;
   while (takeWish(wish)) {
     withoutExceptions([&] { carryOut(wish); });
@@ -253,6 +290,11 @@ void userSwitched(bool isToProgram) {
   addInput(HostNanoseconds(), [=](InputState& input, std::uint64_t time) {
     input.queue.push_back(input.event(eventSystem, isToProgram ? resumes : suspends, time));
   });
+}
+
+void displaysHaveChanged() {
+  areDisplaysNew = true;
+  EventLoop::main()->wake();
 }
 
 void desktopHasGone() {

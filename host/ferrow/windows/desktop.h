@@ -19,12 +19,13 @@ void lookForDesktop();
 bool isOnDesktop();
 // The displays, the main one first, whose size stays when a program gives its screen another one. They are
 // all in global coordinates. Empty: there is no desktop.
-const std::vector<Rect>& desktopDisplays();
+std::vector<Rect> desktopDisplays();
 
 // Publishes the windows as they are now. Nobody may use the screens meanwhile.
 void showOnDesktop();
 
-// Does with the windows what the user has done with them on the desktop, up to the next press of the mouse.
+// Takes over a new size of the displays, and does with the windows what the user has done with them on the
+// desktop, up to the next press of the mouse.
 void followDesktop();
 // The window that was pressed last. On the desktop it may lie in front of others of this program that come
 // first in the program's order.
@@ -58,4 +59,5 @@ std::uint16_t userActivated(std::uint32_t window);
 void userPressed(std::uint32_t window);  // before the press itself
 void userClosed(std::uint32_t window);
 void userSwitched(bool isToProgram);  // from another one, or to it
+void displaysHaveChanged();           // one came, went, or got another size
 void desktopHasGone();

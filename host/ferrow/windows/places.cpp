@@ -58,9 +58,9 @@ Rect screenAround(Point where) {
   for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
     if (PtInRect(where, &(**each).rect)) return (**each).rect;
   }
-  const auto found =
-      std::ranges::find_if(desktopDisplays(), [&](const Rect& each) { return PtInRect(where, &each); });
-  return found == desktopDisplays().end() ? (**GetMainDevice()).rect : *found;
+  const std::vector<Rect> displays = desktopDisplays();
+  const auto found = std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(where, &each); });
+  return found == displays.end() ? (**GetMainDevice()).rect : *found;
 }
 
 void placeByUser(WindowRef window, const Rect& structure) {

@@ -97,6 +97,26 @@ TEST(Desktop, MayBeWiderThan4095Pixels) {
   EXPECT_TRUE(becomes([&] { return display.pixel(30, 60) == blue && display.pixel(5090, 110) == blue; }));
 }
 
+TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
+  const VirtualDisplay display("1600x600");
+  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
+  show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  int changes = 0;
+  const auto count = [](PVDirectDisplayID, std::uint32_t, void* all) { ++*static_cast<int*>(all); };
+  ASSERT_EQ(PVDisplayRegisterReconfigurationCallback(count, &changes), noErr);
+  const auto becomesAsWideAs = [](int width) {
+    return becomes([&] { return (**GetMainDevice()).rect.right == width; });
+  };
+  outputOf("xrandr --newmode small 40 800 810 820 840 600 605 610 620 && xrandr --addmode screen small");
+  outputOf("xrandr --output screen --mode small");
+  EXPECT_TRUE(becomesAsWideAs(800));
+  outputOf("xrandr --output screen --mode 1600x600");
+  EXPECT_TRUE(becomesAsWideAs(1600));
+  EXPECT_EQ(changes, 2);
+  show("Another film", documentWindow, 0, {300, 1200, 500, 1500}, blue);
+  EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
+}
+
 namespace {
 
 // Ends the server below a program that shows a window, or one that only exports.
