@@ -1,9 +1,11 @@
 // Exports the sound of a movie as a WAVE file of whole numbers.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <vector>
 
 #include "exporter.h"
+#include "shared/loudspeakers.h"
 #include "shared/storage.h"
 #include "wave_settings.h"
 
@@ -24,21 +26,37 @@ void append(std::string* bytes, T value) {
 // Its sizes have 32 bits.
 constexpr std::int64_t largestData = UINT32_MAX - 64;
 
-std::string headOf(const AudioStreamBasicDescription& format, std::uint32_t dataSize) {
+std::string describe(const AudioStreamBasicDescription& format, std::uint32_t loudspeakers) {
+  constexpr std::uint16_t wholeNumbers = 1, extensible = 0xFFFE, moreSize = 22;
   const auto rate = static_cast<std::uint32_t>(std::lround(format.sampleRate));
-  constexpr std::uint32_t plainFormatSize = 16, headWithoutData = 36;
-  constexpr std::uint16_t wholeNumbers = 1;
+  const auto bits = static_cast<std::uint16_t>(format.bitsPerChannel);
+  const bool isSurround = format.channelsPerFrame > 2;
+  std::string description;
+  append(&description, isSurround ? extensible : wholeNumbers);
+  append(&description, static_cast<std::uint16_t>(format.channelsPerFrame));
+  append(&description, rate);
+  append(&description, rate * format.bytesPerFrame);
+  append(&description, static_cast<std::uint16_t>(format.bytesPerFrame));
+  append(&description, bits);
+  if (!isSurround) return description;
+  append(&description, moreSize);
+  append(&description, bits);
+  append(&description, loudspeakers);
+  // The kind is the beginning of an identifier, whose rest is always this.
+  append(&description, wholeNumbers);
+  return description + std::string("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14);
+}
+
+std::string headOf(const AudioStreamBasicDescription& format, std::uint32_t loudspeakers,
+                   std::uint32_t dataSize) {
+  constexpr std::uint32_t headWithoutFormat = 20;
+  const std::string description = describe(format, loudspeakers);
+  const auto descriptionSize = static_cast<std::uint32_t>(description.size());
   std::string head = "RIFF";
-  append(&head, headWithoutData + dataSize + dataSize % 2);
+  append(&head, headWithoutFormat + descriptionSize + dataSize + dataSize % 2);
   head += "WAVEfmt ";
-  append(&head, plainFormatSize);
-  append(&head, wholeNumbers);
-  append(&head, static_cast<std::uint16_t>(format.channelsPerFrame));
-  append(&head, rate);
-  append(&head, rate * format.bytesPerFrame);
-  append(&head, static_cast<std::uint16_t>(format.bytesPerFrame));
-  append(&head, static_cast<std::uint16_t>(format.bitsPerChannel));
-  head += "data";
+  append(&head, descriptionSize);
+  head += description + "data";
   append(&head, dataSize);
   return head;
 }
@@ -107,8 +125,10 @@ class Extraction {
     format.bytesPerFrame = format.bytesPerPacket = settings.bits / 8u * format.channelsPerFrame;
     format.framesPerPacket = 1;
     if (settings.channels) {
-      const AudioChannelLayout layout{settings.channels == 1 ? audioLayoutMono : audioLayoutStereo, 0, 0};
-      error = set('xaud', 'clay', layout);
+      error = set('xaud', 'clay', usualLayout(settings.channels));
+    } else if (format.channelsPerFrame > 2) {
+      loudspeakers = findLoudspeakers();
+      if (loudspeakers) error = set('xaud', 'clay', AudioChannelLayout{audioLayoutByBitmap, loudspeakers, 0});
     }
     if (error == noErr) error = set('xaud', 'asbd', format);
     const TimeRecord time{start, GetMovieTimeScale(movie), nullptr};
@@ -121,8 +141,26 @@ class Extraction {
   }
 
   AudioStreamBasicDescription format{};
+  std::uint32_t loudspeakers = 0;  // the channels come in the order of these bits; 0: in that of the movie
 
  private:
+  // Those that the movie names, or the usual ones when a WAVE file has no bits for them.
+  std::uint32_t findLoudspeakers() const {
+    constexpr std::uint32_t known = 18;
+    const std::uint32_t channels = format.channelsPerFrame, usual = usualLayout(channels).bitmap;
+    std::vector<std::uint8_t> bytes(audioChannelLayoutSize(channels));
+    if (MovieAudioExtractionGetProperty(extraction_, 'xaud', 'clay', static_cast<std::uint32_t>(bytes.size()),
+                                        bytes.data(), nullptr) != noErr)
+      return usual;
+    const auto* const layout = reinterpret_cast<const AudioChannelLayout*>(bytes.data());
+    std::uint32_t bits = 0;
+    for (std::uint32_t i = 0; i < std::min(layout->count, channels); ++i) {
+      const std::uint32_t label = layout->descriptions()[i].label;
+      if (label >= 1 && label <= known) bits |= 1u << (label - 1);
+    }
+    return std::popcount(bits) == static_cast<int>(channels) ? bits : usual;
+  }
+
   template <typename Value>
   OSErr set(OSType propertyClass, OSType property, const Value& value) {
     return MovieAudioExtractionSetProperty(extraction_, propertyClass, property, sizeof value, &value);
@@ -137,7 +175,7 @@ OSErr putBytes(ComponentInstance output, std::int64_t place, const void* bytes, 
 OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, std::int64_t frameCount,
                  ComponentInstance output) {
   const std::uint32_t frameSize = sound.format.bytesPerFrame;
-  const auto headSize = static_cast<std::int64_t>(headOf(sound.format, 0).size());
+  const auto headSize = static_cast<std::int64_t>(headOf(sound.format, sound.loudspeakers, 0).size());
   std::vector<char> buffer(framesAtOnce * frameSize);
   std::int64_t done = 0;
   OSErr error = noErr;
@@ -154,7 +192,7 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
   }
   const auto dataSize = static_cast<std::uint32_t>(done * frameSize);
   if (error == noErr && dataSize % 2) error = putBytes(output, headSize + dataSize, "", 1);
-  const std::string head = headOf(sound.format, dataSize);
+  const std::string head = headOf(sound.format, sound.loudspeakers, dataSize);
   return error == noErr ? putBytes(output, 0, head.data(), head.size()) : error;
 }
 

@@ -127,6 +127,34 @@ TEST_F(MovieFormats, AllChannelsOfAWaveFileAreHeard) {
   for (const std::size_t channel : {0, 1}) EXPECT_GT(two[44 + 4 * 2000 + 2 * channel + 1], 0x10) << channel;
 }
 
+TEST_F(MovieFormats, AWaveFileHasItsChannelsInTheOrderOfItsLoudspeakers) {
+  const Movie movie = NewMovie(0);
+  const Track track = addSoundTrack(movie, 48000, 4, 4800,
+                                    [](std::uint32_t, std::uint32_t channel) { return (channel + 1) / 8.0; });
+  struct {
+    AudioChannelLayout layout{audioLayoutByDescriptions, 0, 4};
+    AudioChannelDescription channels[4]{
+        {audioChannelCenter, 0, {}}, {audioChannelLeft, 0, {}}, {audioChannelRight, 0, {}}, {9, 0, {}}};
+  } film;
+  const OwnedHandle handle(NewHandle(0));
+  const auto description = reinterpret_cast<SoundDescriptionHandle>(Handle{handle});
+  const auto stored = reinterpret_cast<SampleDescriptionHandle>(description);
+  GetMediaSampleDescription(GetTrackMedia(track), 1, stored);
+  EXPECT_EQ(KMSoundDescriptionSetProperty(description, 'sdes', 'clay', sizeof film, &film), noErr);
+  EXPECT_EQ(SetMediaSampleDescription(GetTrackMedia(track), 1, stored), noErr);
+  EXPECT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
+                                  nullptr),
+            noErr);
+  DisposeMovie(movie);
+  const MovieIn opened("out.wav");
+  ASSERT_TRUE(opened.movie);
+  const std::vector<std::int16_t> sound = soundOf(opened.movie, 4, 100);
+  for (const auto& [channel, level] : {std::pair(0, 0x2000), {1, 0x3000}, {2, 0x1000}, {3, 0x4000}})
+    EXPECT_NEAR(sound[static_cast<std::size_t>(200 + channel)], level, 2) << channel;
+  constexpr std::size_t loudspeakers = 40;
+  EXPECT_EQ(read("out.wav").substr(loudspeakers, 2), "\7\1") << "left, right, centre, and one behind";
+}
+
 // Neither the last moments nor the number of channels change on the way through a movie.
 TEST_F(MovieFormats, SoundKeepsItsLengthAndChannels) {
   const Movie movie = NewMovie(0);
