@@ -31,6 +31,11 @@ agr ast ber bem bho brx byn ceb chr ckb cmn crh csb doi dsb fil fur gez gsw hak 
 mag mai mfe mhr miq mjw mni mnw nan nds nhn niu nso pap raj sah sat sco sgs shn shs sid syr szl tcy the tig tok tpi
 unm wae wal yue yuw
 """.split()
+# What many films have in place of the usual three letters: they mean the same language.
+older = """
+alb sqi arm hye baq eus bur mya chi zho cze ces dut nld fre fra geo kat ger deu gre ell ice isl mac mkd mao mri may msa
+per fas rum ron slo slk tib bod wel cym
+""".split()
 unknown = 32767
 
 
@@ -39,14 +44,17 @@ def packed(letters):
     return a << 10 | b << 5 | c
 
 
-def row(letters3, letters2, classic):
-    return code(letters3 + " ") + u16(int.from_bytes(letters2.encode(), "big"), packed(letters3), int(classic), 0)
+def row(letters3, letters2, classic, written=""):
+    letters2 = int.from_bytes(letters2.encode(), "big")
+    return code(letters3 + " ") + u16(letters2, packed(written or letters3), int(classic), 0)
 
 
 rows = [languages[i : i + 3] for i in range(0, len(languages), 3)]
 rows += [("nob", "nb", 9), ("nno", "nn", 9), ("und", "", unknown)]
 rows += [(*further[i : i + 2], unknown) for i in range(0, len(further), 2)]
 rows += [(letters, "", unknown) for letters in onlyThree]
+usual = {row[0]: row for row in reversed(rows)}
+rows += [(*usual[older[i + 1]], older[i]) for i in range(0, len(older), 2)]
 resource("ISOL", -19103, u16(0) + b"".join(row(*each) for each in rows))
 
 # Their names, for people who say what language a movie is to speak: a table of numbers and texts.

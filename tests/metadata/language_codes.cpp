@@ -4,6 +4,7 @@
 
 namespace {
 constexpr std::uint16_t packedGerman = 4 << 10 | 5 << 5 | 21;
+constexpr std::uint16_t olderGerman = 7 << 10 | 5 << 5 | 18;  // "ger", as many films have it
 }
 
 TEST(LanguageCodes, EveryKindLeadsToTheOthers) {
@@ -29,6 +30,7 @@ TEST(LanguageCodes, EveryKindLeadsToTheOthers) {
 TEST(LanguageCodes, EquivalenceComparesAcrossKindsOnly) {
   EXPECT_TRUE(KMEquivalentLanguageCodes_priv(packedGerman, 3, 2, 4));
   EXPECT_TRUE(KMEquivalentLanguageCodes_priv('deu ', 1, 2, 6));
+  EXPECT_TRUE(KMEquivalentLanguageCodes_priv(olderGerman, 6, 2, 6));
   EXPECT_FALSE(KMEquivalentLanguageCodes_priv(14, 4, 148, 4))
       << "both Greek, but different codes of one kind";
   EXPECT_FALSE(KMEquivalentLanguageCodes_priv(999, 4, 'deu ', 1));
