@@ -60,7 +60,8 @@ OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction extraction, OSType pr
 
 // Fills the buffers with the next frames. `*frames` says how many are wanted, and then how many came; the
 // sizes of the buffers become those of what they hold. The flags may be NULL; they tell when the sound is at
-// its end. ioErr: a part of the data is missing, and would be silence.
+// its end. A movie without sound has a format without channels, and answers 0 frames and no flags. ioErr: a
+// part of the data is missing, and would be silence.
 OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction extraction, std::uint32_t* frames,
                                      AudioBufferList* buffers, std::uint32_t* flags);
 

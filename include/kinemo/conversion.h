@@ -12,9 +12,10 @@
 #include "kinemo/types.h"
 
 enum ConversionFlags : std::uint32_t {
-  conversionShowsDialog = 0x2,           // the user is asked, and can cancel: -128
-  conversionOffersOnlyExporters = 0x4,   // the dialog has no movie files
-  conversionReplacesFile = 0x80000000u,  // what is there already; else that is written on
+  conversionShowsDialog = 0x2,          // the user is asked, and can cancel: -128
+  conversionOffersOnlyExporters = 0x4,  // the dialog has no movie files
+  // What is there already; else that is written on, and a movie that it has stays the one that opens.
+  conversionReplacesFile = 0x80000000u,
 };
 
 // What can stand for an exporter: a movie file that refers to the movie's data, or one that holds it all.
@@ -35,8 +36,10 @@ enum ExporterFlags : std::uint32_t {
 
 extern "C" {
 
-// --- To movies. A file that is a movie already gives a movie that refers to it. The progress procedure may
-// be NULL, or defaultMovieProgress. -2003: no importer takes the file; -50: it would be replaced itself.
+// --- To movies. A file that is a movie already gives a movie that refers to it, and so does one whose data
+// plays from where it lies, such as a WAVE file: it must stay, unless you flatten the movie
+// (kinemo/flattening.h). The progress procedure may be NULL, or defaultMovieProgress. -2003: no importer
+// takes the file; -50: it would be replaced itself.
 
 // The new movie goes into the data fork, or with an `id` other than movieInDataForkResID becomes a resource;
 // 0 chooses its ID and tells it. A creator of 0 is that of the input.

@@ -2,7 +2,7 @@
 //
 // A data reference is a type and a handle whose contents depend on it. For files and addresses the library
 // makes them itself:
-//   'alis'  an alias (host/aliases.h), which finds its file again after it was moved or renamed
+//   'alis'  an alias (host/aliases.h): who opens a movie lets it search for files that were moved or renamed
 //   'url '  the text of a URL in ASCII with a zero behind it
 // Whoever gets a data reference or a string from a call owns it, and nothing is handed out after an error.
 // The address for the type may always be NULL. paramErr: a missing argument, or a kind of reference that the
@@ -43,8 +43,8 @@ OSErr KMNewDataReferenceFromURLUnicode(const UniChar* url, std::uint32_t length,
 OSErr KMNewDataReferenceFromURLMRString(MRStringRef url, std::uint32_t flags, Handle* dataRef, OSType* type);
 OSErr KMNewDataReferenceFromMRURL(MRURLRef url, std::uint32_t flags, Handle* dataRef, OSType* type);
 
-// The whole path, from the root on; paramErr for any other. Here and below, bytes are in the encoding of the
-// application (GetApplicationTextEncoding).
+// The whole path, from the root on; paramErr for a mere name. Here and below, bytes are in the encoding of
+// the application (GetApplicationTextEncoding).
 OSErr KMNewDataReferenceFromFullPath(const char* path, std::uint32_t length, std::int32_t style,
                                      std::uint32_t flags, Handle* dataRef, OSType* type);
 OSErr KMNewDataReferenceFromFullPathUnicode(const UniChar* path, std::uint32_t length, std::int32_t style,

@@ -34,8 +34,8 @@ OSErr ScaleTrackSegment(Track track, TimeValue time, TimeValue oldDuration, Time
 // with their data, else as references to it. -2018 for media of different types.
 OSErr InsertTrackSegment(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
 
-// How many bytes of data a part of the track uses. The older call answers 0 after an error and 0x7FFFFFFF for
-// more than it can say.
+// How many bytes of data a part of the track uses; what lies outside the track uses none, and is no error.
+// The older call answers 0 after an error and 0x7FFFFFFF for more than it can say.
 OSErr GetTrackDataSize64(Track track, TimeValue start, TimeValue duration, std::int64_t* size);
 std::int32_t GetTrackDataSize(Track track, TimeValue start, TimeValue duration);
 

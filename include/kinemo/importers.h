@@ -71,7 +71,8 @@ OSErr KMGetFileNameExtension(ConstStr255Param name, OSType fileType, OSType* ext
 OSErr KMFileExtensionToFileType(OSType extension, OSType* fileType, OSType* creator);
 
 // What a MIME type says: with the selector 'moov' whether it is that of movies, with 'dumb' whether it tells
-// nothing about the data. The answer is a bool, and `infoSize` must be 1.
+// nothing about the data. The answer is a bool, and `infoSize` must be 1. -2003 without the component that
+// knows the types; then only 'moov' has an answer.
 OSErr KMGetMIMETypeInfo(const char* type, std::uint16_t length, OSType selector, void* info,
                         std::uint32_t* infoSize);
 

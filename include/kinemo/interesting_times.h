@@ -13,7 +13,7 @@
 enum InterestingTimeFlags : std::int16_t {
   nextTimeMediaSample = 0x1,
   nextTimeMediaEdit = 0x2,
-  nextTimeTrackEdit = 0x4,  // nothing to a media: paramErr
+  nextTimeTrackEdit = 0x4,  // nothing to a media
   nextTimeSyncSample = 0x8,
   nextTimeStep = 0x10,      // the media's own unit
   nextTimeEdgeOK = 0x4000,  // also the starting time itself
@@ -34,7 +34,7 @@ void GetMediaNextInterestingDisplayTime(Media media, std::int16_t flags, TimeVal
 void GetTrackNextInterestingTime(Track track, std::int16_t flags, TimeValue time, Fixed rate,
                                  TimeValue* interestingTime, TimeValue* interestingDuration);
 // Of the enabled tracks. With a list only of those whose media has one of these types or characteristics;
-// -2030 when there is no such track.
+// -2030 when there is no such track. Forward, the end of a track that ends before the movie counts too.
 void GetMovieNextInterestingTime(Movie movie, std::int16_t flags, std::int16_t typeCount, const OSType* types,
                                  TimeValue time, Fixed rate, TimeValue* interestingTime,
                                  TimeValue* interestingDuration);

@@ -12,8 +12,10 @@
 extern "C" {
 
 // Gives the track a media; one that it had is disposed of. The data reference says where the samples are to
-// lie; NULL stands for the movie's default. -2006 for a type of 0, noSampleAtTime for a scale that is not
-// above 0.
+// lie; NULL stands for the movie's default. A movie that was not made in a file or storage has none, and then
+// the media takes no samples (noSuchDataRef): memory will do, a data reference of type 'hndl' that holds the
+// address of a handle.
+// -2006 for a type of 0, noSampleAtTime for a scale that is not above 0.
 Media NewTrackMedia(Track track, OSType type, TimeScale timeScale, Handle dataRef, OSType dataRefType);
 void DisposeTrackMedia(Media media);
 

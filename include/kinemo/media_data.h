@@ -10,7 +10,7 @@
 #include "kinemo/types.h"
 
 enum DataRefAttributes : std::uint32_t {
-  dataRefIsSelfReference = 0x1,  // the movie's own file
+  dataRefIsSelfReference = 0x1,  // the file that the movie was opened from
   dataRefWasNotResolved = 0x2,   // its data was not found
 };
 

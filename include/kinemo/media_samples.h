@@ -55,7 +55,9 @@ OSErr MediaDisplayTimeToSampleNum(Media media, TimeValue64 time, std::int64_t* s
 
 // --- Adding samples with their data, between BeginMediaEdits and EndMediaEdits (kinemo/media_data.h). They
 // go behind the samples that are there. `size` is that of all samples together; a duration of 0 is
-// badDuration. A description that names no data reference stands for one with the media's default.
+// badDuration. A description that names no data reference stands for one with the media's default. One that
+// was read from a media names its data reference there: set its `dataRefIndex` to 0 before you add it to
+// another.
 
 OSErr AddMediaSample(Media media, Handle data, Size offset, Size size, TimeValue durationPerSample,
                      SampleDescriptionHandle description, std::int32_t numberOfSamples, std::int16_t flags,
@@ -86,14 +88,15 @@ OSErr AddSampleTableToMedia(Media media, KMSampleTable table, std::int64_t first
                             std::int64_t sampleCount, TimeValue64* sampleDecodeTime);
 
 // --- Reading samples with their data: the one at a time and those behind it that are like it, as many as the
-// caller wants. The description is copied into the caller's handle.
+// caller wants; 0 stands for all. The description is copied into the caller's handle. bufferTooSmall when the
+// data is larger than `maxSize`; `size` receives what is needed.
 
-// The handle takes the size of the data. A `maxSize` above 0 limits that.
+// The handle takes the size of the data. A `maxSize` of 0 is no limit.
 OSErr GetMediaSample(Media media, Handle data, Size maxSize, Size* size, TimeValue time,
                      TimeValue* sampleTime, TimeValue* durationPerSample, SampleDescriptionHandle description,
                      std::int32_t* descriptionIndex, std::int32_t maxSamples, std::int32_t* numberOfSamples,
                      std::int16_t* flags);
-// With a buffer of `maxSize` bytes, or NULL to learn the size only.
+// With a buffer of `maxSize` bytes, or NULL to learn the size only. 0 samples stand for as many as fit.
 OSErr GetMediaSample2(Media media, void* data, Size maxSize, Size* size, TimeValue64 decodeTime,
                       TimeValue64* sampleDecodeTime, TimeValue64* decodeDurationPerSample,
                       TimeValue64* displayOffset, SampleDescriptionHandle description,
@@ -142,7 +145,8 @@ OSErr KMDisplayTimeRangeToCopyBoundaryDecodeTimeRange(Media media, TimeValue64 d
                                                       TimeValue64 displayDuration, std::uint32_t flags,
                                                       TimeValue64* decodeStart, TimeValue64* decodeDuration);
 
-// --- Sync samples that stand in for samples that are not
+// --- Sync samples that stand in for samples that are not, for media whose handler keeps any. The library's
+// own handlers do not: -32766.
 
 OSErr SetMediaShadowSync(Media media, std::int32_t sampleNum, std::int32_t syncSampleNum);
 OSErr GetMediaShadowSync(Media media, std::int32_t sampleNum, std::int32_t* syncSampleNum);

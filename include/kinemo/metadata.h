@@ -12,11 +12,11 @@
 //
 // Keys have a format too:
 //
-//   'comn'  a code that every storage format understands: 'name' (the title), 'auth'or, 'arts' artist,
-//           'albm' album, 'artw'ork, 'cprt' copyright, 'cmmt' comment, 'desc'ription, 'info'rmation,
-//           'keyw'ords, 'dtor' director, 'prod'ucer, 'soft'ware, 'cdat' creation date, 'year', and in user
-//           data 'chap'ter, 'comp'oser, 'genr'e, 'perf'ormers, 'wrtr' writer, 'orif' and 'oris' where it
-//           comes from
+//   'comn'  a code that stands for the storage format's own key: 'name' (the title), 'auth'or, 'arts' artist,
+//           'albm' album, 'cprt' copyright and 'cmmt' comment everywhere, 'artw'ork not in user data;
+//           'desc'ription, 'info'rmation, 'keyw'ords, 'dtor' director, 'prod'ucer and 'soft'ware not in
+//           'tnrs'; 'cdat' creation date and 'year' in 'mdta' only; 'chap'ter, 'comp'oser, 'genr'e,
+//           'perf'ormers, 'wrtr' writer, 'orif' and 'oris' where it comes from in user data only
 //   'mdta'  text such as "velmar.kinemo.author"
 //   'udta'  a type of user data
 //   'tnsk', 'tnlk'  the short keys (codes) and the long keys (text) of Tunara
@@ -89,7 +89,8 @@ OSErr KMMetaDataGetBytes(KMMetaDataContext metaData, std::uint32_t size, void* b
 
 // --- Items
 
-// The first item of a key behind the previous one; 0 begins at the front, and a key of NULL stands for all.
+// The first item of a key behind the previous one; 0 begins at the front. A key of NULL with the key format 0
+// stands for all keys.
 // noSuchMetaDataItem when there is none, noSuchMetaDataKey for a key that no item of 'mdta' ever had.
 OSErr KMMetaDataGetNextItem(KMMetaDataContext metaData, OSType storageFormat, KMMetaDataItem previous,
                             OSType keyFormat, const void* key, std::uint32_t keySize, KMMetaDataItem* item);
@@ -116,8 +117,10 @@ OSErr KMMetaDataAddItem(KMMetaDataContext metaData, OSType storageFormat, OSType
                         KMMetaDataItem* item);
 OSErr KMMetaDataSetItem(KMMetaDataContext metaData, KMMetaDataItem item, const void* value,
                         std::uint32_t size, std::uint32_t dataType);
+// One that is gone from 'mdta' or 'tnrs' already is no error.
 OSErr KMMetaDataRemoveItem(KMMetaDataContext metaData, KMMetaDataItem item);
-// A key of NULL removes all items of the storage format; in 'tnrs' only with the key format 'tnsk'.
+// A key of NULL with the key format 0, or 'tnsk' in 'tnrs', removes all items of the storage format. Those of
+// 'tnrs' lie in the movie's user data, and go with it.
 OSErr KMMetaDataRemoveItemsWithKey(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
                                    const void* key, std::uint32_t keySize);
 
@@ -127,7 +130,8 @@ OSErr KMMetaDataRemoveItemsWithKey(KMMetaDataContext metaData, OSType storageFor
 //   'loc '  its language and country, as a C string such as "en_US"
 //   'lang'  the language code, of user data only
 //   'key ', 'keyf', 'ckey'  the key, its format, and the common key of the same meaning
-//   'sfmt'  the storage format              'itid'  the persistent number; writing it gives the item one
+//   'sfmt'  the storage format              'itid'  the persistent number; writing any value gives the item
+//                                                   one, which reading tells
 //   'allp'  a UserDataItemDescription, of user data only
 
 OSErr KMMetaDataGetItemPropertyInfo(KMMetaDataContext metaData, KMMetaDataItem item, OSType propertyClass,

@@ -15,8 +15,8 @@
 //           'cnlt' their names                  'ctid' the ID of the track that holds them (w)
 //   'audi'  float: 'gain' 'bala' 'schk' 'pitc' (w, n); bool: 'mute' 'aucp' (w, n) 'nort' (w) 'inse'
 //           'qual' quality (w)                  'mssz' sample size (n)
-//           'dasd' 'dcly' format and layout of the device, 'sasd' 'clay' those of the movie (n)
-//           'ac3p' 'ac3m' 'ac3e' 'ac3l' 'ac3d'  AC-3 sound for a device that decodes it
+//           'dasd' (n) 'dcly' (w, n) format and layout of the device, 'sasd' 'clay' those of the movie (n)
+//           'ac3p' (w, n) 'ac3m' 'ac3l' 'ac3d' (w) 'ac3e'  AC-3 sound for a device that decodes it
 //   'visu'  'apmd' aperture mode (w, n)         'hamd' bool: tracks have apertures
 //           and those in kinemo/movie_visuals.h
 //   'ctxt'  'cops' KMSecurityPolicy (w)         'perf'  'ovct' 'stal' overloads and stalls so far (w, n)
@@ -42,8 +42,9 @@ OSErr KMGetMoviePropertyInfo(Movie movie, OSType propertyClass, OSType property,
 OSErr KMGetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size, void* value,
                          std::uint32_t* sizeUsed);
 
-// -210 for any other size than the value's, -2191 when it cannot be set now. The listeners hear of it once,
-// also when the value stays the same.
+// -210 for any other size than the value's, -2191 when it cannot be set now. The listeners hear of it once;
+// of most properties also when the value stays the same, but not of 'nope', the aperture mode and the levels
+// of class 'audi'.
 OSErr KMSetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                          const void* value);
 
@@ -58,8 +59,9 @@ OSErr KMRemoveMoviePropertyListener(Movie movie, OSType propertyClass, OSType pr
 
 // --- What else a movie keeps for its clients
 
-// What a movie or a track says about the profiles that it conforms to: a core object, which goes to the file
-// with it. Whoever copies it releases it; NULL when there is none. Setting retains it.
+// What a movie or a track says about the profiles that it conforms to. A dictionary goes to the file with it,
+// with keys of KMCreateNumericKeyForOSTypePair (kinemo/user_data.h) and numbers of 32 bits; other objects are
+// only kept. Whoever copies it releases it; NULL when there is none. Setting retains it.
 OSErr KMCopyMovieProfileInformation(Movie movie, MRTypeRef* information);
 OSErr KMSetMovieProfileInformation(Movie movie, MRTypeRef information);
 OSErr KMCopyTrackProfileInformation(Track track, MRTypeRef* information);

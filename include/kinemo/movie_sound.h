@@ -23,7 +23,7 @@ OSErr GetMovieAudioGain(Movie movie, float* gain, std::uint32_t flags);
 OSErr SetMovieAudioGain(Movie movie, float gain, std::uint32_t flags);
 OSErr GetMovieAudioMute(Movie movie, bool* isMute, std::uint32_t flags);
 OSErr SetMovieAudioMute(Movie movie, bool isMute, std::uint32_t flags);
-// -1 is left, 1 right.
+// -1 is left, 1 right; paramErr outside.
 OSErr GetMovieAudioBalance(Movie movie, float* balance, std::uint32_t flags);
 OSErr SetMovieAudioBalance(Movie movie, float balance, std::uint32_t flags);
 
@@ -38,7 +38,8 @@ void SetMoviePreferredVolume(Movie movie, std::int16_t volume);
 OSErr GetMovieAudioFade(Movie movie, float* start, float* end, float* duration, std::uint32_t flags);
 OSErr SetMovieAudioFade(Movie movie, float start, float end, float duration, std::uint32_t flags);
 
-// The media handler keeps these two; without one nothing happens. The flags are ignored.
+// The media handler keeps these two, beside the track's own volume (SetTrackVolume), and only that is stored.
+// Without a handler nothing happens. The flags are ignored.
 OSErr GetTrackAudioGain(Track track, float* gain, std::uint32_t flags);
 OSErr SetTrackAudioGain(Track track, float gain, std::uint32_t flags);
 OSErr GetTrackAudioMute(Track track, bool* isMute, std::uint32_t flags);

@@ -17,7 +17,8 @@ void StartMovie(Movie movie);
 void StopMovie(Movie movie);
 
 // 0x10000 is normal speed, 0 stands still, below 0 runs backward. A movie that stops moves on to the picture
-// that was shown last, when that is ahead of its time.
+// that was shown last, when that is ahead of its time. One that has come to its end keeps its rate:
+// IsMovieDone (kinemo/movie_tasking.h) tells.
 Fixed GetMovieRate(Movie movie);
 void SetMovieRate(Movie movie, Fixed rate);
 // The rate of StartMovie, which is stored with the movie.

@@ -29,7 +29,8 @@ extern "C" {
 
 // An empty movie of time scale 600. NULL when memory is short or the library was not entered.
 Movie NewMovie(std::uint32_t flags);
-// Takes the movie's tracks and media with it. Does nothing for a movie that is not the calling thread's.
+// Takes the movie's tracks and media with it. Does nothing, without an error, for a movie that is not the
+// calling thread's, or not any more.
 void DisposeMovie(Movie movie);
 
 // --- About the movie
@@ -75,7 +76,7 @@ Track GetMovieIndTrack(Movie movie, std::int32_t index);
 // By the track's own number, which it keeps while others come and go; -2029 when there is none.
 Track GetMovieTrack(Movie movie, std::int32_t trackID);
 // The index-th track of a kind, from 1, among those that are used in what the movie shows now; NULL when
-// there are fewer. paramErr without a type, and for flags that ask for nothing or for both matches.
+// there are fewer. paramErr without a type or flags, and for flags that ask for both matches.
 Track GetMovieIndTrackType(Movie movie, std::int32_t index, OSType type, std::int32_t flags);
 
 }  // extern "C"

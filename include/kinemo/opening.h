@@ -5,6 +5,9 @@
 // A server can answer that it has no such data (-43), that it does not give it (-54), or something else
 // (-36); none answers: -2131.
 //
+// A movie opens when the data of some of its tracks is missing; these are disabled, and GetMovieStatus
+// (kinemo/movie_status.h) tells. -2000 when none of its data is found.
+//
 // `changed`, which may be NULL, tells that the movie's data was found elsewhere than it says; save the movie
 // to keep the new places.
 //
@@ -47,7 +50,8 @@ OSErr NewMovieFromDataRef(Movie* movie, std::uint32_t flags, std::int16_t* id, H
 OSErr NewMovieFromFile(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
                        std::uint32_t flags, bool* changed);
 
-// --- From bytes that are known to hold a movie
+// --- From bytes that are known to hold a movie, and begin with it. In a file that was saved it lies behind
+// the data: open that with NewMovieFromDataRef, also to save it again through a storage that is open.
 
 // The handle stays the caller's. When it is a resource of an open file, the movie's data may lie there.
 OSErr NewMovieFromHandle(Movie* movie, Handle stored, std::uint32_t flags, bool* changed);

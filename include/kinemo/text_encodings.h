@@ -9,7 +9,7 @@
 extern "C" {
 
 // How many bytes some characters take, behind others that are skipped; and how many characters some bytes
-// hold. A surrogate pair counts as two characters.
+// hold. In 16-bit text a surrogate pair counts as two characters; in UTF-8 it is one.
 OSErr KMCountBytesForCharacters(const void* text, TextEncoding encoding, std::uint32_t skip,
                                 std::uint32_t characters, std::uint32_t* bytes);
 OSErr KMCountCharactersForBytes(const void* text, TextEncoding encoding, std::uint32_t offset,

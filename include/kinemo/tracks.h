@@ -65,7 +65,7 @@ std::int32_t GetTrackEditIndex(Track track, TimeValue time);
 // -2033 when there is no such edit; a media time of -1 is an edit that plays nothing.
 OSErr GetTrackEditInfo(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
                        TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate);
-// noSampleAtTime outside the track.
+// noSampleAtTime outside the track. Edits that play nothing have a rate too.
 Fixed GetTrackEditRate(Track track, TimeValue time);
 Fixed GetTrackEditRate64(Track track, TimeValue64 time);
 

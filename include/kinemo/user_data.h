@@ -18,6 +18,7 @@ UserData GetTrackUserData(Track track);
 UserData GetMediaUserData(Media media);
 
 // A list that belongs to the caller; from a handle, with the items that PutUserDataIntoHandle stored there.
+// Only such a list can be disposed of: paramErr for one that a movie, track or media keeps.
 OSErr NewUserData(UserData* userData);
 OSErr NewUserDataFromHandle(Handle items, UserData* userData);
 OSErr DisposeUserData(UserData userData);
@@ -51,7 +52,8 @@ OSErr CopyMediaUserData(Media from, Media to, OSType mode);
 
 // --- Texts. The language 32767 reads, replaces and removes the text that was added last.
 
-// Replaces the item's text of this language; what is longer than 65535 bytes is cut.
+// Replaces the item's text of this language; what is longer than 65535 bytes is cut. Item 1 is made when it
+// is not there.
 OSErr AddUserDataText(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language);
 OSErr GetUserDataText(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language);
 OSErr RemoveUserDataText(UserData userData, OSType type, std::int32_t index, std::int16_t language);
