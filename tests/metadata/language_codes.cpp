@@ -5,7 +5,7 @@
 namespace {
 constexpr std::uint16_t packedGerman = 4 << 10 | 5 << 5 | 21;
 constexpr std::uint16_t olderGerman = 7 << 10 | 5 << 5 | 18;  // "ger", as many films have it
-}
+}  // namespace
 
 TEST(LanguageCodes, EveryKindLeadsToTheOthers) {
   const struct {
