@@ -160,7 +160,7 @@ std::span<const ComponentOperation> decompressorOperations() {
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
       {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw>},
-      {ImageCodecGetCompressedImageSizeSelector, receiveWhole<getSize>},
+      {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize>},
       {ImageCodecFlushSelector, receiveCall<flush>},
   };
   return operations;

@@ -128,6 +128,9 @@ TEST(SingleImages, AreCompressedAndReadInPieces) {
     std::int32_t size = 0;
     EXPECT_EQ(GetCompressedImageSize(description, pieces.buffer, 100, &loading, &size), noErr);
     EXPECT_EQ(static_cast<std::size_t>(size), pieces.written.size());
+    size = 0;
+    EXPECT_EQ(GetCompressedImageSize(description, pieces.written.data(), 0, nullptr, &size), noErr);
+    EXPECT_EQ(static_cast<std::size_t>(size), pieces.written.size());
     pieces.read = 0;
     const PaintedWorld copy(bounds, 32, false);
     ASSERT_EQ(PrivateDecompressImage({description, pieces.buffer, 100, &loading}, {}), noErr);
