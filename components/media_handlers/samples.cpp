@@ -41,7 +41,8 @@ OSErr Samples::copyFrom(const Samples& source) {
 void Samples::setTimeScale(TimeScale scale) {
   if (scale < 1 || scale == KMSampleTableGetTimeScale(table_)) return;
   const std::span<const KMSampleTableEntry> runs = entries();
-  const std::vector<KMSampleTableEntry> before(runs.begin(), runs.end());
+  std::vector<KMSampleTableEntry> before;
+  before.assign(runs.begin(), runs.end());
   KMSampleTableSetTimeScale(table_, scale);
   std::uint32_t index = 0;
   for (const KMSampleTableEntry& entry : before) {
