@@ -161,6 +161,7 @@ void Sound::forget() {
 // Backward the context counts on from the turn.
 void Sound::tellPart() {
   const TimeBase base = GetMovieTimeBase(GetTrackMovie(track_));
+  if (!base) return;
   TimeRecord start{}, end{};
   GetTimeBaseStartTime(base, 0, &start);
   GetTimeBaseStopTime(base, 0, &end);
