@@ -31,6 +31,11 @@ TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 
   return edit.mediaTime + (isMedia(media) ? trackToMediaTime(track, offset, edit.mediaRate) : offset);
 }
 
+// Where the media goes on then. The last moment may show only the beginning of a unit of the media.
+TimeValue64 mediaEndAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  return std::max(mediaTimeAfter(track, edit, offset), mediaTimeAfter(track, edit, offset - 1) + 1);
+}
+
 // The rest of an edit. There is nothing to play behind the end of the media.
 TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   TrackEditEntry rest{static_cast<TimeValue>(edit.trackDuration - offset), -1, edit.mediaRate};
@@ -221,12 +226,11 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 editEnd = editStart + edit.trackDuration;
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
-      EditPiece piece{restOf(track, edit, from - editStart), from > editStart, to < editEnd, -1};
+      EditPiece piece{restOf(track, edit, from - editStart), from > editStart, -1, -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
-        // The last moment may show only the beginning of a unit of the media.
-        piece.mediaEnd = std::max(mediaTimeAfter(track, edit, to - editStart),
-                                  mediaTimeAfter(track, edit, to - editStart - 1) + 1);
+        piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);
+        piece.editEnd = mediaEndAfter(track, edit, edit.trackDuration);
       }
       pieces.push_back(piece);
     }

@@ -46,8 +46,9 @@ void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to);
 
 // What plays between two times of a track: the edits, cut to that.
 struct EditPiece : TrackEditEntry {
-  bool startsInside, endsInside;  // its edit begins earlier, or ends later
-  TimeValue64 mediaEnd;           // where the media goes on
+  bool startsInside;     // its edit begins earlier
+  TimeValue64 mediaEnd;  // where the media goes on
+  TimeValue64 editEnd;   // the same for the whole edit
 };
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
 

@@ -92,36 +92,43 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
 
 }  // namespace
 
-OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime) {
-  *mediaTime = -1;
-  const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
-                          to = isMedia(to_) ? (*to_)->handler : nullptr;
-  // The edits of a media that was disposed of, and those of a new one in its place, show nothing.
-  if (!from || !to || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
+// Which samples are shown, with those that they build upon.
+OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const {
+  const ComponentInstance from = (*from_)->handler;
   end = std::min(end, (*from_)->displayEndTime);
-  start = std::min(start, end - 1);
-
-  // Which samples are shown, with those that they build upon.
   TimeValue64 decodeStart = 0, decodeDuration = 0;
-  auto error = lastUntil(from, &end);
+  OSErr error = lastUntil(from, &end);
   const TimeValue64 length = end - start;
   if (error == noErr) {
     error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
         from, &start, &length, &decodeStart, &decodeDuration));
   }
-  std::int32_t first = 0, last = 0;
-  if (error == noErr) error = sampleAt(from, decodeStart, &first);
-  if (error == noErr) error = sampleAt(from, decodeStart + decodeDuration - 1, &last);
-  const Copied* copied = nullptr;
-  if (error == noErr) error = assureCopied(first, last, &copied);
+  if (error == noErr) error = sampleAt(from, decodeStart, &needed->first);
+  return error == noErr ? sampleAt(from, decodeStart + decodeDuration - 1, &needed->last) : error;
+}
+
+OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
+  *mediaTime = -1;
+  const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
+                          to = isMedia(to_) ? (*to_)->handler : nullptr;
+  // The edits of a media that was disposed of, and those of a new one in its place, show nothing.
+  if (!from || !to || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
+  const TimeValue64 end = std::min(piece.mediaEnd, (*from_)->displayEndTime);
+  const TimeValue64 start = std::min(piece.mediaTime, end - 1);
+
+  Needed needed{}, ofEdit{};
+  OSErr error = findNeeded(start, end, &needed);
+  if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
+  if (error == noErr) error = assureCopied(needed, ofEdit.last, piece.startsInside);
   if (error != noErr) return error;
+  const Copied& copied = copied_[used_];
 
   // The stretch may begin inside of a sample.
   std::int32_t shown = 0;
   TimeValue64 shownTime = 0, thereTime = 0, thereDuration = 0;
   error = static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(from, &start, &shown, &shownTime, nullptr));
   if (error == noErr) {
-    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(to, copied->firstThere + shown - copied->first,
+    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first,
                                                            &thereTime, &thereDuration));
   }
   if (error != noErr) return error;
@@ -130,13 +137,18 @@ OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime)
   return noErr;
 }
 
-OSErr MediaCopy::assureCopied(std::int32_t first, std::int32_t last, const Copied** copied) {
-  // The last stretch is at the destination's end, so that it can be made longer.
-  const auto found = std::find_if(copied_.begin(), copied_.end(), [&](const Copied& stretch) {
+OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t lastOfEdit, bool goesOn) {
+  const auto [first, last] = needed;
+  // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
+  // edit has to lie, or its pieces would be torn apart.
+  const auto serves = [&, first = first](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
-    return stretch.first <= first && (last <= stretch.last || (isLast && first <= stretch.last + 1));
-  });
-  if (found == copied_.end()) {
+    return stretch.first <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
+  };
+  if (!goesOn || used_ >= copied_.size() || !serves(copied_[used_])) {
+    used_ = static_cast<std::size_t>(std::find_if(copied_.begin(), copied_.end(), serves) - copied_.begin());
+  }
+  if (used_ == copied_.size()) {
     Copied added{first, last, 0};
     // The last samples there may be shown after others that are decoded later, and were not copied. What
     // comes behind must not be shown among them.
@@ -144,14 +156,13 @@ OSErr MediaCopy::assureCopied(std::int32_t first, std::int32_t last, const Copie
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
     if (const OSErr error = copySamples(first, last, &added.firstThere)) return error;
     copied_.push_back(added);
-    *copied = &copied_.back();
     return noErr;
   }
-  *copied = &*found;
-  if (last <= found->last) return noErr;
+  Copied& found = copied_[used_];
+  if (last <= found.last) return noErr;
   std::int32_t unused = 0;
-  const OSErr error = copySamples(found->last + 1, last, &unused);
-  if (error == noErr) found->last = last;
+  const OSErr error = copySamples(found.last + 1, last, &unused);
+  if (error == noErr) found.last = last;
   return error;
 }
 

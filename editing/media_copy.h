@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "editing/edit_list.h"
 #include "host/component_call.h"
 #include "host/memory.h"
 #include "kinemo/types.h"
@@ -19,9 +20,9 @@ class MediaCopy {
   // on.
   MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) { place_ = place; }
 
-  // Sees that the destination has what the source shows from one time to another, and answers from when on
-  // the destination shows it.
-  OSErr add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime);
+  // Sees that the destination has what a piece of the source shows, and answers from when on the destination
+  // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
+  OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
 
  private:
   // Samples that the destination has already. Sample numbers count from 1.
@@ -29,7 +30,12 @@ class MediaCopy {
     std::int32_t first, last, firstThere;
   };
 
-  OSErr assureCopied(std::int32_t first, std::int32_t last, const Copied** copied);
+  struct Needed {
+    std::int32_t first, last;
+  };
+
+  OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
+  OSErr assureCopied(const Needed& needed, std::int32_t lastOfEdit, bool goesOn);
   OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);
   OSErr chooseDataRef(SampleDescriptionHandle description);
   OSErr placeData(KMSampleTable table);
@@ -42,6 +48,7 @@ class MediaCopy {
   Media from_, to_;
   Mode mode_;
   std::vector<Copied> copied_;
+  std::size_t used_ = 0;                           // which of these the last piece shows
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::int64_t* place_ = nullptr;

@@ -74,7 +74,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     if (time + newEnd > INT32_MAX) return badDuration;
     TimeValue64 mediaTime = -1;
     OSErr error = noErr;
-    if (piece.mediaTime >= 0) error = copy->add(piece.mediaTime, piece.mediaEnd, &mediaTime);
+    if (piece.mediaTime >= 0) error = copy->add(piece, &mediaTime);
     if (error != noErr) return error;
     const auto begin = static_cast<TimeValue>(time + newStart), length = static_cast<TimeValue>(duration);
     const bool goesOn =

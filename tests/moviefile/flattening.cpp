@@ -160,6 +160,19 @@ TEST_F(Flattening, LaysTogetherWhatPlaysTogether) {
   EXPECT_EQ(pictures(), "bkbrgr");
 }
 
+// Also when its beginning was copied before, for another edit.
+TEST_F(Flattening, KeepsWhatAnEditPlaysInOnePiece) {
+  Film film("rgb");
+  film.addTrack("kkkkk");
+  const Track track = GetMovieIndTrack(film, 1);
+  setEdits(track, {{10, 0, 0x10000}, {10, 20, 0x10000}, {30, 0, 0x10000}});
+  ASSERT_EQ(KMSetMoviePrivateInfo('flti', static_cast<Movie>(film), 10), noErr);
+  const Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "50@0") << "all lies in the order in which it plays";
+  DisposeMovie(flat);
+}
+
 // Sound that is copied in slices goes on from each to the next without a lost sample.
 TEST_F(Flattening, DoesNotCutSoundBetweenSlices) {
   const Film film;
