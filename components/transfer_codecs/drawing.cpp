@@ -183,7 +183,7 @@ class Drawing {
       return noErr;
     }
     PixMapHandle made = nullptr;
-    if (const OSErr error = image_.makePixMap(parameters_.description, from_, &made)) return error;
+    if (const OSErr error = image_.makePixMap(parameters_.description, from_, 32, &made)) return error;
     const OwnedPixMap source(made);
     const std::int32_t rowBytes = (from_.right - from_.left) * 4;
     argb->resize(static_cast<std::size_t>(rowBytes) * static_cast<std::size_t>(from_.bottom - from_.top));
@@ -214,9 +214,19 @@ class Drawing {
     return BitMapToRegion(mask->get(), &bits);
   }
 
+  // Strong colours of video have no place in 32 bits. Where Grevel only moves bytes and takes their mean,
+  // they need not mean colours.
+  OSType formatForGrevel() const {
+    const PixelFormat* const own = image_.rows().area.format;
+    const bool isVideo =
+        own && own->kind == PixelKind::video && target_.format && target_.format->kind == PixelKind::video;
+    return isVideo && (parameters_.transferMode & ~ditherMode) == copyMode ? OSType{'v408'} : OSType{32};
+  }
+
   OSErr copyTo(const PixMap& destination) {
     PixMapHandle made;
-    if (const OSErr error = image_.makePixMap(parameters_.description, from_, &made)) return error;
+    if (const OSErr error = image_.makePixMap(parameters_.description, from_, formatForGrevel(), &made))
+      return error;
     const OwnedPixMap source(made);
     OwnedRgn mask;
     if (const OSErr error = getMask(&mask)) return error;
@@ -295,8 +305,8 @@ class Drawing {
     }
   }
 
-  // Grevel draws in 32 bits, and only pixels that have changed are written back: others stay as exact as they
-  // are.
+  // Grevel draws in pixels of four bytes, and only pixels that have changed are written back: others stay as
+  // exact as they are.
   OSErr drawThroughWorld() {
     Rect whole = area_;
     const int block = target_.format->pixels;
@@ -308,9 +318,12 @@ class Drawing {
     const auto height = static_cast<std::size_t>(whole.bottom - whole.top);
     std::vector<std::uint8_t> before(width * 4 * height);
     const int x = whole.left - pixels_.bounds.left, y = whole.top - pixels_.bounds.top;
-    for (std::size_t v = 0; v < height; ++v) {
-      readRow(target_, x, y + static_cast<int>(v), static_cast<int>(width), &before[v * width * 4]);
-    }
+    const auto areaOf = [&](std::vector<std::uint8_t>& pixels) {
+      return areaAt(formatForGrevel(), pixels.data(), static_cast<std::ptrdiff_t>(width * 4),
+                    static_cast<int>(width), target_.is709);
+    };
+    for (int v = 0; v < whole.bottom - whole.top; ++v)
+      copyRow(target_, x, y + v, areaOf(before), 0, v, static_cast<int>(width));
     std::vector<std::uint8_t> drawn = before;
     GWorldPtr world;
     OSErr error = KMNewGWorldFromPtr(&world, 32, &whole, nullptr, nullptr, 0, drawn.data(),
@@ -329,8 +342,8 @@ class Drawing {
         if (isSame(i)) continue;
         while (end < width && !isSame(end)) end += step;
         end = std::min(end, width);
-        writeRow(target_, x + static_cast<int>(i), y + static_cast<int>(v), static_cast<int>(end - i),
-                 row + 4 * i);
+        copyRow(areaOf(drawn), static_cast<int>(i), static_cast<int>(v), target_, x + static_cast<int>(i),
+                y + static_cast<int>(v), static_cast<int>(end - i));
       }
     }
     return noErr;

@@ -95,13 +95,13 @@ PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width
   return area;
 }
 
-std::vector<std::uint8_t> Rows::read(const Rect& part) const {
+std::vector<std::uint8_t> Rows::read(const Rect& part, OSType format) const {
   const int columns = part.right - part.left;
   const std::size_t step = 4 * static_cast<std::size_t>(columns);
-  std::vector<std::uint8_t> argb(step * static_cast<std::size_t>(part.bottom - part.top));
-  std::uint8_t* to = argb.data();
-  for (int v = part.top; v < part.bottom; ++v, to += step) readRow(area, part.left, v, columns, to);
-  return argb;
+  std::vector<std::uint8_t> pixels(step * static_cast<std::size_t>(part.bottom - part.top));
+  const PixelArea to = areaAt(format, pixels.data(), static_cast<std::ptrdiff_t>(step), columns, area.is709);
+  for (int v = part.top; v < part.bottom; ++v) copyRow(area, part.left, v, to, 0, v - part.top, columns);
+  return pixels;
 }
 
 void SourceImage::setRows(OSType format, const void* data, std::ptrdiff_t rowBytes, int width, int height) {
@@ -175,18 +175,19 @@ void SourceImage::replace(std::vector<std::uint8_t> argb, int width, int height)
   setRows(32, copy_.data(), std::ptrdiff_t{4} * width, width, height);
 }
 
-OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& part, PixMapHandle* map) {
+OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format,
+                              PixMapHandle* map) {
   const bool isConverted = rows_.area.format && rows_.format != 32;
-  const OSType format = isConverted ? 32 : rows_.format;
+  const OSType depth = isConverted ? 32 : rows_.format;
   *map = NewPixMap();
   if (!*map) return memFullErr;
   PixMap& pixels = ***map;
   pixels.version = 0;
-  pixels.pixelFormat = pixels.pixelSize = static_cast<std::int16_t>(bitsOfDepth(format));
+  pixels.pixelFormat = pixels.pixelSize = static_cast<std::int16_t>(bitsOfDepth(depth));
   pixels.pixelType = pixels.pixelSize > 8 ? directColor : std::int16_t{0};
   std::int32_t rowBytes = static_cast<std::int32_t>(rows_.rowBytes);
   if (isConverted) {
-    converted_ = rows_.read(part);
+    converted_ = rows_.read(part, format);
     rowBytes = (part.right - part.left) * 4;
     pixels.baseAddr = reinterpret_cast<Ptr>(converted_.data());
     pixels.bounds = part;

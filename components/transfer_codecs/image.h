@@ -31,8 +31,8 @@ struct Rows {
   int width = 0, height = 0;
   PixelArea area{};
 
-  // A part of it in 32 bits, where the area has a format.
-  std::vector<std::uint8_t> read(const Rect& part) const;
+  // A part of it in a format of four bytes, where the area has one.
+  std::vector<std::uint8_t> read(const Rect& part, OSType format = 32) const;
 };
 
 // An image as it is handed to a decompressor.
@@ -43,8 +43,9 @@ class SourceImage {
   // Goes on with this image in its place, of 32 bits.
   void replace(std::vector<std::uint8_t> argb, int width, int height);
   const Rows& rows() const { return rows_; }
-  // The same for Grevel, with the colours that it needs; of other formats the part in 32-bit pixels.
-  OSErr makePixMap(ImageDescriptionHandle description, const Rect& part, PixMapHandle* map);
+  // The same for Grevel, with the colours that it needs; of formats that it does not know the part, in one of
+  // four bytes that it takes for 32.
+  OSErr makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format, PixMapHandle* map);
 
  private:
   void setRows(OSType format, const void* data, std::ptrdiff_t rowBytes, int width, int height);

@@ -71,6 +71,16 @@ TEST(VideoWorlds, ShowTheValuesOfTheFilm) {
   }
 }
 
+TEST(VideoWorlds, KeepStrongColoursOfFilmsThatAreScaled) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 2});
+  track.add(DescribedImage(2, 1, '2vuy', 24), strong, 100);
+  MatrixRecord doubled = identityMatrix;
+  doubled.a = 0x20000;
+  SetMovieMatrix(movie, &doubled);
+  EXPECT_EQ(Row(movie, '2vuy', 4).drawnOver("12345678"), "\xF0\x28\x10\x28\xF0\xEB\x10\xEB");
+}
+
 TEST(VideoWorlds, StayAsTheyAreWhereAFilmIsTransparent) {
   const struct {
     OSType format;
