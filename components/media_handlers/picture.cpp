@@ -49,57 +49,81 @@ FAST_LOOP void copyAlong(const std::uint8_t* pixels, std::ptrdiff_t rowBytes, st
     std::memcpy(to + 4 * i, pixels + (y >> 16) * rowBytes + 4 * (x >> 16), 4);
 }
 
-// The part of a turned picture inside these bounds, each pixel taken from where its centre comes from.
+// Reads rows of a turned picture: each pixel is taken from where its centre comes from.
+class TurnedRows {
+ public:
+  TurnedRows(const Picture& from, const MatrixRecord& matrix, Fixed middle)
+      : bounds_(from.bounds()),
+        pixels_(from.row(0)),
+        rowBytes_(bounds_.bottom > 1 ? from.row(1) - pixels_ : 0),
+        middle_(middle) {
+    InverseMatrix(&matrix, &back_);
+    hasConstantSteps_ = GetMatrixType(&back_) <= linearTranslateMatrixType;
+    const std::int64_t across = std::abs(std::int64_t{back_.a}) + std::abs(std::int64_t{back_.c});
+    const std::int64_t down = std::abs(std::int64_t{back_.b}) + std::abs(std::int64_t{back_.d});
+    edge_ = 2 + (std::max(across, down) >> 16);
+  }
+
+  // From this pixel on, in the coordinates of the port.
+  void read(int v, int h, int width, std::uint8_t* to) const {
+    const std::int64_t left = h * 0x10000 + middle_, top = v * 0x10000 + middle_;
+    if (hasConstantSteps_) return readLine(left, top, width, to);
+    for (int i = 0; i < width; ++i) {
+      FixedPoint point{static_cast<Fixed>(left + i * 0x10000), static_cast<Fixed>(top)};
+      TransformFixedPoints(&back_, &point, 1);
+      copy(point.x, point.y, to + 4 * i);
+    }
+  }
+
+ private:
+  // Beside the picture its last pixels go on.
+  void copy(std::int64_t x, std::int64_t y, std::uint8_t* to) const {
+    const std::int64_t column = std::clamp<std::int64_t>(x >> 16, 0, bounds_.right - 1);
+    const std::int64_t row = std::clamp<std::int64_t>(y >> 16, 0, bounds_.bottom - 1);
+    std::memcpy(to, pixels_ + row * rowBytes_ + 4 * column, 4);
+  }
+
+  // Only what is seen: up to the edge around the picture, and most of it without looking where the picture
+  // ends.
+  void readLine(std::int64_t left, std::int64_t top, int width, std::uint8_t* to) const {
+    const std::int64_t x = ((back_.a * left + back_.c * top) >> 16) + back_.tx;
+    const std::int64_t y = ((back_.b * left + back_.d * top) >> 16) + back_.ty;
+    const auto isInside = [&](std::int64_t h, std::int64_t margin) {
+      const std::int64_t column = (x + h * back_.a) >> 16, row = (y + h * back_.b) >> 16;
+      return column >= -margin && column < bounds_.right + margin && row >= -margin &&
+             row < bounds_.bottom + margin;
+    };
+    const auto copyEdge = [&](std::int64_t h) { copy(x + h * back_.a, y + h * back_.b, to + 4 * h); };
+    std::int64_t first = 0, end = width;
+    while (first < end && !isInside(first, edge_)) ++first;
+    while (first < end && !isInside(end - 1, edge_)) --end;
+    for (; first < end && !isInside(first, 0); ++first) copyEdge(first);
+    for (; first < end && !isInside(end - 1, 0); --end) copyEdge(end - 1);
+    copyAlong(pixels_, rowBytes_, x + first * back_.a, y + first * back_.b, back_.a, back_.b, end - first,
+              to + 4 * first);
+  }
+
+  const Rect bounds_;
+  const std::uint8_t* const pixels_;
+  const std::ptrdiff_t rowBytes_;
+  const Fixed middle_;
+  MatrixRecord back_;
+  bool hasConstantSteps_ = false;  // from one pixel to the next
+  // The outline through which this is seen is rounded to the port's pixels, and may go around some beside the
+  // picture. Each of them is as large as this in the picture.
+  std::int64_t edge_ = 0;
+};
+
+// The part of a turned picture inside these bounds.
 OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned,
            Fixed middle = center) {
-  MatrixRecord back;
-  InverseMatrix(&matrix, &back);
   const int width = part.right - part.left, height = part.bottom - part.top;
   if (const OSErr error =
           turned->create(static_cast<std::int16_t>(width), static_cast<std::int16_t>(height))) {
     return error;
   }
-  const Rect bounds = from.bounds();
-  const std::uint8_t* const pixels = from.row(0);
-  const std::ptrdiff_t rowBytes = bounds.bottom > 1 ? from.row(1) - pixels : 0;
-  const auto copy = [&](std::int64_t x, std::int64_t y, std::uint8_t* to) {
-    const std::int64_t column = std::clamp<std::int64_t>(x >> 16, 0, bounds.right - 1);
-    const std::int64_t row = std::clamp<std::int64_t>(y >> 16, 0, bounds.bottom - 1);
-    std::memcpy(to, pixels + row * rowBytes + 4 * column, 4);
-  };
-  const bool hasConstantSteps = GetMatrixType(&back) <= linearTranslateMatrixType;
-  // The outline through which this is seen is rounded to the port's pixels, and may go around some beside the
-  // picture. Each of them is as large as this in the picture.
-  const std::int64_t across = std::abs(std::int64_t{back.a}) + std::abs(std::int64_t{back.c});
-  const std::int64_t down = std::abs(std::int64_t{back.b}) + std::abs(std::int64_t{back.d});
-  const std::int64_t edge = 2 + (std::max(across, down) >> 16);
-  for (int v = 0; v < height; ++v) {
-    std::uint8_t* const to = turned->row(v);
-    const std::int64_t left = part.left * 0x10000 + middle, top = (part.top + v) * 0x10000 + middle;
-    if (hasConstantSteps) {
-      const std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
-      const std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
-      const auto isInside = [&](std::int64_t h, std::int64_t margin) {
-        const std::int64_t column = (x + h * back.a) >> 16, row = (y + h * back.b) >> 16;
-        return column >= -margin && column < bounds.right + margin && row >= -margin &&
-               row < bounds.bottom + margin;
-      };
-      const auto copyEdge = [&](std::int64_t h) { copy(x + h * back.a, y + h * back.b, to + 4 * h); };
-      std::int64_t first = 0, end = width;
-      while (first < end && !isInside(first, edge)) ++first;
-      while (first < end && !isInside(end - 1, edge)) --end;
-      for (; first < end && !isInside(first, 0); ++first) copyEdge(first);
-      for (; first < end && !isInside(end - 1, 0); --end) copyEdge(end - 1);
-      copyAlong(pixels, rowBytes, x + first * back.a, y + first * back.b, back.a, back.b, end - first,
-                to + 4 * first);
-      continue;
-    }
-    for (int h = 0; h < width; ++h) {
-      FixedPoint point{static_cast<Fixed>(left + h * 0x10000), static_cast<Fixed>(top)};
-      TransformFixedPoints(&back, &point, 1);
-      copy(point.x, point.y, to + 4 * h);
-    }
-  }
+  const TurnedRows rows(from, matrix, middle);
+  for (int v = 0; v < height; ++v) rows.read(part.top + v, part.left, width, turned->row(v));
   return noErr;
 }
 
