@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::int16_t width = 1920, height = 1080;
 constexpr Rect bounds{0, 0, height, width};
-constexpr std::int32_t straightAlphaMode = 0x100;
 constexpr std::size_t pixelCount = std::size_t{width} * height;
 
 // Two frames that take turns.

@@ -6,17 +6,9 @@
 
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
+#include "kinemo/alpha_modes.h"
 
 class Picture;
-
-// Modes beyond those of Grevel: the picture's own alpha values say how much of each pixel counts. In the
-// last two it was mixed with white or black already.
-enum AlphaMode : std::int16_t {
-  straightAlphaMode = 256,
-  alphaOnWhiteMode = 257,
-  alphaOnBlackMode = 258,
-  straightAlphaBlendMode = 260,  // of that the share in the colour
-};
 
 // Where a picture goes, and how it mixes with what is there.
 struct Placement {
@@ -24,8 +16,8 @@ struct Placement {
   GDHandle device;
   MatrixRecord matrix;  // from the picture's own pixels to the port
   RgnHandle clip;       // NULL: no limit
-  std::int16_t mode;
-  RGBColor color;  // left out in transparent mode; the share of the picture in blend mode
+  std::int16_t mode;    // of Grevel, or an AlphaMode
+  RGBColor color;       // left out in transparent mode; the share of the picture in blend mode
   // Stretched over the picture, whatever its size: what is black there counts, white does not.
   const Picture* matte = nullptr;
 };

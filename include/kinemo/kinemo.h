@@ -13,6 +13,7 @@
 #include "kinemo/access_keys.h"
 #include "kinemo/activation.h"
 #include "kinemo/aliases.h"
+#include "kinemo/alpha_modes.h"
 #include "kinemo/alternates.h"
 #include "kinemo/apertures.h"
 #include "kinemo/arithmetic.h"

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "host/grevel/transfer.h"
+#include "kinemo/alpha_modes.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "metadata/user_data.h"
@@ -118,8 +119,8 @@ class Check {
     RGBColor color{};
     if (MediaGetGraphicsMode(handler, &mode, &color) != noErr) return true;
     mode &= ~ditherMode;
-    if (mode == 0 || (mode >= 256 && mode <= 258)) return true;
-    return isGrey(color) && (mode == blendMode || (mode == 260 && choice_.usesPictora));
+    if (mode == copyMode || (mode >= straightAlphaMode && mode <= alphaOnBlackMode)) return true;
+    return isGrey(color) && (mode == blendMode || (mode == straightAlphaBlendMode && choice_.usesPictora));
   }
 
   const Movie movie_;

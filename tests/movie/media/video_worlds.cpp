@@ -1,6 +1,7 @@
 // Films in the formats of video, drawn into worlds of such formats.
 #include "host/grevel.h"
 #include "host/grevel/owned_world.h"
+#include "kinemo/alpha_modes.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/offscreen_worlds.h"
 #include "tests/movie/video.h"
@@ -93,8 +94,7 @@ TEST(VideoWorlds, StayAsTheyAreWhereAFilmIsTransparent) {
     const std::string clear("\0\xFF\0\0", 4), opaque("\xFF\xFF\0\0", 4);
     track.add(DescribedImage(4, 1), clear + clear + opaque + opaque, 100);
     SetMovieCoverProcs(movie, keepPixels, nullptr, nullptr);
-    constexpr std::int32_t straightAlpha = 256;
-    MediaSetGraphicsMode(GetMediaHandler(track.media), straightAlpha, &black);
+    MediaSetGraphicsMode(GetMediaHandler(track.media), straightAlphaMode, &black);
     EXPECT_EQ(Row(movie, format, 4).drawnOver(behind + behind), behind + red);
   }
 }
