@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <optional>
 
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
@@ -204,6 +205,15 @@ OSErr askTemporaryEffect(OSType type, std::int32_t action, Word parameter) {
   return answer;
 }
 
+// Nothing for the actions that need one.
+std::optional<OSErr> actWithoutDialog(std::int32_t action, Word parameter) {
+  if (action >= 37 && action <= 40) return askTemporaryEffect('geff', action, parameter);
+  if (action < 16 || action > 18) return {};
+  const auto container = parameter.to<KMAtomContainer>();
+  const OSType type = container ? effectOf(container) : OSType{0};
+  return type ? askTemporaryEffect(type, action, parameter) : OSErr{noErr};
+}
+
 // The effect's own preview, or else a picture and -8962.
 OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectPreview& preview) {
   if (record.effect) {
@@ -359,12 +369,7 @@ OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int3
     showError(nullptr, parameter.to<ConstStr255Param>());
     return noErr;
   }
-  if (action >= 37 && action <= 40) return askTemporaryEffect('geff', action, parameter);
-  if (action >= 16 && action <= 18) {
-    const auto container = parameter.to<KMAtomContainer>();
-    const OSType type = container ? effectOf(container) : OSType{0};
-    return type ? askTemporaryEffect(type, action, parameter) : OSErr{noErr};
-  }
+  if (const auto answer = actWithoutDialog(action, parameter)) return *answer;
   if (!isParameterDialog(dialog)) return paramErr;
   StandardParameterDialogRecord& record = *dialog;
   const DialogCall call(record);
