@@ -34,11 +34,13 @@ template <typename Store, typename... Arguments>
 OSErr set(KMSPresentation id, KMSStream stream, Store store,
           ComponentResult (*call)(ComponentInstance, Word, Arguments...),
           std::type_identity_t<Arguments>... arguments) {
-  PresentationRef presentation;
-  const OSErr error = GetPresDataPresOrStream(id, stream, &presentation);
-  if (error != noErr) return error;
-  if (!stream) store(*presentation);
-  return static_cast<OSErr>(call(presentation->conductor, stream, arguments...));
+  return withoutExceptions([&]() -> OSErr {
+    PresentationRef presentation;
+    const OSErr error = GetPresDataPresOrStream(id, stream, &presentation);
+    if (error != noErr) return error;
+    if (!stream) store(*presentation);
+    return static_cast<OSErr>(call(presentation->conductor, stream, arguments...));
+  });
 }
 
 // The status handler that shows itself where the presentation does, or 0.
@@ -83,14 +85,12 @@ OSErr KMSPresGetDimensions(KMSPresentation id, KMSStream stream, Fixed* width, F
   return get(id, stream, read, KMSCondGetDimensions, width, height);
 }
 OSErr KMSPresSetDimensions(KMSPresentation id, KMSStream stream, Fixed width, Fixed height) {
-  return withoutExceptions([&]() -> OSErr {
-    const auto store = [&](Presentation& presentation) {
-      presentation.mediaParams.width = width;
-      presentation.mediaParams.height = height;
-      KMSStatusHSetDimensions(follower(presentation), width, height);
-    };
-    return set(id, stream, store, KMSCondSetDimensions, width, height);
-  });
+  const auto store = [&](Presentation& presentation) {
+    presentation.mediaParams.width = width;
+    presentation.mediaParams.height = height;
+    KMSStatusHSetDimensions(follower(presentation), width, height);
+  };
+  return set(id, stream, store, KMSCondSetDimensions, width, height);
 }
 
 OSErr KMSPresGetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr* port, GDHandle* device) {
@@ -102,15 +102,13 @@ OSErr KMSPresGetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr* port, GDH
   return get(id, stream, read, KMSCondGetGWorld, port, device);
 }
 OSErr KMSPresSetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr port, GDHandle device) {
-  return withoutExceptions([&]() -> OSErr {
-    const auto store = [&](Presentation& presentation) {
-      presentation.mediaParams.port = port;
-      presentation.mediaParams.device = device;
-      setVisualContext(presentation, nullptr);
-      KMSStatusHSetGWorld(follower(presentation), port, device);
-    };
-    return set(id, stream, store, KMSCondSetGWorld, port, device);
-  });
+  const auto store = [&](Presentation& presentation) {
+    presentation.mediaParams.port = port;
+    presentation.mediaParams.device = device;
+    setVisualContext(presentation, nullptr);
+    KMSStatusHSetGWorld(follower(presentation), port, device);
+  };
+  return set(id, stream, store, KMSCondSetGWorld, port, device);
 }
 
 OSErr KMSPresGetVisualContext(KMSPresentation id, KMSStream stream, KMVisualContext* context) {
@@ -121,13 +119,11 @@ OSErr KMSPresGetVisualContext(KMSPresentation id, KMSStream stream, KMVisualCont
   return get(id, stream, read, KMSCondGetVisualContext, context);
 }
 OSErr KMSPresSetVisualContext(KMSPresentation id, KMSStream stream, KMVisualContext context) {
-  return withoutExceptions([&]() -> OSErr {
-    const auto store = [&](Presentation& presentation) {
-      setVisualContext(presentation, context);
-      KMSStatusHSetVisualContext(follower(presentation), context);
-    };
-    return set(id, stream, store, KMSCondSetVisualContext, context);
-  });
+  const auto store = [&](Presentation& presentation) {
+    setVisualContext(presentation, context);
+    KMSStatusHSetVisualContext(follower(presentation), context);
+  };
+  return set(id, stream, store, KMSCondSetVisualContext, context);
 }
 
 OSErr KMSPresGetClip(KMSPresentation id, KMSStream stream, RgnHandle* clip) {
@@ -153,14 +149,12 @@ OSErr KMSPresGetMatrix(KMSPresentation id, KMSStream stream, MatrixRecord* matri
   return get(id, stream, read, KMSCondGetMatrix, matrix);
 }
 OSErr KMSPresSetMatrix(KMSPresentation id, KMSStream stream, const MatrixRecord* matrix) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!matrix) return paramErr;
-    const auto store = [&](Presentation& presentation) {
-      presentation.mediaParams.matrix = *matrix;
-      KMSStatusHSetMatrix(follower(presentation), matrix);
-    };
-    return set(id, stream, store, KMSCondSetMatrix, matrix);
-  });
+  if (!matrix) return paramErr;
+  const auto store = [&](Presentation& presentation) {
+    presentation.mediaParams.matrix = *matrix;
+    KMSStatusHSetMatrix(follower(presentation), matrix);
+  };
+  return set(id, stream, store, KMSCondSetMatrix, matrix);
 }
 
 OSErr KMSPresGetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t* mode, RGBColor* color) {
@@ -172,15 +166,13 @@ OSErr KMSPresGetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t*
   return get(id, stream, read, KMSCondGetGraphicsMode, mode, color);
 }
 OSErr KMSPresSetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t mode, const RGBColor* color) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!color) return paramErr;
-    const auto store = [&](Presentation& presentation) {
-      presentation.mediaParams.graphicsMode = mode;
-      presentation.mediaParams.operationColor = *color;
-      KMSStatusHSetGraphicsMode(follower(presentation), mode, color);
-    };
-    return set(id, stream, store, KMSCondSetGraphicsMode, mode, color);
-  });
+  if (!color) return paramErr;
+  const auto store = [&](Presentation& presentation) {
+    presentation.mediaParams.graphicsMode = mode;
+    presentation.mediaParams.operationColor = *color;
+    KMSStatusHSetGraphicsMode(follower(presentation), mode, color);
+  };
+  return set(id, stream, store, KMSCondSetGraphicsMode, mode, color);
 }
 
 OSErr KMSPresGetPicture(KMSPresentation id, KMSStream stream, PicHandle* picture) {
