@@ -7,14 +7,13 @@
 #include "dataobjects/text/parsers.h"
 #include "dataobjects/text/printers.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
 #include "kinemo/movies.h"
 #include "movie/records.h"
 
 namespace {
-
-std::string counted(const unsigned char* text) { return {reinterpret_cast<const char*>(text) + 1, text[0]}; }
 
 // Each case: a text, whether it is read, the value, and how many characters were read.
 template <typename Value>
@@ -174,7 +173,7 @@ TEST(TextPrinters, Values) {
   EXPECT_TRUE(CString2FixedPoint(&pointBack, text, nullptr) && pointBack == point);
   MatrixRecord matrix;
   Matrix2PString(string, identityMatrix);
-  EXPECT_EQ(counted(string), "1.0, 0.0, 0.0\r0.0, 1.0, 0.0\r0.0, 0.0, 1.0");
+  EXPECT_EQ(stringOf(string), "1.0, 0.0, 0.0\r0.0, 1.0, 0.0\r0.0, 0.0, 1.0");
   EXPECT_TRUE(PString2Matrix(&matrix, string) && matrix == identityMatrix);
   EXPECT_TRUE(CString2Matrix(&matrix, "1,0,2\r0,1,-3\r0,0,1", nullptr));
   EXPECT_TRUE(matrix.u == INT32_MAX && matrix.v == INT32_MIN);
@@ -186,19 +185,19 @@ TEST(TextPrinters, Values) {
   EXPECT_STREQ(text, "20,10");
 
   Float322PString(string, 1.5f);
-  EXPECT_EQ(counted(string), "1.5");
+  EXPECT_EQ(stringOf(string), "1.5");
   // Too long for what callers provide: cut, with its closing zero.
   EXPECT_EQ(Float322CString(text, 1e38f), 31);
   EXPECT_EQ(std::strlen(text), 31u);
   Boolean2CString(text, true);
   EXPECT_STREQ(text, "true");
   RGB2PString(string, {65535, 0, 1});
-  EXPECT_EQ(counted(string), "65535,0,1");
+  EXPECT_EQ(stringOf(string), "65535,0,1");
   RGBColor2HexPString(string, {0xFF00, 0x8000, 0x0012});
-  EXPECT_EQ(counted(string), "#ff8000");
+  EXPECT_EQ(stringOf(string), "#ff8000");
   EXPECT_EQ(OSType2CharBuff(text, 3, 'moov'), paramErr);
   EXPECT_EQ(OSType2PString(string, 0x61620000), 4);
-  EXPECT_EQ(counted(string), "ab  ");
+  EXPECT_EQ(stringOf(string), "ab  ");
   Version2CString(text, 0x07318000);
   EXPECT_STREQ(text, "7.3.1");
   Version2CString(text, 0x07306012);
@@ -226,7 +225,7 @@ TEST(TextPrinters, TimesOfMovies) {
     for (const auto& c : printed) {
       Str255 text;
       SystemTime2PString(movie, static_cast<TimeValue>(c.seconds * scale), text);
-      EXPECT_EQ(counted(text), c.text);
+      EXPECT_EQ(stringOf(text), c.text);
     }
     TimeValue time = 0;
     EXPECT_TRUE(CString2Time(movie, "1:2:3:4", &time));

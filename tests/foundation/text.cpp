@@ -6,11 +6,10 @@
 #include <cstring>
 
 #include "foundation/atoms.h"
+#include "host/pascal_text.h"
 #include "tests/foundation/strings.h"
 
 namespace {
-
-std::string textOf(const unsigned char* text) { return {reinterpret_cast<const char*>(text) + 1, text[0]}; }
 
 void put(KMAtomContainer container, KMAtomType type, std::string_view data) {
   ASSERT_EQ(
@@ -43,7 +42,7 @@ TEST(RegionStrings, FallBackToOtherRegions) {
   std::int16_t found = 99;
   Str255 text = "\1x";
   EXPECT_EQ(ITextGetString(container, 0, 7, &found, text), -1);
-  EXPECT_EQ(textOf(text), "x");
+  EXPECT_EQ(stringOf(text), "x");
 
   const struct {
     std::int16_t region;
@@ -53,7 +52,7 @@ TEST(RegionStrings, FallBackToOtherRegions) {
     EXPECT_EQ(ITextAddString(container, 0, s.region, reinterpret_cast<ConstStr255Param>(s.text)), noErr);
   const auto get = [&](std::int16_t region) {
     EXPECT_EQ(ITextGetString(container, 0, region, &found, text), noErr);
-    return textOf(text) + std::to_string(found);
+    return stringOf(text) + std::to_string(found);
   };
   EXPECT_EQ(get(5), "fifth5");
   EXPECT_EQ(get(6), "six6");

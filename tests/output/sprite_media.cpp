@@ -3,20 +3,12 @@
 #include "tests/imagecodec/descriptions.h"
 #include "tests/movie/video.h"
 #include "tests/output/visual_movie.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
-template <class T>
-std::string bytes(std::initializer_list<T> numbers) {
-  std::string all;
-  for (const T number : numbers) {
-    const Big<T> stored = number;
-    all.append(reinterpret_cast<const char*>(&stored), sizeof stored);
-  }
-  return all;
-}
 std::string bytes(const MatrixRecord& m) {
-  return bytes<std::int32_t>({m.a, m.b, m.u, m.c, m.d, m.v, m.tx, m.ty, m.w});
+  return bigEndian<std::int32_t>({m.a, m.b, m.u, m.c, m.d, m.v, m.tx, m.ty, m.w});
 }
 MatrixRecord at(int x, int y) {
   MatrixRecord matrix = identityMatrix;
@@ -59,9 +51,9 @@ class SpriteSample {
   }
   void addTween(KMAtomID sprite, KMAtomID property, OSType kind, const std::string& values,
                 std::int32_t duration) {
-    add({{'sprt', sprite}, {'twen', property}, {'twnt', 1}}, bytes<std::uint32_t>({kind}));
+    add({{'sprt', sprite}, {'twen', property}, {'twnt', 1}}, bigEndian<std::uint32_t>({kind}));
     add({{'sprt', sprite}, {'twen', property}, {'data', 1}}, values);
-    add({{'sprt', sprite}, {'twen', property}, {'twdu', 1}}, bytes<std::int32_t>({duration}));
+    add({{'sprt', sprite}, {'twen', property}, {'twdu', 1}}, bigEndian<std::int32_t>({duration}));
   }
   std::string data() const { return {*container, static_cast<std::size_t>(QRMemGetHandleSize(container))}; }
 
@@ -98,10 +90,10 @@ TEST_F(SpriteMovies, ShowWhatTheirSamplesDescribe) {
   first.addImage(2, green);
   first.setProperty(1, spriteMatrix, bytes(at(1, 0)));
   first.setProperty(2, spriteMatrix, bytes(at(2, 0)));
-  first.setProperty(2, spriteImageIndex, bytes<std::int16_t>({2}));
-  first.setProperty(2, spriteLayer, bytes<std::int16_t>({1}));
-  first.setProperty(3, spriteVisible, bytes<std::int16_t>({0}));
-  second.add({{'back', 1}}, bytes<std::uint16_t>({0, 0, 0xFFFF}));
+  first.setProperty(2, spriteImageIndex, bigEndian<std::int16_t>({2}));
+  first.setProperty(2, spriteLayer, bigEndian<std::int16_t>({1}));
+  first.setProperty(3, spriteVisible, bigEndian<std::int16_t>({0}));
+  second.add({{'back', 1}}, bigEndian<std::uint16_t>({0, 0, 0xFFFF}));
   second.addImage(1, green);
   second.setProperty(1, spriteMatrix, bytes(at(6, 1)));
   add(first, 50);
@@ -114,10 +106,10 @@ TEST_F(SpriteMovies, MoveBeforeABackdrop) {
   SpriteSample sample;
   sample.addImage(1, red);
   sample.addImage(2, green);
-  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  sample.addTween(1, spriteMatrix, tweenPoint, bigEndian<std::int16_t>({0, 0, 0, 6}), 60);
   sample.setProperty(2, spriteMatrix, bytes(at(3, 0)));
-  sample.setProperty(2, spriteImageIndex, bytes<std::int16_t>({2}));
-  sample.setProperty(2, spriteLayer, bytes<std::int16_t>({backgroundSpriteLayer}));
+  sample.setProperty(2, spriteImageIndex, bigEndian<std::int16_t>({2}));
+  sample.setProperty(2, spriteLayer, bigEndian<std::int16_t>({backgroundSpriteLayer}));
   add(sample, 100);
   EXPECT_EQ(shownAt(0), "rr.gg...\n");
   EXPECT_EQ(shownAt(20), "..rrg...\n");
@@ -128,10 +120,10 @@ TEST_F(SpriteMovies, TweensMoveEveryProperty) {
   SpriteSample sample;
   sample.addImage(1, red);
   sample.addImage(2, green);
-  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  sample.addTween(1, spriteMatrix, tweenPoint, bigEndian<std::int16_t>({0, 0, 0, 6}), 60);
   sample.addTween(2, spriteMatrix, tweenMatrix, bytes(at(6, 1)) + bytes(at(0, 1)), 60);
-  sample.addTween(2, spriteImageIndex, tweenShort, bytes<std::int16_t>({1, 2}), 60);
-  sample.addTween(3, spriteVisible, tweenShort, bytes<std::int16_t>({0, 1}), 90);
+  sample.addTween(2, spriteImageIndex, tweenShort, bigEndian<std::int16_t>({1, 2}), 60);
+  sample.addTween(3, spriteVisible, tweenShort, bigEndian<std::int16_t>({0, 1}), 90);
   sample.setProperty(3, spriteMatrix, bytes(at(0, 2)));
   add(sample, 100);
   EXPECT_EQ(shownAt(0, 3), "rr......\n......rr\n........\n");
@@ -142,7 +134,7 @@ TEST_F(SpriteMovies, TweensMoveEveryProperty) {
 TEST_F(SpriteMovies, LookTheSameInVisualContexts) {
   SpriteSample sample;
   sample.addImage(1, red);
-  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  sample.addTween(1, spriteMatrix, tweenPoint, bigEndian<std::int16_t>({0, 0, 0, 6}), 60);
   const VisualMovie other;
   const MemoryTrack sprites(other, 'sprt', {0, 0, 3, 8});
   sprites.add(description, sample.data(), 100);
@@ -206,10 +198,10 @@ TEST_F(SpriteMovies, DamagedSamplesShowWhatIsLeftOfThem) {
   sample.add({{'imag', 2}, {'data', 1}}, "few");
   sample.add({{'imag', 3}, {'idsc', 1}}, "no description");
   for (const std::int16_t image : {1, 2, 3, 4, -1}) {
-    sample.setProperty(10 + image, spriteImageIndex, bytes<std::int16_t>({image}));
+    sample.setProperty(10 + image, spriteImageIndex, bigEndian<std::int16_t>({image}));
   }
   sample.setProperty(11, spriteMatrix, "short");
-  sample.setProperty(11, spriteLayer, bytes<std::int16_t>({-1}));
+  sample.setProperty(11, spriteLayer, bigEndian<std::int16_t>({-1}));
   sample.addTween(11, spriteMatrix, tweenMatrix, "short", 10);
   add(sample, 50);
   std::string cut = sample.data();

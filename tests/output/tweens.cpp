@@ -15,19 +15,9 @@
 #include "kinemo/calls/tweener.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
+#include "tests/support/bytes.h"
 
 namespace {
-
-// Numbers of one width, as they lie in an atom.
-template <class T>
-std::string bytes(std::initializer_list<T> numbers) {
-  std::string all;
-  for (const T number : numbers) {
-    const Big<T> stored = number;
-    all.append(reinterpret_cast<const char*>(&stored), sizeof stored);
-  }
-  return all;
-}
 
 ComponentResult twicePercent(Word, KMTweenRecord* record) {
   const std::int32_t value = record->percent * 2;
@@ -53,9 +43,9 @@ class Tweens : public testing::Test {
   KMAtom addTween(KMAtom parent, KMAtomID id, OSType kind, const std::string& data) {
     add(parent, 'twen', id);
     const auto here = [&] { return KMFindChildByID(container, parent, 'twen', id, nullptr); };
-    add(here(), 'twnt', 1, bytes<std::uint32_t>({kind}));
+    add(here(), 'twnt', 1, bigEndian<std::uint32_t>({kind}));
     add(here(), 'data', 1, data);
-    add(here(), 'twdu', 1, bytes<std::int32_t>({600}));
+    add(here(), 'twdu', 1, bigEndian<std::int32_t>({600}));
     return here();
   }
   OSErr make(KMAtom atom) { return KMNewTween(&tween, container, atom, 0); }
@@ -77,7 +67,7 @@ class Tweens : public testing::Test {
   std::vector<T> halfOf(OSType kind, std::initializer_list<Stored> data) {
     if (tween) KMDisposeTween(tween);
     tween = nullptr;
-    EXPECT_EQ(make(addTween(rootAtom, ++lastID, kind, bytes<Stored>(data))), noErr) << kind;
+    EXPECT_EQ(make(addTween(rootAtom, ++lastID, kind, bigEndian<Stored>(data))), noErr) << kind;
     return tween ? at<T>(300) : std::vector<T>();
   }
 
@@ -113,8 +103,8 @@ TEST_F(Tweens, OfEveryPlainKindAreHalfWayInTheMiddle) {
 }
 
 TEST_F(Tweens, StayAtTheirEnds) {
-  const KMAtom atom = addTween(rootAtom, 1, tweenShort, bytes<std::int16_t>({0, 100}));
-  add(atom, 'twst', 1, bytes<std::int32_t>({50}));
+  const KMAtom atom = addTween(rootAtom, 1, tweenShort, bigEndian<std::int16_t>({0, 100}));
+  add(atom, 'twst', 1, bigEndian<std::int32_t>({50}));
   ASSERT_EQ(make(KMFindChildByID(container, rootAtom, 'twen', 1, nullptr)), noErr);
   const std::pair<TimeValue, std::int16_t> times[] = {{-5, 0},    {50, 0},          {350, 50},
                                                       {650, 100}, {INT32_MAX, 100}, {INT32_MIN, 0}};
@@ -124,10 +114,10 @@ TEST_F(Tweens, StayAtTheirEnds) {
 TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
   add(rootAtom, 'seqn', 1);
   const auto sequence = [&] { return KMFindChildByID(container, rootAtom, 'seqn', 1, nullptr); };
-  addTween(sequence(), 1, tweenShort, bytes<std::int16_t>({0, 100}));
-  addTween(sequence(), 2, tweenShort, bytes<std::int16_t>({1000, 2000}));
-  add(sequence(), 'seqe', 1, bytes<std::int32_t>({0x8000, 1, 1}));
-  add(sequence(), 'seqe', 2, bytes<std::int32_t>({0xC000, 2, 1}));
+  addTween(sequence(), 1, tweenShort, bigEndian<std::int16_t>({0, 100}));
+  addTween(sequence(), 2, tweenShort, bigEndian<std::int16_t>({1000, 2000}));
+  add(sequence(), 'seqe', 1, bigEndian<std::int32_t>({0x8000, 1, 1}));
+  add(sequence(), 'seqe', 2, bigEndian<std::int32_t>({0xC000, 2, 1}));
   ASSERT_EQ(make(sequence()), noErr);
   std::int16_t value = -1;
   EXPECT_EQ(KMDoTweenPtr(tween, 0, &value, sizeof value), noErr);
@@ -140,13 +130,13 @@ TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
 }
 
 TEST_F(Tweens, MayFollowTheTimingOfAnother) {
-  addTween(rootAtom, 1, tweenShort, bytes<std::int16_t>({0, 100}));
+  addTween(rootAtom, 1, tweenShort, bigEndian<std::int16_t>({0, 100}));
   const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', 1, nullptr); };
-  addTween(outer(), 7, tweenLong, bytes<std::int32_t>({1000, 0}));  // backward
+  addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({1000, 0}));  // backward
   const auto timing = [&] { return KMFindChildByID(container, outer(), 'twen', 7, nullptr); };
-  add(timing(), 'omax', 1, bytes<std::int32_t>({1000}));
-  add(timing(), 'omin', 1, bytes<std::int32_t>({0}));
-  add(outer(), 'intr', 1, bytes<std::int32_t>({7}));
+  add(timing(), 'omax', 1, bigEndian<std::int32_t>({1000}));
+  add(timing(), 'omin', 1, bigEndian<std::int32_t>({0}));
+  add(outer(), 'intr', 1, bigEndian<std::int32_t>({7}));
   ASSERT_EQ(make(outer()), noErr);
   EXPECT_EQ(at<std::int16_t>(0), std::vector<std::int16_t>{100});
   EXPECT_EQ(at<std::int16_t>(150), std::vector<std::int16_t>{75});
@@ -168,7 +158,7 @@ TEST_F(Tweens, MoveRegionsAndPictures) {
   KMAtomID id = 1;
   for (const auto& [type, shape] : shapes) {
     const KMAtom atom =
-        addTween(rootAtom, id, tweenRegion, bytes<std::int16_t>({0, 0, 10, 10, 20, 20, 50, 50}));
+        addTween(rootAtom, id, tweenRegion, bigEndian<std::int16_t>({0, 0, 10, 10, 20, 20, 50, 50}));
     add(atom, type, 1, std::string(*shape, static_cast<std::size_t>(GetHandleSize(shape))));
     ASSERT_EQ(make(KMFindChildByID(container, rootAtom, 'twen', id++, nullptr)), noErr);
     const OwnedHandle result(NewHandle(0));
@@ -203,7 +193,7 @@ TEST_F(Tweens, OfOtherKindsAreWorkedOutByPlugIns) {
 TEST_F(Tweens, RefuseDescriptionsThatLackSomething) {
   EXPECT_EQ(KMNewTween(nullptr, container, 0, 0), paramErr);
   EXPECT_EQ(KMDisposeTween(nullptr), paramErr);
-  ASSERT_EQ(make(addTween(rootAtom, ++lastID, tweenShort, bytes<std::int16_t>({0, 1}))), noErr);
+  ASSERT_EQ(make(addTween(rootAtom, ++lastID, tweenShort, bigEndian<std::int16_t>({0, 1}))), noErr);
   KMTween const gone = std::exchange(tween, nullptr);
   EXPECT_EQ(KMDisposeTween(gone), noErr);
   EXPECT_EQ(KMDisposeTween(gone), paramErr);
@@ -225,18 +215,18 @@ TEST_F(Tweens, RefuseDescriptionsThatLackSomething) {
 TEST_F(Tweens, DamagedDescriptionsDoNoHarm) {
   const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', 1, nullptr); };
   add(rootAtom, 'twen', 1);
-  addTween(outer(), 1, tweenShort, bytes<std::int16_t>({0, 100}));
-  addTween(outer(), 2, tweenRegion, bytes<std::int16_t>({0, 0, 10, 10, 20, 20, 50, 50}));
+  addTween(outer(), 1, tweenShort, bigEndian<std::int16_t>({0, 100}));
+  addTween(outer(), 2, tweenRegion, bigEndian<std::int16_t>({0, 0, 10, 10, 20, 20, 50, 50}));
   const RgnHandle region = NewRgn();
   SetRectRgn(region, 0, 0, 5, 10);
   const OwnedHandle storage(KMNewRegionForStorage(region));
   DisposeRgn(region);
   add(KMFindChildByID(container, outer(), 'twen', 2, nullptr), 'gvrg', 1,
       std::string(*Handle{storage}, static_cast<std::size_t>(GetHandleSize(storage))));
-  add(outer(), 'seqe', 1, bytes<std::int32_t>({0x8000, 1, 1}));
-  add(outer(), 'seqe', 2, bytes<std::int32_t>({0x10000, 2, 1}));
-  addTween(outer(), 7, tweenLong, bytes<std::int32_t>({0, 600}));
-  add(KMFindChildByID(container, outer(), 'twen', 1, nullptr), 'intr', 1, bytes<std::int32_t>({7}));
+  add(outer(), 'seqe', 1, bigEndian<std::int32_t>({0x8000, 1, 1}));
+  add(outer(), 'seqe', 2, bigEndian<std::int32_t>({0x10000, 2, 1}));
+  addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({0, 600}));
+  add(KMFindChildByID(container, outer(), 'twen', 1, nullptr), 'intr', 1, bigEndian<std::int32_t>({7}));
 
   const std::string whole(*container, static_cast<std::size_t>(GetHandleSize(container)));
   const OwnedHandle result(NewHandle(0));

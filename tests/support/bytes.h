@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <initializer_list>
 #include <iterator>
 #include <string>
 #include <string_view>
@@ -27,6 +28,12 @@ template <typename T>
 std::string bigEndian(T value) {
   const Big<T> big(value);
   return {reinterpret_cast<const char*>(&big), sizeof big};
+}
+template <typename T>
+std::string bigEndian(std::initializer_list<T> values) {
+  std::string all;
+  for (const T value : values) all += bigEndian(value);
+  return all;
 }
 inline std::string atom(OSType type, const std::string& contents = "") {
   return bigEndian(static_cast<std::uint32_t>(contents.size() + 8)) + bigEndian(type) + contents;

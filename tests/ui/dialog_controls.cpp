@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/theme.h"
 #include "kinemo/dialog_items.h"
 #include "kinemo/library.h"
@@ -17,8 +18,6 @@
 #include "ui/controls/slider.h"
 
 namespace {
-
-std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
 // A dialog whose contents begin at (100, 100), with an edit text as item 1.
 class DialogControls : public testing::Test {
@@ -59,7 +58,7 @@ class DialogControls : public testing::Test {
     Str255 text{};
     GetDialogItemAsControl(dialog, item, &found);
     GetDialogItemText(found, text);
-    return textOf(text);
+    return stringOf(text);
   }
 
   StoppedClock clock;
@@ -225,7 +224,7 @@ TEST(DialogNumbers, AreWrittenWithTheirDigits) {
   for (const auto& c : cases) {
     Str255 text;
     kmConvertDoubleToString(c.value, text, c.digits);
-    EXPECT_EQ(textOf(text), c.expected) << c.value << " " << c.digits;
+    EXPECT_EQ(stringOf(text), c.expected) << c.value << " " << c.digits;
   }
   InputScript user;
   user.press(keyCommand).press(keyOption);

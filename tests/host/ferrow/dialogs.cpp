@@ -11,12 +11,11 @@
 #include "host/file_panels.h"
 #include "host/grevel/cursor.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/window_server.h"
 
 namespace {
-
-std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
 Handle noItems() {
   const Big<std::int16_t> none = -1;
@@ -53,7 +52,7 @@ class Dialogs : public testing::Test {
   std::string textOfItem(std::int16_t item) {
     Str255 text{};
     GetDialogItemText(control(item), text);
-    return textOf(text);
+    return stringOf(text);
   }
   std::int16_t runModal() {
     std::int16_t item = -1;

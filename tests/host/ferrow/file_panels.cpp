@@ -10,18 +10,17 @@
 
 #include "host/events.h"
 #include "host/files.h"
+#include "host/pascal_text.h"
 #include "tests/support/host_folder.h"
 
 namespace {
-
-std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
 // Files of these names in a folder where the next panel begins, and what the user chooses with the keys.
 std::string chosenBy(const std::vector<char>& keys) {
   InputScript user;
   for (const char key : keys) user.type(0, key);
   FSSpec file{};
-  return ChooseFileToOpen(0, nullptr, nullptr, &file) ? textOf(file.name) : "";
+  return ChooseFileToOpen(0, nullptr, nullptr, &file) ? stringOf(file.name) : "";
 }
 
 }  // namespace
@@ -33,7 +32,7 @@ TEST(FilePanels, SaveUnderANameAndAskBeforeTheyReplace) {
   std::memcpy(file.name, "\7new.mov", 8);
   user.type(keyReturn, '\r');
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  EXPECT_EQ(textOf(file.name), "new.mov");
+  EXPECT_EQ(stringOf(file.name), "new.mov");
   ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
   // Once more: "Replace" is taken back, then the panel is left.
   user.type(keyReturn, '\r').type(keyEscape, '\x1B').type(keyEscape, '\x1B');
@@ -76,7 +75,7 @@ TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   FSSpec file{};
   std::memcpy(file.name, "\4film", 5);
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  EXPECT_EQ(textOf(file.name), "filmx");
+  EXPECT_EQ(stringOf(file.name), "filmx");
   ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
   EXPECT_TRUE(std::filesystem::exists(folder / "inner" / "filmx"));
 }

@@ -6,20 +6,15 @@
 #include <string>
 
 #include "host/fixed.h"
+#include "host/pascal_text.h"
 #include "host/text.h"
-
-namespace {
-
-std::string plain(const unsigned char* text) { return {reinterpret_cast<const char*>(text) + 1, text[0]}; }
-
-}  // namespace
 
 TEST(Numbers, IntegersAsText) {
   for (const std::int32_t number : {0, 42, -7, INT32_MAX, INT32_MIN}) {
     Str255 text;
     std::int32_t back;
     NumToString(number, text);
-    EXPECT_EQ(plain(text), std::to_string(number));
+    EXPECT_EQ(stringOf(text), std::to_string(number));
     StringToNum(text, &back);
     EXPECT_EQ(back, number);
   }
@@ -75,15 +70,15 @@ TEST(Numbers, DecimalsAreReadAndPrintedTheSameInEveryLocale) {
 
   Str255 text;
   printDecimal(1.5, 3, text);
-  EXPECT_EQ(plain(text), "1.500");
+  EXPECT_EQ(stringOf(text), "1.500");
   printDecimal(-2.999, 2, text);
-  EXPECT_EQ(plain(text), "-3.00");
+  EXPECT_EQ(stringOf(text), "-3.00");
   printDecimal(-0.0, 0, text);
-  EXPECT_EQ(plain(text), "0");
+  EXPECT_EQ(stringOf(text), "0");
   printDecimal(-0.004, 2, text);
-  EXPECT_EQ(plain(text), "0.00");
+  EXPECT_EQ(stringOf(text), "0.00");
   printDecimal(1e300, 2, text);
-  EXPECT_EQ(plain(text), "1e+300");
+  EXPECT_EQ(stringOf(text), "1e+300");
 }
 
 TEST(Fixed, RoundsToNearestWithHalvesUpAndStaysInRange) {

@@ -9,8 +9,6 @@
 
 using namespace std::string_view_literals;
 
-namespace {}  // namespace
-
 TEST(Handles, AreCompared) {
   struct {
     std::string_view a, b;

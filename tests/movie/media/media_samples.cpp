@@ -115,8 +115,6 @@ TEST(MediaSamples, AreFoundByNumberAndByTime) {
   expectByNumberAndTime(sound, tones);
 }
 
-namespace {}  // namespace
-
 TEST(MediaSamples, ComeBackWithTheirData) {
   const MemoryData first, second;
   const TestMovie movie;
