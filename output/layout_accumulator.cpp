@@ -1,3 +1,4 @@
+// The channels that several sounds need together.
 #include <algorithm>
 #include <cstring>
 #include <memory>

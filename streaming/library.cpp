@@ -1,3 +1,4 @@
+// The start and the end of the streaming library, and its tables of texts.
 #include <algorithm>
 #include <atomic>
 #include <cctype>

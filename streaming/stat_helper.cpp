@@ -1,3 +1,4 @@
+// The statistics of a presentation as people read them.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

@@ -1,3 +1,4 @@
+// The values of an effect's parameters, and the descriptions by which dialogs ask for them.
 #include <algorithm>
 
 #include "effect.h"

@@ -1,3 +1,4 @@
+// 'rpza' in formats.md: cells of 16-bit colour.
 #include <cstdlib>
 #include <cstring>
 

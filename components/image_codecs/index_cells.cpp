@@ -1,3 +1,4 @@
+// 'smc ' in formats.md: cells of indices.
 #include "cells.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// 'rle ' in formats.md: each row as runs.
 #include <algorithm>
 #include <cstring>
 

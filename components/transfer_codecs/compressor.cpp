@@ -1,3 +1,4 @@
+// The compressor of 'raw ' images: their pixels as they are, row by row.
 #include <algorithm>
 #include <cstring>
 #include <new>

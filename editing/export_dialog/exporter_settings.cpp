@@ -6,7 +6,6 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
 
 namespace {
 
@@ -39,7 +38,7 @@ void replace(KMAtomContainer container, KMAtom parent, KMAtomType type, const vo
 }
 
 bool haveSameName(const unsigned char* a, const unsigned char* b) {
-  return IdenticalText(a + 1, b + 1, a[0], b[0]) == 0;
+  return isSameText(charactersOf(a), charactersOf(b));
 }
 bool isSame(const ExporterIdentity& a, const ExporterIdentity& b) {
   constexpr OSType countingPart = 0xFFFFFF;

@@ -1,3 +1,4 @@
+// How fast this computer is: how many frames of a small clip it draws in a moment.
 #include <cstring>
 #include <mutex>
 

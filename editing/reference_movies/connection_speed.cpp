@@ -1,3 +1,4 @@
+// What the user's settings say of the connection's speed.
 #include <algorithm>
 
 #include "editing/reference_movies/choices.h"

@@ -1,3 +1,4 @@
+// Reads the movies that a reference movie lists, and what each of them asks for.
 #include <algorithm>
 #include <cstring>
 #include <memory>

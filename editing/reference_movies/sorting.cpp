@@ -1,3 +1,4 @@
+// Leaves out what does not suit this computer, user and connection, and puts the best movie first.
 #include <algorithm>
 #include <bit>
 #include <optional>

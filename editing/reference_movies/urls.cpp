@@ -1,3 +1,4 @@
+// Where the listed movies lie, when that is said by URLs.
 #include <algorithm>
 #include <cstring>
 

@@ -3,19 +3,14 @@
 #include <algorithm>
 
 #include "foundation/atom_view.h"
-#include "host/text.h"
+#include "host/pascal_text.h"
 
 namespace {
-
-bool isSame(std::string_view a, std::string_view b) {
-  return a.size() == b.size() &&
-         IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
 
 bool hasExtension(std::string_view list, std::string_view extension) {
   while (!list.empty()) {
     const std::size_t end = std::min(list.find(','), list.size());
-    if (isSame(list.substr(0, end), extension)) return true;
+    if (isSameText(list.substr(0, end), extension)) return true;
     list.remove_prefix(std::min(end + 1, list.size()));
   }
   return false;
@@ -31,7 +26,7 @@ OSType findDeclared(KMAtomContainer declared, std::string_view mimeType, std::st
     const std::string_view text(view.contents(atom), static_cast<std::size_t>(view.contentsSize(atom)));
     const std::string_view type =
         parameters == MIMEParameters::mayFollow ? mimeType.substr(0, text.size()) : mimeType;
-    if (kind == 'mime' && !text.empty() && isSame(type, text)) return kind;
+    if (kind == 'mime' && !text.empty() && isSameText(type, text)) return kind;
     if (kind == 'ext ' && !extension.empty() && hasExtension(text, extension)) return kind;
   }
   return 0;

@@ -11,7 +11,6 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -31,11 +30,6 @@ KMAtom findType(KMAtomContainer container, KMAtom parent, Matches matches) {
     if (matches(dataOf(container, atom))) return KMFindChildByID_priv(container, parent, 'acks', id, nullptr);
   }
   return 0;
-}
-
-bool isSameText(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && IdenticalText(a.data(), b.data(), static_cast<std::int32_t>(a.size()),
-                                               static_cast<std::int32_t>(b.size())) == 0;
 }
 
 std::string_view bytesOf(Handle handle) {

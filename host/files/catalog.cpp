@@ -1,3 +1,4 @@
+// What is known of an item without opening it: dates, sizes, type and creator.
 #include <fcntl.h>
 #include <sys/stat.h>
 

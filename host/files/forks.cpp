@@ -1,3 +1,4 @@
+// Open data forks.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

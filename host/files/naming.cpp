@@ -1,3 +1,4 @@
+// The ways to name an item, by path, reference or specification, and from one to the other.
 #include <sys/stat.h>
 
 #include <cerrno>

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/errors.h"
+#include "host/pascal_text.h"
 #include "host/plain_locale.h"
 #include "host/text.h"
 
@@ -13,16 +14,12 @@ namespace {
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-void store(const char* from, const char* end, unsigned char* text) {
-  text[0] = static_cast<unsigned char>(end - from);
-  std::memcpy(text + 1, from, end - from);
-}
-
 }  // namespace
 
 void NumToString(std::int32_t number, unsigned char* text) {
   char digits[12];
-  store(digits, std::to_chars(std::begin(digits), std::end(digits), number).ptr, text);
+  const char* const end = std::to_chars(std::begin(digits), std::end(digits), number).ptr;
+  copyText(std::string_view(digits, end), text);
 }
 
 void StringToNum(ConstStr255Param text, std::int32_t* number) {
@@ -73,5 +70,5 @@ void printDecimal(double number, int fractionDigits, unsigned char* text) {
   if (result.ec != std::errc()) result = std::to_chars(buffer, end, number, std::chars_format::scientific);
   // A zero has no sign, not even one that was rounded to it.
   const bool isZero = std::string_view(buffer, result.ptr).find_first_not_of("-0.") == std::string_view::npos;
-  store(buffer + (isZero && *buffer == '-'), result.ptr, text);
+  copyText(std::string_view(buffer + (isZero && *buffer == '-'), result.ptr), text);
 }

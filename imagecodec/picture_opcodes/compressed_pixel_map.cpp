@@ -1,3 +1,4 @@
+// Compressed images that go through a port's drawing procedures as pixel maps.
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/picture_opcodes/pixel_drawing.h"

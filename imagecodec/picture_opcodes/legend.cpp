@@ -1,3 +1,4 @@
+// The text that a picture shows where the codec for one of its images is missing.
 #include <algorithm>
 #include <string_view>
 

@@ -31,6 +31,11 @@ inline std::string_view charactersOf(ConstStr255Param text) {
 }
 inline std::string stringOf(ConstStr255Param text) { return std::string(charactersOf(text)); }
 
+// Texts that differ at most in case, such as extensions and MIME types.
+inline bool isSameText(std::string_view a, std::string_view b) {
+  return IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
+}
+
 // Names that people take for the same: neither case nor marks count.
 inline bool isSameName(std::string_view a, std::string_view b) {
   return EqualString(PascalText(a), PascalText(b), false, false);

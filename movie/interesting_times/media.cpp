@@ -1,3 +1,4 @@
+// Interesting times of a media, in its own time.
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// Tweens as clients make and run them, from the atoms that describe them.
 #include <algorithm>
 #include <cstring>
 #include <new>

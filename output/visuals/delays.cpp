@@ -1,3 +1,4 @@
+// Brackets around several changes, after which a movie's pictures are composed anew only once.
 #include "movie/movie.h"
 #include "movie/tasking/pass.h"
 #include "movie/valid.h"

@@ -1,3 +1,4 @@
+// Which time of the movie its visual context shows.
 #include <cstring>
 
 #include "host/mirel/data.h"

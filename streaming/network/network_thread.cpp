@@ -1,3 +1,4 @@
+// The one thread on which plug-ins serve their connections.
 #include <condition_variable>
 #include <cstring>
 #include <mutex>

@@ -1,3 +1,4 @@
+// The proxies among the user's settings for streams, and whom they are not for.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -5,7 +6,7 @@
 #include <string_view>
 
 #include "host/internet.h"
-#include "host/text.h"
+#include "host/pascal_text.h"
 #include "kinemo/streaming.h"
 #include "streaming/network/preference_atoms.h"
 #include "streaming/toolkit/internet_texts.h"
@@ -13,10 +14,6 @@
 #include "ui/interaction.h"
 
 namespace {
-
-void putPString(std::string_view text, Str255 string) {
-  string[0] = static_cast<unsigned char>(text.copy(reinterpret_cast<char*>(string + 1), 255));
-}
 
 // Fills in what the system says.
 void followSystem(OSType kind, KMSProxyPref* proxy) {
@@ -29,7 +26,7 @@ void followSystem(OSType kind, KMSProxyPref* proxy) {
   if (server.empty()) return;
   const std::size_t colon = std::min(server.find(':'), server.size());
   proxy->flags = proxy->flags | kmsPrefActive;
-  putPString(std::string_view(server).substr(0, colon), proxy->serverName);
+  copyText(std::string_view(server).substr(0, colon), proxy->serverName);
   if (colon < server.size()) proxy->port = std::atoi(server.c_str() + colon + 1);
 }
 
@@ -52,7 +49,7 @@ OSErr toKeychain(ConstStr255Param text, std::string* converted) {
 OSErr fromKeychain(const std::string& text, Str255 converted) {
   OwnedHandle own;
   const OSErr error = KMSConvertUTF8ToBuffer(text.data(), static_cast<std::uint32_t>(text.size()), own.out());
-  if (error == noErr) putPString(contents(own), converted);
+  if (error == noErr) copyText(contents(own), converted);
   return error;
 }
 
@@ -62,16 +59,11 @@ std::string_view trimmed(std::string_view text) {
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-bool isSame(std::string_view a, std::string_view b) {
-  return a.size() == b.size() &&
-         IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
-
 bool matches(std::string_view host, std::string_view pattern) {
   if (pattern.empty()) return false;
-  if (pattern.front() != '*') return isSame(host, pattern);
+  if (pattern.front() != '*') return isSameText(host, pattern);
   pattern.remove_prefix(1);
-  return host.size() >= pattern.size() && isSame(host.substr(host.size() - pattern.size()), pattern);
+  return host.size() >= pattern.size() && isSameText(host.substr(host.size() - pattern.size()), pattern);
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+// The protocol and the port by which the user wants streams to come.
 #include <vector>
 
 #include "streaming/network/preference_atoms.h"

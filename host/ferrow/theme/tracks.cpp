@@ -1,3 +1,4 @@
+// Scroll bars, sliders and progress bars.
 #include <algorithm>
 
 #include "host/controls.h"

@@ -1,3 +1,4 @@
+// Two files exchange their contents and keep their names.
 #include <fcntl.h>
 #include <stdlib.h>
 #include <unistd.h>

@@ -1,3 +1,4 @@
+// The standard drawing procedures, in which all drawing in a port ends, unless the client has its own.
 #include <atomic>
 
 #include "host/grevel/copying/copy.h"
