@@ -219,15 +219,21 @@ inline Film open(const std::string& path) {
   return film;
 }
 
-// Where the data of a movie's first track lies.
+// Where data lies that could not be read: a file that is missing, or else that of the movie's first track.
 inline std::string sourceOf(Movie movie) {
-  OwnedHandle dataRef, path;
-  OSType type = 0;
-  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
-  if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr ||
-      KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
-    return "the movie";
-  return std::string(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+  std::string source = "the movie";
+  for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
+    OwnedHandle dataRef, path;
+    OSType type = 0;
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr ||
+        KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
+      continue;
+    source.assign(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+    std::error_code ignored;
+    if (!std::filesystem::exists(source, ignored)) break;
+  }
+  return source;
 }
 
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
@@ -239,7 +245,9 @@ inline void save(Movie movie, const std::string& path) {
   const OSErr error = GetMoviesError();
   std::error_code ignored;
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
-  const bool isReading = error == eofErr || error == transferFailed;  // no writing ends so
+  const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
+  const bool isReading =  // no writing ends so
+      error == eofErr || error == transferFailed || (error == fnfErr && hasFolder);
   check(error, isReading ? sourceOf(movie) : path);
 }
 
