@@ -81,6 +81,7 @@ void DesktopWindow::limitSize() {
 void DesktopWindow::place(const Rect& rect) {
   const bool isSized = widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_);
   place_ = rect;
+  told_ = {};
   if (isSized) {
     limitSize();
     SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
@@ -116,12 +117,12 @@ void DesktopWindow::raise() const {
 }
 
 void DesktopWindow::tell(const Rect& rect) {
+  told_ = placeKnownToSdl();
   place_ = rect;
   wish_ = userPlaced(number(), rect);
 }
 
-void DesktopWindow::notePlace() {
-  if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+Rect DesktopWindow::placeKnownToSdl() const {
   int left, top, width, height;
   SDL_GetWindowPosition(window_, &left, &top);
   if (isOn("wayland")) {  // which tells no places
@@ -129,8 +130,13 @@ void DesktopWindow::notePlace() {
     top = place_.top;
   }
   SDL_GetWindowSize(window_, &width, &height);
-  const Rect now{cut(top), cut(left), cut(top + height), cut(left + width)};
-  if (now == place_) return;
+  return {cut(top), cut(left), cut(top + height), cut(left + width)};
+}
+
+void DesktopWindow::notePlace() {
+  if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+  const Rect now = placeKnownToSdl();
+  if (now == place_ || now == told_) return;
   // Desktops like to put the frame where the content should be.
   const bool isOnlyMoved = widthOf(now) == widthOf(place_) && heightOf(now) == heightOf(place_);
   if (isOnlyMoved && SDL_GetTicks64() < putRightUntil_) {
@@ -148,6 +154,16 @@ void DesktopWindow::checkPlace(int x, int y) {
   SDL_GetGlobalMouseState(&h, &v);
   const int dh = h - x - place_.left, dv = v - y - place_.top;
   if (std::abs(dh) > fast || std::abs(dv) > fast) tell(moved(place_, dh, dv));
+}
+
+// Many desktops tell where a window is only when the user lets go of it. The program draws nothing beyond the
+// display, so it must hear before.
+void DesktopWindow::comeIntoSight() {
+  losePicture();
+  SDL_Point corner;
+  if (fills_ || SDL_GetTicks64() < putRightUntil_ || !findCorner(window_, &corner)) return;
+  const Rect now = moved(place_, corner.x - place_.left, corner.y - place_.top);
+  if (now != place_) tell(now);
 }
 
 SDL_Point DesktopWindow::global(int x, int y) const {

@@ -40,6 +40,7 @@ class DesktopWindow {
   void activate() { wish_ = userActivated(number()); }
   void notePlace();
   void checkPlace(int x, int y);  // before a press there: some desktops don't tell where a window is
+  void comeIntoSight();           // a part of it that was covered, or beyond the display
 
   // The global place of a point in the window.
   SDL_Point global(int x, int y) const;
@@ -49,6 +50,7 @@ class DesktopWindow {
   void limitSize();
   void place(const Rect& rect);
   void fill();
+  Rect placeKnownToSdl() const;
   void tell(const Rect& rect);
   SDL_Rect pictureInWindow() const;
   bool isCopiedAtOnce() const;
@@ -61,6 +63,7 @@ class DesktopWindow {
   Uint32 behind_ = 0;  // SDL's number of that window: a later one may have its address
   SDL_Surface* surface_ = nullptr;
   Rect place_{};            // where it is on the desktop
+  Rect told_{};             // what SDL said when that was last taken from there, or found to be old
   std::uint16_t wish_ = 0;  // the number of the user's last one
   Uint64 putRightUntil_ = 0;
   bool fills_ = false, isLost_ = true;

@@ -214,7 +214,7 @@ class Display {
 
   static void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
     if (event.event == SDL_WINDOWEVENT_EXPOSED || event.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
-      window.losePicture();
+      window.comeIntoSight();
       noteChange();
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       window.activate();

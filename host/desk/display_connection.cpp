@@ -41,6 +41,21 @@ int connectionOf(SDL_Window* window) {
   return -1;
 }
 
+bool findCorner(SDL_Window* window, SDL_Point* corner) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto translate = find<decltype(&XTranslateCoordinates)>("libX11.so.6", "XTranslateCoordinates");
+  if (!translate || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
+  Display* const display = info.info.x11.display;
+  Window child;
+  return translate(display, info.info.x11.window, DefaultRootWindow(display), 0, 0, &corner->x, &corner->y,
+                   &child);
+#else
+  return false;
+#endif
+}
+
 void watchDisplays(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
   SDL_SysWMinfo info;

@@ -12,6 +12,9 @@ bool isOn(std::string_view driver);
 // The file that has something to read when the window system sends events; -1: not known.
 int connectionOf(SDL_Window* window);
 
+// Where the window's content is at this moment, which SDL may hear only later. False: nobody can tell.
+bool findCorner(SDL_Window* window, SDL_Point* corner);
+
 // On X11 SDL goes on with the size that a display had. After watchDisplays(), with any window, a message
 // tells where the displays are now; the answer is empty when it is about something else.
 void watchDisplays(SDL_Window* window);

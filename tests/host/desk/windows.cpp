@@ -97,6 +97,21 @@ TEST(Desktop, MayBeWiderThan4095Pixels) {
   EXPECT_TRUE(becomes([&] { return display.pixel(30, 60) == blue && display.pixel(5090, 110) == blue; }));
 }
 
+// What comes into sight must be drawn before the user lets go of the window.
+TEST(Desktop, TellsWhereAWindowIsWhileItIsDragged) {
+  const VirtualDisplay display("800x600");
+  if (!display.isThere() || outputOf("which xdotool").empty()) GTEST_SKIP() << "no Xvfb, openbox or xdotool";
+  const WindowRef film = show("Film", documentWindow, 0, {100, 600, 340, 1000}, red);
+  EXPECT_TRUE(becomes([] { return shownPlace("Film").left == 600; }));
+  outputOf("xdotool mousemove 700 90 mousedown 1");
+  EXPECT_TRUE(becomes([&] {
+    outputOf("xdotool mousemove_relative -- -10 0");
+    return placeOf(film).left < 400;
+  }));
+  outputOf("xdotool mouseup 1");
+  EXPECT_TRUE(becomes([&] { return placeOf(film) == shownPlace("Film"); }));
+}
+
 TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
   const VirtualDisplay display("1600x600");
   if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
