@@ -61,7 +61,7 @@ void SoundSource::learn() {
 
 void SoundSource::openDecoders() {
   learn();
-  if (std::exchange(hasDecoders_, true)) return;
+  if (hasDecoders_) return;
   KMSampleTable const table = handler_.samples().table();
   for (std::size_t i = 1; i < descriptions_.size(); ++i) {
     Description& each = descriptions_[i];
@@ -83,6 +83,7 @@ void SoundSource::openDecoders() {
     const AudioChannelLayout usualOwn = usualLayout(own);
     each.gains = AudioMixingGains(layoutOf(each, usualOwn), own, layoutOf(first(), usual), channels);
   }
+  hasDecoders_ = true;  // not when memory was short on the way
 }
 
 const AudioChannelLayout* SoundSource::layoutOf(const Description& description,
