@@ -49,6 +49,8 @@ OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uin
       place(context, *start);
     } else if (!channel.plays) {
       place(context, {0, 0, false});
+    } else if (channel.isPaused) {
+      ++channel.transport.count;  // it goes on where it would be
     }
     if (flags & beginsOrEnds) channel.plays = true;
     channel.isPaused = false;

@@ -70,6 +70,7 @@ OSType SoundTree::followDevice() {
   if (!isOther && !hasChanged) return 0;
   if (isRunning_) AudioDeviceStop(device_, play, this);
   isRunning_ = false;
+  for (Channel* each : all_) ++each->transport.count;  // their clock goes on meanwhile
   if (isOther) {
     device_ = wanted;
     size = sizeof(MRStringRef);

@@ -109,6 +109,24 @@ TEST_F(SoundRoad, FollowsTheMoviesTime) {
   EXPECT_EQ(sound.size(), 2 * deviceRate) << "nothing plays any more";
 }
 
+TEST_F(SoundRoad, GoesOnWhereItWouldBeAfterAPause) {
+  addSoundTrack(movie, 48000, 1, 48000, [](std::uint32_t frame, std::uint32_t) { return frame / 48000.0; });
+  StartMovie(movie);
+  play(0.25);
+  KMAudioContext context = nullptr;
+  ASSERT_EQ(GetMovieAudioContext(movie, &context), noErr);
+  constexpr std::uint32_t onlyPauses = 1;
+  KMAudioContextStop(context, 0, onlyPauses);
+  play(0.25);
+  KMAudioContextStart(context, nullptr, 0, onlyPauses);
+  play(0.25);
+  const std::vector<float> sound = heard();
+  ASSERT_EQ(sound.size(), deviceRate * 3 / 4);
+  EXPECT_NEAR(sound[11900], 0.248, 0.001);
+  EXPECT_EQ(sound[18000], 0);
+  EXPECT_NEAR(sound[24300], 0.506, 0.001);
+}
+
 TEST_F(SoundRoad, PlaysWhatTheEditsSay) {
   const Track track = addSoundTrack(movie, 48000, 1, 48000,
                                     [](std::uint32_t frame, std::uint32_t) { return frame / 48000.0; });
