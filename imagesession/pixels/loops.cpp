@@ -420,6 +420,58 @@ void joinPairs(OSType format, const std::uint8_t* y, const std::uint8_t* cb, con
   joinWords(reinterpret_cast<const LooseHalf*>(last), cb + whole, cr + whole, 1, first, blue, pairs + whole);
 }
 
+namespace {
+
+// `y` is the place of the first brightness in a pair: 0 in 'yuvs'.
+template <int y>
+__attribute__((always_inline)) inline void spreadPairs(const std::uint8_t* __restrict pairs,
+                                                       std::size_t count, std::uint8_t* __restrict pixels) {
+  constexpr std::uint8_t opaque = 235;
+  for (std::size_t i = 0; i < count; ++i, pairs += 4, pixels += 8) {
+    pixels[0] = pixels[4] = pairs[1 - y];
+    pixels[1] = pairs[y];
+    pixels[2] = pixels[6] = pairs[3 - y];
+    pixels[3] = pixels[7] = opaque;
+    pixels[5] = pairs[y + 2];
+  }
+}
+
+template <int y>
+__attribute__((always_inline)) inline void gatherPairs(const std::uint8_t* __restrict pixels,
+                                                       std::size_t count, std::uint8_t* __restrict pairs) {
+  for (std::size_t i = 0; i < count; ++i, pixels += 8, pairs += 4) {
+    pairs[1 - y] = static_cast<std::uint8_t>((pixels[0] + pixels[4] + 1) / 2);
+    pairs[y] = pixels[1];
+    pairs[3 - y] = static_cast<std::uint8_t>((pixels[2] + pixels[6] + 1) / 2);
+    pairs[y + 2] = pixels[5];
+  }
+}
+
+FAST_LOOP void spread(OSType format, const std::uint8_t* pairs, std::size_t count, std::uint8_t* pixels) {
+  format == 'yuvs' ? spreadPairs<0>(pairs, count, pixels) : spreadPairs<1>(pairs, count, pixels);
+}
+FAST_LOOP void gather(OSType format, const std::uint8_t* pixels, std::size_t count, std::uint8_t* pairs) {
+  format == 'yuvs' ? gatherPairs<0>(pixels, count, pairs) : gatherPairs<1>(pixels, count, pairs);
+}
+
+}  // namespace
+
+void pairsToPixels(OSType format, const std::uint8_t* pairs, std::size_t count, std::uint8_t* pixels) {
+  spread(format, pairs, count / 2, pixels);
+  if (count % 2 == 0) return;
+  std::uint8_t last[8];
+  spread(format, pairs + 2 * (count - 1), 1, last);
+  std::memcpy(pixels + 4 * (count - 1), last, 4);
+}
+
+void pixelsToPairs(OSType format, const std::uint8_t* pixels, std::size_t count, std::uint8_t* pairs) {
+  gather(format, pixels, count / 2, pairs);
+  if (count % 2 == 0) return;
+  std::uint8_t last[8];
+  for (std::uint8_t* const pixel : {last, last + 4}) std::memcpy(pixel, pixels + 4 * (count - 1), 4);
+  gather(format, last, 1, pairs + 2 * (count - 1));
+}
+
 void swapPairs(const std::uint8_t* from, std::size_t count, std::uint8_t* to) {
   swapBytes(reinterpret_cast<const LooseWord*>(from), (count + 1) / 2, reinterpret_cast<LooseWord*>(to));
 }

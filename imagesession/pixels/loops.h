@@ -40,6 +40,9 @@ void joinPairs(OSType format, const std::uint8_t* y, const std::uint8_t* cb, con
                std::size_t count, std::uint8_t* row);
 // From '2vuy' to 'yuvs' and back, not in place.
 void swapPairs(const std::uint8_t* from, std::size_t count, std::uint8_t* to);
+// From '2vuy' or 'yuvs' to 'v408', where each pixel has colours of its own, and back.
+void pairsToPixels(OSType format, const std::uint8_t* pairs, std::size_t count, std::uint8_t* pixels);
+void pixelsToPairs(OSType format, const std::uint8_t* pixels, std::size_t count, std::uint8_t* pairs);
 
 // From one matrix to the other, in place.
 void changeMatrix(OSType format, std::uint8_t* row, std::size_t count, bool to709);

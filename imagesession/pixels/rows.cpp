@@ -283,6 +283,14 @@ bool copyBytes(const PixelArea& from, int fromX, int fromY, const PixelArea& to,
     });
     return true;
   }
+  if (isPairFormat(source.code) && destination.code == 'v408') {
+    pairsToPixels(source.code, pixelsAt(from, fromX, fromY), pixels, pixelsAt(to, toX, toY));
+    return true;
+  }
+  if (source.code == 'v408' && isPairFormat(destination.code)) {
+    pixelsToPairs(destination.code, pixelsAt(from, fromX, fromY), pixels, pixelsAt(to, toX, toY));
+    return true;
+  }
   if (!hasPairs(source) || !isPairFormat(destination.code)) return false;
   if (pairsOf(source) == destination.code) {
     std::memcpy(pixelsAt(to, toX, toY), pixelsAt(from, fromX, fromY), destination.bytesOf(pixels));
