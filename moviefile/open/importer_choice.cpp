@@ -7,7 +7,6 @@
 #include "foundation/data_handlers.h"
 #include "foundation/declared_types.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/error_numbers.h"
@@ -20,12 +19,7 @@
 
 namespace {
 
-bool isSame(std::string_view a, std::string_view b) {
-  return a.size() == b.size() &&
-         IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
-
-bool isPlainText(std::string_view mimeType) { return isSame(mimeType.substr(0, 10), "text/plain"); }
+bool isPlainText(std::string_view mimeType) { return isSameText(mimeType.substr(0, 10), "text/plain"); }
 
 class Search {
  public:

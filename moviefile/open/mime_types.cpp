@@ -4,16 +4,7 @@
 
 #include "host/components.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
 #include "kinemo/errors.h"
-
-namespace {
-
-bool isSame(std::string_view a, std::string_view b) {
-  return IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
-
-}  // namespace
 
 OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType selector, void* info,
                              std::uint32_t* infoSize) {
@@ -25,7 +16,7 @@ OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType sele
   const ComponentDescription classifier{'idlr', 'hmov', 0, 0, 0};
   const Component component = FindNextComponent(nullptr, &classifier);
   if (!component) {
-    if (selector == 'moov') answer = isSame(wanted, "video/kinemo");
+    if (selector == 'moov') answer = isSameText(wanted, "video/kinemo");
     return noHandlerFound;
   }
   const std::int16_t list = selector == 'moov' ? 10 : 11;
@@ -33,7 +24,7 @@ OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType sele
     Str255 known;
     const OSErr error = GetComponentIndString(component, known, list, index);
     if (error != noErr) return index == 1 ? error : OSErr{noErr};
-    answer = isSame(wanted, charactersOf(known));
+    answer = isSameText(wanted, charactersOf(known));
   }
   return noErr;
 }

@@ -5,7 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "host/memory.h"
-#include "host/text.h"
+#include "host/pascal_text.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/calls/xml_parser.h"
@@ -20,17 +20,14 @@ namespace {
 constexpr OSErr noXMLMovie = -1;
 constexpr ComponentResult stopParsing = userCanceledErr;
 
-bool isSame(std::string_view a, std::string_view b) {
-  return IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
-
 // Only what stands before the first element counts.
 ComponentResult startElementCallback(const char*, const char**, Word) { return stopParsing; }
 
 ComponentResult preprocessInstructionCallback(const char* target, const char** attributes, Word type) {
-  if (!isSame(target, "kinemo")) return noErr;
+  if (!isSameText(target, "kinemo")) return noErr;
   for (; attributes && attributes[0]; attributes += 2) {
-    if (isSame(attributes[0], "type")) *type.to<std::string*>() = std::string(attributes[1]).substr(0, 255);
+    if (isSameText(attributes[0], "type"))
+      *type.to<std::string*>() = std::string(attributes[1]).substr(0, 255);
   }
   return stopParsing;
 }
@@ -60,7 +57,7 @@ Component importerForMIMEType(std::string_view type) {
       std::int32_t size = 0;
       void* text = nullptr;
       if (KMGetAtomDataPtr_priv(one.resource, atom, &size, &text) == noErr &&
-          isSame({static_cast<const char*>(text), static_cast<std::size_t>(size)}, type)) {
+          isSameText({static_cast<const char*>(text), static_cast<std::size_t>(size)}, type)) {
         return one.importer;
       }
     }

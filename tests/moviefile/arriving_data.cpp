@@ -152,7 +152,7 @@ TEST_F(ArrivingData, IsReadByTheImporterForItsMIMEType) {
     KMNewAtomContainer(types.out());
     KMInsertChild(types, rootAtom, 'mime', 1, 0, static_cast<std::int32_t>(type.size()), type.data(),
                   nullptr);
-    return textOf(KMAtomContainer{types});
+    return contentsOf(KMAtomContainer{types});
   };
   const Importer<'p'> plain('PLAI', declaresMIMETypes, 'mime', declaring("text/plain"));
   const Importer<'a'> special('SPEC', declaresMIMETypes, 'mime', declaring("application/x-test"));

@@ -59,7 +59,7 @@ TEST(Atoms, GiveNoMoreThanTheyHave) {
   std::memcpy(*Handle{large}, "0123456789", 10);
   Handle handle = large;
   EXPECT_EQ(GetPublicOfSize(&stored.state, &handle, 2), noErr);
-  EXPECT_EQ(textOf(large), "1223456789");
+  EXPECT_EQ(contentsOf(large), "1223456789");
   EXPECT_EQ(GetPublicOfSize(&stored.state, &handle, -1), -2002);
 }
 
@@ -80,7 +80,7 @@ TEST(Atoms, NamesOfHandlers) {
     HandlerDescription description;
     EXPECT_EQ(GetHandlerAtom(&stored.state, &description, &handle), noErr);
     EXPECT_EQ(description.subType, OSType{'vide'});
-    EXPECT_EQ(textOf(name), c.found);
+    EXPECT_EQ(contentsOf(name), c.found);
     EXPECT_EQ(stored.state.offset, 0u);
   }
 }

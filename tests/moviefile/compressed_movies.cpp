@@ -22,7 +22,7 @@ TEST(CompressedMovies, HoldTheWholeMovie) {
   const std::string bytes = written(movie);
   DisposeMovie(movie);
 
-  const std::string small = textOf(compressed(bytes));
+  const std::string small = contentsOf(compressed(bytes));
   EXPECT_LT(small.size(), bytes.size() / 4);
   const std::string size = number(static_cast<std::uint32_t>(small.size() - 28));
   EXPECT_EQ(small.substr(0, 40), number(static_cast<std::uint32_t>(small.size())) + "moov" +
@@ -45,11 +45,11 @@ TEST(CompressedMovies, HoldTheWholeMovie) {
 TEST(CompressedMovies, MayBeDamaged) {
   const Library library;
   const std::string movie = atom('moov', atom('mvhd', std::string(100, '\0')));
-  const std::string small = textOf(compressed(movie)), data = small.substr(40);
+  const std::string small = contentsOf(compressed(movie)), data = small.substr(40);
   const auto stored = [](std::uint32_t size, const std::string& bytes) {
     return atom('moov', atom('cmov', atom('dcom', "zlib") + atom('cmvd', number(size) + bytes)));
   };
-  const std::string twice = textOf(compressed(small));
+  const std::string twice = contentsOf(compressed(small));
   struct {
     const char* what;
     std::string bytes;
@@ -60,7 +60,7 @@ TEST(CompressedMovies, MayBeDamaged) {
       {"more than was said", stored(100, data), -2002},
       {"cut", stored(116, data.substr(0, data.size() - 6)), -2002},
       {"no compressed data", stored(116, std::string(20, 'x')), -2002},
-      {"no movie", stored(4, textOf(compressed("text")).substr(40)), -2002},
+      {"no movie", stored(4, contentsOf(compressed("text")).substr(40)), -2002},
       {"a compressed movie", twice, -2002},
   };
   for (const auto& c : cases) {

@@ -35,7 +35,7 @@ class FilePreviews : public testing::Test {
       const auto* fields = reinterpret_cast<const Big<std::uint16_t>*>(*record);
       const OSType type = std::uint32_t{fields[3]} << 16 | fields[4];
       Handle data = Get1Resource(type, static_cast<std::int16_t>(std::uint16_t{fields[5]}));
-      text = std::to_string(fields[2]) + ' ' + (data ? textOf(data) : "gone");
+      text = std::to_string(fields[2]) + ' ' + (data ? contentsOf(data) : "gone");
     }
     CloseResFile(fork);
     return text;

@@ -64,7 +64,7 @@ TEST(MoviesFromBytes, KnowWhereTheirDataMayBe) {
     OwnedHandle dataRef;
     OSType type = 0;
     EXPECT_EQ(GetMovieDefaultDataRef(movie, dataRef.out(), &type), noErr);
-    EXPECT_EQ(dataRef ? textOf(dataRef) : "", isKnown ? "place" : "");
+    EXPECT_EQ(dataRef ? contentsOf(dataRef) : "", isKnown ? "place" : "");
     DisposeMovie(movie);
   }
 }

@@ -23,9 +23,7 @@ TEST(MovieCreation, EmptyWithoutWishes) {
 
 TEST(MovieCreation, OpensWhatIsWished) {
   const Library library;
-  const std::string bytes = storedMovie();
-  OwnedHandle stored;
-  QRMemPtrToHand(bytes.data(), stored.out(), static_cast<Size>(bytes.size()));
+  const OwnedHandle stored = handleOf(storedMovie());
   Handle handle = stored;
   bool yes = true;
   std::uint8_t notGiven = 0xFF;
@@ -52,9 +50,7 @@ TEST(MovieCreation, OpensWhatIsWished) {
 
 TEST(MovieCreation, TellsThatAMovieInPlaceHasItsTracks) {
   const Library library;
-  const std::string bytes = storedMovie();
-  OwnedHandle stored;
-  QRMemPtrToHand(bytes.data(), stored.out(), static_cast<Size>(bytes.size()));
+  const OwnedHandle stored = handleOf(storedMovie());
   Handle handle = stored;
   bool yes = true;
   int told = 0;

@@ -160,7 +160,7 @@ TEST_F(MovieFiles, BeginWithTheDataThatWasWrittenFirst) {
   EXPECT_EQ(atomsOf(fork), "ftyp32 wide8 mdat1008 moov116 ");
   OwnedHandle type;
   EXPECT_EQ(KMGetMovieFileTypePublicHandle(movie, type.out()), noErr);
-  EXPECT_EQ(textOf(type).substr(4, 8), "ftypkm  ");
+  EXPECT_EQ(contentsOf(type).substr(4, 8), "ftypkm  ");
   // What is no atom is left alone.
   const std::int64_t end = 1164;
   EXPECT_EQ(DKWrite64(fork, 3, "bad", end, nullptr), noErr);

@@ -21,12 +21,6 @@ std::string trackHeader(std::uint32_t id, std::uint32_t duration = 0) {
                           std::string(60, '\0'));
 }
 
-OwnedHandle handleOf(const std::string& text) {
-  OwnedHandle handle;
-  QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
-  return handle;
-}
-
 // A movie that has something of everything.
 Movie makeMovie() {
   Movie movie = NewMovie(0);

@@ -273,7 +273,7 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
   const auto pointTo = [&](const FSSpec& file) {
     OwnedHandle alias;
     EXPECT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
-    return atom('moov', atom('mdra', atom('dref', "alis" + textOf(alias))));
+    return atom('moov', atom('mdra', atom('dref', "alis" + contentsOf(alias))));
   };
   OSErr error = noErr;
   const FSSpec other = fileWith("other.mov", pointTo(real));

@@ -47,7 +47,7 @@ inline void setNote(Movie movie, char letter, std::size_t size) {
 inline std::string toldBy(Movie movie) {
   const OwnedHandle note(QRMemNewHandle(0));
   GetUserData(GetMovieUserData(movie), note, 'note', 1);
-  std::string text = textOf(note);
+  std::string text = contentsOf(note);
   text = text.substr(0, 1) + std::to_string(text.size());
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
@@ -56,7 +56,7 @@ inline std::string toldBy(Movie movie) {
       Size size = 0;
       const OSErr error = GetMediaSample(media, data, 0, &size, time, nullptr, nullptr, nullptr, nullptr, 1,
                                          nullptr, nullptr);
-      text += ' ' + (error == noErr ? textOf(data) : std::to_string(error));
+      text += ' ' + (error == noErr ? contentsOf(data) : std::to_string(error));
     }
   }
   return text;

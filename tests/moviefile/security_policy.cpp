@@ -124,7 +124,7 @@ fs::path file(const char* name) { return scratchFolder() / "home" / name; }
 
 void write(const fs::path& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
 
-std::string bytesOf(const DataRef& dataRef) { return textOf(dataRef.handle); }
+std::string bytesOf(const DataRef& dataRef) { return contentsOf(dataRef.handle); }
 
 DataRef aliasOf(const fs::path& path) {
   FSSpec spec;
@@ -173,7 +173,7 @@ std::string seenIn(Movie movie) {
       Size size = 0;
       const OSErr error = GetMediaSample(media, data, 0, &size, time, nullptr, nullptr, nullptr, nullptr, 1,
                                          nullptr, nullptr);
-      text += error == noErr ? textOf(data) : "-";
+      text += error == noErr ? contentsOf(data) : "-";
     }
   }
   return text;

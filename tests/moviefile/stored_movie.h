@@ -11,6 +11,7 @@
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_writer.h"
 #include "moviefile/write_target.h"
+#include "tests/support/bytes.h"
 
 struct Library {
   Library() { EnterMovies(); }
@@ -20,8 +21,7 @@ struct Library {
 // A state over bytes that are all there.
 class Stored {
  public:
-  explicit Stored(const std::string& bytes) {
-    QRMemPtrToHand(bytes.data(), handle_.out(), static_cast<Size>(bytes.size()));
+  explicit Stored(const std::string& bytes) : handle_(handleOf(bytes)) {
     state.buffer = handle_;
     state.dataEnd = static_cast<std::uint32_t>(bytes.size());
     state.fillProc = getNoDataMH;
@@ -38,13 +38,6 @@ inline std::string number(std::uint32_t value) {
   for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
   return bytes;
 }
-inline std::string atom(OSType type, const std::string& data = "") {
-  return number(static_cast<std::uint32_t>(data.size() + 8)) + number(type) + data;
-}
-
-inline std::string textOf(Handle handle) {
-  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
-}
 
 inline std::string written(Movie movie) {
   PublicMovieWriteState target{};
@@ -52,7 +45,7 @@ inline std::string written(Movie movie) {
   const OwnedHandle buffer(target.buffer);
   EXPECT_EQ(PrivateMakePublicMovie_priv(movie, &target), noErr);
   EXPECT_EQ(CleanupPutPartials_priv(&target), noErr);
-  return textOf(buffer);
+  return contentsOf(buffer);
 }
 
 // One with a video track.

@@ -7,7 +7,7 @@ TEST_F(Opening, ReadsMoviesThatXMLDescribes) {
   const std::string type = "application/x-test";
   KMInsertChild(types, rootAtom, 'mime', 1, 0, static_cast<std::int32_t>(type.size()), type.data(), nullptr);
   const Importer<'m'> importer('XTST', declaresMIMETypes | importsXML, 'mime',
-                               textOf(KMAtomContainer{types}));
+                               contentsOf(KMAtomContainer{types}));
   const struct {
     std::string text, asked;
     OSErr error;
