@@ -48,18 +48,40 @@ struct AudioSettings {
   std::uint32_t objectType, coreObjectType, coreRate, rate, channels, coreFrames;
 };
 
+// Streams whose channels have no number of their own, such as those with loudspeakers at the sides, list
+// them: one or two for each element.
+std::uint32_t countListedChannels(BitReader& bits) {
+  if (bits.take(1)) bits.take(14);  // the delay of a core coder
+  bits.take(1 + 4 + 2 + 4);         // an extension, then the list's number, kind and rate
+  std::uint32_t elements = bits.take(4) + bits.take(4);
+  elements += bits.take(4);
+  const std::uint32_t lowFrequencies = bits.take(2);
+  bits.take(3 + 4);  // other data
+  for (const int size : {4, 4, 3}) {
+    if (bits.take(1)) bits.take(size);  // how to mix it down
+  }
+  std::uint32_t channels = elements + lowFrequencies;
+  for (; elements > 0; --elements) {
+    channels += bits.take(1);
+    bits.take(4);
+  }
+  return channels;
+}
+
 std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
   static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8, 0, 0, 0, 7, 8, 24, 8};
   BitReader bits(bytes);
   AudioSettings settings{};
   settings.objectType = settings.coreObjectType = takeObjectType(bits);
   settings.coreRate = settings.rate = takeSampleRate(bits);
-  settings.channels = channels[bits.take(4)];
+  const std::uint32_t arrangement = bits.take(4);
+  settings.channels = channels[arrangement];
   if (settings.objectType == bandReplication || settings.objectType == parametricStereo) {
     settings.rate = takeSampleRate(bits);
     settings.coreObjectType = takeObjectType(bits);
   }
   const bool hasShortFrames = bits.take(1) != 0;
+  if (arrangement == 0) settings.channels = countListedChannels(bits);
   settings.coreFrames =
       settings.coreObjectType == lowDelay ? (hasShortFrames ? 480 : 512) : (hasShortFrames ? 960 : 1024);
   if (!bits.isComplete() || settings.coreRate == 0 || settings.rate == 0) return std::nullopt;

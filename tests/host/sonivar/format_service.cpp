@@ -43,6 +43,9 @@ TEST(AudioFormatService, ReadsTheDescriptorOfMPEG4Sound) {
   EXPECT_EQ(description, (AudioStreamBasicDescription{44100, 'aac ', 2, 0, 1024, 0, 2, 0, 0}));
   ASSERT_EQ(read(better), 0);
   EXPECT_EQ(description.formatFlags, 5u);
+  // 5.1 with loudspeakers at the sides: the stream lists its channels itself.
+  ASSERT_EQ(read(elementaryStream(std::string("\x12\0\x05\x08\x44\0\x20\0\xC4\0", 10))), 0);
+  EXPECT_EQ(description.channelsPerFrame, 6u);
   for (std::size_t length = 0; length < plain.size(); ++length) {
     EXPECT_EQ(read(plain.substr(0, length)), '!dat') << length;
   }
