@@ -13,12 +13,15 @@
 
 namespace {
 
-// Of sound that does not say where its channels are heard; empty for mono and stereo.
-std::vector<std::uint8_t> usualSurround(std::uint32_t channels) {
-  const AudioChannelLayout usual = usualLayout(channels);
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&usual);
-  return usual.tag == audioLayoutByBitmap ? std::vector(bytes, bytes + sizeof usual)
-                                          : std::vector<std::uint8_t>{};
+// Where surround sound is heard, whose description has this layout or, when it is empty, says nothing.
+// Decoders make the channels in the order of the loudspeakers, whatever order they have in packets.
+std::vector<std::uint8_t> surroundLayout(const AudioStreamBasicDescription& format,
+                                         std::vector<std::uint8_t> stored) {
+  AudioChannelLayout layout = usualLayout(format.channelsPerFrame);
+  if (layout.tag != audioLayoutByBitmap || (!stored.empty() && format.format == 'lpcm')) return stored;
+  if (!stored.empty()) layout.bitmap = loudspeakersOf(*reinterpret_cast<AudioChannelLayout*>(stored.data()));
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
+  return layout.bitmap ? std::vector(bytes, bytes + sizeof layout) : stored;
 }
 
 }  // namespace
@@ -51,7 +54,7 @@ void SoundSource::learn() {
       if (!succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr)))
         made.layout.clear();
     }
-    if (made.layout.empty()) made.layout = usualSurround(made.format.channelsPerFrame);
+    made.layout = surroundLayout(made.format, std::move(made.layout));
     all.push_back(std::move(made));
   }
   descriptions_ = std::move(all);

@@ -1,6 +1,5 @@
 // Exports the sound of a movie as a WAVE file of whole numbers.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <vector>
 
@@ -146,19 +145,13 @@ class Extraction {
  private:
   // Those that the movie names, or the usual ones when a WAVE file has no bits for them.
   std::uint32_t findLoudspeakers() const {
-    constexpr std::uint32_t known = 18;
     const std::uint32_t channels = format.channelsPerFrame, usual = usualLayout(channels).bitmap;
     std::vector<std::uint8_t> bytes(audioChannelLayoutSize(channels));
     if (MovieAudioExtractionGetProperty(extraction_, 'xaud', 'clay', static_cast<std::uint32_t>(bytes.size()),
                                         bytes.data(), nullptr) != noErr)
       return usual;
-    const auto* const layout = reinterpret_cast<const AudioChannelLayout*>(bytes.data());
-    std::uint32_t bits = 0;
-    for (std::uint32_t i = 0; i < std::min(layout->count, channels); ++i) {
-      const std::uint32_t label = layout->descriptions()[i].label;
-      if (label >= 1 && label <= known) bits |= 1u << (label - 1);
-    }
-    return std::popcount(bits) == static_cast<int>(channels) ? bits : usual;
+    const std::uint32_t named = loudspeakersOf(*reinterpret_cast<const AudioChannelLayout*>(bytes.data()));
+    return named ? named : usual;
   }
 
   template <typename Value>

@@ -71,7 +71,8 @@ std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType propert
 
 // What a codec gets for the calls above, in this order: the formats, settings ('dmgc'), then packets. It
 // answers the same codes. A decoder makes interleaved native floats, in the rate and the channels of its
-// format: whatever else a client wants is made of them.
+// format, which come in the order of the bits of a layout (host/audio_formats.h): left, right, centre, low
+// frequencies, surround. Whatever else a client wants is made of them.
 enum : std::int16_t {
   audioCodecInitializeSelector = 1,   // *from, *to
   audioCodecGetPropertySelector = 2,  // property, &size, *value

@@ -166,6 +166,23 @@ TEST_F(SoundPackets, PlayAtOtherSpeedsAndInOtherForms) {
         << number;
 }
 
+// In packets the centre often comes first.
+TEST_F(SoundPackets, BecomeChannelsInTheOrderOfTheLoudspeakers) {
+  add(packed(rate, 3), 0, 1);
+  const OwnedHandle handle(NewHandle(0));
+  const auto stored = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
+  GetMediaSampleDescription(media, 1, stored);
+  constexpr AudioChannelLayout centreLeftRight{114 << 16 | 3, 0, 0};
+  EXPECT_EQ(KMSoundDescriptionSetProperty(reinterpret_cast<SoundDescriptionHandle>(stored), 'sdes', 'clay',
+                                          sizeof centreLeftRight, &centreLeftRight),
+            noErr);
+  EXPECT_EQ(SetMediaSampleDescription(media, 1, stored), noErr);
+  AudioChannelLayout layout{};
+  EXPECT_EQ(KMGetTrackProperty(track, 'audi', 'tlay', sizeof layout, &layout, nullptr), noErr);
+  EXPECT_EQ(layout.tag, audioLayoutByBitmap);
+  EXPECT_EQ(layout.bitmap, 0x7u);
+}
+
 TEST_F(SoundPackets, ComeAlongWhenACopyNeedsThem) {
   add(packed(rate, 1), 0, 199);
   play(0, 0, 200 * packet, 0x10000);
