@@ -65,7 +65,7 @@ std::uint32_t countListedChannels(BitReader& bits) {
     channels += bits.take(1);
     bits.take(4);
   }
-  return channels;
+  return bits.isComplete() ? channels : 0;
 }
 
 std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
@@ -81,10 +81,10 @@ std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
     settings.coreObjectType = takeObjectType(bits);
   }
   const bool hasShortFrames = bits.take(1) != 0;
-  if (arrangement == 0) settings.channels = countListedChannels(bits);
   settings.coreFrames =
       settings.coreObjectType == lowDelay ? (hasShortFrames ? 480 : 512) : (hasShortFrames ? 960 : 1024);
   if (!bits.isComplete() || settings.coreRate == 0 || settings.rate == 0) return std::nullopt;
+  if (arrangement == 0) settings.channels = countListedChannels(bits);
   return settings;
 }
 
@@ -176,7 +176,8 @@ std::int32_t listFormats(const AudioBytes& specifier, AudioBytes* value) {
   std::vector<AudioFormatListItem> items;
   if (info.magicCookie) {
     const Bytes cookie{static_cast<const std::uint8_t*>(info.magicCookie), info.magicCookieSize};
-    if (const std::optional<AudioSettings> settings = readElementaryStream(cookie)) {
+    if (std::optional<AudioSettings> settings = readElementaryStream(cookie)) {
+      if (settings->channels == 0) settings->channels = info.description.channelsPerFrame;
       items = describeAll(*settings);
       const auto asked = std::find_if(items.begin(), items.end(), [&](const AudioFormatListItem& each) {
         return each.description.format == format;
