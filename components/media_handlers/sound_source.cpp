@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <utility>
 
 #include "handler.h"
@@ -13,11 +14,21 @@
 
 namespace {
 
+// Some programs write layouts that nobody else knows.
+bool isKnown(std::vector<std::uint8_t>& layout) {
+  AudioChannelLayout* named = nullptr;
+  const OSErr error =
+      AudioChannelLayoutExpandIfPossible(reinterpret_cast<AudioChannelLayout*>(layout.data()), &named);
+  std::free(named);
+  return error == noErr || error == memFullErr;
+}
+
 // Where surround sound is heard, whose description has this layout or, when it is empty, says nothing.
 // Decoders make the channels in the order of the loudspeakers, whatever order they have in packets.
 std::vector<std::uint8_t> surroundLayout(const AudioStreamBasicDescription& format,
                                          std::vector<std::uint8_t> stored) {
   AudioChannelLayout layout = usualLayout(format.channelsPerFrame);
+  if (!stored.empty() && !isKnown(stored)) stored.clear();
   if (layout.tag != audioLayoutByBitmap || (!stored.empty() && format.format == 'lpcm')) return stored;
   if (!stored.empty()) layout.bitmap = loudspeakersOf(*reinterpret_cast<AudioChannelLayout*>(stored.data()));
   const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);

@@ -181,6 +181,16 @@ TEST_F(SoundPackets, BecomeChannelsInTheOrderOfTheLoudspeakers) {
   EXPECT_EQ(KMGetTrackProperty(track, 'audi', 'tlay', sizeof layout, &layout, nullptr), noErr);
   EXPECT_EQ(layout.tag, audioLayoutByBitmap);
   EXPECT_EQ(layout.bitmap, 0x7u);
+
+  // What nobody knows is no reason for silence.
+  constexpr AudioChannelLayout unknown{131 << 16 | 3, 0, 0};
+  EXPECT_EQ(KMSoundDescriptionSetProperty(reinterpret_cast<SoundDescriptionHandle>(stored), 'sdes', 'clay',
+                                          sizeof unknown, &unknown),
+            noErr);
+  EXPECT_EQ(SetMediaSampleDescription(media, 1, stored), noErr);
+  layout = {};
+  EXPECT_EQ(KMGetTrackProperty(track, 'audi', 'tlay', sizeof layout, &layout, nullptr), noErr);
+  EXPECT_EQ(layout.bitmap, 0x7u);
 }
 
 TEST_F(SoundPackets, ComeAlongWhenACopyNeedsThem) {
