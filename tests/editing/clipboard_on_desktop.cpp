@@ -120,7 +120,9 @@ TEST(DesktopClipboard, IsSharedByPrograms) {
   }
   EXPECT_EQ(other.onClipboard(), "film rgb");
 
+  // It returns before the display has heard of it.
   outputOf("printf 'Gr\303\274n\\nBlau' | xclip -selection clipboard >/dev/null");
+  EXPECT_TRUE(becomes([] { return outputOf("xclip -selection clipboard -o") == "Gr\303\274n\nBlau"; }));
   EXPECT_EQ(other.onClipboard(), "text Gr\374n\rBlau");
   EXPECT_EQ(onClipboard(), "text Gr\374n\rBlau");
 
