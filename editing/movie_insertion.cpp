@@ -11,6 +11,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/progress.h"
+#include "editing/turned_films.h"
 #include "host/memory.h"
 #include "movie/apertures.h"
 #include "movie/data_size.h"
@@ -302,6 +303,7 @@ OSErr MovieInsertion::run() {
     }
     return noErr;
   }
+  const PicturesInPlace inPlace(from_, to_);
   movieVisualContextBeginDelayRecalc(to_, true);
   OSErr error = insertAlternates();
   if (error == noErr) error = insertWithReferences();
@@ -319,6 +321,7 @@ OSErr MovieInsertion::run() {
 }
 
 OSErr MovieInsertion::addAll(TimeValue selectionDuration) {
+  const PicturesInPlace inPlace(from_, to_);
   const OwnedHandle layers(reinterpret_cast<Handle>(MakeTrackLayerMap_priv(from_, to_)));
   for (Track source : sources_) {
     if (const OSErr error = insertIntoNewTrack(source)) return error;

@@ -2,7 +2,8 @@
 //
 // Besides its classic dimensions a track can have those of its clean aperture, of its production aperture and
 // of all encoded pixels. The movie's mode, which is its property 'visu' 'apmd', chooses one set for all
-// tracks. A track that lacks it shows its classic dimensions.
+// tracks. A track that lacks it shows its classic dimensions. Files keep the dimensions, but not the mode:
+// a movie opens in 'clas'.
 #pragma once
 
 #include "kinemo/errors.h"

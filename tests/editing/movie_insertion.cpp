@@ -119,6 +119,38 @@ TEST(MovieInsertion, AddsTracksAtTheSelection) {
   }
 }
 
+// As films from telephones are: turned, and left beside their place.
+TEST(MovieInsertion, LaysATurnedFilmOverTheOthers) {
+  constexpr Fixed one = 0x10000;
+  constexpr MatrixRecord turned{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
+  const auto boxOf = [](Movie movie) {
+    Rect box;
+    GetMovieBox(movie, &box);
+    return std::to_string(box.left) + ' ' + std::to_string(box.top) + ' ' + std::to_string(box.right) + ' ' +
+           std::to_string(box.bottom);
+  };
+  for (const bool isParallel : {false, true}) {
+    Film from("rgb"), to("k");
+    SetTrackMatrix(GetMovieIndTrack(from, 1), &turned);
+    ASSERT_EQ(boxOf(from), "0 -1 1 0");
+    for (int times = 0; times < 2; ++times) {
+      if (isParallel) {
+        ASSERT_EQ(AddMovieSelection(to, from), noErr);
+      } else {
+        ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, GetMovieDuration(to)), noErr);
+      }
+    }
+    EXPECT_EQ(boxOf(to), "0 0 1 1");
+    EXPECT_EQ(GetMovieTrackCount(to), isParallel ? 3 : 2) << "the second time it goes on in the same track";
+    MatrixRecord matrix;
+    GetTrackMatrix(GetMovieIndTrack(from, 1), &matrix);
+    EXPECT_EQ(matrix, turned);
+    Film empty;
+    ASSERT_EQ(InsertMovieSegment(from, empty, 0, 30, 0), noErr);
+    EXPECT_EQ(boxOf(empty), "0 -1 1 0") << "a copy is like the film";
+  }
+}
+
 TEST(MovieSegments, AreThoseOfAllTracks) {
   Film film("rgb");
   Track longer = film.addTrack("kkkkk", 1);
