@@ -20,6 +20,8 @@ class SaveReply {
     reply_ = reply;
     isValid_ = true;
   }
+  // Whether the user has said that a file of this name is to be replaced.
+  bool isReplacing() const { return isValid_ && reply_.isReplacing; }
   // The file is written.
   void complete() {
     if (isValid_) NavCompleteSave(&reply_, 0);

@@ -256,7 +256,11 @@ inline void save(Movie movie, const std::string& path) {
 class NewFile {
  public:
   explicit NewFile(const std::string& path)
-      : path_(std::filesystem::weakly_canonical(path)), made_(freeName(path_)) {}  // a link stays one
+      : path_(std::filesystem::weakly_canonical(path)), made_(freeName(path_)) {  // a link stays one
+    FSRef folder;
+    HFSUniStr255 name;
+    check(DKFindPlace(File(path_).dataRef, &folder, &name), path);  // an old film may be write-protected
+  }
   ~NewFile() {
     std::error_code ignored;
     if (!isWhole_) std::filesystem::remove(made_, ignored);

@@ -10,7 +10,7 @@ texts = [
     ([-39], 3, "\u201c^FILE\u201d ends too early.", "It may be damaged, or was not copied to its end."),
     ([-43], 3, "The file \u201c^FILE\u201d was not found.", "It may have been moved or deleted."),
     ([-48], 3, "There is a file \u201c^FILE\u201d already.", "Choose another name."),
-    ([-54], 3, "You may not open the file \u201c^FILE\u201d.", "Ask its owner for the right to read it."),
+    ([-54], 3, "You may not open or change the file \u201c^FILE\u201d.", "Ask its owner for the right to do that."),
     ([-108, -109], 3, "There is not enough memory for \u201c^FILE\u201d.", "Quit other programs and try again."),
     ([-128, -2019, -8967], 1, "The work on \u201c^FILE\u201d was stopped.", "Nothing was changed."),
     ([-192, -193], 3, "Files that belong to ^APPNAME are missing.", "Install it again."),

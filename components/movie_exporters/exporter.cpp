@@ -16,6 +16,16 @@ OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType prope
   return property == 'hrau' ? OSErr{noErr} : noSuchProperty;
 }
 
+OSErr checkPlace(Handle dataRef, OSType type) {
+  OwnedInstance handler;
+  std::int64_t size = 0;
+  const bool isThere =
+      type != 'hndl' &&
+      OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out()) == noErr &&
+      DataHGetFileSize64(handler, &size) == noErr && size > 0;
+  return isThere ? dupFNErr : noErr;
+}
+
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType) {
   if (!onlyTrack) return GetMovieIndTrackType(movie, 1, mediaType, 1) != nullptr;
   OSType type = 0;

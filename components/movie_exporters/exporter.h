@@ -18,6 +18,10 @@ inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, 
   return noErr;
 }
 
+// Where something is already that the caller did not want to be replaced, an export would damage it:
+// dupFNErr.
+OSErr checkPlace(Handle dataRef, OSType type);
+
 // Of the movie, or of its only track.
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType);
 

@@ -40,7 +40,8 @@ OSErr exportToDataRef(Exporter* exporter, Handle dataRef, OSType type, Movie mov
                       TimeValue start, TimeValue duration) {
   const bool isWhole = !onlyTrack && start == 0 && duration == GetMovieDuration(movie);
   Movie part = nullptr;
-  OSErr error = isWhole ? OSErr{noErr} : copyPart(movie, onlyTrack, start, duration, &part);
+  OSErr error = checkPlace(dataRef, type);
+  if (error == noErr && !isWhole) error = copyPart(movie, onlyTrack, start, duration, &part);
   if (error == noErr) error = flatten(*exporter, part ? part : movie, dataRef, type);
   if (part) DisposeMovie(part);
   return error;

@@ -193,7 +193,8 @@ OSErr exportToDataRef(WaveExporter* exporter, Handle dataRef, OSType type, Movie
                       TimeValue start, TimeValue duration) {
   if (!hasMediaType(movie, onlyTrack, 'soun')) return noMovieFound;
   Extraction sound;
-  OSErr error = sound.begin(movie, onlyTrack, start, exporter->settings);
+  OSErr error = checkPlace(dataRef, type);
+  if (error == noErr) error = sound.begin(movie, onlyTrack, start, exporter->settings);
   if (error != noErr) return error;
   const double seconds = static_cast<double>(duration) / GetMovieTimeScale(movie);
   const std::int64_t frames = std::llround(seconds * sound.format.sampleRate);

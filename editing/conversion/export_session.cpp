@@ -62,6 +62,7 @@ OSErr choose(KMExportSessionRecord& session, Handle defaultRef, OSType defaultTy
       &session.targetType, &reply);
   if (isExporter(session.exporter) && session.exporter != before) session.ownExporter.reset(session.exporter);
   if (error != noErr) return error;
+  if (reply.isReplacing()) session.flags |= conversionReplacesFile;
   completeTypes(session.exporter, &session.fileType, &session.creator);
   reply.complete();
   return noErr;

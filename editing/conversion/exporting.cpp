@@ -46,6 +46,7 @@ class Conversion {
                                              &request_.exporter, offersMovieFiles(), chosen.out(), &type,
                                              &reply));
       output = chosen;
+      replaceIfWanted(reply);
     } else if (!request_.exporter) {
       error = findExporter();
     }
@@ -66,6 +67,7 @@ class Conversion {
       const OSErr error = take(DoExportFileDialog_priv(request_.movie, request_.onlyTrack, &wanted, output,
                                                        &request_.exporter, offersMovieFiles(), &reply));
       if (error != noErr) return error;
+      replaceIfWanted(reply);
     }
     OwnedHandle alias;
     OSErr error = KMNewAlias_priv(output, alias.out(), false);
@@ -82,6 +84,10 @@ class Conversion {
   bool offersMovieFiles() const {
     const bool isForMovies = request_.fileType == 0 || request_.fileType == 'MooV';
     return !(request_.flags & conversionOffersOnlyExporters) && isForMovies;
+  }
+
+  void replaceIfWanted(const SaveReply& reply) {
+    if (reply.isReplacing()) request_.flags |= conversionReplacesFile;
   }
 
   // An instance that the dialog has opened is closed here.

@@ -14,7 +14,8 @@
 enum ConversionFlags : std::uint32_t {
   conversionShowsDialog = 0x2,          // the user is asked, and can cancel: -128
   conversionOffersOnlyExporters = 0x4,  // the dialog has no movie files
-  // What is there already; else that is written on, and a movie that it has stays the one that opens.
+  // What is there already, as when the user has said so in the dialog. Else exporters may write on it; those
+  // for 'MooV' and 'WAVE' answer dupFNErr.
   conversionReplacesFile = 0x80000000u,
 };
 

@@ -23,7 +23,7 @@ bool FSSpecEqual(const FSSpec* a, const FSSpec* b);
 
 // Where the file that an alias names is written, whether it is there yet or not: its folder and its name.
 // Links lead to the file behind them, so that whoever saves over a link keeps it, and a link that leads
-// nowhere is itself that place.
+// nowhere is itself that place. permErr for a file that is there and may not be written.
 OSErr DKFindPlace(Handle alias, FSRef* folder, HFSUniStr255* name);
 
 // --- Opening. The permission: 1 for reading, 3 for reading and writing, 0 for both or else for reading.

@@ -1,5 +1,10 @@
 #include "moviefile/files/new_file.h"
 
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
 #include "foundation/alias_conversions.h"
 #include "host/aliases.h"
 #include "host/file_moves.h"
@@ -29,6 +34,18 @@ bool areResourcesOpen(const FSRef& file) {
   return open && (open->resourceRead.uses || open->resourceWrite.uses);
 }
 
+// What its owner has protected stays, although somebody who may change the folder could replace it.
+OSErr checkWritable(const FSRef& file) {
+  std::string path(4096, '\0');
+  std::error_code ignored;
+  if (FSRefMakePath(&file, path.data(), path.size()) != noErr ||
+      !std::filesystem::is_regular_file(path.c_str(), ignored))
+    return noErr;
+  errno = 0;
+  const bool opens = std::fstream(path.c_str(), std::ios::in | std::ios::out).is_open();
+  return !opens && errorFromErrno(errno) == permErr ? permErr : noErr;
+}
+
 }  // namespace
 
 OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
@@ -37,9 +54,11 @@ OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
   if (error != noErr) return error;
   FSRef item;
   bool isLink = false;
-  const bool leadsElsewhere = FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) == noErr &&
-                              FSResolveAliasFile(&item, true, nullptr, &isLink) == noErr && isLink;
-  return leadsElsewhere ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
+  if (FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) != noErr ||
+      FSResolveAliasFile(&item, true, nullptr, &isLink) != noErr)
+    return noErr;
+  const OSErr found = isLink ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
+  return found == noErr ? checkWritable(item) : found;
 }
 
 OSErr NewFile::begin(Handle alias) { return DKFindPlace_priv(alias, &folder_, &name_); }

@@ -42,7 +42,8 @@ OSErr ReplacingFile::beginAlsoNew(Handle target, OSType type) {
 
 OSErr ReplacingFile::findPlace(Handle target, OSType type) {
   if (!canDataHPerformSafeSave(handler_, &useExchange_)) return dupFNErr;
-  if (DataHUseTemporaryDataRef(handler_, useExchange_ ? 2 : 1) != noErr) return dupFNErr;
+  const ComponentResult error = DataHUseTemporaryDataRef(handler_, useExchange_ ? 2 : 1);
+  if (error != noErr) return error == permErr ? permErr : dupFNErr;
   target_ = target;
   type_ = type;
   return static_cast<OSErr>(DataHGetDataRef(handler_, dataRef_.out()));

@@ -8,8 +8,9 @@
 
 class ReplacingFile {
  public:
-  // Finds a place beside what is to be replaced. dupFNErr when the data handler cannot do that; fnfErr when
-  // there is nothing to replace. The data reference stays the caller's.
+  // Finds a place beside what is to be replaced. dupFNErr when the data handler cannot do that; permErr when
+  // the file may not be changed; fnfErr when there is nothing to replace. The data reference stays the
+  // caller's.
   OSErr begin(Handle target, OSType type);
   // The same also where there is nothing yet: the file gets its name when it is whole.
   OSErr beginAlsoNew(Handle target, OSType type);

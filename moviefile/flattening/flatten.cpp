@@ -174,6 +174,7 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   OSErr error = request.creationFlags & createMovieFileDeleteCurFile
                     ? file.begin(request.dataRef, request.dataRefType)
                     : OSErr{fnfErr};
+  if (error == permErr) return error;
   if (error != noErr) {
     // There is nothing to replace, or it can only be emptied.
     const bool isRead = error != fnfErr && keepsDataOf(request.movie, request.dataRef, request.dataRefType);

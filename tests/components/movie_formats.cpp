@@ -54,6 +54,10 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
   EXPECT_EQ(samples, soundOf(movie, 2, 20000));
   EXPECT_GT(*std::max_element(samples.begin(), samples.end()), 15000);
 
+  for (const OSType type : {'WAVE', 'MooV'})
+    EXPECT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', type, 0, 0, nullptr), dupFNErr);
+  EXPECT_EQ(std::filesystem::file_size(pathOf("out.wav")), 44u + frames * 4) << "nobody wanted it replaced";
+
   // A part of one track, in memory.
   const OwnedHandle data(NewHandle(0));
   PutMovieIntoTypedHandle(movie, track, 'WAVE', data, 0, GetMovieTimeScale(movie) / 10, 0, nullptr);

@@ -125,6 +125,17 @@ TEST_F(Exporting, GoesOnInAFileThatIsNotReplaced) {
   EXPECT_EQ(read("out"), "vld");
 }
 
+TEST_F(Exporting, ReplacesWhatTheUserWantsReplaced) {
+  write("out", "an old film");
+  FSSpec file = specOf("out");
+  InputScript user;
+  user.type(keyReturn, '\r');  // save
+  user.type(keyReturn, '\r');  // replace
+  ConvertMovieToFile(film, nullptr, &file, 0, 0, 0, nullptr, conversionShowsDialog, forVideo.component);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(read("out"), "v");
+}
+
 TEST_F(Exporting, ChoosesWhoCanExportTheTrack) {
   const Track track = GetMovieIndTrack(film, 1);
   EXPECT_EQ(toDataRef("out", conversionReplacesFile, track), noErr);

@@ -2,12 +2,14 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "host/files.h"
 #include "tests/editing/film.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/other_user.h"
 
 namespace fs = std::filesystem;
 
@@ -68,4 +70,29 @@ TEST(Permissions, StayThoseOfTheFilmThatIsReplaced) {
     fs::remove_all(folder / ".halden");
     fs::remove(path);
   }
+}
+
+// His folder lets him replace any file in it.
+TEST(Permissions, ProtectAFilmAlsoFromItsOwner) {
+  if (!ActingAs::isPossible()) GTEST_SKIP();
+  const Library library;
+  constexpr uid_t owner = 4711;
+  folder = scratchFolder() / "own";
+  const fs::path path = folder / "clip.mov";
+  fs::create_directory(folder);
+  std::ofstream(path) << "a film";
+  ASSERT_EQ(chown(folder.c_str(), owner, owner) + chown(path.c_str(), owner, owner), 0);
+  chmod(path.c_str(), 0444);
+  chmod(scratchFolder().c_str(), 0755);
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  const Film movie("rgb");
+  {
+    const ActingAs user(owner, owner);
+    constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
+    EXPECT_EQ(CreateMovieFile(&file, 'test', 0, flags, nullptr, nullptr), permErr);
+    EXPECT_EQ(FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, flags), nullptr);
+    EXPECT_EQ(GetMoviesError(), permErr);
+  }
+  EXPECT_EQ(fs::file_size(path), 6u);
 }
