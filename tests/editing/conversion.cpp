@@ -1,6 +1,8 @@
 // Movies from other formats and to them, by exporters and importers that write down what they are asked.
 #include "kinemo/conversion.h"
 
+#include <algorithm>
+
 #include "foundation/app_globals.h"
 #include "host/clock.h"
 #include "host/events.h"
@@ -154,7 +156,7 @@ TEST_F(Exporting, ChoosesWhoCanExportTheTrack) {
 
 TEST_F(Exporting, NamesFilesAfterTheirKind) {
   constexpr auto getType = [](Word, unsigned char* type) -> OSErr {
-    std::memcpy(type, "\4Text", 5);
+    std::copy_n("\4Text", 5, type);
     return noErr;
   };
   static constexpr ComponentOperation operations[] = {
