@@ -16,6 +16,7 @@
 #include "kinemo/single_images.h"
 #include "panel.h"
 #include "pixels.h"
+#include "shared/storage.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -27,17 +28,6 @@ struct Pictures {
   std::vector<Frame> from;
   Frame to;
 };
-
-OSErr openInstance(Word, ComponentInstance instance) {
-  return withoutExceptions([&]() -> OSErr {
-    SetComponentInstanceStorage(instance, new Pictures);
-    return noErr;
-  });
-}
-OSErr closeInstance(Pictures* pictures, ComponentInstance) {
-  delete pictures;
-  return noErr;
-}
 
 class Parameters {
  public:
@@ -179,8 +169,8 @@ OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return no
 
 template <const EffectKind& kind>
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<openInstance>},
-    {closeComponentSelector, receiveCall<closeInstance>},
+    {openComponentSelector, receiveCall<makeStorage<Pictures>>},
+    {closeComponentSelector, receiveCall<deleteStorage<Pictures>>},
     {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
     {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
     {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},

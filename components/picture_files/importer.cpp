@@ -34,6 +34,7 @@ OSErr openInstance(Word, ComponentInstance instance) {
   SetComponentInstanceStorage(instance, new Importer(format));
   return noErr;
 }
+
 // --- The data
 
 void beginAnew(Importer& self) {

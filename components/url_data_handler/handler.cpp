@@ -40,6 +40,7 @@ OSErr open(Word, ComponentInstance instance) {
   SetComponentInstanceStorage(instance, self);
   return noErr;
 }
+
 // --- URLs in handles
 
 bool isOfFile(MRURLRef url) { return hasScheme(url, MRLiteral("file")); }

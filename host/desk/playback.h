@@ -30,6 +30,7 @@ class Playback {
  private:
   friend class SoundThread;
   struct Target {
+    explicit Target(AudioOutput* made) : output(made) {}
     AudioOutput* output;
   };
 

@@ -1,9 +1,8 @@
 #include "moviefile/files/new_file.h"
 
+#include <unistd.h>
+
 #include <cerrno>
-#include <filesystem>
-#include <fstream>
-#include <string>
 
 #include "foundation/alias_conversions.h"
 #include "host/aliases.h"
@@ -34,16 +33,12 @@ bool areResourcesOpen(const FSRef& file) {
   return open && (open->resourceRead.uses || open->resourceWrite.uses);
 }
 
-// What its owner has protected stays, although somebody who may change the folder could replace it.
+// What its owner has protected stays, although somebody who may change the folder could replace it. Opening
+// it would tell too, but refuse a film that somebody is writing.
 OSErr checkWritable(const FSRef& file) {
-  std::string path(4096, '\0');
-  std::error_code ignored;
-  if (FSRefMakePath(&file, path.data(), path.size()) != noErr ||
-      !std::filesystem::is_regular_file(path.c_str(), ignored))
-    return noErr;
-  errno = 0;
-  const bool opens = std::fstream(path.c_str(), std::ios::in | std::ios::out).is_open();
-  return !opens && errorFromErrno(errno) == permErr ? permErr : noErr;
+  char path[4096];
+  if (FSRefMakePath(&file, path, sizeof path) != noErr || eaccess(path, W_OK) == 0) return noErr;
+  return errorFromErrno(errno) == permErr ? permErr : noErr;
 }
 
 }  // namespace
