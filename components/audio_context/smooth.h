@@ -9,7 +9,7 @@
 // Adds a sound to others, as addSound does; when it gets louder or softer, step by step.
 class Fader {
  public:
-  explicit Fader(std::size_t gains) : heard_(gains) {}
+  explicit Fader(const std::vector<float>& gains) : heard_(gains) {}
   bool isFor(const std::vector<float>& gains) const { return heard_.size() == gains.size(); }
   // A sound that begins is as loud as it should be.
   void begin(const std::vector<float>& gains) { std::ranges::copy(gains, heard_.begin()); }

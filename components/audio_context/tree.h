@@ -32,6 +32,7 @@ struct Channel {
   std::shared_ptr<Insert> insert, analyzer;
   bool metersMovie = false, metersDevice = false;
   bool deviceIsNew = false;
+  bool isSeparate = false;  // a movie whose tracks were mixed on their own last, not into the device's sound
 
   // Kept from one mix to the next.
   std::shared_ptr<Playhead> playhead = std::make_shared<Playhead>();

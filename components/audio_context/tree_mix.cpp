@@ -15,7 +15,7 @@ float balanceGain(std::uint32_t label, float balance) {
 }
 
 void keepFader(std::shared_ptr<Fader>* fader, const std::vector<float>& gains) {
-  if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains.size());
+  if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains);
 }
 
 // All that a context does to how loud each channel of the device is.
@@ -64,6 +64,9 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   MovieMix mix{movie.transport, movie.part, movie.speed, movie.isMute ? 0 : movie.volume, movie.playhead};
   mix.transport.runs = movie.plays && !movie.isPaused;
   const bool isSeparate = movie.insert || movie.analyzer || movie.metersMovie || movie.metersDevice;
+  // The movie's volume is the tracks' then, or its own: nothing fades from one to the other.
+  const bool isOther = std::exchange(movie.isSeparate, isSeparate) != isSeparate;
+  if (isOther) movie.movieFader.reset();
   const AudioChannelLayout* layout = isSeparate ? movie.layoutOrNull() : nullptr;
   if (!layout) layout = deviceLayout(movie);
   std::uint32_t channels = countChannels(layout);
@@ -75,6 +78,7 @@ MovieMix SoundTree::mixOf(Channel& movie) {
     if (!each->supplier.procedure) continue;
     mix.tracks.push_back(mixOf(*each, movie, layout, channels));
     if (!isSeparate) applySettings(movie, layout, &mix.tracks.back().gains);
+    if (isOther) each->fader.reset();
     keepFader(&each->fader, mix.tracks.back().gains);
     mix.tracks.back().fader = each->fader;
   }

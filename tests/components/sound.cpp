@@ -208,6 +208,19 @@ TEST_F(SoundRoad, ChangesWithoutAClick) {
   for (std::size_t i = 1; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.04) << i;
 }
 
+TEST_F(SoundRoad, IsAsLoudWhileItIsMetered) {
+  addSoundTrack(movie, 48000, 2, 2 * 48000, [](std::uint32_t, std::uint32_t) { return 0.5; });
+  SetMovieVolume(movie, 0x40);
+  StartMovie(movie);
+  play(0.1);
+  for (const bool isMetered : {true, false, true}) {
+    SetMovieAudioVolumeMeteringEnabled(movie, 'clay', isMetered);
+    play(0.1);
+  }
+  const std::vector<float> sound = heard();
+  for (std::size_t i = 960; i < sound.size(); ++i) ASSERT_NEAR(sound[i], 0.125, 0.001) << i;
+}
+
 TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 48000, 2, 2 * 48000, level(0.25));
