@@ -24,6 +24,7 @@ void Joint::process(float* const* samples, std::uint32_t first, std::uint32_t en
   for (std::size_t i = 0; i < channels_.size(); ++i) {
     auto& [last, step] = channels_[i];
     if (isOther) step = last - samples[i][first];
+    if (!std::isfinite(step)) step = 0;  // broken sound would never end
     for (std::uint32_t frame = first; frame < end && step != 0; ++frame) {
       samples[i][frame] += step;
       step = std::abs(step) > nothing ? step * shrinking : 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <cmath>
+#include <limits>
 
 #include "host/clock.h"
 #include "host/simulated_sound.h"
@@ -299,6 +300,28 @@ TEST_F(SoundRoad, GoesOnWithoutItsDevice) {
   const SoundOf expected = tone(440, 48000);
   ASSERT_GT(sound.size(), 20000u);
   for (std::uint32_t i = 5000; i < 20000; ++i) ASSERT_NEAR(sound[i], expected(48000 + i, 0), 0.03) << i;
+}
+
+// Damaged files and clients' processors can have them.
+TEST_F(SoundRoad, IsHeardAgainAfterInfiniteSamples) {
+  addSoundTrack(movie, 48000, 2, 2 * 48000, tone(440, 48000));
+  constexpr AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
+  AudioInsert insert{nullptr, sizeof stereo, &stereo, sizeof stereo, &stereo, nullptr, nullptr, nullptr};
+  insert.process = [](Word, std::uint32_t*, const AudioTimeStamp* time, std::uint32_t frames,
+                      AudioBufferList*, AudioBufferList* output) {
+    for (std::uint32_t i = 0; i < output->count; ++i)
+      std::fill_n(static_cast<float*>(output->buffers[i].data), frames,
+                  time->sampleTime < 4800 ? std::numeric_limits<float>::infinity() : 0.25f);
+    return std::int32_t{0};
+  };
+  insert.reset = [](Word, double, std::uint32_t, double*, double*) { return std::int32_t{0}; };
+  KMAudioContext context = nullptr;
+  ASSERT_EQ(GetMovieAudioContext(movie, &context), noErr);
+  ASSERT_EQ(KMAudioContextRegisterInsert(context, sizeof insert, &insert), noErr);
+  StartMovie(movie);
+  play(0.5);
+  EXPECT_NEAR(heard()[12000], 0.25, 0.001);
+  KMAudioContextRegisterInsert(context, 0, nullptr);
 }
 
 TEST_F(SoundRoad, IsSilentWhereNothingWasReadInTime) {
