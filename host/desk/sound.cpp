@@ -117,6 +117,18 @@ int SDLCALL watch(void*, SDL_Event* event) {
   return 0;
 }
 
+// As many loudspeakers as the machine plays on by default, for surround sound.
+SDL_AudioSpec usualSpec() {
+  SDL_AudioSpec usual{};
+#if SDL_VERSION_ATLEAST(2, 24, 0)
+  char* name = nullptr;
+  SDL_AudioSpec found{};
+  if (SDL_GetDefaultAudioInfo(&name, &found, 0) == 0) usual.channels = found.channels;
+  SDL_free(name);
+#endif
+  return usual;
+}
+
 }  // namespace
 
 void addSoundDevices() {
@@ -126,7 +138,7 @@ void addSoundDevices() {
     SDL_SetHint(SDL_HINT_AUDIODRIVER, "pulseaudio");
   const SignalsBlocked blocked;
   if (!startPart(SDL_INIT_AUDIO)) return;
-  cards().push_back(new SoundCard("", {}, defaultDevice()));
+  cards().push_back(new SoundCard("", usualSpec(), defaultDevice()));
   updateCards();
   SDL_AddEventWatch(watch, nullptr);
 }
