@@ -228,14 +228,21 @@ Movie FlattenMovieDataToDataRef_priv(Movie movie, std::uint32_t flags, Handle da
 
 namespace {
 
-// The movie goes into a resource, its data into the data fork.
-OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
+// The movie goes into a resource, its data into the data fork. Without a place beside it, that is the file.
+OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, Handle beside, OSType creator,
                           std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
                           ConstStr255Param name) {
   OwnMovie flat;
   const MoviesErrorScope steps;
-  flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
+  flat.take(beside
+                ? FlattenMovieDataToDataRef_priv(movie, flags, beside, 'alis', creator, script, creationFlags)
+                : FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
   if (!flat) return steps.error();
+  FSSpec made;  // a name that is long or not in Roman letters has a short form only when the file is there
+  if (beside) {
+    if (const OSErr error = ResolveAlias(nullptr, beside, &made, nullptr)) return error;
+    file = &made;
+  }
   const bool goesIntoDataFork = id && *id == movieInDataForkResID;
   if (goesIntoDataFork && flags & flattenAddMovieToDataFork) return noErr;  // it is there already
   if (!goesIntoDataFork) FSpCreateResFile(file, creator, 'MooV', script);
@@ -261,12 +268,11 @@ void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OST
   const MovieInUse inUse(movie);
   OwnedHandle alias;
   ReplacingFile beside;
-  FSSpec place = *file;
   const bool replaces = creationFlags & createMovieFileDeleteCurFile &&
                         KMNewAlias_priv(file, alias.out(), false) == noErr &&
-                        beside.begin(alias, 'alis') == noErr &&
-                        ResolveAlias(nullptr, beside.dataRef(), &place, nullptr) == fnfErr;
-  OSErr error = flattenIntoResource(movie, flags, &place, creator, script, creationFlags, id, name);
+                        beside.begin(alias, 'alis') == noErr;
+  OSErr error = flattenIntoResource(movie, flags, file, replaces ? beside.dataRef() : nullptr, creator,
+                                    script, creationFlags, id, name);
   if (error == noErr && replaces) error = beside.takePlace(movie);
   recorded(error);
 }

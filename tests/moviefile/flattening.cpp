@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 
 #include "host/aliases.h"
@@ -271,16 +272,28 @@ TEST_F(Flattening, LeavesNoHalfFile) {
 
 TEST_F(Flattening, StoresTheMovieAsAResource) {
   const Film film("rgb");
-  std::int16_t id = 0;
-  FlattenMovie(film, 0, &file_, 'test', 0, createMovieFileDeleteCurFile, &id, nullptr);
-  ASSERT_EQ(GetMoviesError(), noErr);
-  std::int16_t fork = 0;
-  ASSERT_EQ(OpenMovieFile(&file_, &fork, openForReading), noErr);
-  Movie movie = nullptr;
-  EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
-  CloseMovieFile(fork);
-  EXPECT_EQ(seen(movie), "rgb");
-  DisposeMovie(movie);
+  const std::filesystem::path folder = scratchFolder() / "resources";
+  for (const char* name :
+       {"film.mov", "a film with a name as cameras give them.mov", "\u0444\u0438\u043B\u044C\u043C.mov"}) {
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / name) << "an old film";
+    FSSpec file;
+    NativePathNameToFSSpec((folder / name).c_str(), &file);
+    std::int16_t id = 0, fork = 0;
+    FlattenMovie(film, 0, &file, 'test', 0, createMovieFileDeleteCurFile, &id, nullptr);
+    ASSERT_EQ(GetMoviesError(), noErr);
+    EXPECT_EQ(std::count_if(std::filesystem::directory_iterator(folder), {},
+                            [](const auto& entry) { return entry.is_regular_file(); }),
+              1)
+        << name << " has its data elsewhere";
+    ASSERT_EQ(OpenMovieFile(&file, &fork, openForReading), noErr);
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+    CloseMovieFile(fork);
+    EXPECT_EQ(seen(movie), "rgb");
+    DisposeMovie(movie);
+    std::filesystem::remove_all(folder);
+  }
 }
 
 TEST_F(Flattening, PutsOneMovieIntoTheDataFork) {
