@@ -49,9 +49,9 @@ OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name) {
   if (error != noErr) return error;
   FSRef item;
   bool isLink = false;
-  if (FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) != noErr ||
-      FSResolveAliasFile(&item, true, nullptr, &isLink) != noErr)
-    return noErr;
+  if (FSMakeFSRefUnicode(folder, name->length, name->unicode, 0, &item) != noErr) return noErr;
+  const OSErr resolved = FSResolveAliasFile(&item, true, nullptr, &isLink);
+  if (resolved != noErr) return resolved == permErr ? permErr : noErr;  // nobody knows what is behind it
   const OSErr found = isLink ? FSGetCatalogInfo(&item, 0, nullptr, name, nullptr, folder) : OSErr{noErr};
   return found == noErr ? checkWritable(item) : found;
 }

@@ -84,10 +84,15 @@ TEST(Permissions, ProtectAFilmAlsoFromItsOwner) {
   ASSERT_EQ(chown(folder.c_str(), owner, owner) + chown(path.c_str(), owner, owner), 0);
   chmod(path.c_str(), 0444);
   chmod(scratchFolder().c_str(), 0755);
-  FSSpec file;
-  NativePathNameToFSSpec(path.c_str(), &file);
+  const fs::path closed = scratchFolder() / "closed", link = folder / "link.mov";
+  fs::create_directory(closed);
+  std::ofstream(closed / "clip.mov") << "a film";
+  fs::permissions(closed, fs::perms::owner_all);
+  fs::create_symlink(closed / "clip.mov", link);
   const Film movie("rgb");
-  {
+  for (const fs::path& place : {path, link}) {
+    FSSpec file;
+    NativePathNameToFSSpec(place.c_str(), &file);
     const ActingAs user(owner, owner);
     constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
     EXPECT_EQ(CreateMovieFile(&file, 'test', 0, flags, nullptr, nullptr), permErr);
@@ -95,4 +100,5 @@ TEST(Permissions, ProtectAFilmAlsoFromItsOwner) {
     EXPECT_EQ(GetMoviesError(), permErr);
   }
   EXPECT_EQ(fs::file_size(path), 6u);
+  EXPECT_TRUE(fs::is_symlink(link));
 }
