@@ -1,5 +1,9 @@
 #include "editing/turned_films.h"
 
+#include <algorithm>
+
+#include "editing/conversion/exporters.h"
+#include "host/fixed.h"
 #include "kinemo/matrices.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -16,12 +20,16 @@ std::vector<Track> picturesOf(Movie movie) {
 }
 
 // Where a film's pictures begin: at the origin, unless the first one was turned about it and not moved back.
+// Subtitles may come before the film that they lie on.
 FixedPoint cornerOf(const std::vector<Track>& pictures) {
   if (pictures.empty()) return {};
-  const TrackType& first = **pictures.front();
+  const auto video = std::find_if(pictures.begin(), pictures.end(),
+                                  [](Track track) { return mediaTypeOf(track) == 'vide'; });
+  const TrackType& first = **(video == pictures.end() ? pictures.front() : *video);
   FixedRect place{0, 0, first.width, first.height};
   TransformFixedRect(&first.matrix, &place, nullptr);
-  const bool isBeside = place.right <= 0 || place.bottom <= 0;
+  constexpr Fixed rounded = fixedOne / 2;  // turning by an angle is not exact
+  const bool isBeside = place.right < rounded || place.bottom < rounded;
   return isBeside && first.matrix.tx == 0 && first.matrix.ty == 0 ? FixedPoint{place.left, place.top}
                                                                   : FixedPoint{};
 }

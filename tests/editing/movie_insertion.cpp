@@ -122,7 +122,10 @@ TEST(MovieInsertion, AddsTracksAtTheSelection) {
 // As films from telephones are: turned, and left beside their place.
 TEST(MovieInsertion, LaysATurnedFilmOverTheOthers) {
   constexpr Fixed one = 0x10000;
-  constexpr MatrixRecord turned{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
+  constexpr MatrixRecord byTelephone{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
+  MatrixRecord byAngle;
+  SetIdentityMatrix(&byAngle);
+  RotateMatrix(&byAngle, 270 * one, 0, 0);
   const auto boxOf = [](Movie movie) {
     Rect box;
     GetMovieBox(movie, &box);
@@ -130,25 +133,35 @@ TEST(MovieInsertion, LaysATurnedFilmOverTheOthers) {
            std::to_string(box.bottom);
   };
   for (const bool isParallel : {false, true}) {
-    Film from("rgb"), to("k");
-    SetTrackMatrix(GetMovieIndTrack(from, 1), &turned);
-    ASSERT_EQ(boxOf(from), "0 -1 1 0");
-    for (int times = 0; times < 2; ++times) {
-      if (isParallel) {
-        ASSERT_EQ(AddMovieSelection(to, from), noErr);
-      } else {
-        ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, GetMovieDuration(to)), noErr);
+    for (const MatrixRecord& turned : {byTelephone, byAngle}) {
+      Film from("rgb"), to("k");
+      SetTrackMatrix(GetMovieIndTrack(from, 1), &turned);
+      ASSERT_EQ(boxOf(from), "0 -1 1 0");
+      for (int times = 0; times < 2; ++times) {
+        if (isParallel) {
+          ASSERT_EQ(AddMovieSelection(to, from), noErr);
+        } else {
+          ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, GetMovieDuration(to)), noErr);
+        }
       }
+      EXPECT_EQ(boxOf(to), "0 0 1 1");
+      EXPECT_EQ(GetMovieTrackCount(to), isParallel ? 3 : 2) << "the second time it goes on in the same track";
+      MatrixRecord matrix;
+      GetTrackMatrix(GetMovieIndTrack(from, 1), &matrix);
+      EXPECT_EQ(matrix, turned);
+      Film empty;
+      ASSERT_EQ(InsertMovieSegment(from, empty, 0, 30, 0), noErr);
+      EXPECT_EQ(boxOf(empty), "0 -1 1 0") << "a copy is like the film";
     }
-    EXPECT_EQ(boxOf(to), "0 0 1 1");
-    EXPECT_EQ(GetMovieTrackCount(to), isParallel ? 3 : 2) << "the second time it goes on in the same track";
-    MatrixRecord matrix;
-    GetTrackMatrix(GetMovieIndTrack(from, 1), &matrix);
-    EXPECT_EQ(matrix, turned);
-    Film empty;
-    ASSERT_EQ(InsertMovieSegment(from, empty, 0, 30, 0), noErr);
-    EXPECT_EQ(boxOf(empty), "0 -1 1 0") << "a copy is like the film";
   }
+  Film from, to("k");
+  const Track subtitles = NewMovieTrack(from, one, one, 0);
+  NewTrackMedia(subtitles, 'text', 600, nullptr, 0);
+  SetTrackMatrix(from.addTrack("rgb"), &byTelephone);
+  ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, 0), noErr);
+  MatrixRecord matrix;
+  GetTrackMatrix(GetMovieIndTrackType(to, 2, 'vide', 1), &matrix);
+  EXPECT_EQ(matrix.ty, one) << "subtitles may come first";
 }
 
 TEST(MovieSegments, AreThoseOfAllTracks) {
