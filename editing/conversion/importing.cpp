@@ -47,7 +47,6 @@ struct MovieFileSettings {
   OSType creator;
   std::uint32_t flags;
   bool isForFiles;  // made by the calls for files, which know resources
-  std::int16_t script;
   std::int16_t* id;
 };
 
@@ -139,16 +138,13 @@ class Import {
 
   OSErr makeFile(ComponentInstance importer, ConversionOutput* output) {
     const bool isInData = !settings_.id || *settings_.id == movieInDataForkResID;
-    FSSpec file;
     OwnMovie movie;
     Movie made = nullptr;
     std::int16_t fork = 0;
-    OSErr error = output->getFile(&file);
-    if (error == noErr) {
-      error = CreateMovieFile_priv(
-          &file, settings_.creator, settings_.script,
-          output->creationFlags() | (isInData ? createMovieFileDontCreateResFile : 0), &fork, &made);
-    }
+    // By its alias: what is not there yet may have a name that is too long for an FSSpec.
+    OSErr error = PrivateCreateMovieAlias_priv(
+        output->dataRef(), settings_.creator,
+        output->creationFlags() | (isInData ? createMovieFileDontCreateResFile : 0), &fork, &made);
     movie.take(made);
     if (error == noErr) error = fill(&movie, importer);
     if (error == noErr) error = addToFile(movie, fork);
@@ -258,15 +254,15 @@ OSErr convertDataRef(Handle input, OSType inputType, Handle output, OSType outpu
 
 }  // namespace
 
-OSErr ConvertFileToMovieFile_priv(const FSSpec* input, const FSSpec* output, OSType creator,
-                                  std::int16_t script, std::int16_t* id, std::uint32_t flags,
-                                  ComponentInstance importer, MovieProgressUPP progress, Word refCon) {
-  return recorded(convertFile(input, output, {creator, flags, true, script, id}, importer, progress, refCon));
+OSErr ConvertFileToMovieFile_priv(const FSSpec* input, const FSSpec* output, OSType creator, std::int16_t,
+                                  std::int16_t* id, std::uint32_t flags, ComponentInstance importer,
+                                  MovieProgressUPP progress, Word refCon) {
+  return recorded(convertFile(input, output, {creator, flags, true, id}, importer, progress, refCon));
 }
 
 void ConvertDataRefToMovieDataRef_priv(Handle input, OSType inputType, Handle output, OSType outputType,
                                        OSType creator, std::uint32_t flags, ComponentInstance importer,
                                        MovieProgressUPP progress, Word refCon) {
-  recorded(convertDataRef(input, inputType, output, outputType, {creator, flags, false, 0, nullptr}, importer,
+  recorded(convertDataRef(input, inputType, output, outputType, {creator, flags, false, nullptr}, importer,
                           progress, refCon));
 }

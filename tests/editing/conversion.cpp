@@ -376,6 +376,10 @@ TEST_F(Importing, TriesTheNextImporterWhenOneFails) {
   EXPECT_EQ(importBothWays("in.xyz", "out.mov"), noErr);
   EXPECT_EQ(tried, "xg");
   EXPECT_EQ(widthIn("out.mov"), 'g');
+  constexpr char notRoman[] = "\u0444\u0438\u043B\u044C\u043C.mov";
+  write(notRoman, "old");
+  EXPECT_EQ(importBothWays("in.xyz", notRoman), noErr);
+  EXPECT_EQ(widthIn(notRoman), 'g');
   EXPECT_EQ(importBothWays("in.xyz", "in.xyz"), paramErr) << "it would be replaced before it is read";
   EXPECT_EQ(read("in.xyz"), "data");
 }
