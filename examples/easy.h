@@ -238,12 +238,12 @@ inline std::string sourceOf(Movie movie) {
 
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
-  const bool isNew = !std::filesystem::exists(path);
+  std::error_code ignored;
+  const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
   const File file(path);
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
                                              'KMPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
-  std::error_code ignored;
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
   const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
   const bool isReading =  // no writing ends so
@@ -257,6 +257,7 @@ class NewFile {
  public:
   explicit NewFile(const std::string& path)
       : path_(std::filesystem::weakly_canonical(path)), made_(freeName(path_)) {  // a link stays one
+    if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
     FSRef folder;
     HFSUniStr255 name;
     check(DKFindPlace(File(path_).dataRef, &folder, &name), path);  // an old film may be write-protected
