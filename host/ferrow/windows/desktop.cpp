@@ -196,12 +196,13 @@ void carryOut(const EventRecord& wish) {
 }
 
 OSErr takeDisplays() {
-  const std::vector<Rect> places = desk()->displayPlaces();
+  std::vector<Rect> places = desk()->displayPlaces();
   Rect all = places.front();
   for (const Rect& each : places) UnionRect(&all, &each, &all);
   const bool isFirst = !isThere.exchange(true);
   const OSErr error = setDesktop(all, places.front());
   if (error != noErr && !isFirst) return error;
+  places.front() = (**GetMainDevice()).rect;  // a very large display is cut
   const std::lock_guard lock(displays().mutex);
   displays().places = places;
   return error;

@@ -174,7 +174,9 @@ OSErr SetScreenMode(GDHandle screen, std::int16_t width, std::int16_t height, st
 OSErr setDesktop(const Rect& area, const Rect& mainDisplay) {
   return change([&] {
     setDesktopArea(area);
-    return Screens::all().setMode(GetMainDevice(), {mainDisplay, 32});
+    Rect main;
+    SectRect(&mainDisplay, &desktopArea(), &main);
+    return Screens::all().setMode(GetMainDevice(), {main, 32});
   });
 }
 

@@ -39,8 +39,8 @@ bool reserve() {
 
 void setDesktopArea(const Rect& area) {
   desktop = area;
-  const std::size_t rows =
-      largestScreen / (sizeof(Pixel) * static_cast<std::size_t>(std::max(area.right, cut(1))));
+  const int columns = (std::max<int>(area.right, 1) + 3) / 4 * 4;  // rows of a screen are that long
+  const std::size_t rows = largestScreen / (sizeof(Pixel) * static_cast<std::size_t>(columns));
   desktop.bottom =
       static_cast<std::int16_t>(std::min<std::size_t>(rows, static_cast<std::size_t>(area.bottom)));
 }

@@ -132,6 +132,17 @@ TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
   EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
 }
 
+// A screen has no room for all of it.
+TEST(Desktop, MayHaveAVeryLargeDisplay) {
+  const VirtualDisplay display("8192x4320");
+  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
+  show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  EXPECT_EQ((**GetMainDevice()).rect.right, 8192);
+  outputOf("xrandr --newmode small 40 800 810 820 840 600 605 610 620 && xrandr --addmode screen small");
+  outputOf("xrandr --output screen --mode small");
+  EXPECT_TRUE(becomes([] { return (**GetMainDevice()).rect == Rect{0, 0, 600, 800}; }));
+}
+
 namespace {
 
 // Ends the server below a program that shows a window, or one that only exports.
