@@ -48,7 +48,7 @@ class Aheads {
 
 }  // namespace
 
-SoundTree::SoundTree() : layout_(usualLayout(2)), ahead_(Aheads::get().take()) {}
+SoundTree::SoundTree() : layout_(deviceLoudspeakers(2)), ahead_(Aheads::get().take()) {}
 
 SoundTree::~SoundTree() {
   AudioHardwareRemoveListener(hardwareChanged, this);

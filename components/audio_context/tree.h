@@ -45,8 +45,9 @@ struct Channel {
   }
 };
 
-// The usual places of so many loudspeakers, with a description of each.
-std::vector<std::uint8_t> usualLayout(std::uint32_t channels);
+// The places of a device's loudspeakers, with a description of each. Sound servers put the last two of eight
+// beside the centre, where films usually have sides.
+std::vector<std::uint8_t> deviceLoudspeakers(std::uint32_t channels);
 
 class SoundTree {
  public:

@@ -6,7 +6,7 @@
 #include "kinemo/errors.h"
 #include "tree.h"
 
-std::vector<std::uint8_t> usualLayout(std::uint32_t channels) {
+std::vector<std::uint8_t> deviceLoudspeakers(std::uint32_t channels) {
   std::uint32_t tag = channels == 1   ? std::uint32_t{audioLayoutMono}
                       : channels == 6 ? 121 << 16 | 6  // 5.1
                       : channels == 8 ? 126 << 16 | 8
@@ -43,7 +43,7 @@ void SoundTree::readDevice(const AudioStreamBasicDescription& format) {
   channels_ = format.channelsPerFrame;
   buffers_ = ChannelBuffers(channels_, largestBlock);
   joint_ = Joint(channels_);
-  layout_ = usualLayout(channels_);
+  layout_ = deviceLoudspeakers(channels_);
   for (Channel* each : all_) each->deviceLevels.reset();
 }
 
