@@ -122,6 +122,11 @@ void DesktopWindow::tell(const Rect& rect) {
   wish_ = userPlaced(number(), rect);
 }
 
+void DesktopWindow::tellCorner(int left, int top) {
+  const Rect known = placeKnownToSdl();  // its size may be new too
+  tell(moved(known, left - known.left, top - known.top));
+}
+
 Rect DesktopWindow::placeKnownToSdl() const {
   int left, top, width, height;
   SDL_GetWindowPosition(window_, &left, &top);
@@ -153,7 +158,7 @@ void DesktopWindow::checkPlace(int x, int y) {
   int h, v;
   SDL_GetGlobalMouseState(&h, &v);
   const int dh = h - x - place_.left, dv = v - y - place_.top;
-  if (std::abs(dh) > fast || std::abs(dv) > fast) tell(moved(place_, dh, dv));
+  if (std::abs(dh) > fast || std::abs(dv) > fast) tellCorner(h - x, v - y);
 }
 
 // Many desktops tell where a window is only when the user lets go of it. The program draws nothing beyond the
@@ -162,8 +167,7 @@ void DesktopWindow::comeIntoSight() {
   losePicture();
   SDL_Point corner;
   if (fills_ || SDL_GetTicks64() < putRightUntil_ || !findCorner(window_, &corner)) return;
-  const Rect now = moved(place_, corner.x - place_.left, corner.y - place_.top);
-  if (now != place_) tell(now);
+  if (corner.x != place_.left || corner.y != place_.top) tellCorner(corner.x, corner.y);
 }
 
 SDL_Point DesktopWindow::global(int x, int y) const {

@@ -52,6 +52,7 @@ class DesktopWindow {
   void fill();
   Rect placeKnownToSdl() const;
   void tell(const Rect& rect);
+  void tellCorner(int left, int top);
   SDL_Rect pictureInWindow() const;
   bool isCopiedAtOnce() const;
   void copyPart(const char* source, const Rect& part);

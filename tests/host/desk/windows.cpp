@@ -112,6 +112,20 @@ TEST(Desktop, TellsWhereAWindowIsWhileItIsDragged) {
   EXPECT_TRUE(becomes([&] { return placeOf(film) == shownPlace("Film"); }));
 }
 
+TEST(Desktop, TellsAWindowThatItIsMaximized) {
+  const VirtualDisplay display("800x600");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef film = show("Film", documentWindow, windowIsResizable, {100, 200, 340, 500}, red);
+  EXPECT_TRUE(becomes([] { return shownPlace("Film") == Rect{100, 200, 340, 500}; }));
+  RunEventLoop(1.1);  // until then a new window is put where the program wants it
+  for (const char* const change : {"add", "remove"}) {
+    const Rect before = shownPlace("Film");
+    outputOf(std::string("wmctrl -r Film -b ") + change + ",maximized_vert,maximized_horz");
+    EXPECT_TRUE(becomes([&] { return shownPlace("Film") != before; }));
+    EXPECT_TRUE(becomes([&] { return placeOf(film) == shownPlace("Film"); })) << change;
+  }
+}
+
 TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
   const VirtualDisplay display("1600x600");
   if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
