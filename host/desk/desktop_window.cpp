@@ -1,6 +1,7 @@
 #include "host/desk/desktop_window.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
@@ -184,7 +185,8 @@ SDL_Rect DesktopWindow::pictureInWindow() const {
   const int width = widthOf(shown_.place), height = heightOf(shown_.place);
   if (!fills_ || !surface_) return {0, 0, width, height};
   const double scale = std::min(double(surface_->w) / width, double(surface_->h) / height);
-  const int w = static_cast<int>(width * scale + 0.5), h = static_cast<int>(height * scale + 0.5);
+  const auto scaled = [&](int side) { return static_cast<int>(std::lround(side * scale)); };
+  const int w = scaled(width), h = scaled(height);
   return {(surface_->w - w) / 2, (surface_->h - h) / 2, w, h};
 }
 

@@ -2,13 +2,13 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <cstring>
 
 #include "host/dialogs.h"
 #include "host/displays.h"
 #include "host/events.h"
 #include "host/ferrow/input.h"
 #include "host/grevel.h"
+#include "host/pascal_text.h"
 #include "host/system/waiting.h"
 #include "host/windows.h"
 #include "tests/support/virtual_display.h"
@@ -21,10 +21,7 @@ WindowRef show(const std::string& title, WindowClass kind, std::uint32_t attribu
                std::uint32_t color) {
   WindowRef window = nullptr;
   EXPECT_EQ(CreateNewWindow(kind, attributes | windowHasStandardHandler, &content, &window), noErr);
-  Str255 text;
-  text[0] = static_cast<unsigned char>(title.size());
-  std::memcpy(text + 1, title.data(), title.size());
-  SetWTitle(window, text);
+  SetWTitle(window, PascalText(title));
   ShowWindow(window);
   SetPortWindowPort(window);
   const auto level = [&](int shift) { return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101); };
