@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <csignal>
 #include <thread>
 
 #include "host/sound_devices.h"
@@ -19,6 +20,8 @@ namespace {
 class PipeCard {
  public:
   PipeCard() {
+    // At its end the program writes what is left, to a pipe that nobody reads any more.
+    signal(SIGPIPE, SIG_IGN);
     const std::string path = scratchFolder() / "sound";
     mkfifo(path.c_str(), 0600);
     pipe_ = open(path.c_str(), O_RDWR);
@@ -82,6 +85,7 @@ TEST(SoundCard, IsNeverWaitedFor) {
   const PipeCard card;
   Player first{0.5f}, second{0.25f};
   ASSERT_EQ(AudioDeviceStart(card.device, play, &first), 0);
+  card.listenFor(first.sample);  // the first look may have left the pipe full
   card.waitUntilStill();
   EXPECT_EQ(AudioDeviceStop(card.device, play, &first), 0);
   const int calls = first.calls;
