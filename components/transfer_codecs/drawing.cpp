@@ -252,6 +252,16 @@ class Drawing {
                                                              : parameters_.transferMode;
   }
 
+  // What the turned image covers, as whoever cuts it out later will see it. Bands must not cover each other,
+  // so they have none.
+  OwnedRgn outline() const {
+    OwnedRgn shape(isUpright() || isBand() ? nullptr : NewRgn());
+    if (!shape) return shape;
+    RectRgn(shape.get(), &from_);
+    if (ComplexTransformRgn(parameters_.matrix, shape.get()) != noErr) shape.reset();
+    return shape;
+  }
+
   // Looks up each pixel of the area in the image, then copies those that are in it.
   OSErr copyTurned(const PixMap* source, const PixMap& destination, OwnedRgn mask) {
     MatrixRecord inverse;
@@ -267,10 +277,13 @@ class Drawing {
     if (error == noErr) {
       CopyBits(source, *GetPortPixMap(flat), &from_, &from_, copyMode, nullptr);
       bits.resize(maskBytes * static_cast<std::size_t>(height));
-      turn(inverse, *GetPortPixMap(flat), *GetPortPixMap(turned), bits.data(), maskBytes);
+      const OwnedRgn whole = outline();
+      turn(inverse, *GetPortPixMap(flat), *GetPortPixMap(turned), bits.data(), maskBytes,
+           isUpright() || whole);
       const BitMap covered{bits.data(), static_cast<std::int16_t>(maskBytes), area_};
       const OwnedRgn shape(NewRgn());
       error = shape ? BitMapToRegion(shape.get(), &covered) : OSErr{memFullErr};
+      if (error == noErr && whole) SectRgn(whole.get(), shape.get(), shape.get());
       if (error == noErr && mask) SectRgn(mask.get(), shape.get(), shape.get());
       if (error == noErr) {
         CopyBits(*GetPortPixMap(turned), &destination, &area_, &area_, parameters_.transferMode, shape.get());
@@ -280,8 +293,9 @@ class Drawing {
     return error;
   }
 
+  // The last pixels of the image may go on beside it.
   void turn(const MatrixRecord& inverse, const PixMap* flat, const PixMap* turned, char* bits,
-            std::size_t maskBytes) const {
+            std::size_t maskBytes, bool goesOn) const {
     const auto rowOf = [](const PixMap* map, int v) {
       const PixMapForReading pixels(*map);
       return pixels.address + std::ptrdiff_t{v - map->bounds.top} * KMGetPixMapPtrRowBytes(map);
@@ -294,7 +308,7 @@ class Drawing {
         TransformFixedPoints(&inverse, &point, 1);
         const int i = h - area_.left;
         int x = point.x >> 16, y = point.y >> 16;
-        if (isUpright()) {
+        if (goesOn) {
           x = std::clamp<int>(x, from_.left, from_.right - 1);
           y = std::clamp<int>(y, from_.top, from_.bottom - 1);
         }

@@ -9,6 +9,25 @@
 #include "imagesequence/screens/screen_access.h"
 #include "kinemo/matrices.h"
 
+namespace {
+
+// What the buffer has for the destination. It is a rectangle, also around an image that is turned.
+OwnedRgn findDrawnAt(ICMSequence root, ICMSequence stage) {
+  OwnedRgn drawn = findDrawn(root, stage);
+  if (isCopiedUpright(root)) {
+    if (drawn) ComplexTransformRgn(&root->matrix, drawn.get());
+    return drawn;
+  }
+  OwnedRgn image(NewRgn());
+  if (!image) return drawn;
+  RectRgn(image.get(), &root->sourceRect);
+  if (ComplexTransformRgn(&root->matrix, image.get()) != noErr) return drawn;
+  if (drawn) SectRgn(image.get(), drawn.get(), image.get());
+  return image;
+}
+
+}  // namespace
+
 void copyFromDestination(ICMSequence root, const PixMap& pixels) {
   const bool needsPixels =
       root->capabilities.flags & codecNeedsOldPixels && !(root->flags & frameKeepsCodecs);
@@ -36,8 +55,7 @@ void copyToDestination(ICMSequence root, const FrameWork& work, const StageBand&
   if (!root->bits && mode == copyMode) {
     mode = root->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
   }
-  const OwnedRgn drawn = findDrawn(root, stage);
-  if (drawn && isCopiedUpright(root)) ComplexTransformRgn(&root->matrix, drawn.get());
+  const OwnedRgn drawn = findDrawnAt(root, stage);
   if (drawn && work.clip) SectRgn(work.clip, drawn.get(), drawn.get());
   const RgnHandle clip = drawn ? drawn.get() : work.clip;
   const bool shields = root->shared->shieldsCursor;

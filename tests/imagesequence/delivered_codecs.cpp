@@ -176,6 +176,39 @@ TEST(VideoWorlds, AreDrawnIntoThroughMattesOfVideo) {
   }
 }
 
+// Buffers on the way are rectangles, and white where no image is.
+TEST(VideoWorlds, ShowNothingBesideTurnedImages) {
+  const struct {
+    OSType from, to;
+    bool hasMatte;
+  } cases[] = {
+      {'BGRA', 'b64a', false}, {'v410', 16, false}, {8, 40, false}, {32, 32, true}, {32, 'BGRA', true}};
+  constexpr Rect all{0, 0, 30, 30}, part{0, 0, 12, 12};
+  const Canvas black(30, 30);
+  PaintRect(&all);
+  for (const auto& [from, to, hasMatte] : cases) {
+    for (const int angle : {20, 45, 75}) {
+      SCOPED_TRACE(testing::Message() << std::hex << from << " to " << to << std::dec << " by " << angle);
+      const VideoWorld source(from, black), shown(to, black), matte(32, black);
+      MatrixRecord matrix = identityMatrix;
+      TranslateMatrix(&matrix, 9 << 16, 9 << 16);
+      RotateMatrix(&matrix, angle << 16, 15 << 16, 15 << 16);
+      ImageDescriptionHandle description = nullptr;
+      ASSERT_EQ(MakeImageDescriptionForPixMap(GetPortPixMap(source.world), &description), noErr);
+      const OwnedHandle owned(reinterpret_cast<Handle>(description));
+      Sequence sequence(description, shown.world, &matrix);
+      SetDSequenceSrcRect(sequence, &part);
+      if (hasMatte) SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
+      ASSERT_EQ(
+          DecompressSequenceFrame(sequence, GetPixBaseAddr(GetPortPixMap(source.world)), 0, nullptr, nullptr),
+          noErr);
+      for (std::int16_t y = 0; y < 30; ++y) {
+        for (std::int16_t x = 0; x < 30; ++x) ASSERT_TRUE(shown.isAlike(x, y, 0)) << x << ", " << y;
+      }
+    }
+  }
+}
+
 TEST(VideoWorlds, ReachSeveralScreensAtOnce) {
   const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 16}};
   ConfigureScreens(screens, 2);
