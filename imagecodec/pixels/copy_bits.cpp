@@ -112,31 +112,25 @@ bool suitsCodec(const Transfer& transfer) {
          !differs(from->vRes, (**device.pixMap).vRes);
 }
 
-// A side of at least one pixel within the limits.
-void widen(std::int16_t& low, std::int16_t& high, std::int16_t limit) {
-  if (low < high) return;
-  if (low >= limit) {
-    low = static_cast<std::int16_t>(high - 1);
-  } else {
-    high = static_cast<std::int16_t>(low + 1);
-  }
+bool isNothing(const Transfer& transfer, RgnHandle mask) {
+  return EmptyRect(&transfer.toRect) || EmptyRect(&transfer.from->bounds) || (mask && EmptyRgn(mask));
 }
 
-// Puts a mask that is a rectangle into the rectangles of the copy. False when nothing is left to draw.
+// Puts a mask that is a rectangle into the rectangles of the copy. False when that would show another
+// picture, since the part begins or ends within a pixel of the source.
 bool applyMask(Transfer& transfer, OwnedRgn& mask) {
-  if (EmptyRect(&transfer.toRect) || EmptyRect(&transfer.from->bounds)) return false;
   if (!mask || !IsRegionRectangular(mask.get())) return true;
   Rect to;
   GetRegionBounds(mask.get(), &to);
-  mask.reset();
-  if (EmptyRect(&to)) return false;
-  if (to == transfer.toRect) return true;
   Rect from = to;
   MapRect(&from, &transfer.toRect, &transfer.fromRect);
-  widen(from.left, from.right, transfer.fromRect.right);
-  widen(from.top, from.bottom, transfer.fromRect.bottom);
+  Rect back = from;
+  MapRect(&back, &transfer.fromRect, &transfer.toRect);
+  if (back != to) return false;
+  transfer.fromRect = from;
   transfer.toRect = to;
-  return SectRect(&from, &transfer.fromRect, &transfer.fromRect);
+  mask.reset();
+  return true;
 }
 
 // The mask, and only what the current port shows of itself when that is the destination. NULL for no limits.
@@ -241,7 +235,8 @@ bool copyWithCodec(Transfer transfer) {
   const OwnedInstance closed(isOpened ? codec : nullptr);
   OwnedRgn mask;
   if (!getMask(transfer, &mask)) return false;
-  return !applyMask(transfer, mask) || decompress(codec, transfer, mask.get());
+  if (isNothing(transfer, mask.get())) return true;
+  return applyMask(transfer, mask) && decompress(codec, transfer, mask.get());
 }
 
 // --- Through a chain of codecs: video and other formats that Grevel does not know

@@ -415,8 +415,10 @@ void StepMaker::configureChain(const Offer& offer, const Share& share, bool clip
   if (wish_.flags & chainFillsBuffers) {
     step->isComplete = GetMatrixType(&share.matrix) <= scaleMatrixType && isFormatForBuffers(step->format);
   }
-  // Dithering is for the last one, which loses colours.
-  if (step->isComplete && copies) step->mode = wish_.mode;
+  // Dithering is for the last one, which loses colours, and for the one that shrinks: it looks at every
+  // pixel.
+  const bool isScaled = GetMatrixType(&share.matrix) >= scaleMatrixType;
+  if (copies && (step->isComplete || (isScaled && wish_.mode == ditherMode))) step->mode = wish_.mode;
   // A buffer for others begins at the origin.
   step->isTerminal =
       clips || !copies || offer.isTerminal || share.isTerminal || !isAtOrigin(step->destination);

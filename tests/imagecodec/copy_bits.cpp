@@ -157,6 +157,44 @@ TEST(CopyBits, KnowsTheFormatsOfVideo) {
   }
 }
 
+// Three columns, each 33 wide, of which the first ones lie outside.
+TEST(CopyBits, KeepsTheSizeOfWhatIsPartlyOutside) {
+  constexpr Rect from{0, 0, 3, 3}, to{0, -50, 100, 50}, last{0, 2, 3, 3};
+  for (const OSType format : {OSType{32}, OSType{'BGRA'}}) {
+    const World columns(32, 3, 3);
+    PaintRect(&last);
+    const World source(format, 3, 3), shown(32, 100, 100);
+    CodecCopyBits(columns.map(), source.map(), &from, &from, copyMode, nullptr);
+    CodecCopyBits(source.map(), shown.map(), &from, &to, copyMode, nullptr);
+    RGBColor left{}, right{};
+    GetPixel(shown.map(), 14, 50, &left);
+    GetPixel(shown.map(), 19, 50, &right);
+    EXPECT_EQ(left.red, 0xFFFF);
+    EXPECT_EQ(right.red, 0);
+  }
+}
+
+// Black and white columns become grey, whichever codecs lie between the formats.
+TEST(CopyBits, LooksAtEveryPixelWhenItDithers) {
+  constexpr Rect half{0, 0, 10, 20};
+  const World columns(32, 40, 20);
+  for (std::int16_t x = 0; x < 40; x += 2) {
+    const Rect column{0, x, 20, static_cast<std::int16_t>(x + 1)};
+    PaintRect(&column);
+  }
+  for (const OSType from : {OSType{32}, OSType{'BGRA'}, OSType{'b64a'}, OSType{'2vuy'}}) {
+    for (const OSType to : {OSType{32}, OSType{'BGRA'}, OSType{'b48r'}, OSType{'v210'}}) {
+      const World source(from, 40, 20), halved(to, 20, 10), seenThere(32, 20, 10);
+      CodecCopyBits(columns.map(), source.map(), &whole, &whole, copyMode, nullptr);
+      CodecCopyBits(source.map(), halved.map(), &whole, &half, ditherMode, nullptr);
+      CodecCopyBits(halved.map(), seenThere.map(), &half, &half, copyMode, nullptr);
+      RGBColor color{};
+      GetPixel(seenThere.map(), 7, 5, &color);
+      EXPECT_NEAR(color.green >> 8, 128, 2) << std::hex << from << " to " << to;
+    }
+  }
+}
+
 TEST(CopyBits, NeverForgetsTheMask) {
   removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
