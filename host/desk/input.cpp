@@ -101,6 +101,14 @@ void add(Change change) {
   addInput(HostNanoseconds(), change);
 }
 
+// What a key means beside the command key. In other alphabets it is the Latin letter that keyboards have
+// there.
+char commandOf(const SDL_Keysym& key) {
+  if (key.sym < 128) return static_cast<char>(key.sym);
+  const bool isLetter = key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z;
+  return isLetter ? static_cast<char>('a' + (key.scancode - SDL_SCANCODE_A)) : char{0};
+}
+
 void typeCharacter(char character) {
   add([=](InputState& input, std::uint64_t time) { input.type(character, time); });
 }
@@ -130,9 +138,7 @@ void DisplayInput::press(const SDL_KeyboardEvent& event) {
   const Key key = findKey(event.keysym.scancode);
   add([=](InputState& input, std::uint64_t) { input.press(key.key); });
   const bool isCommand = event.keysym.mod & (KMOD_LCTRL | KMOD_RCTRL | KMOD_GUI);
-  const char character = key.character || !isCommand || event.keysym.sym >= 128
-                             ? key.character
-                             : static_cast<char>(event.keysym.sym);
+  const char character = key.character || !isCommand ? key.character : commandOf(event.keysym);
   isTyped_ = character != 0 && !isModifierKey(key.key);
   if (isTyped_) typeCharacter(character);
 }

@@ -285,6 +285,21 @@ TEST(Input, IsTheSameFromADisplayAndFromAScript) {
   }
 }
 
+TEST(Input, FindsCommandsOnKeyboardsOfOtherAlphabets) {
+  setenv("SDL_VIDEODRIVER", "dummy", 1);
+  useRealDevices();
+  Program program("Film");
+  const DisplayUser user("Film");
+  constexpr SDL_Keycode cyrillicA = 0x430;  // where others have F
+  SDL_Event event{};
+  event.key.type = SDL_KEYDOWN;
+  event.key.keysym = {SDL_SCANCODE_LCTRL, SDLK_LCTRL, KMOD_LCTRL, 0};
+  SDL_PushEvent(&event);
+  event.key.keysym = {SDL_SCANCODE_F, cyrillicA, KMOD_LCTRL, 0};
+  SDL_PushEvent(&event);
+  EXPECT_EQ(program.runUntil("0 -1  1"), "0 -1  1");
+}
+
 TEST(Input, OfTheDesktopMovesAndClosesWindows) {
   setenv("SDL_VIDEODRIVER", "dummy", 1);
   useRealDevices();
