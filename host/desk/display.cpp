@@ -79,7 +79,8 @@ std::vector<SDL_Rect> displaysKnown() {
   return known;
 }
 
-// The main one is where the coordinates begin, though users may have named another one.
+// The main one is where the coordinates begin, though users may have named another one. Where displays of
+// different heights stand side by side there may be none: then it is the first, which the user has named.
 std::vector<Rect> placesOf(const std::vector<SDL_Rect>& displays) {
   std::vector<Rect> places;
   for (const SDL_Rect& each : displays) {
@@ -87,8 +88,7 @@ std::vector<Rect> placesOf(const std::vector<SDL_Rect>& displays) {
     const Rect rect{cut(each.y), cut(each.x), cut(each.y + each.h), cut(each.x + each.w)};
     places.insert(rect.top == 0 && rect.left == 0 ? places.begin() : places.end(), rect);
   }
-  if (places.empty() || places.front().top != 0 || places.front().left != 0)
-    places.insert(places.begin(), {0, 0, 768, 1024});
+  if (places.empty()) places.push_back({0, 0, 768, 1024});
   return places;
 }
 

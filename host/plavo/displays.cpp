@@ -10,6 +10,7 @@
 
 #include "host/errors.h"
 #include "host/ferrow/windows/desktop.h"
+#include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
@@ -39,9 +40,9 @@ Rect realDisplay() { return isOnDesktop() ? desktopDisplays().front() : Rect{}; 
 std::vector<Mode> offeredModes(const Rect& whole) {
   std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
   if (EmptyRect(&whole)) return modes;
-  std::erase_if(modes,
-                [&](const Mode& mode) { return mode.width >= whole.right || mode.height >= whole.bottom; });
-  modes.push_back({whole.right, whole.bottom, 32});
+  const int width = widthOf(whole), height = heightOf(whole);
+  std::erase_if(modes, [&](const Mode& mode) { return mode.width >= width || mode.height >= height; });
+  modes.push_back({width, height, 32});
   std::erase_if(modes, [](const Mode& mode) { return mode.depth != 32; });
   return modes;
 }
@@ -180,7 +181,7 @@ MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
     // One for each size that the display has had.
     static Lasting<std::map<std::pair<int, int>, MRArrayRef>> known;
     const Rect whole = realDisplay();
-    MRArrayRef& all = (*known)[{whole.right, whole.bottom}];
+    MRArrayRef& all = (*known)[{widthOf(whole), heightOf(whole)}];
     if (!all) {
       std::vector<const void*> modes;
       for (const Mode& mode : offeredModes(whole)) modes.push_back(dictionaryOf(mode));

@@ -345,9 +345,9 @@ ScreenPainter::ScreenPainter(const SpanList& area, const OpaqueWindow* window) {
   const PixMap& screen = **(**GetMainDevice()).pixMap;
   PixMap& map = **port->pixMap;
   map.baseAddr = screen.baseAddr;
-  map.bounds = screen.bounds;
-  const OSErr error =
-      window && window->pixels ? useWindowPixels(map, window->pixels) : setRowLength(map, rowLength(&screen));
+  const bool isOwn = window && window->pixels;
+  map.bounds = isOwn ? desktopArea() : screen.bounds;
+  const OSErr error = isOwn ? useWindowPixels(map, window->pixels) : setRowLength(map, rowLength(&screen));
   if (error != noErr) throw std::bad_alloc();
   GetGWorld(&port_, &device_);
   SetGWorld(port, nullptr);

@@ -64,8 +64,8 @@ void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
   if (record.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(record.colorTable));
   setDepth(record, screen.pixelSize, colors);
   setRowLength(record, rowLength(&screen));
-  record.bounds.right = cut(record.bounds.left + screen.bounds.right);
-  record.bounds.bottom = cut(record.bounds.top + screen.bounds.bottom);
+  record.bounds.right = cut(record.bounds.left + widthOf(screen.bounds));
+  record.bounds.bottom = cut(record.bounds.top + heightOf(screen.bounds));
 }
 
 // Sums that must come out the same on the way back.
@@ -281,15 +281,27 @@ void SetOrigin(std::int16_t h, std::int16_t v) {
       tellShortMemory);
 }
 
+namespace {
+
+// The global place of the current port's (0, 0). Real displays need not begin at theirs.
+Point globalOrigin() {
+  const BitMap& record = **currentPort()->pixMap;
+  const bool isScreen = !areWindowPixels(record.baseAddr) && screenOf(&record) == GetMainDevice();
+  const Rect first = isScreen ? (**GetMainDevice()).rect : Rect{};
+  return {cut(first.top - record.bounds.top), cut(first.left - record.bounds.left)};
+}
+
+}  // namespace
+
 void LocalToGlobal(Point* point) {
   const ScreenUse use;
-  const Rect& pixels = (**currentPort()->pixMap).bounds;
-  *point = {cut(point->v - pixels.top), cut(point->h - pixels.left)};
+  const Point origin = globalOrigin();
+  *point = {cut(point->v + origin.v), cut(point->h + origin.h)};
 }
 void GlobalToLocal(Point* point) {
   const ScreenUse use;
-  const Rect& pixels = (**currentPort()->pixMap).bounds;
-  *point = {cut(point->v + pixels.top), cut(point->h + pixels.left)};
+  const Point origin = globalOrigin();
+  *point = {cut(point->v - origin.v), cut(point->h - origin.h)};
 }
 
 Word GetPortOwner(CGrafPtr port) {

@@ -114,8 +114,9 @@ void noteDrawing(CGrafPtr port, const Rect& local) {
   const BitMap& record = **port->pixMap;
   const GDHandle on = screenOf(&record);
   if (!on) return;
-  if (!areWindowPixels(record.baseAddr)) isItselfDrawn = true;
-  const Rect& screen = (**on).rect;
+  const bool isInWindow = areWindowPixels(record.baseAddr);
+  if (!isInWindow) isItselfDrawn = true;
+  const Rect screen = isInWindow ? Rect{} : (**on).rect;
   noteDrawing(moved(local, screen.left - record.bounds.left, screen.top - record.bounds.top));
 }
 

@@ -194,7 +194,8 @@ GDHandle GetScreenOfPixels(const BitMap* record) { return screenOf(record); }
 
 void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part) {
   *part = **(**screen).pixMap;
-  part->bounds = moved(part->bounds, record->bounds.left, record->bounds.top);
+  const Rect& main = (**GetMainDevice()).rect;
+  part->bounds = moved(part->bounds, record->bounds.left - main.left, record->bounds.top - main.top);
   if (!areWindowPixels(record->baseAddr)) return;
   part->baseAddr = record->baseAddr;
   part->bounds = record->bounds;

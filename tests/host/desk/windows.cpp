@@ -8,6 +8,7 @@
 #include "host/events.h"
 #include "host/ferrow/input.h"
 #include "host/grevel.h"
+#include "host/menus.h"
 #include "host/pascal_text.h"
 #include "host/system/waiting.h"
 #include "host/windows.h"
@@ -141,6 +142,39 @@ TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
   EXPECT_EQ(changes, 2);
   show("Another film", documentWindow, 0, {300, 1200, 500, 1500}, blue);
   EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
+}
+
+// A small display beside a higher one often begins further down.
+TEST(Desktop, MayHaveNoDisplayInItsCorner) {
+  const VirtualDisplay display("1600x900");
+  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
+  const WindowRef film = show("Film", documentWindow, 0, {400, 100, 600, 400}, red);
+  outputOf("xrandr --setmonitor small 800/200x600/150+0+300 screen");
+  outputOf("xrandr --setmonitor high 800/200x900/200+800+0 none");
+  outputOf("xrandr --newmode other 40 1600 1610 1620 1640 900 905 910 920 && xrandr --addmode screen other");
+  outputOf("xrandr --output screen --mode other");
+  EXPECT_TRUE(becomes([] { return (**GetMainDevice()).rect == Rect{300, 0, 900, 800}; }));
+
+  RepositionWindow(film, nullptr, centerOnMainScreen);
+  EXPECT_GT(placeOf(film).top, 400);
+  const MenuRef menu = NewMenu(1, PascalText("Menu"));
+  InsertMenu(menu, 0);
+  DrawMenuBar();
+  const Rect place = placeOf(film);
+  EXPECT_TRUE(becomes([&] { return display.pixel(place.left + 2, place.top - 10) == 0xF4F4F4; }));
+
+  ASSERT_EQ(PVDisplayCapture(PVMainDisplayID()), noErr);
+  const CGrafPtr screen = CreateNewPort();
+  SetPort(screen);
+  Point corner{300, 0};
+  LocalToGlobal(&corner);
+  EXPECT_EQ(corner, (Point{300, 0}));
+  const RGBColor color{0, 0, 0xFFFF};
+  RGBForeColor(&color);
+  PaintRect(&(**GetMainDevice()).rect);
+  EXPECT_TRUE(becomes([&] { return display.pixel(0, 300) == blue && display.pixel(799, 899) == blue; }));
+  PVDisplayRelease(PVMainDisplayID());
+  DisposePort(screen);
 }
 
 // A screen has no room for all of it.
