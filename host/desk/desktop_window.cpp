@@ -153,6 +153,12 @@ void DesktopWindow::notePlace() {
   tell(now);
 }
 
+// Also while the user is on another one of several desktops.
+void DesktopWindow::noteMinimizing() {
+  const bool isMinimized = SDL_GetWindowFlags(window_) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN);
+  if (std::exchange(isMinimized_, isMinimized) != isMinimized) userMinimized(number(), isMinimized);
+}
+
 void DesktopWindow::checkPlace(int x, int y) {
   if (!isOn("x11") || fills_) return;
   constexpr int fast = 8;  // the mouse has gone on since the press

@@ -39,6 +39,7 @@ class DesktopWindow {
   // What the user, or the desktop, has done.
   void activate() { wish_ = userActivated(number()); }
   void notePlace();
+  void noteMinimizing();
   void checkPlace(int x, int y);  // before a press there: some desktops don't tell where a window is
   void comeIntoSight();           // a part of it that was covered, or beyond the display
 
@@ -67,7 +68,7 @@ class DesktopWindow {
   Rect told_{};             // what SDL said when that was last taken from there, or found to be old
   std::uint16_t wish_ = 0;  // the number of the user's last one
   Uint64 putRightUntil_ = 0;
-  bool fills_ = false, isLost_ = true;
+  bool fills_ = false, isLost_ = true, isMinimized_ = false;
   std::vector<std::uint32_t> picture_;  // for displays with other pixels, and for one that is enlarged
   std::vector<SDL_Rect> copied_;
 };

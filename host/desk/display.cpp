@@ -178,7 +178,10 @@ class Display {
       lastEvent_ = SDL_GetTicks64();
       handle(event);
     }
-    for (const auto& window : windows_) window->notePlace();
+    for (const auto& window : windows_) {
+      window->notePlace();
+      window->noteMinimizing();
+    }
     if (!isOn("x11")) noteDisplays(displaysKnown());
     const bool isActive = SDL_GetKeyboardFocus();
     if (std::exchange(isActive_, isActive) != isActive) userSwitched(isActive);

@@ -5,6 +5,7 @@
 
 #include "host/ferrow/menus/menu_bar.h"
 #include "host/ferrow/windows/desktop.h"
+#include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/notifications.h"
@@ -114,11 +115,7 @@ void placePort(OpaqueWindow& window) {
   pixels = {cut(screen.top + dv), cut(screen.left + dh), cut(screen.bottom + dv), cut(screen.right + dh)};
   port.bounds = {inPort.v, inPort.h, cut(inPort.v + heightOf(window.content)),
                  cut(inPort.h + widthOf(window.content))};
-  SpanList visible = shifted(window.shown, dh, dv);
-  for (const SpanList& update : window.updating) {
-    combine(visible, shifted(update, inPort.h, inPort.v), SetOperation::intersect, visible);
-  }
-  port.visible = visible;
+  port.visible = drawablePart(window);
 }
 
 // What has come free of a window.

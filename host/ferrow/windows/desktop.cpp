@@ -26,7 +26,7 @@ namespace {
 
 // The user's wishes stand in the queue between the presses, so that each press meets the windows where the
 // user saw them. No mask asks for such records.
-enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsClose };
+enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsClose, isPutAway, isBack };
 
 std::atomic<bool> isThere = false, isGone = false, areDisplaysNew = false;
 bool hasShownWindows = false;
@@ -178,6 +178,14 @@ void close(WindowRef window) {
   });
 }
 
+// The program goes on as if it were seen, but need not draw. Afterwards it draws what it has missed.
+void setMinimized(WindowRef window, bool isMinimized) {
+  Rect all;
+  GetPortBounds(window->port, &all);
+  rearrange([&] { window->isMinimized = isMinimized; });
+  if (!isMinimized) InvalWindowRect(window, &all);
+}
+
 void carryOut(const EventRecord& wish) {
   const auto number = wish.message.to<std::uint32_t>();
   if (wish.what == isPressed) pressed = number;
@@ -192,6 +200,8 @@ void carryOut(const EventRecord& wish) {
     isInputBlocked(window) ? updateScreens() : SelectWindow(window);
   } else if (wish.what == wantsClose) {
     close(window);
+  } else if (wish.what == isPutAway || wish.what == isBack) {
+    setMinimized(window, wish.what == isPutAway);
   }
 }
 
@@ -285,6 +295,9 @@ std::uint16_t userActivated(std::uint32_t window) {
 }
 void userPressed(std::uint32_t window) { add({isPressed, window, 0, {}, 0}); }
 void userClosed(std::uint32_t window) { add({wantsClose, window, 0, {}, 0}); }
+void userMinimized(std::uint32_t window, bool isMinimized) {
+  add({isMinimized ? isPutAway : isBack, window, 0, {}, 0});
+}
 
 void userSwitched(bool isToProgram) {
   constexpr std::uint32_t resumes = 0x01000001, suspends = 0x01000000;

@@ -58,6 +58,7 @@ std::uint16_t userPlaced(std::uint32_t window, const Rect& place);
 std::uint16_t userActivated(std::uint32_t window);
 void userPressed(std::uint32_t window);  // before the press itself
 void userClosed(std::uint32_t window);
-void userSwitched(bool isToProgram);  // from another one, or to it
-void displaysHaveChanged();           // one came, went, or got another size
+void userMinimized(std::uint32_t window, bool isMinimized);  // or brought it back
+void userSwitched(bool isToProgram);                         // from another one, or to it
+void displaysHaveChanged();                                  // one came, went, or got another size
 void desktopHasGone();

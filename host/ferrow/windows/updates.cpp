@@ -18,16 +18,24 @@ void addUpdate(WindowRef window, const SpanList& area) {
 
 // Cuts what the port shows to what is being updated, or no longer.
 void setVisible(OpaqueWindow& window) {
-  const Point corner = cornerInPort(window);
-  SpanList visible = window.shown;
-  offset(visible, -window.shownCorner.h, -window.shownCorner.v);
-  for (const SpanList& update : window.updating) combine(visible, update, SetOperation::intersect, visible);
-  offset(visible, corner.h, corner.v);
+  const SpanList visible = drawablePart(window);
   const ScreenChange change;
   window.port->visible = visible;
 }
 
+bool needsUpdate(const OpaqueWindow& window) { return !window.isMinimized && !window.update.empty(); }
+
 }  // namespace
+
+SpanList drawablePart(const OpaqueWindow& window) {
+  if (window.isMinimized) return {};
+  const Point corner = cornerInPort(window);
+  SpanList part = window.shown;
+  offset(part, -window.shownCorner.h, -window.shownCorner.v);
+  for (const SpanList& update : window.updating) combine(part, update, SetOperation::intersect, part);
+  offset(part, corner.h, corner.v);
+  return part;
+}
 
 OSErr InvalWindowRect(WindowRef window, const Rect* rect) {
   return withoutExceptions([&]() -> OSErr {
@@ -80,7 +88,7 @@ void EndUpdate(WindowRef window) {
 
 WindowRef windowToUpdate() {
   for (const WindowRef window : allWindows()) {
-    if (window->isVisible && !window->update.empty()) return window;
+    if (window->isVisible && needsUpdate(*window)) return window;
   }
   return nullptr;
 }
@@ -95,7 +103,7 @@ void sendUpdate(WindowRef window) {
 void UpdateWindows() {
   withoutExceptions([&] {
     for (const WindowRef window : std::vector(allWindows())) {
-      if (IsValidWindow(window) && window->hasStandardHandler && !window->update.empty()) sendUpdate(window);
+      if (IsValidWindow(window) && window->hasStandardHandler && needsUpdate(*window)) sendUpdate(window);
     }
   });
 }

@@ -31,6 +31,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   WindowGroupRef group = nullptr;  // NULL: the level of its class, unless it has one of its own
   std::int32_t level = 0;
   bool isVisible = false;
+  bool isMinimized = false;  // by the user: still visible to the program, but nothing of it is seen
   bool isHilited = false;
   bool hasStandardHandler = false;
   bool takesKeys = true;  // floating windows and menus leave them to the window behind

@@ -5,6 +5,7 @@
 
 #include "host/dialogs.h"
 #include "host/displays.h"
+#include "host/event_handlers.h"
 #include "host/events.h"
 #include "host/ferrow/input.h"
 #include "host/grevel.h"
@@ -18,12 +19,7 @@ namespace {
 
 constexpr std::uint32_t red = 0xFF0000, blue = 0x0000FF;
 
-WindowRef show(const std::string& title, WindowClass kind, std::uint32_t attributes, const Rect& content,
-               std::uint32_t color) {
-  WindowRef window = nullptr;
-  EXPECT_EQ(CreateNewWindow(kind, attributes | windowHasStandardHandler, &content, &window), noErr);
-  SetWTitle(window, PascalText(title));
-  ShowWindow(window);
+void paint(WindowRef window, std::uint32_t color) {
   SetPortWindowPort(window);
   const auto level = [&](int shift) { return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101); };
   const RGBColor fill{level(16), level(8), level(0)};
@@ -31,6 +27,15 @@ WindowRef show(const std::string& title, WindowClass kind, std::uint32_t attribu
   Rect all;
   GetPortBounds(GetWindowPort(window), &all);
   PaintRect(&all);
+}
+
+WindowRef show(const std::string& title, WindowClass kind, std::uint32_t attributes, const Rect& content,
+               std::uint32_t color) {
+  WindowRef window = nullptr;
+  EXPECT_EQ(CreateNewWindow(kind, attributes | windowHasStandardHandler, &content, &window), noErr);
+  SetWTitle(window, PascalText(title));
+  ShowWindow(window);
+  paint(window, color);
   return window;
 }
 
@@ -122,6 +127,41 @@ TEST(Desktop, TellsAWindowThatItIsMaximized) {
     EXPECT_TRUE(becomes([&] { return shownPlace("Film") != before; }));
     EXPECT_TRUE(becomes([&] { return placeOf(film) == shownPlace("Film"); })) << change;
   }
+}
+
+TEST(Desktop, LetsNobodyDrawInAMinimizedWindowUntilItIsBack) {
+  const VirtualDisplay display("800x600");
+  if (!display.isThere() || outputOf("which xdotool").empty()) GTEST_SKIP() << "no Xvfb, openbox or xdotool";
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  int hidings = 0;
+  const auto count = [](EventHandlerCallRef, EventRef, Word all) { return ++*all.to<int*>(), OSErr{noErr}; };
+  const EventType hides[] = {windowHidden, windowShown};
+  InstallEventHandler(GetWindowEventTarget(film), count, hides, &hidings, nullptr);
+  const auto update = [](EventHandlerCallRef, EventRef, Word data) {
+    const auto window = data.to<WindowRef>();
+    BeginUpdate(window);
+    paint(window, blue);
+    EndUpdate(window);
+    return OSErr{noErr};
+  };
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red; }));
+  UpdateWindows();
+  InstallEventHandler(GetWindowEventTarget(film), update, windowUpdate, film, nullptr);
+  const RgnHandle drawable = NewRgn();
+  const auto isDrawable = [&] {
+    GetPortVisRgn(GetWindowPort(film), drawable);
+    return !EmptyRgn(drawable);
+  };
+
+  outputOf("xdotool windowminimize $(xdotool search --name Film)");
+  EXPECT_TRUE(becomes([&] { return !isDrawable(); }));
+  EXPECT_TRUE(IsWindowVisible(film));
+  paint(film, 0x00FF00);
+  outputOf("xdotool windowmap $(xdotool search --name Film)");
+  EXPECT_TRUE(becomes(isDrawable));
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == blue && display.pixel(390, 290) == blue; }));
+  EXPECT_EQ(hidings, 0) << "for the program it was there all the time";
+  DisposeRgn(drawable);
 }
 
 TEST(Desktop, MayGetAnotherSizeAtAnyTime) {

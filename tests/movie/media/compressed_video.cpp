@@ -55,3 +55,24 @@ TEST(CompressedVideo, ShowsFramesThatBuildOnOthers) {
     EXPECT_EQ(decompressed, needed) << time;
   }
 }
+
+TEST(CompressedVideo, IsNotDecompressedForAHiddenWindow) {
+  RegisterComponent({{'imdc', 'next', 'test', 0, 0}, 1, "Next Colour", operations, {}});
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  for (const char frame : {'k', 'd', 'd'}) addFrame(track, frame);
+  MoviesTask(movie, 0);
+  const RgnHandle visible = NewRgn(), nothing = NewRgn();
+  GetPortVisRgn(movie.port, visible);
+  SetPortVisRgn(movie.port, nothing);
+  decompressed = 0;
+  SetMovieTimeValue(movie, 250);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(decompressed, 0);
+  SetPortVisRgn(movie.port, visible);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 1, 1), "b\n");
+  DisposeRgn(visible);
+  DisposeRgn(nothing);
+}
