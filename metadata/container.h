@@ -6,6 +6,7 @@
 // they are good until the container changes.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -95,6 +96,8 @@ OSErr makeItemPID(KMMDContainer& container, ItemNumber item);
 // noSuchMetaDataKey.
 OSErr chooseItemsWithKey(const KMMDContainer& container, OSType nameSpace, std::string_view key,
                          ItemChoice* choice);
+OSErr chooseItemsWhoseKey(const KMMDContainer& container, OSType nameSpace,
+                          const std::function<bool(std::string_view key)>& isMeant, ItemChoice* choice);
 OSErr KMMetaDataItemGetKey(const KMMDContainer& container, ItemNumber item, OSType* nameSpace,
                            std::string_view* key);
 // These add the key when it is new. -50 for an empty key, badKeyFormat for a namespace of 0.

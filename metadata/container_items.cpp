@@ -135,9 +135,11 @@ OSErr KeyTableItems::choose(const MetaDataKey& key, ItemChoice* choice) {
   }
   OSType common = 0;
   if (const OSErr error = key.readCode(&common)) return error;
-  const std::string_view name = findCommonKey(&CommonKey::code, common).metaData;
-  if (common && name.empty()) return noSuchMetaDataItem;
-  return chooseItemsWithKey(container_, 'mdta', name, choice);
+  if (!common) return chooseItemsWithKey(container_, 'mdta', {}, choice);
+  const OSErr error = chooseItemsWhoseKey(
+      container_, 'mdta', [&](std::string_view name) { return commonKeyNamed(name) == common; }, choice);
+  const bool hasName = !findCommonKey(&CommonKey::code, common).metaData.empty();
+  return error == noSuchMetaDataKey && !hasName ? noSuchMetaDataItem : error;
 }
 
 OSErr KeyTableItems::insert(const MetaDataKey& key, ItemNumber* item) {
@@ -159,7 +161,7 @@ OSErr KeyTableItems::readKeyProperty(ItemNumber item, OSType property, ItemPrope
   if (property == 'keyf') {
     value->set('code', nameSpace);
   } else if (property == 'ckey') {
-    const OSType common = nameSpace == 'mdta'   ? findCommonKey(&CommonKey::metaData, key).code
+    const OSType common = nameSpace == 'mdta'   ? commonKeyNamed(key)
                           : nameSpace == 'udta' ? findCommonKey(&CommonKey::userData, code).code
                                                 : 0;
     value->set('code', common);

@@ -61,15 +61,20 @@ OSErr chooseItemsWithKey(const KMMDContainer& container, OSType nameSpace, std::
                          ItemChoice* choice) {
   *choice = {};
   if (!nameSpace && key.empty()) return noErr;
+  return chooseItemsWhoseKey(
+      container, nameSpace, [&](std::string_view found) { return key.empty() || found == key; }, choice);
+}
+
+OSErr chooseItemsWhoseKey(const KMMDContainer& container, OSType nameSpace,
+                          const std::function<bool(std::string_view key)>& isMeant, ItemChoice* choice) {
+  *choice = {};
   std::vector<std::uint32_t> entries;
   if (const OSErr error = readKeys(container, &entries)) return error;
   choice->types.emplace();
   for (std::size_t i = 0; i < entries.size(); ++i) {
     const OSType found = container.at<KeyEntry>(entries[i])->nameSpace;
     if (!found || (nameSpace && found != nameSpace)) continue;
-    if (key.empty() || keyAt(container, entries[i]) == key) {
-      choice->types->push_back(static_cast<OSType>(i + 1));
-    }
+    if (isMeant(keyAt(container, entries[i]))) choice->types->push_back(static_cast<OSType>(i + 1));
   }
   return choice->types->empty() ? noSuchMetaDataKey : OSErr{noErr};
 }

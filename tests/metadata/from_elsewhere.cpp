@@ -69,3 +69,25 @@ TEST(TitlesFromElsewhere, HaveTheNamesThatTheirTableSays) {
   }
   ExitMovies();
 }
+
+TEST(TitlesFromElsewhere, AreFoundByTheirCommonKeysWhereverTheyAreKept) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const std::string format : {"", "-f mp4", "-movflags use_metadata_tags"}) {
+    SCOPED_TRACE(format);
+    const TitledFilm film("-metadata title=Old -metadata artist=Ann " + format);
+    for (const auto& [key, text] : {std::pair<OSType, const char*>{'name', "Old"}, {'arts', "Ann"}}) {
+      KMMetaDataItem item = 0;
+      EXPECT_EQ(KMMetaDataGetNextItem(film.metaData, 0, 0, 'comn', &key, sizeof key, &item), noErr) << text;
+      char value[4] = "";
+      EXPECT_EQ(KMMetaDataGetItemValue(film.metaData, item, value, 3, nullptr), noErr);
+      EXPECT_STREQ(value, text);
+      OSType common = 0;
+      EXPECT_EQ(
+          KMMetaDataGetItemProperty(film.metaData, item, 'mdit', 'ckey', sizeof common, &common, nullptr),
+          noErr);
+      EXPECT_EQ(common, key);
+    }
+  }
+  ExitMovies();
+}
