@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "host/errors.h"
+#include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
@@ -42,6 +44,14 @@ bool isOfThisProgram(Movie movie) {
   return false;
 }
 
+// A clip lasts as long as what was selected, also where that ends with nothing: the gap comes back with it.
+OSErr keepEmptyEnd(Movie clip, TimeValue duration) {
+  if ((*clip)->trackCount == 0 || (*clip)->duration >= duration) return noErr;
+  const Track track = (*clip)->tracks[0];
+  const TimeValue end = (*track)->duration;
+  return InsertIntoTrack_priv(track, end, duration - end, -1, fixedOne);
+}
+
 }  // namespace
 
 // --- The selection
@@ -55,6 +65,7 @@ Movie LocalCopyMovieSelection_priv(Movie movie, ProgressOperation operation) {
   if (!copy) return nullptr;
   OSErr error = SetMovieTimeScale_priv(copy, (*movie)->timeScale);
   if (error == noErr) error = PrivateInsertMovieSegment_priv(movie, copy, start, duration, 0, true);
+  if (error == noErr) error = keepEmptyEnd(copy, std::min(duration, (*movie)->duration - start));
   if (error == noErr) error = CopyMovieSettings_priv(movie, copy);
   if (error == noErr) return copy;
   DisposeMovie_priv(copy);

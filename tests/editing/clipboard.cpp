@@ -105,6 +105,21 @@ TEST(Selection, OfNoLengthHasTheSameTracks) {
   DisposeMovie(copy);
 }
 
+TEST(Selection, KeepsTheGapThatItEndsWith) {
+  const Film film("rgb");
+  InsertEmptyMovieSegment(film, 10, 20);
+  for (const TimeValue start : {0, 10}) {
+    SetMovieSelection(film, start, 30 - start);
+    Movie cut = CutMovieSelection(film);
+    PutMovieOnScrap(cut, 0);
+    DisposeMovie(cut);
+    Movie pasted = NewMovieFromScrap(0);
+    PasteMovieSelection(film, pasted);
+    DisposeMovie(pasted);
+    EXPECT_EQ(film.plays(), "r..gb");
+  }
+}
+
 TEST(Clipboard, HoldsMovies) {
   ClearScrap();
   const Film film("rgb");
