@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/fixed.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_lookup.h"
@@ -27,6 +28,14 @@ MatrixRecord translation(std::int16_t x, std::int16_t y) {
   MatrixRecord matrix = identityMatrix;
   TranslateMatrix(&matrix, x * 0x10000, y * 0x10000);
   return matrix;
+}
+
+// A smaller picture may have no pixel that begins where the part does.
+bool beginsAndEndsWithPixels(const Rect& part, const MatrixRecord& matrix) {
+  FixedPoint corners[] = {{part.left * fixedOne, part.top * fixedOne},
+                          {part.right * fixedOne, part.bottom * fixedOne}};
+  TransformFixedPoints(&matrix, corners, 2);
+  return (corners[0].x | corners[0].y | corners[1].x | corners[1].y) % fixedOne == 0;
 }
 
 bool isAtOrigin(const Rect& rect) { return rect.left == 0 && rect.top == 0; }
@@ -66,6 +75,7 @@ StepMaker::StepMaker(ChainSearch& search, ChainStep* chain)
     extractionClip_ = search.extractionClipClass_;
     mustExtract_ = search.extracts_;
   }
+  canExtract_ = mustExtract_ && beginsAndEndsWithPixels(wish_.source, accumulated_);
 }
 
 OSErr StepMaker::insertPossibleChains() {
@@ -115,7 +125,7 @@ OSErr StepMaker::insertPossibleChainsUsingCodec(Component codec, OSType type) {
       offer.clipsForExtraction = true;
       offer.clips |= clip_ == 0;
     }
-    offer.extracts = mustExtract_ && way.extracts;
+    offer.extracts = canExtract_ && way.extracts;
     offer.masks = way.masks == 2 || (way.masks == 1 && wish_.flags & chainMayMask);
     if (way.modes) {
       const auto does = [&](std::int16_t mode) {
@@ -316,7 +326,7 @@ OSErr StepMaker::insertPossibleChainsUsingPreDecompress(Component codec, OSType 
                                       (flags & codecCanMaskRows && clip < 2));
   offer.masks = flags & codecMasksItself && (flags & codecMasksChain || wish_.flags & chainMayMask);
   offer.hasWantedMode = flags & codecCanTransferMode;
-  offer.extracts = mustExtract_ && flags & codecCanExtract;
+  offer.extracts = canExtract_ && flags & codecCanExtract;
   offer.writesDestinationColors = flags & codecWritesDestinationColors;
   offer.isTerminal = drawsOnScreenOnly;
   offer.extraWidth = std::max<std::int32_t>(capabilities.extendWidth, 0);

@@ -63,5 +63,5 @@ class StepMaker {
   MatrixRecord accumulated_ = identityMatrix, wanted_;
   Rect source_, destination_;
   std::int32_t clip_, extractionClip_;
-  bool mustExtract_;
+  bool mustExtract_, canExtract_;
 };

@@ -355,13 +355,36 @@ TEST(Decompression, MirrorsAndTurnsPartsOfAnImage) {
               noErr);
     const Halves halves{red, blue};
     EXPECT_EQ(DecompressSequenceFrameS(sequence, &halves, sizeof halves, 0, nullptr, nullptr), noErr);
-    const auto colorAt = [&](FixedPoint point) {
+    const auto colorAt = [&, &matrix = matrix](FixedPoint point) {
       TransformFixedPoints(&matrix, &point, 1);
       return canvas.at(static_cast<std::int16_t>(point.x >> 16), static_cast<std::int16_t>(point.y >> 16));
     };
     EXPECT_EQ(colorAt(left), red);
     EXPECT_EQ(colorAt(right), blue);
     EXPECT_EQ(colorAt(outside), white);
+    CDSequenceEnd(sequence);
+  }
+}
+
+TEST(Decompression, DrawsAllOfAPartWhoseRowsAreMissingInASmallerPicture) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can = {.flags = codecChoosesSize, .wantedPixelSize = 32};
+  codec.ownWidth = 10;
+  codec.ownHeight = 5;
+  const HalvesDescription description(20, 10);
+  for (const Rect part : {Rect{2, 4, 8, 16}, Rect{3, 5, 8, 16}, Rect{2, 4, 7, 15}, Rect{3, 5, 4, 6}}) {
+    const Canvas canvas;
+    ICMSequence sequence = nullptr;
+    ASSERT_EQ(DecompressSequenceBegin(&sequence, description, canvas.world, nullptr, &part, nullptr, copyMode,
+                                      nullptr, 0, 0x200, anyCodec),
+              noErr);
+    const Halves halves{red, red};
+    EXPECT_EQ(DecompressSequenceFrameS(sequence, &halves, sizeof halves, 0, nullptr, nullptr), noErr);
+    for (std::int16_t v = 0; v < 10; ++v) {
+      for (std::int16_t h = 0; h < 20; ++h) {
+        EXPECT_EQ(canvas.at(h, v), PtInRect({v, h}, &part) ? red : white) << h << ", " << v;
+      }
+    }
     CDSequenceEnd(sequence);
   }
 }

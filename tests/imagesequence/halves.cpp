@@ -47,6 +47,8 @@ template <std::size_t which>
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   ++codecs[which].asked;
   *parameters->capabilities = codecs[which].can;
+  parameters->ownWidth = codecs[which].ownWidth;
+  parameters->ownHeight = codecs[which].ownHeight;
   static constexpr Big<OSType> inverted[] = {invertedFormat, 0}, graphics[] = {'glop', 0};
   if (codecs[which].writesInverted || codecs[which].isForGraphics) {
     parameters->capabilities->wantedPixelSize = 0;

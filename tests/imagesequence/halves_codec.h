@@ -18,13 +18,14 @@ inline constexpr OSType invertedFormat = 'invt';
 
 struct HalvesCodec {
   CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
-  OSErr answer = noErr;               // of each frame
-  bool holdsFrames = false;           // the test completes them
-  bool holdsUntilFlushed = false;     // and it says that it is busy with them
-  bool completesWhenAsked = false;    // or flushed, or closed
-  double seconds = 0;                 // that a frame takes, on a stopped clock
-  bool swapsBelow = false;            // the halves change places in the lower half of the image
-  bool writesInverted = false;        // and nothing else
+  std::int16_t ownWidth = 0, ownHeight = 0;  // with codecChoosesSize
+  OSErr answer = noErr;                      // of each frame
+  bool holdsFrames = false;                  // the test completes them
+  bool holdsUntilFlushed = false;            // and it says that it is busy with them
+  bool completesWhenAsked = false;           // or flushed, or closed
+  double seconds = 0;                        // that a frame takes, on a stopped clock
+  bool swapsBelow = false;                   // the halves change places in the lower half of the image
+  bool writesInverted = false;               // and nothing else
   bool isForGraphics = false;         // the test completes the frames with buffers of the graphics processor
   bool isTransparentAbove = false;    // in the upper half, when it is asked for that
   std::function<void()> onBusy = {};  // when it is asked whether it is
