@@ -55,8 +55,10 @@ inline std::string convert(const std::string& text, TextEncoding from, TextEncod
   return made;
 }
 
-// Why a file is no movie. Most media files consist of atoms: a size, a type of four characters, and data.
+// Why a file is no movie. Most media files consist of atoms: a size, a type of four characters, and data. One
+// of these comes first.
 inline std::string whyNoMovie(const std::string& path) {
+  static const std::string first[] = {"ftyp", "moov", "mdat", "free", "skip", "wide", "pnot"};
   std::error_code ignored;
   const std::uintmax_t size = std::filesystem::file_size(path, ignored);
   if (ignored) return "";
@@ -72,14 +74,12 @@ inline std::string whyNoMovie(const std::string& path) {
     file.clear();
     const std::uint64_t length = atom.size == 1 ? +atom.largeSize : +atom.size;
     const bool isAtom = length >= 8 && std::all_of(atom.type, atom.type + 4, [](char c) { return c >= ' '; });
-    if (!isAtom) break;
+    if (!isAtom || (place == 0 && !std::count(first, std::end(first), std::string(atom.type, 4)))) break;
     if (length > size - place)
-      return place == 0 && length >> 40
-                 ? "It needs a plug-in that reads it."
-                 : "It ends too early: " + std::to_string(length - (size - place)) + " bytes are missing.";
+      return "It ends too early: " + std::to_string(length - (size - place)) + " bytes are missing.";
     place += length;
   }
-  return "It needs a plug-in that reads it.";
+  return "It is none, or needs a plug-in that reads it.";
 }
 
 inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
