@@ -13,7 +13,8 @@ texts = [
     ([-54], 3, "You may not open or change the file \u201c^FILE\u201d.", "Ask its owner for the right to do that."),
     ([-108, -109], 3, "There is not enough memory for \u201c^FILE\u201d.", "Quit other programs and try again."),
     ([-128, -2019, -8967], 1, "The work on \u201c^FILE\u201d was stopped.", "Nothing was changed."),
-    ([-192, -193], 3, "Files that belong to ^APPNAME are missing.", "Install it again."),
+    ([-192], 3, "\u201c^FILE\u201d has no movie that can be changed or deleted.", "Save the movie under another name."),
+    ([-193], 3, "Files that belong to ^APPNAME are missing.", "Install it again."),
     # Movies and their data
     ([-2000, -2035], 2, "A part of the movie \u201c^FILE\u201d was not found.", "A file that belongs to the movie may be missing."),
     ([-2002, -2001, -8969, -2166, -9406], 3, "\u201c^FILE\u201d is damaged.", "Try another copy of it."),

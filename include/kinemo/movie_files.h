@@ -58,7 +58,7 @@ OSErr DeleteMovieStorage(Handle dataRef, OSType dataRefType);
 // --- Saving. The ID: that of the resource, where 0 chooses one and tells it, or movieInDataForkResID. NULL
 // takes whichever fork is open. A movie that is added once more takes its own place; dupFNErr for the ID of
 // another one. Of several movies in a data fork only the first one opens: to replace it, make the file anew
-// (createMovieFileDeleteCurFile) or update it.
+// (createMovieFileDeleteCurFile) or update it. resNotFound for a file that only an importer can read.
 OSErr AddMovieResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name);
 OSErr UpdateMovieResource(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name);
 OSErr RemoveMovieResource(std::int16_t reference, std::int16_t id);

@@ -7,6 +7,7 @@
 #include "host/contents_lock.h"
 #include "host/memory.h"
 #include "kinemo/opening.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/atoms/reading.h"
@@ -268,9 +269,20 @@ class Saving {
     for (std::size_t i = movies.size(); --i > 0 && error == noErr;) error = makeFree(movies[i]);
     if (error == noErr && movies.size() > 1) error = storage_.flush();
     if (error == noErr) error = makeFree(movies[0]);
+    if (error == noErr) freeFragments();
     if (error == noErr) return storage_.flush();
     place == end_ ? takeFromEnd() : void(writeAtomType(storage_, place, 'free'));
     return error;
+  }
+
+  // What they add to the old movie is in the new one, and other programs refuse fragments of no movie. One
+  // that is still being read needs them.
+  void freeFragments() {
+    if (movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete) return;
+    for (const FileAtom& atom : layout_.atoms) {
+      if (atom.type == 'moof' || atom.type == 'mfra' || atom.type == 'sidx')
+        writeAtomType(storage_, atom.start, 'free');
+    }
   }
 
   OSErr makeFree(const FileAtom& movie) {

@@ -23,6 +23,7 @@
 namespace {
 
 constexpr OSErr notAResourceFork = -194;
+constexpr std::int16_t madeByImporter = 0;  // what NewMovieFromFile tells as the ID of such a movie
 
 bool isFork(std::int16_t reference, std::uint32_t mask, std::uint32_t wanted) {
   std::uint32_t flags = 0;
@@ -247,6 +248,10 @@ OSErr AddMovieResource_priv(Movie movie, std::int16_t reference, std::int16_t* i
 OSErr UpdateMovieResource_priv(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name) {
   if (!isValid(movie)) return invalidMovie;
   if (id == movieInDataForkResID) return recorded(saveInDataFork(movie, reference, updateMovieInStorage));
+  if (id == madeByImporter && IsDataFile_priv(reference)) {
+    const OSErr error = saveInDataFork(movie, reference, updateMovieInStorage);
+    return recorded(error == noMovieFound ? OSErr{resNotFound} : error);
+  }
   return recorded(updateResource(movie, reference, id, name));
 }
 OSErr RemoveMovieResource_priv(std::int16_t reference, std::int16_t id) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "host/clock.h"
 #include "host/grevel.h"
@@ -318,6 +319,33 @@ TEST_F(FilmsFromElsewhere, GoBackAsTheyCame) {
     EXPECT_EQ(FlattenMovieDataWithProc(film.movie, refOf("parts.mov"), 'alis', inFragments, nullptr), noErr);
     expectSame(played(timesByOther("parts.mov")), expected, 0.0015);
   }
+}
+
+TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const auto removeASecond = [](const char* name) {
+    const FSSpec file = specOf(name);
+    std::int16_t fork = 0, id = 0;
+    Movie movie = nullptr;
+    EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+    EXPECT_EQ(DeleteMovieSegment(movie, 0, GetMovieTimeScale(movie)), noErr);
+    const OSErr error = UpdateMovieResource(movie, fork, id, nullptr);
+    DisposeMovie(movie);
+    CloseMovieFile(fork);
+    return error;
+  };
+  const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 -t 3 -g 5 -c:v mjpeg ";
+  for (const char* options : {"film.mov", "film.mp4", "-movflags frag_keyframe film.mp4"}) {
+    ASSERT_TRUE(ffmpeg(pictures + options));
+    const char* const name = std::strstr(options, "film");
+    EXPECT_EQ(removeASecond(name), noErr) << options;
+    EXPECT_EQ(ffprobe(name, "format=duration"), std::vector<std::string>{"2.000000"}) << options;
+  }
+  ASSERT_TRUE(ffmpeg("-f lavfi -i sine -t 2 sound.wav"));
+  const std::string sound = read("sound.wav");
+  EXPECT_EQ(removeASecond("sound.wav"), resNotFound);
+  EXPECT_TRUE(read("sound.wav") == sound);
 }
 
 TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
