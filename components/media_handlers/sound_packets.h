@@ -18,6 +18,10 @@ inline bool lacksSound(OSErr error, bool waits) {
   return error == dataStillArriving || (waits && error != noErr && error != unresolvedDataRef);
 }
 
+// The layout that the settings of the decoder name; empty when they do not say it.
+std::vector<std::uint8_t> layoutOfPackets(SoundDescriptionHandle sound,
+                                          const AudioStreamBasicDescription& format);
+
 class SoundPackets {
  public:
   // The packets of one description of the media; NULL where nobody decodes them.

@@ -23,16 +23,27 @@ bool isKnown(std::vector<std::uint8_t>& layout) {
   return error == noErr || error == memFullErr;
 }
 
-// Where surround sound is heard, whose description has this layout or, when it is empty, says nothing.
-// Decoders make the channels in the order of the loudspeakers, whatever order they have in packets.
-std::vector<std::uint8_t> surroundLayout(const AudioStreamBasicDescription& format,
-                                         std::vector<std::uint8_t> stored) {
+std::vector<std::uint8_t> bytesOf(const AudioChannelLayout& layout) {
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
+  return {bytes, bytes + sizeof layout};
+}
+
+// Where sound is heard whose description has this layout or, when it is empty, says nothing. Decoders make
+// the channels in the order of the loudspeakers, whatever order they have in packets.
+std::vector<std::uint8_t> heardLayout(const AudioStreamBasicDescription& format,
+                                      std::vector<std::uint8_t> stored) {
   AudioChannelLayout layout = usualLayout(format.channelsPerFrame);
   if (!stored.empty() && !isKnown(stored)) stored.clear();
-  if (layout.tag != audioLayoutByBitmap || (!stored.empty() && format.format == 'lpcm')) return stored;
-  if (!stored.empty()) layout.bitmap = loudspeakersOf(*reinterpret_cast<AudioChannelLayout*>(stored.data()));
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
-  return layout.bitmap ? std::vector(bytes, bytes + sizeof layout) : stored;
+  if (stored.empty()) return layout.tag == audioLayoutByBitmap ? bytesOf(layout) : stored;
+  if (format.format == 'lpcm') return stored;
+  constexpr std::uint32_t centre = 0x4;
+  const std::uint32_t loudspeakers =
+      loudspeakersOf(*reinterpret_cast<const AudioChannelLayout*>(stored.data()));
+  // Some programs say of all mono sound that it is for the loudspeaker in the centre.
+  if (layout.tag == audioLayoutMono && loudspeakers == centre) return bytesOf(layout);
+  if (layout.tag != audioLayoutByBitmap || loudspeakers == 0) return stored;
+  layout.bitmap = loudspeakers;
+  return bytesOf(layout);
 }
 
 }  // namespace
@@ -65,10 +76,13 @@ void SoundSource::learn() {
       if (!succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr)))
         made.layout.clear();
     }
-    made.layout = surroundLayout(made.format, std::move(made.layout));
+    if (made.layout.empty() && made.format.channelsPerFrame > 2)
+      made.layout = layoutOfPackets(sound, made.format);
+    made.layout = heardLayout(made.format, std::move(made.layout));
     all.push_back(std::move(made));
   }
   descriptions_ = std::move(all);
+  findWidest();
   isKnown_ = !isShort;
   hasDecoders_ = false;
 }
@@ -89,13 +103,15 @@ void SoundSource::openDecoders() {
     if (each.packets) each.samples = each.packets->format();
     each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;
   }
-  const std::uint32_t channels = first().samples.channelsPerFrame;
+  findWidest();
+  const Description& widest = descriptions_[widest_];
+  const std::uint32_t channels = widest.samples.channelsPerFrame;
   const AudioChannelLayout usual = usualLayout(channels);
   for (Description& each : descriptions_) {
     const std::uint32_t own = each.samples.channelsPerFrame;
     if (!each.isReadable || own == channels) continue;
     const AudioChannelLayout usualOwn = usualLayout(own);
-    each.gains = AudioMixingGains(layoutOf(each, usualOwn), own, layoutOf(first(), usual), channels);
+    each.gains = AudioMixingGains(layoutOf(each, usualOwn), own, layoutOf(widest, usual), channels);
   }
   hasDecoders_ = true;  // not when memory was short on the way
 }
@@ -106,20 +122,27 @@ const AudioChannelLayout* SoundSource::layoutOf(const Description& description,
   return own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
 }
 
-const SoundSource::Description& SoundSource::first() const {
-  return descriptions_[descriptions_.size() > 1 ? 1 : 0];
+// A clip with one channel takes none from those beside it.
+void SoundSource::findWidest() {
+  widest_ = descriptions_.size() > 1 ? 1 : 0;
+  const auto rank = [this](std::size_t i) {
+    return std::pair(descriptions_[i].isReadable, descriptions_[i].samples.channelsPerFrame);
+  };
+  for (std::size_t i = 2; i < descriptions_.size(); ++i) {
+    if (rank(i) > rank(widest_)) widest_ = i;
+  }
 }
 const AudioStreamBasicDescription& SoundSource::format() {
   learn();
-  return first().format;
+  return descriptions_[widest_].format;
 }
 const std::vector<std::uint8_t>& SoundSource::layout() {
   learn();
-  return first().layout;
+  return descriptions_[widest_].layout;
 }
 bool SoundSource::isReadable() {
   openDecoders();
-  return first().isReadable;
+  return descriptions_[widest_].isReadable;
 }
 
 // False behind the end of the track.
@@ -243,7 +266,7 @@ void SoundSource::mix(const Description& description, std::uint32_t frames, std:
   const auto add = [&](std::uint32_t channel, std::uint32_t from, float gain) {
     AudioAddSamples(to[channel] + offset, samples_[from].data(), frames, gain);
   };
-  for (std::uint32_t channel = 0; channel < first().samples.channelsPerFrame; ++channel) {
+  for (std::uint32_t channel = 0; channel < descriptions_[widest_].samples.channelsPerFrame; ++channel) {
     if (description.gains.empty()) add(channel, channel, 1);
     for (std::uint32_t from = 0; !description.gains.empty() && from < sources; ++from)
       add(channel, from, description.gains[channel * sources + from]);

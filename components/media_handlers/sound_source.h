@@ -19,13 +19,13 @@ class SoundSource {
   // The media's samples or descriptions are other ones.
   void changed() { isKnown_ = false; }
 
-  // What the media holds: the format of its first description, whatever that is.
+  // What the media holds: the format with the most channels, whatever that is.
   const AudioStreamBasicDescription& format();
   // The layout of its channels; empty for mono and stereo that does not say it.
   const std::vector<std::uint8_t>& layout();
   // Of the samples that are read; 0 when nobody decodes them.
-  double sampleRate() { return isReadable() ? first().samples.sampleRate : 0; }
-  std::uint32_t channels() { return isReadable() ? first().samples.channelsPerFrame : 0; }
+  double sampleRate() { return isReadable() ? descriptions_[widest_].samples.sampleRate : 0; }
+  std::uint32_t channels() { return isReadable() ? descriptions_[widest_].samples.channelsPerFrame : 0; }
   // In which frames of this media are counted, also of those that nobody decodes.
   double frameRate() { return isReadable() ? sampleRate() : format().sampleRate; }
 
@@ -40,7 +40,7 @@ class SoundSource {
     std::int16_t dataRef = 0;
     bool isReadable = false;
     std::unique_ptr<SoundPackets> packets;
-    std::vector<float> gains;  // to the channels of the first one; none when they are the same
+    std::vector<float> gains;  // to the channels of the widest one; none when they are the same
   };
   // What one edit plays: frames of the media and of the track lie side by side, at some speed.
   struct Stretch {
@@ -52,7 +52,7 @@ class SoundSource {
   void learn();
   // Takes long, so whoever only adds samples does without.
   void openDecoders();
-  const Description& first() const;
+  void findWidest();
   static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
@@ -71,6 +71,7 @@ class SoundSource {
   MediaHandler& handler_;
   bool isKnown_ = false, hasDecoders_ = false, waits_ = true;
   std::vector<Description> descriptions_;  // by their numbers, from 1
+  std::size_t widest_ = 0;                 // the one that the others are mixed to
   std::vector<std::uint8_t> bytes_;
   std::vector<std::vector<float>> samples_;  // of each channel, as they were read last
   std::unique_ptr<AudioInterpolator> interpolator_;

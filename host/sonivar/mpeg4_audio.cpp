@@ -46,6 +46,7 @@ std::uint32_t takeSampleRate(BitReader& bits) {
 
 struct AudioSettings {
   std::uint32_t objectType, coreObjectType, coreRate, rate, channels, coreFrames;
+  std::uint32_t layoutTag;  // the order of the channels in packets; 0: not known
 };
 
 // Streams whose channels have no number of their own, such as those with loudspeakers at the sides, list
@@ -70,12 +71,16 @@ std::uint32_t countListedChannels(BitReader& bits) {
 
 std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
   static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8, 0, 0, 0, 7, 8, 24, 8};
+  // Programs do not agree on those with more.
+  static constexpr std::uint32_t layouts[16] = {
+      0, audioLayoutMono, audioLayoutStereo, 114 << 16 | 3, 116 << 16 | 4, 120 << 16 | 5, 124 << 16 | 6};
   BitReader bits(bytes);
   AudioSettings settings{};
   settings.objectType = settings.coreObjectType = takeObjectType(bits);
   settings.coreRate = settings.rate = takeSampleRate(bits);
   const std::uint32_t arrangement = bits.take(4);
   settings.channels = channels[arrangement];
+  settings.layoutTag = layouts[arrangement];
   if (settings.objectType == bandReplication || settings.objectType == parametricStereo) {
     settings.rate = takeSampleRate(bits);
     settings.coreObjectType = takeObjectType(bits);
@@ -136,6 +141,7 @@ AudioFormatListItem describeAs(OSType format, const AudioSettings& settings) {
                                        : static_cast<std::uint32_t>(std::uint64_t{settings.coreFrames} *
                                                                     settings.rate / settings.coreRate);
   description.channelsPerFrame = format == 'aacp' ? 2 : settings.channels;
+  item.layoutTag = settings.layoutTag;
   if (description.channelsPerFrame == 1) item.layoutTag = audioLayoutMono;
   if (description.channelsPerFrame == 2) item.layoutTag = audioLayoutStereo;
   return item;

@@ -38,20 +38,24 @@ std::vector<std::uint8_t> bytesOf(const AudioChannelLayout& layout) {
 
 std::vector<std::uint8_t> layoutOf(const MovieAudioExtractionRecord& extraction, Track track) {
   if (const ExtractionInsert* insert = extraction.insertFor((*track)->trackID)) return insert->layouts[1];
-  std::uint32_t size = 0, flags = 0;
-  if (!extraction.isDiscrete &&
-      KMGetTrackPropertyInfo_priv(track, 'audi', 'tlay', nullptr, &size, &flags) == noErr &&
-      flags & propertyIsReadable) {
-    std::vector<std::uint8_t> layout(size);
-    if (KMGetTrackProperty_priv(track, 'audi', 'tlay', size, layout.data(), nullptr) == noErr &&
-        ValidateAudioChannelLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data()), size)) {
-      return layout;
-    }
-  }
-  return bytesOf(stereo);
+  std::vector<std::uint8_t> layout;
+  if (!extraction.isDiscrete) layout = readLayout(track);
+  return layout.empty() ? bytesOf(stereo) : layout;
 }
 
 }  // namespace
+
+std::vector<std::uint8_t> readLayout(Track track) {
+  std::uint32_t size = 0, flags = 0;
+  if (KMGetTrackPropertyInfo_priv(track, 'audi', 'tlay', nullptr, &size, &flags) != noErr ||
+      !(flags & propertyIsReadable)) {
+    return {};
+  }
+  std::vector<std::uint8_t> layout(size);
+  const bool isRead = KMGetTrackProperty_priv(track, 'audi', 'tlay', size, layout.data(), nullptr) == noErr;
+  const auto* const read = reinterpret_cast<const AudioChannelLayout*>(layout.data());
+  return isRead && ValidateAudioChannelLayout(read, size) ? layout : std::vector<std::uint8_t>{};
+}
 
 std::vector<std::uint8_t> discreteLayout(std::uint32_t channels, std::uint32_t first) {
   const AudioChannelLayout header{audioLayoutByDescriptions, 0, channels};

@@ -184,12 +184,17 @@ void disableUnusedTweens(MovieAudioExtraction extraction) {
 }
 
 // These are not stored with the movie.
-void copyLevels(Movie movie, Movie clone) {
+void copySettings(MovieAudioExtraction extraction) {
+  const Movie movie = extraction->movie, clone = extraction->clone;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(clone, (*track)->trackID);
     float gain = 1;
     bool isMute = false;
     if (!other) continue;
+    const std::vector<std::uint8_t> layout = readLayout(track);
+    if (!extraction->isDiscrete && !layout.empty() && layout != readLayout(other))
+      KMSetTrackProperty_priv(other, 'audi', 'tlay', static_cast<std::uint32_t>(layout.size()),
+                              layout.data());
     if (GetTrackAudioGain_priv(track, &gain, 0) == noErr) SetTrackAudioGain_priv(other, gain, 0);
     if (GetTrackAudioMute_priv(track, &isMute, 0) == noErr) SetTrackAudioMute_priv(other, isMute, 0);
   }
@@ -240,7 +245,7 @@ OSErr setUpClone(MovieAudioExtraction extraction) {
   const DeferredAudioSummary deferred(clone);
   OSErr error = KMCopyUnclonedMediaIntoClonedMedia(extraction->movie, clone);
   if (error == noErr) {
-    copyLevels(extraction->movie, clone);
+    copySettings(extraction);
     SetMovieRate_priv(clone, 0);
     findClonedTrack(extraction);
     extraction->primingFrames = 0;

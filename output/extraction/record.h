@@ -75,6 +75,8 @@ Kept<MovieAudioExtractionRecord> findExtraction(MovieAudioExtraction extraction)
 
 // Whether the track can be had as samples.
 bool isExtractable(Track track);
+// The layout of the track's channels; empty when it has none.
+std::vector<std::uint8_t> readLayout(Track track);
 // So many channels that are for no loudspeaker, numbered from the first one on.
 std::vector<std::uint8_t> discreteLayout(std::uint32_t channels, std::uint32_t first);
 // Takes over the format in which nothing of the movie is lost. After an error everything stays as it was.

@@ -448,6 +448,33 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
   }
 }
 
+TEST_F(FilmsFromElsewhere, AreHeardFromTheRightLoudspeakers) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr std::uint32_t leftRightCentreBehind = 0x107;
+  const struct {
+    const char *file, *options;
+    AudioChannelLayout layout;
+  } cases[] = {
+      // Only the settings of the decoder say that these are no four corners.
+      {"four.mp4",
+       "-af aformat=channel_layouts=4.0 -c:a aac",
+       {audioLayoutByBitmap, leftRightCentreBehind, 0}},
+      // Its film says that it is for the loudspeaker in the centre.
+      {"mono.mov", "-ac 1 -c:a pcm_mulaw", {audioLayoutMono, 0, 0}},
+  };
+  for (const auto& one : cases) {
+    ASSERT_TRUE(ffmpeg(std::string("-f lavfi -i sine=440:r=44100 -t 1 ") + one.options + ' ' + one.file));
+    const MovieIn film(one.file);
+    ASSERT_TRUE(film.movie) << one.file;
+    AudioChannelLayout layout{};
+    EXPECT_EQ(
+        KMGetTrackProperty(GetMovieIndTrack(film.movie, 1), 'audi', 'tlay', sizeof layout, &layout, nullptr),
+        noErr);
+    EXPECT_EQ(layout.tag, one.layout.tag) << one.file;
+    EXPECT_EQ(layout.bitmap, one.layout.bitmap) << one.file;
+  }
+}
+
 TEST_F(FilmsFromElsewhere, MayBeOnePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(

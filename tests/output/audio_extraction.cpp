@@ -153,6 +153,38 @@ TEST_F(AudioExtraction, ComesInTheFormatThatIsAskedFor) {
   EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), paramErr) << "too small";
 }
 
+TEST_F(AudioExtraction, HasTheLayoutThatTheClientGaveToATrack) {
+  const Track track = addSoundTrack(
+      movie, 44100, 2, 44100, [](std::uint32_t, std::uint32_t channel) { return channel ? 0.5 : 0.25; });
+  struct {
+    AudioChannelLayout head{audioLayoutByDescriptions, 0, 2};
+    AudioChannelDescription channels[2]{{2, 0, {}}, {1, 0, {}}};
+  } const reversed;
+  EXPECT_EQ(KMSetTrackProperty(track, 'audi', 'tlay', sizeof reversed, &reversed), noErr);
+  begin();
+  setFormat(44100, 2);
+  const Samples sound = extract(1000, 1000);
+  EXPECT_NEAR(sound[1000], 0.5, 0.001);
+  EXPECT_NEAR(sound[1001], 0.25, 0.001);
+}
+
+TEST_F(AudioExtraction, HasAllChannelsAlsoBehindAClipWithOne) {
+  const auto level = [](std::uint32_t, std::uint32_t channel) { return channel ? 0.5 : 0.25; };
+  const Track clips = addSoundTrack(movie, 44100, 1, 4410, level);
+  const Track stereo = addSoundTrack(movie, 44100, 2, 4410, level);
+  EXPECT_EQ(InsertTrackSegment(stereo, clips, 0, 4410, 4410), noErr);
+  DisposeMovieTrack(stereo);
+  begin();
+  ASSERT_EQ(get<AudioStreamBasicDescription>('xaud', 'asbd').channelsPerFrame, 2u);
+  setFormat(44100, 2);
+  const Samples sound = extract(8820);
+  ASSERT_EQ(sound.size(), 2 * 8820u);
+  for (const auto& [frame, left, right] : {std::tuple(2000, 0.25, 0.25), {6000, 0.25, 0.5}}) {
+    EXPECT_NEAR(sound[2 * static_cast<std::size_t>(frame)], left, 0.001) << frame;
+    EXPECT_NEAR(sound[2 * static_cast<std::size_t>(frame) + 1], right, 0.001) << frame;
+  }
+}
+
 TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 44100, 1, 44100, level(0.125));

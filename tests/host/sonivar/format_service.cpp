@@ -56,6 +56,8 @@ TEST(AudioFormatService, ReadsTheDescriptorOfMPEG4Sound) {
   const AudioFormatListItem item = list('aach', better)[0];
   EXPECT_EQ(item.description, (AudioStreamBasicDescription{44100, 'aach', 0, 0, 2048, 0, 2, 0, 0}));
   EXPECT_EQ(item.layoutTag, audioLayoutStereo);
+  const std::string withCentre = elementaryStream("\x12\x20");
+  EXPECT_EQ(list('aac ', withCentre)[0].layoutTag, 116u << 16 | 4) << "centre, left, right, behind";
   ASSERT_EQ(list('ima4', "").size(), 1u);
   EXPECT_EQ(list('ima4', "")[0].description.format, OSType{'ima4'});
 }
