@@ -120,24 +120,32 @@ OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* e
 
 // --- Settings
 
-// A change of speed counts from now on.
+// Where a movie is now, for a change that counts from now on.
+void bringUpToDate(Channel* movie, const SoundTree& tree) {
+  const double clock = tree.clock(), rate = tree.sampleRateLocked();
+  Transport& transport = movie->transport;
+  const double passed = (clock - transport.clock) * rate / 1e6;
+  if (!movie->plays || passed <= 0) return;
+  transport.time = inFirstRound(movie->part, rate, transport.time + passed * movie->speed);
+  transport.clock = clock;
+}
+
+// What the device has got ahead was mixed at the old speed, so the sound is at another place than the movie.
 void setSpeed(AudioContext* context, float speed) {
   Channel& channel = context->channel;
-  const double clock = context->tree->clock();
-  Transport& transport = channel.transport;
-  const double passed = (clock - transport.clock) * context->tree->sampleRateLocked() / 1e6;
-  if (channel.plays && passed > 0) {
-    transport.time += passed * channel.speed;
-    transport.clock = clock;
-  }
-  channel.speed = speed > 0 ? speed : 1;
+  if (!(speed > 0)) speed = 1;
+  if (speed == channel.speed) return;
+  bringUpToDate(&channel, *context->tree);
+  channel.speed = speed;
+  ++channel.transport.count;
 }
 
 // All tracks of a movie say the same.
-void setPart(Channel* track, const AudioPlayedPart& part) {
-  Channel& movie = track->parent && track->parent->parent ? *track->parent : *track;
-  // The place in a loop counts its rounds, and says nothing about another part.
-  if (movie.part.loops && !(movie.part == part)) ++movie.transport.count;
+void setPart(AudioContext* context, const AudioPlayedPart& part) {
+  Channel& track = context->channel;
+  Channel& movie = track.parent && track.parent->parent ? *track.parent : track;
+  if (movie.part == part) return;
+  bringUpToDate(&movie, *context->tree);
   movie.part = part;
 }
 
@@ -207,7 +215,7 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
     case 'supp':
       return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
     case 'part':
-      return set([&] { setPart(&channel, valueAt<AudioPlayedPart>(from)); });
+      return set([&] { setPart(context, valueAt<AudioPlayedPart>(from)); });
     case 'frms':
       return set([&] { channel.frames = valueAt<AudioFrameSupplier>(from); });
     case 'ac3e':

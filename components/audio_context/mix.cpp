@@ -22,6 +22,11 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
     return movie.speed == 1 ? std::round(position) : position;
   };
   Playhead& playhead = *movie.playhead;
+  if (!(playhead.part == movie.part)) {
+    const double position = inFirstRound(playhead.part, mix.sampleRate, playhead.position);
+    playhead.position = movie.speed == 1 ? std::round(position) : position;
+    playhead.part = movie.part;
+  }
   const bool isNew = playhead.count != transport.count;
   if (isNew && passed < 0) {
     return {exact(0), static_cast<std::uint32_t>(std::min(std::round(-passed), double(frames))), true,
@@ -76,6 +81,12 @@ void processMovie(const MovieMix& movie, const Mix& mix, const Place& place, std
 double distance(const AudioPlayedPart& part, double sampleRate, double from, double to) {
   const double round = (part.end - part.start) * sampleRate;
   return part.loops && round >= 1 ? std::remainder(to - from, round) : to - from;
+}
+
+double inFirstRound(const AudioPlayedPart& part, double sampleRate, double position) {
+  const double round = (part.end - part.start) * sampleRate, end = part.end * sampleRate;
+  if (!part.loops || round < 1 || position < end) return position;
+  return end - round + std::fmod(position - end, round);
 }
 
 Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,

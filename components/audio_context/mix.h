@@ -27,10 +27,11 @@ struct Transport {
 
 // Where a movie is. Only the device's thread uses it.
 struct Playhead {
-  std::uint32_t count = 0;     // of the start that it belongs to
-  double position = 0;         // it goes on growing while a loop is played
-  double slip = 0;             // how far that is from where the clock sees it, on the average
-  std::int64_t nextFrame = 0;  // that goes over the wire
+  std::uint32_t count = 0;            // of the start that it belongs to
+  double position = 0;                // it goes on growing while a loop is played
+  AudioPlayedPart part = wholeMovie;  // of which loop
+  double slip = 0;                    // how far that is from where the clock sees it, on the average
+  std::int64_t nextFrame = 0;         // that goes over the wire
 };
 
 // Something is done with the sound of a whole movie before it joins the others.
@@ -66,6 +67,8 @@ struct Mix {
 
 // From one place in the sound of a movie to another, in frames. Whole rounds of a loop do not count.
 double distance(const AudioPlayedPart& part, double sampleRate, double from, double to);
+// The same place in the first round of a loop.
+double inFirstRound(const AudioPlayedPart& part, double sampleRate, double position);
 
 struct Rendered {
   std::uint32_t late = 0;  // tracks

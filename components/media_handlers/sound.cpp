@@ -239,6 +239,10 @@ void Sound::contentsChanged() {
   if (handler_.display.rate != 0) readAhead();
 }
 
+void Sound::partChanged() {
+  if (handler_.display.rate != 0) readAhead();
+}
+
 void Sound::task(TimeValue time) {
   const Display& display = handler_.display;
   if (context_ && display.rate != 0)

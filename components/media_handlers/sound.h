@@ -34,6 +34,8 @@ class Sound {
   // The movie's time jumped, or the track plays something else.
   void timeChanged() { readAhead(); }
   void contentsChanged();
+  // Another part of the movie plays, or it loops otherwise.
+  void partChanged();
   // Reads ahead from where the movie is, and says when to do it again.
   void task(TimeValue time);
   // Backward the sound goes on from here while the movie goes back.

@@ -43,6 +43,10 @@ OSErr timeChanged(MediaHandler* handler) {
   handler->display.lookAgain();
   return noErr;
 }
+OSErr timeBaseChanged(MediaHandler* handler) {
+  handler->sound.partChanged();
+  return noErr;
+}
 OSErr trackEdited(MediaHandler* handler, TimeValue, TimeValue) {
   handler->sound.contentsChanged();
   handler->display.lookAgain();
@@ -79,6 +83,7 @@ constexpr ComponentOperation operations[] = {
     {MediaPreRollSelector, receiveCall<preroll>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaTimeChangedSelector, receiveCall<timeChanged>},
+    {MediaTimeBaseChangedSelector, receiveCall<timeBaseChanged>},
     {MediaTrackEditedAtTimeSelector, receiveCall<trackEdited>},
     {MediaMovieTimeScaleChangedSelector, receiveCall<movieTimeScaleChanged>},
     {MediaMoviesTaskSelector, receiveCall<task>},

@@ -110,6 +110,9 @@ bool readClock(ComponentInstance clock, TimeRecord* time);
 bool takeDefaultClock(TimeBase base);
 // Gives up the clock or the master.
 void leaveSource(TimeBase base);
+// Tells the media of all movies that follow the time base that it has another source, start or stop, or
+// loops otherwise.
+void tellMedia(TimeBase base);
 
 // --- current_time.cpp
 

@@ -150,6 +150,7 @@ void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time) {
   forEachSlave(base, byOffset, [&](TimeBase slave) {
     setLimit(slave, &TimeBaseRecord::startTime, convertedToScale(start, scale, slave->scale));
   });
+  tellMedia(base);
 }
 
 void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time) {
@@ -162,13 +163,18 @@ void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time) {
   forEachSlave(base, byOffset, [&](TimeBase slave) {
     setLimit(slave, &TimeBaseRecord::stopTime, stopOfOffsetSlave(slave, stop, scale));
   });
+  tellMedia(base);
 }
 
 std::int32_t GetTimeBaseFlags_priv(TimeBase base) { return static_cast<std::int16_t>(base->flags); }
 
 void SetTimeBaseFlags_priv(TimeBase base, std::int32_t flags) {
+  const Kept keep(*base);
   UpdateTimeBaseTime(base, nullptr);
   base->flags = static_cast<std::uint16_t>(flags);
-  std::lock_guard lock(base->mutex);
-  base->isFrozen = false;
+  {
+    std::lock_guard lock(base->mutex);
+    base->isFrozen = false;
+  }
+  tellMedia(base);
 }

@@ -71,18 +71,17 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
   MasterWakeUpTimeBase(base);
 }
 
-// Tells the media of all movies that follow the time base. Others, which it does not touch, may be at work on
-// other threads.
-void tellOfNewSource(TimeBase base) {
+}  // namespace
+
+// Movies that the time base does not touch may be at work on other threads.
+void tellMedia(TimeBase base) {
   const Movie movie = base->movie;
   for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
     const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
     if (handler) MediaTimeBaseChanged(handler);
   }
-  forEachSlave(base, bySource, tellOfNewSource);
+  forEachSlave(base, bySource, tellMedia);
 }
-
-}  // namespace
 
 ComponentInstance getMasterClock(TimeBase base) {
   if (const ComponentInstance own = base ? base->clock.load() : nullptr) return own;
@@ -141,7 +140,7 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
 
   changeSource(base, slaveZero, [&] { takeClock(base, clock, isCallers); });
   announceStartStopChange(base, true, true);
-  tellOfNewSource(base);
+  tellMedia(base);
 }
 
 void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero) {
@@ -156,7 +155,7 @@ void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRe
   changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); });
   MasterTimeChange(base);
   announceRateChange(base);
-  tellOfNewSource(base);
+  tellMedia(base);
 }
 
 ComponentInstance GetTimeBaseMasterClock_priv(TimeBase base) { return base->clock; }

@@ -191,6 +191,39 @@ TEST_F(SoundRoad, IsSilentBehindThePartThatPlays) {
   expectTone(sound, 0.505, 1, 440, 0);
 }
 
+TEST_F(SoundRoad, HearsAtOnceThatAnotherPartPlays) {
+  addSoundTrack(movie, 44100, 1, 44100, tone(440, 44100));
+  const TimeBase base = GetMovieTimeBase(movie);
+  const auto loop = [&](bool isOn) { SetTimeBaseFlags(base, isOn ? timeBaseLoops : 0); };
+  const auto end = [&](TimeValue time) {
+    const TimeRecord stop{time, 100, nullptr};
+    SetTimeBaseStopTime(base, &stop);
+  };
+  // What is done a twentieth of a second before the sound ends, or begins anew.
+  const struct {
+    double end;
+    bool loopsBefore, loopsThen;
+  } cases[] = {{1, true, false}, {0.5, false, false}, {0.5, false, true}};
+  std::size_t before = 0;
+  for (const auto& each : cases) {
+    GoToBeginningOfMovie(movie);
+    end(100);
+    loop(each.loopsBefore);
+    StartMovie(movie);
+    play(each.end - 0.05);
+    end(static_cast<TimeValue>(each.end * 100));
+    loop(each.loopsThen);
+    play(0.4);
+    StopMovie(movie);
+    std::vector<float> sound = heard();
+    sound.erase(sound.begin(), sound.begin() + static_cast<std::ptrdiff_t>(before));
+    before += sound.size();
+    sound.resize(static_cast<std::size_t>((each.end + 0.35) * deviceRate));  // a card that stopped is silent
+    expectTone(sound, 0.01, each.end - 0.001, 440, 0.5);
+    expectTone(sound, each.end + 0.005, each.end + 0.3, 440, each.loopsThen ? 0.5 : 0);
+  }
+}
+
 TEST_F(SoundRoad, ChangesWithoutAClick) {
   addSoundTrack(movie, 48000, 1, 4 * 48000, tone(100, 48000));
   StartMovie(movie);
@@ -354,6 +387,18 @@ TEST_F(SoundRoad, IsSilentAsSoonAsATrackIsSwitchedOff) {
   expectTone(sound, 0.01, 0.5, 440, 0.5);
   expectTone(sound, 0.52, 1, 880, 0.5);
   for (std::size_t i = 48480; i < sound.size(); ++i) ASSERT_EQ(sound[i], 0) << i;
+}
+
+TEST_F(SoundRoad, GoesBackInATrackThatIsSwitchedOnMeanwhile) {
+  const Track track = addSoundTrack(movie, 48000, 1, 2 * 48000,
+                                    [](std::uint32_t frame, std::uint32_t) { return frame / 96000.0; });
+  SetTrackEnabled(track, false);
+  GoToEndOfMovie(movie);
+  SetMovieRate(movie, -0x10000);
+  play(0.5);
+  SetTrackEnabled(track, true);
+  play(0.5);
+  EXPECT_NEAR(heard().back(), 0.5, 0.001);
 }
 
 namespace {
