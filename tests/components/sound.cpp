@@ -80,7 +80,7 @@ TEST_F(SoundRoad, PlaysAToneAsLoudAsTheVolumeSays) {
 
 TEST_F(SoundRoad, FollowsTheMoviesTime) {
   // The level tells where the movie is: a thousandth for each hundredth of a second.
-  const auto stairs = [](std::uint32_t frame, std::uint32_t) { return frame / 480 / 1000.0; };
+  const auto stairs = [](std::uint32_t frame, std::uint32_t) { return std::floor(frame / 480.0) / 1000; };
   addSoundTrack(movie, 48000, 1, 4 * 48000, stairs);
   const auto expectStairs = [](const std::vector<float>& sound, double at, double movieTime) {
     const auto frame = static_cast<std::size_t>(at * deviceRate);
@@ -489,6 +489,6 @@ TEST_F(ChangingDevice, HasTheOrderOfItsOwnLoudspeakers) {
   } const reversed;
   EXPECT_EQ(deviceLayout().size(), sizeof reversed);
   EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof reversed, &reversed), noErr);
-  const std::vector<std::uint8_t> used = deviceLayout();
-  EXPECT_EQ(std::memcmp(used.data(), &reversed, sizeof reversed), 0) << "with its descriptions";
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&reversed);
+  EXPECT_EQ(deviceLayout(), std::vector(bytes, bytes + sizeof reversed)) << "with its descriptions";
 }

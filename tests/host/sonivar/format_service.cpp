@@ -30,9 +30,8 @@ std::vector<AudioFormatListItem> list(OSType format, const std::string& cookie) 
 }  // namespace
 
 TEST(AudioFormatService, ReadsTheDescriptorOfMPEG4Sound) {
-  const std::string plain = elementaryStream("\x12\x10");  // AAC, 44,100 Hz, stereo
-  const std::string better =
-      elementaryStream("\x2B\x92\x08\x00");  // 22,050 Hz with high frequencies to 44,100
+  const std::string plain = elementaryStream("\x12\x10");       // AAC, 44,100 Hz, stereo
+  const std::string better = elementaryStream("\x2B\x92\x08");  // 22,050 Hz with high frequencies to 44,100
   AudioStreamBasicDescription description{};
   std::uint32_t size = sizeof description;
   const auto read = [&](const std::string& bytes) {
