@@ -1,4 +1,5 @@
 // The values that a context answers and takes.
+#include <algorithm>
 #include <cstring>
 
 #include "context.h"
@@ -130,23 +131,35 @@ void bringUpToDate(Channel* movie, const SoundTree& tree) {
   transport.clock = clock;
 }
 
+// The nearest place in a part, in frames.
+double movedInto(const AudioPlayedPart& part, double sampleRate, double time) {
+  return std::clamp(time, part.start * sampleRate, std::max(part.start, part.end) * sampleRate);
+}
+
 // What the device has got ahead was mixed at the old speed, so the sound is at another place than the movie.
 void setSpeed(AudioContext* context, float speed) {
   Channel& channel = context->channel;
   if (!(speed > 0)) speed = 1;
   if (speed == channel.speed) return;
   bringUpToDate(&channel, *context->tree);
+  // At its end the movie rests, and goes on from there when that moves.
+  channel.transport.time = movedInto(channel.part, context->tree->sampleRateLocked(), channel.transport.time);
   channel.speed = speed;
   ++channel.transport.count;
 }
 
-// All tracks of a movie say the same.
+// All tracks of a movie say the same. A movie that is outside the new part goes to the nearest end of that.
 void setPart(AudioContext* context, const AudioPlayedPart& part) {
   Channel& track = context->channel;
   Channel& movie = track.parent && track.parent->parent ? *track.parent : track;
   if (movie.part == part) return;
   bringUpToDate(&movie, *context->tree);
+  const double rate = context->tree->sampleRateLocked();
+  const double old = movedInto(movie.part, rate, movie.transport.time), time = movedInto(part, rate, old);
   movie.part = part;
+  if (!movie.plays || time == old) return;
+  movie.transport.time = time;
+  ++movie.transport.count;
 }
 
 // The client hears of the old one's end when nothing is locked any more.

@@ -22,7 +22,8 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
     return movie.speed == 1 ? std::round(position) : position;
   };
   Playhead& playhead = *movie.playhead;
-  if (!(playhead.part == movie.part)) {
+  const bool isOtherPart = !(playhead.part == movie.part);
+  if (isOtherPart) {
     const double position = inFirstRound(playhead.part, mix.sampleRate, playhead.position);
     playhead.position = movie.speed == 1 ? std::round(position) : position;
     playhead.part = movie.part;
@@ -33,12 +34,14 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
             movie.part};
   }
   // From one block to the next not a sample is lost, unless the device stood still in between. One that only
-  // asks late once, and then for several blocks, has not.
-  constexpr double longestSlip = 0.05, weight = 0.05;
+  // asks late once, and then for several blocks, has not. Another part may play on where the sound has gone
+  // round already, since it is ahead.
+  constexpr double longestSlip = 0.05, smallestJump = 0.02, weight = 0.05;
   const double expected = exact(passed);
   const double slip = distance(movie.part, mix.sampleRate, playhead.position, expected);
   playhead.slip += (slip - playhead.slip) * weight;
-  if (!isNew && std::abs(playhead.slip) < longestSlip * mix.sampleRate)
+  const bool jumps = isNew || (isOtherPart && std::abs(slip) > smallestJump * mix.sampleRate);
+  if (!jumps && std::abs(playhead.slip) < longestSlip * mix.sampleRate)
     return {playhead.position, 0, false, movie.part};
   playhead.slip = 0;
   return {expected, 0, true, movie.part};

@@ -290,7 +290,7 @@ FoundSound Sound::readFrame(std::int64_t number, std::uint8_t* bytes) {
   std::fill_n(bytes, 2, std::uint8_t{0});
   if (number < 0 || time > INT32_MAX || !display.track) return FoundSound::silence;
   // The middle of the frame, so that rounding does not lead to a neighbour.
-  const double half = samplesInFrame / 2 * display.movieScale / source.frameRate();
+  const double half = samplesInFrame / 2.0 * display.movieScale / source.frameRate();
   const ShownSample shown = shownSampleAt(&handler_, static_cast<TimeValue>(time + half));
   if (shown.number == 0) return FoundSound::silence;
   OwnedHandle description, data;
