@@ -61,6 +61,9 @@ void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect);
 void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                 std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits);
 
+// EraseRgn for the current port, whatever the format of its pixels.
+void EraseInAnyFormat(RgnHandle region);
+
 // CopyDeepMask, or with a bits procedure a copy through the dark pixels of the matte.
 void CheapCopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
                        const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask,

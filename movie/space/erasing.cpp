@@ -4,6 +4,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/records.h"
@@ -89,7 +90,7 @@ void CoolErase_priv(Movie movie, CGrafPtr port, EraseProc erase, Word area) {
   if (erase) {
     erase(area);
   } else {
-    EraseRgn(area.to<RgnHandle>());
+    EraseInAnyFormat(area.to<RgnHandle>());
   }
 }
 

@@ -86,7 +86,9 @@ bool meet(const Rect& a, const Rect& b) {
 
 bool isVisual(Track track) { return (*track)->width != 0 && (*track)->height != 0; }
 
-void compEraseRect(Word area) { EraseRect(area.to<const Rect*>()); }
+void compEraseRect(Word area) {
+  if (const OwnedRgn region = rectangle(*area.to<const Rect*>())) EraseInAnyFormat(region.get());
+}
 
 class Drawing {
  public:
@@ -276,7 +278,7 @@ void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
   const SavedClip clip;
   if (!clip) return;
   ClipRect(&box);
-  EraseRgn(region);
+  EraseInAnyFormat(region);
 }
 
 // Lets the client bring the picture from the track's own world to where the movie is.
@@ -309,7 +311,7 @@ void Drawing::showBuffer() const {
   if (!port) return;
   SetGWorld(port, (*movie_)->gdevice);
   const DrawingWorld world(movie_);
-  CopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, ditherMode, mask);
+  CodecCopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, ditherMode, mask);
   if ((*movie_)->info.playHints & flushesPort && !IsPortOffscreen(port)) GVFlushPortBuffer(port, nullptr);
 }
 

@@ -3,6 +3,7 @@
 
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/visual_context.h"
 #include "movie/handles.h"
 #include "movie/movie_properties.h"
@@ -31,7 +32,7 @@ void eraseEmptyPart(Movie movie, const ARGBColor& background) {
   const SavedColors colors;
   const RGBColor color = background.rgb();
   RGBBackColor(&color);
-  EraseRgn(part.get());
+  EraseInAnyFormat(part.get());
 }
 
 }  // namespace

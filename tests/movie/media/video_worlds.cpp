@@ -57,6 +57,7 @@ TEST(VideoWorlds, ShowTheValuesOfTheFilm) {
     const PictureMovie movie;
     const MemoryTrack track(movie, 'vide', {0, 0, 1, 4});
     track.add(DescribedImage(4, 1, format, 24), left + right, 100);
+    SetMovieCoverProcs(movie, keepPixels, nullptr, nullptr);
     const Row row(movie, format, 6);
     const std::string nothing(left.size(), '\0');
     const auto shownAt = [&](Fixed scale, Fixed offset) {
@@ -80,6 +81,44 @@ TEST(VideoWorlds, KeepStrongColoursOfFilmsThatAreScaled) {
   doubled.a = 0x20000;
   SetMovieMatrix(movie, &doubled);
   EXPECT_EQ(Row(movie, '2vuy', 4).drawnOver("12345678"), "\xF0\x28\x10\x28\xF0\xEB\x10\xEB");
+}
+
+TEST(VideoWorlds, LoseWhatAFilmLeavesBehind) {
+  const struct {
+    OSType format;
+    std::string white, red;
+  } worlds[] = {{'2vuy', "\x80\xEB\x80\xEB", "\x5A\x51\xF0\x51"},
+                {'BGRA', "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", "\0\0\xFF\0\0\0\xFF\0"s}};
+  for (const auto& [format, white, redPixels] : worlds) {
+    SCOPED_TRACE(testing::Message() << std::hex << format);
+    const PictureMovie movie;
+    const MemoryTrack track(movie, 'vide', {0, 0, 1, 2});
+    track.add({red, red}, 100);
+    const Row row(movie, format, 4);
+    const std::string behind(white.size(), '\x30');
+    EXPECT_EQ(row.drawnOver(behind + behind), redPixels + behind);
+    MatrixRecord moved = identityMatrix;
+    TranslateMatrix(&moved, 2 << 16, 0);
+    SetTrackMatrix(track, &moved);
+    EXPECT_EQ(row.drawnOver(redPixels + behind), white + redPixels);
+  }
+}
+
+TEST(VideoWorlds, ReceiveWhatIsPutTogetherInTheClientsBuffer) {
+  constexpr Rect bounds{0, 0, 1, 2};
+  for (const OSType format : {OSType{32}, OSType{'BGRA'}}) {
+    GWorldPtr made = nullptr;
+    ASSERT_EQ(KMNewGWorld(&made, format, &bounds, nullptr, nullptr, 0), noErr);
+    const OwnedWorld buffer(made);
+    const PictureMovie movie;
+    const MemoryTrack back(movie, 'vide', bounds), front(movie, 'vide', bounds, -1);
+    back.add({red, red}, 100);
+    front.add({green, blue}, 100);
+    MediaSetGraphicsMode(GetMediaHandler(front.media), transparentMode, &green);
+    const Row row(movie, 'BGRA', 2);
+    SetMovieBufferGWorld(movie, made, nullptr);
+    EXPECT_EQ(row.drawnOver("12345678"), "\0\0\xFF\0\xFF\0\0\0"s) << std::hex << format;
+  }
 }
 
 TEST(VideoWorlds, StayAsTheyAreWhereAFilmIsTransparent) {
