@@ -153,6 +153,13 @@ void setPart(AudioContext* context, const AudioPlayedPart& part) {
   Channel& track = context->channel;
   Channel& movie = track.parent && track.parent->parent ? *track.parent : track;
   if (movie.part == part) return;
+  if (goesBack(movie.part) != goesBack(part)) {
+    // It turned round at the time that it told last.
+    movie.part = part;
+    movie.transport.time = -movie.transport.time;
+    ++movie.transport.count;
+    return;
+  }
   bringUpToDate(&movie, *context->tree);
   const double rate = context->tree->sampleRateLocked();
   const double old = movedInto(movie.part, rate, movie.transport.time), time = movedInto(part, rate, old);

@@ -65,6 +65,8 @@ struct Mix {
   std::uint32_t version = 0;  // another one when other tracks are heard
 };
 
+// Its times are below 0 then.
+constexpr bool goesBack(const AudioPlayedPart& part) { return part.start < 0; }
 // From one place in the sound of a movie to another, in frames. Whole rounds of a loop do not count.
 double distance(const AudioPlayedPart& part, double sampleRate, double from, double to);
 // The same place in the first round of a loop.

@@ -19,7 +19,7 @@ struct Stretch {
 Stretch findStretch(const AudioPlayedPart& part, double rate, std::int64_t first, std::uint32_t count) {
   constexpr double farthest = 1e15;
   const std::int64_t end = std::llround(std::min(part.end * rate, farthest));
-  const std::int64_t length = end - std::llround(part.start * rate);
+  const std::int64_t length = end - std::llround(std::max(part.start * rate, -farthest));
   if (first >= end && !(part.loops && length > 0)) return {first, count, true};
   if (first >= end) first = end - length + (first - end) % length;
   return {first, static_cast<std::uint32_t>(std::min<std::int64_t>(count, end - first)), false};

@@ -14,7 +14,7 @@ void place(AudioContext* context, const AudioStartTime& start) {
   std::uint64_t now = 0;
   Microseconds(&now);
   Transport& transport = context->channel.transport;
-  transport.time = start.time;
+  transport.time = goesBack(context->channel.part) ? -start.time : start.time;
   transport.clock = static_cast<double>(start.hostTimeIsValid ? start.hostTime : now) +
                     static_cast<double>(*context->tree->ahead());
   ++transport.count;

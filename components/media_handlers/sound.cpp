@@ -158,7 +158,6 @@ void Sound::forget() {
   beginning_->forget();
 }
 
-// Backward the context counts on from the turn.
 void Sound::tellPart() {
   const TimeBase base = GetMovieTimeBase(GetTrackMovie(track_));
   if (!base) return;
@@ -166,20 +165,19 @@ void Sound::tellPart() {
   GetTimeBaseStartTime(base, 0, &start);
   GetTimeBaseStopTime(base, 0, &end);
   if (start.scale <= 0 || end.scale <= 0) return;
-  const auto seconds = [](const TimeRecord& time) { return static_cast<double>(time.value) / time.scale; };
+  const auto seconds = [](const TimeRecord& time) {
+    return std::max(static_cast<double>(time.value) / time.scale, 0.0);
+  };
   const bool loops = (GetTimeBaseFlags(base) & (timeBaseLoops | timeBaseTurnsRound)) == timeBaseLoops;
   AudioPlayedPart part{seconds(start), seconds(end), loops};
-  if (goesBack_) {
-    const double turn = 2 * static_cast<double>(turn_) / source.sampleRate();
-    part = {turn - part.end, turn - part.start, false};
-  }
+  if (goesBack_) part = {-part.end, -part.start, loops};
   if (part_ != part && send('aelp', 'part', setsAudioValue, &part) == noErr) part_ = part;
 }
 
-// The sound that is fetched always goes forward.
+// The sound that is fetched always goes forward: backward its frames count from below 0 up.
 FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
   if (!goesBack_) return source.read(first, frames, false, channels);
-  const FoundSound found = source.read(2 * turn_ - first - frames + 1, frames, false, channels);
+  const FoundSound found = source.read(-first - frames, frames, false, channels);
   for (std::uint32_t i = 0; i < cache_->channels(); ++i) std::reverse(channels[i], channels[i] + frames);
   return found;
 }
@@ -196,7 +194,7 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
   if (source.channels() == 0) return;
   tellPart();
   const auto read = [this](auto... stretch) { return this->read(stretch...); };
-  cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame, read);
+  cache_->fillFrom(goesBack_ ? -movieFrame : movieFrame, read);
   if (part_ && part_->loops) beginning_->fillFrom(std::llround(part_->start * source.sampleRate()), read);
 }
 
@@ -220,17 +218,6 @@ void Sound::rateChanged(Fixed rate) {
     forget();
   }
   if (rate != 0) readAhead();
-}
-
-void Sound::calibrate(const TimeRecord& time) {
-  connect();  // once more, if memory was short before
-  if (time.scale <= 0) return;
-  const std::int64_t turn = std::llround(static_cast<double>(time.value) / time.scale * source.sampleRate());
-  if (turn == turn_) return;
-  turn_ = turn;
-  if (!goesBack_) return;
-  forget();
-  readAhead();
 }
 
 void Sound::contentsChanged() {

@@ -38,8 +38,8 @@ class Sound {
   void partChanged();
   // Reads ahead from where the movie is, and says when to do it again.
   void task(TimeValue time);
-  // Backward the sound goes on from here while the movie goes back.
-  void calibrate(const TimeRecord& time);
+  // The movie begins, or goes on elsewhere.
+  void begin() { connect(); }  // once more, if memory was short before
 
   // --- Settings
   void setVolume(std::int16_t volume);
@@ -80,9 +80,8 @@ class Sound {
   float volume_ = 1;
   bool isOn_ = false, goesBack_ = false, isConnected_ = false;
   bool isSynchronous_ = false;
-  bool isStale_ = false;   // what is known of the sound does not hold any more
-  std::int64_t turn_ = 0;  // the frame from which the movie goes back
-  double rate_ = 0;        // the format that was asked for last
+  bool isStale_ = false;  // what is known of the sound does not hold any more
+  double rate_ = 0;       // the format that was asked for last
   std::uint32_t channels_ = 0;
   std::vector<std::uint8_t> usedLayout_;
   std::optional<AudioPlayedPart> part_;  // as the context knows it

@@ -133,11 +133,11 @@ constexpr struct SoundProperty {
        handler->sound.setSynchronous(given.isTrue());
        return OSErr{noErr};
      }},
-    // Where an extraction begins. 'mtts' says it too, and is heeded.
+    // Where an extraction begins, and where the movie's sound goes on; its context knows that.
     {'extm', 'trcd', sizeof(TimeRecord), nullptr, [](MediaHandler*, const Given&) { return OSErr{noErr}; }},
     {'mtts', 0, 2 * sizeof(TimeRecord), nullptr,
-     [](MediaHandler* handler, const Given& given) {
-       handler->sound.calibrate(given.as<TimeRecord>());
+     [](MediaHandler* handler, const Given&) {
+       handler->sound.begin();
        return OSErr{noErr};
      }},
     {'regt', 'opaq', sizeof(AudioInsert), nullptr, registerInsert},

@@ -52,9 +52,9 @@ struct AudioFrameSupplier {
   Word refCon;
 };
 
-// The part of a movie that plays, in seconds since it began: the data of the message 'part' of class 'aelp',
-// which a media handler sends to its track's context. Behind its end is silence; in a loop the sound goes on
-// from the start without a gap.
+// The part of a movie that plays, in seconds: the data of the message 'part' of class 'aelp', which a media
+// handler sends to its track's context. Behind its end is silence; a loop goes on from its start without a
+// gap. Backward all times are below 0, so that they grow too: from 5 to 2 is the part from -5 to -2.
 struct AudioPlayedPart {
   double start, end;
   bool loops;

@@ -29,9 +29,6 @@ void tellHandler(Track track, ComponentInstance handler, bool enabled) {
   }
   if (enabled) MediaRateChanged(handler, (*movie)->effectiveRate);
   MediaEnable(handler, enabled);
-  // Backward sound counts from where the movie turned round, which a disabled track was not told.
-  if (enabled && needsSound && isMovie(movie) && (*movie)->effectiveRate < 0)
-    movieTimeCallBackProc(nullptr, movie);
 }
 
 }  // namespace

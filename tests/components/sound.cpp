@@ -181,6 +181,18 @@ TEST_F(SoundRoad, GoesRoundInALoopWithoutAGap) {
   }
 }
 
+TEST_F(SoundRoad, GoesBackInALoopWithoutAGap) {
+  addSoundTrack(movie, 48000, 1, 48000, tone(440, 48000));
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+  GoToEndOfMovie(movie);
+  SetMovieRate(movie, -0x10000);
+  play(3.6);
+  const std::vector<float> sound = heard();
+  const SoundOf expected = tone(440, 48000, -0.5);
+  ASSERT_EQ(sound.size(), 3.6 * deviceRate);
+  for (std::uint32_t i = 480; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected(i + 1, 0), 0.002) << i;
+}
+
 TEST_F(SoundRoad, IsSilentBehindThePartThatPlays) {
   addSoundTrack(movie, 44100, 1, 2 * 44100, tone(440, 44100));
   SetMovieActiveSegment(movie, 22050, 22050);
