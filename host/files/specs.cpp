@@ -99,7 +99,12 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
   const auto sameName = [&](const std::string& candidate) {
     HFSUniStr255 text;
     unicodeName(candidate, number, &text);
-    return std::u16string_view(text.unicode, text.length) == std::u16string_view(name, length);
+    if (std::u16string_view(text.unicode, text.length) == std::u16string_view(name, length)) return true;
+    // It may have come out of a specification, where other names are cut.
+    Str63 roman;
+    std::string fromSpec;
+    romanName(candidate, number, roman);
+    return linuxName(textOf(roman), &fromSpec) == noErr && fromSpec == last;
   };
   if (findByNumber(parent, number, sameName, path)) return noErr;
   return error ? error : canonicalPath(joinPath(parent, last), path);

@@ -244,6 +244,15 @@ TEST_F(SavedAgain, ByAnotherNameOfTheFile) {
   }
 }
 
+// A specification has 63 characters of Halden Roman for them.
+TEST_F(SavedAgain, UnderNewNamesThatAreLongOrInOtherScripts) {
+  for (const std::string& name : {std::string(60, 'a') + ".mov", std::string("Отпуск.mov")}) {
+    makeFilm(name);
+    EXPECT_TRUE(fs::exists(folder_ / name)) << name;
+    EXPECT_EQ(shownBy(name), "rgb") << name;
+  }
+}
+
 TEST_F(SavedAgain, OverALinkToItsOwnFilm) {
   makeFilm("film.mov");
   fs::create_symlink("film.mov", folder_ / "link.mov");
