@@ -274,14 +274,25 @@ OSErr SetControlSupervisor(ControlRef control, ControlRef boss) { return EmbedCo
 
 // --- For programs that handle events themselves
 
-void DrawControls(WindowRef window) {
-  if (IsValidWindow(window) && window->root) redraw(window->root);
-}
-void UpdateControls(WindowRef window, RgnHandle region) {
+namespace {
+
+// What the program has drawn beside its controls stays.
+void drawOnlyControls(WindowRef window, RgnHandle limits) {
+  if (!IsValidWindow(window) || !window->root) return;
   withoutExceptions([&] {
-    if (IsValidWindow(window) && window->root) drawViews(window->root, region);
+    const OwnRegion all, part;
+    for (const UXViewRef each : window->root->subviews) {
+      if (each->isVisible && visiblePart(each, part)) UnionRgn(all, part, all);
+    }
+    if (limits) SectRgn(all, limits, all);
+    if (!EmptyRgn(all)) drawViews(window->root, all);
   });
 }
+
+}  // namespace
+
+void DrawControls(WindowRef window) { drawOnlyControls(window, nullptr); }
+void UpdateControls(WindowRef window, RgnHandle region) { drawOnlyControls(window, region); }
 void DrawOneControl(ControlRef control) {
   if (IsValidView(control)) redraw(control);
 }

@@ -106,10 +106,11 @@ DialogRef GetDialogFromWindow(WindowRef window) {
 Word GetDialogRefCon(DialogRef dialog) { return isDialog(dialog) ? GetWRefCon(dialog->window) : Word(); }
 
 void DrawDialog(DialogRef dialog) {
-  if (isDialog(dialog)) DrawControls(dialog->window);
+  if (isDialog(dialog)) redraw(UXViewGetRoot(dialog->window));
 }
 void UpdateDialog(DialogRef dialog, RgnHandle region) {
-  if (isDialog(dialog)) UpdateControls(dialog->window, region);
+  const UXViewRef root = isDialog(dialog) ? UXViewGetRoot(dialog->window) : nullptr;
+  if (root) withoutExceptions([&] { drawViews(root, region); });
 }
 
 OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item) {

@@ -5,8 +5,10 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/controls.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/mirel/string.h"
 
 namespace {
@@ -145,6 +147,20 @@ TEST_F(Views, DrawFromBackToFrontInsideTheirParents) {
   UXViewSetVisible(back, false);
   UpdateWindows();
   EXPECT_EQ(colorAt(15, 65), white);
+}
+
+TEST_F(Views, LeaveWhatTheProgramDrawsBesideItsControls) {
+  add(UXViewGetRoot(window), {{10, 10}, 40, 40}, red);
+  SetPortWindowPort(window);
+  const OwnedRgn all(NewRgn());
+  RectRgn(all.get(), &wholePlane);
+  for (const bool isUpdate : {false, true}) {
+    RGBForeColor(&blue);
+    PaintRect(&wholePlane);
+    isUpdate ? UpdateControls(window, all.get()) : DrawControls(window);
+    EXPECT_EQ(colorAt(15, 15), red);
+    EXPECT_EQ(colorAt(60, 60), blue);
+  }
 }
 
 TEST_F(Views, AreToldWhatHappensToThem) {
