@@ -131,6 +131,9 @@ TEST(DesktopClipboard, IsSharedByPrograms) {
   TESetText("caf\351\rbar", 8, field);
   TESetSelect(0, 8, field);
   TECopy(field);
+  TESetSelect(8, 8, field);
+  TECopy(field);  // nothing, and the clipboard stays
+  TECut(field);
   TEDispose(field);
   EXPECT_EQ(outputOf("xclip -selection clipboard -o"), "caf\303\251\nbar");
   EXPECT_EQ(other.onClipboard(), "text caf\351\rbar");

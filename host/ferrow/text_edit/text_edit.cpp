@@ -359,8 +359,9 @@ void TEDelete(TEHandle edit) {
   withoutExceptions([&] { replaceSelection(edit, nullptr, 0); });
 }
 static OSErr copySelection(TEHandle handle) {
-  return withoutExceptions([&] {
+  return withoutExceptions([&]() -> OSErr {
     const TERec& edit = **handle;
+    if (edit.selectionStart == edit.selectionEnd) return noErr;  // what was copied before stays
     const OSErr error =
         QRMemPtrToXHand(*edit.text + edit.selectionStart, cutText(), edit.selectionEnd - edit.selectionStart);
     return error == noErr ? TEToScrap() : error;
