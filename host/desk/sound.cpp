@@ -10,6 +10,7 @@
 #include "host/desk/playback.h"
 #include "host/lasting.h"
 #include "host/sonivar/devices.h"
+#include "host/system.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ class SoundCard : public AudioDriver {
   }
 
   const std::string& name() const { return name_; }
+  bool isMissed() const { return name_.empty() && wasThere_ && !id_; }
 
   // False when it has gone: it may be back as soon as the lost device is closed, so look again.
   bool update(const std::vector<std::string>& names) {
@@ -72,6 +74,7 @@ class SoundCard : public AudioDriver {
                                  static_cast<double>(wanted_.freq),
                                  {{wanted_.channels}}};
     id_ = AddAudioDevice(setup, this);
+    wasThere_ = true;
     if (standIn_ && standIn_ == defaultDevice()) AudioHardwareSetProperty('dOut', sizeof id_, &id_);
   }
   void remove() {
@@ -83,6 +86,7 @@ class SoundCard : public AudioDriver {
   const std::string name_;  // without one it is whatever the machine plays on just now
   SDL_AudioSpec wanted_{};
   AudioDeviceID id_ = 0;
+  bool wasThere_ = false;
   // Plays by default until this card is there. If the program has chosen another one by then, that stays.
   AudioDeviceID standIn_;
   std::uint64_t played_ = 0;
@@ -93,6 +97,20 @@ class SoundCard : public AudioDriver {
 std::vector<SoundCard*>& cards() {
   static Lasting<std::vector<SoundCard*>> all;
   return *all;
+}
+
+void updateCards();
+
+// SDL tells nobody that a sound server has started again.
+void lookAgainSoon() {
+  static std::atomic<bool> isWaiting = false;
+  if (isWaiting.exchange(true)) return;
+  const auto wait = [](Word) {
+    SDL_Delay(2000);
+    isWaiting = false;
+    doOnSoundThread(updateCards);
+  };
+  if (StartServiceThread(wait, {}, nullptr) != noErr) isWaiting = false;
 }
 
 void updateCards() {
@@ -107,6 +125,7 @@ void updateCards() {
   }
   for (SoundCard* each : cards()) {
     if (!each->update(names)) doOnSoundThread(updateCards);
+    if (each->isMissed()) lookAgainSoon();
   }
 }
 

@@ -8,8 +8,11 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
+#include "host/events.h"
+#include "host/mirel/string.h"
 #include "host/sound_devices.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/real_devices.h"
@@ -107,4 +110,31 @@ TEST(SoundCard, FadesWhatBreaksOff) {
   card.listenFor(player.sample);
   EXPECT_EQ(AudioDeviceStop(card.device, play, &player), 0);
   for (float before = player.sample; before > 0.001f;) before = card.listenOn(before);
+}
+
+// SDL does not tell that a sound server has started again.
+TEST(SoundCard, ComesBackWithItsServer) {
+  alarm(60);
+  const std::string path = scratchFolder() / "sound";
+  const auto isThere = [] {
+    const MRStringRef name = MRLiteral("desk");
+    AudioDeviceID found = 0;
+    AudioValueTranslation translation{&name, sizeof name, &found, sizeof found};
+    std::uint32_t size = sizeof translation;
+    AudioHardwareGetProperty('duid', &size, &translation);
+    return found != 0;
+  };
+  Player player{0.5f};
+  {
+    const PipeCard card;
+    ASSERT_TRUE(isThere());
+    ASSERT_EQ(AudioDeviceStart(card.device, play, &player), 0);
+    card.listenFor(player.sample);
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path);  // so that nothing can be opened there
+  }
+  while (isThere()) std::this_thread::yield();
+  RunEventLoop(0.5);  // it is looked for at once, in vain
+  std::filesystem::remove(path);
+  while (!isThere()) std::this_thread::yield();
 }
