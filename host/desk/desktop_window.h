@@ -68,7 +68,8 @@ class DesktopWindow {
   Rect told_{};             // what SDL said when that was last taken from there, or found to be old
   std::uint16_t wish_ = 0;  // the number of the user's last one
   Uint64 putRightUntil_ = 0;
-  bool fills_ = false, isLost_ = true, isMinimized_ = false;
+  bool fills_ = false, isLost_ = true;
+  bool isMinimized_ = true;  // until it is seen, which is told too: the program may have had another one
   std::vector<std::uint32_t> picture_;  // for displays with other pixels, and for one that is enlarged
   std::vector<SDL_Rect> copied_;
 };

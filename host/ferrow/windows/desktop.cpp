@@ -180,6 +180,7 @@ void close(WindowRef window) {
 
 // The program goes on as if it were seen, but need not draw. Afterwards it draws what it has missed.
 void setMinimized(WindowRef window, bool isMinimized) {
+  if (window->isMinimized == isMinimized) return;
   Rect all;
   GetPortBounds(window->port, &all);
   rearrange([&] { window->isMinimized = isMinimized; });

@@ -16,7 +16,10 @@ bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) 
 
 void setVisible(WindowRef window, bool isVisible) {
   if (!IsValidWindow(window) || window->isVisible == isVisible) return;
-  rearrange([&] { window->isVisible = isVisible; });
+  rearrange([&] {
+    window->isVisible = isVisible;
+    window->isMinimized = false;
+  });
   tellWindow(window, isVisible ? windowShown : windowHidden);
   if (IsValidWindow(window) && window->root) tellAll(window->root, controlVisibilityChanged);
 }

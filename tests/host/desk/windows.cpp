@@ -161,6 +161,13 @@ TEST(Desktop, LetsNobodyDrawInAMinimizedWindowUntilItIsBack) {
   EXPECT_TRUE(becomes(isDrawable));
   EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == blue && display.pixel(390, 290) == blue; }));
   EXPECT_EQ(hidings, 0) << "for the program it was there all the time";
+
+  outputOf("xdotool windowminimize $(xdotool search --name Film)");
+  EXPECT_TRUE(becomes([&] { return !isDrawable(); }));
+  HideWindow(film);
+  EXPECT_TRUE(becomes([] { return !isListed("Film"); }));
+  ShowWindow(film);
+  EXPECT_TRUE(becomes([&] { return isDrawable() && display.pixel(110, 110) == blue; })) << "it is a new one";
   DisposeRgn(drawable);
 }
 
