@@ -27,7 +27,7 @@ void Display::lookAgain() {
 }
 
 void Display::lookSoon() const {
-  constexpr TimeScale timesASecond = 20;
+  const TimeScale timesASecond = isDecoding ? 1000 : 20;
   if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, timesASecond);
 }
 
@@ -131,15 +131,19 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
   return sample.draw(place) == noErr;
 }
 
-// Makes the picture of a sample. False while its data is on its way: then the last one stays.
-bool takeSample(MediaHandler* handler, ShownSample shown) {
+// Makes the picture of a sample. False while its data is on its way, or it is still being decoded: then the
+// last one stays.
+bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain) {
   Display& display = handler->display;
   shown.waits = false;
+  // Backwards each picture needs most of those before, and a new one would always be wanted before it is
+  // there.
+  shown.canComeLater = display.rate > 0 || (display.rate == 0 && callerComesAgain);
   // The next picture mostly has the size of this one, and takes over its memory.
   const OSErr error =
       shown.number == 0 ? OSErr{noErr} : handler->kind->render(handler, shown, &display.picture);
   if (error == dataStillArriving) return false;
-  display.sample = shown.number;
+  display.sample = display.isDecoding ? handler->decoder.latest() : shown.number;
   display.passed = shown.passed;
   display.error = error;
   if (shown.number == 0 || error != noErr) display.picture.clear();
@@ -170,10 +174,13 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     waitForChange(*handler, shown, time);
     return noErr;
   }
-  if (isOther && !takeSample(handler, shown)) {
+  display.isDecoding = false;
+  if (isOther && !takeSample(handler, shown, flags & movieTaskGoesOnLater)) {
     display.lookSoon();
     const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
     if (!mustDraw || display.output.context()) return noErr;
+  } else if (display.isDecoding) {
+    display.lookSoon();
   } else {
     waitForChange(*handler, shown, time);
   }

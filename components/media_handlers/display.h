@@ -37,11 +37,13 @@ struct Display {
   TimeValue64 passed = 0;   // of the sample, when the picture was made
   OSErr error = noErr;      // why there is none
   bool isStale = true;      // it must be drawn again, wherever it is
+  bool isDecoding = false;  // the last turn was too short for the next picture
   RunningFrameRate frames;
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();
-  // Data is on its way: it wants one soon, also when the movie stands still.
+  // Data is on its way, or a picture is still being decoded: it wants one soon, also when the movie stands
+  // still.
   void lookSoon() const;
   void drawAgain() {
     isStale = true;
@@ -60,6 +62,7 @@ struct ShownSample {
   TimeValue64 start = 0, end = 0;  // in the movie's time
   TimeValue64 passed = 0;          // since the sample began, in the media's time
   bool waits = true;               // for data that is still on its way
+  bool canComeLater = false;       // where its picture takes long
 };
 // What an edit of the track shows of a stretch of the media.
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time);

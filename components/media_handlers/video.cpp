@@ -51,5 +51,5 @@ OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* pict
   if (QRMemGetHandleSize(sample.description) < static_cast<Size>(sizeof(ImageDescription))) return paramErr;
   const auto& image = *reinterpret_cast<const ImageDescription*>(*Handle{sample.description});
   if (isPlain(image, sample) && readPixels(handler, image, sample, picture) == noErr) return noErr;
-  return handler->decoder.render(shown.number, shown.waits, picture);
+  return handler->decoder.render(shown, picture);
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/clock.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/handles.h"
 #include "render.h"
@@ -14,6 +15,9 @@ namespace {
 
 // No format lets a frame wait for more than 16 others.
 constexpr int mostKept = 16;
+
+// So long a program's window may stand still, and so long a picture that plays.
+constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'000;
 
 // The frame itself may be all right: it is tried once more.
 bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
@@ -24,18 +28,33 @@ std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
   return handler_.samples().displayTimeOf(sample);
 }
 
-OSErr VideoDecoder::render(std::int64_t sample, bool waits, Picture* picture) {
-  const std::int64_t time = timeOf(sample);
+OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
+  const std::int64_t sample = shown.number, time = timeOf(sample);
   const bool goesBack = wanted_ != 0 && time < timeOf(wanted_);
   if (findKept(sample) == kept_.end() && last_.sample != sample) {
     goTo(sample);
-    if (const OSErr error = decodeUpTo(sample, waits, goesBack)) return error;
+    if (const OSErr error = decodeUpTo(shown, goesBack)) {
+      if (!shown.canComeLater || !isLatestWanted(sample)) return error;
+      takenAt_ = HostNanoseconds();
+      return last_.copyTo(picture);
+    }
   }
+  takenAt_ = HostNanoseconds();
   wanted_ = sample;
   if (!goesBack) dropBefore(time);
   const auto kept = findKept(sample);
   return (kept != kept_.end() ? *kept : last_).copyTo(picture);
 }
+
+// Frames are not decompressed in the order in which they are shown: the film must not go back and forth.
+bool VideoDecoder::isLatestWanted(std::int64_t wanted) const {
+  const Display& display = handler_.display;
+  const auto distance = [&](std::int64_t sample) { return std::abs(timeOf(sample) - timeOf(wanted)); };
+  return display.isDecoding && display.rate > 0 && HostNanoseconds() - takenAt_ >= longestStandstill &&
+         last_.sample != 0 && last_.error == noErr &&
+         (display.sample == 0 || distance(last_.sample) < distance(display.sample));
+}
+
 // Goes on where that leads to the sample, or begins at a key frame.
 void VideoDecoder::goTo(std::int64_t sample) {
   const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
@@ -48,13 +67,18 @@ void VideoDecoder::goTo(std::int64_t sample) {
 }
 
 // A frame that is damaged does not take those behind it along; many of them do.
-OSErr VideoDecoder::decodeUpTo(std::int64_t wanted, bool waits, bool goesBack) {
-  const std::int64_t time = timeOf(wanted), startTime = timeOf(start_);
+OSErr VideoDecoder::decodeUpTo(const ShownSample& shown, bool goesBack) {
+  const std::int64_t wanted = shown.number, time = timeOf(wanted), startTime = timeOf(start_), first = next_;
+  const std::uint64_t begin = HostNanoseconds();
   int failures = 0;
   for (; next_ <= wanted; ++next_) {
+    if (shown.canComeLater && next_ != first && HostNanoseconds() - begin >= longestTurn) {
+      handler_.display.isDecoding = true;
+      return dataStillArriving;
+    }
     // What is shown before the first frame builds on others before that.
     if (timeOf(next_) < startTime && startTime <= time) continue;
-    const OSErr error = decode(next_, waits);
+    const OSErr error = decode(next_, shown.waits);
     failures = error == noErr ? 0 : failures + 1;
     if (comesAgain(error) || failures > mostKept) return error;
     last_.sample = next_;

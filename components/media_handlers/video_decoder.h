@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <list>
 
+#include "display.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/image_sequences.h"
@@ -19,8 +20,12 @@ class VideoDecoder {
   VideoDecoder& operator=(const VideoDecoder&) = delete;
 
   // Decompresses what the sample builds on, as far as that has not been done, and the sample.
-  // Without waiting the answer is dataStillArriving where not all of it is there, and the next call goes on.
-  OSErr render(std::int64_t sample, bool waits, Picture* picture);
+  // Where not all of its data is there, or its picture can come later and takes long, the answer is
+  // dataStillArriving, and the next call goes on. A film that plays gets the latest picture on the way there
+  // when it has stood still for long.
+  OSErr render(const ShownSample& shown, Picture* picture);
+  // The sample that was decompressed last.
+  std::int64_t latest() const { return last_.sample; }
   // The samples are other ones now. New ones behind the last change nothing.
   void forget();
 
@@ -35,7 +40,8 @@ class VideoDecoder {
   using Frames = std::list<Frame>;
 
   void goTo(std::int64_t sample);
-  OSErr decodeUpTo(std::int64_t wanted, bool waits, bool goesBack);
+  OSErr decodeUpTo(const ShownSample& wanted, bool goesBack);
+  bool isLatestWanted(std::int64_t wanted) const;
   OSErr decode(std::int64_t sample, bool waits);
   OSErr decompress(Handle description);
   OSErr begin(Handle description);
@@ -53,7 +59,8 @@ class VideoDecoder {
   std::int64_t start_ = 0,
                next_ = 0;  // what was decompressed without a break, and where it goes on; 0: nothing
   Frame last_;
-  std::int64_t wanted_ = 0;  // the last one that was asked for
-  Frames kept_;              // from the way to the last one
-  Frames spare_;             // the memory of one that has gone
+  std::int64_t wanted_ = 0;    // the last one that was asked for
+  std::uint64_t takenAt_ = 0;  // when somebody got the last picture
+  Frames kept_;                // from the way to the last one
+  Frames spare_;               // the memory of one that has gone
 };

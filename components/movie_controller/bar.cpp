@@ -271,7 +271,7 @@ void Bar::drag(const BarSurface& surface, Point start, bool selects) {
     if (player_.movie() != movie) return;
     player_.act(controllerGoToTime, &time);
     if (player_.movie() != movie) return;
-    MoviesTask(movie, 0);
+    player_.serveMovie();
     follow(surface);
   });
   if (rate != 0 && player_.movie() == movie) player_.act(controllerPlay, rate);

@@ -158,10 +158,18 @@ std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
   }
 }
 
+void Player::serveMovie() const {
+  if (GetMovieActive(movie())) {
+    TaskMovie(movie(), movieTaskGoesOnLater, nullptr);
+  } else {
+    MoviesTask(movie(), 0);
+  }
+}
+
 std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
   switch (action) {
     case controllerIdle:
-      MoviesTask(movie(), 0);
+      serveMovie();
       // A movie that has come to its end does not stand there as if it still played.
       if (movie() && GetMovieRate(movie()) != 0 && IsMovieDone(movie())) {
         act(controllerPlay, 0);

@@ -26,6 +26,9 @@ class Player {
   // Carries an action out, unless somebody who is told before prevents it, and tells others afterwards.
   std::int32_t act(ControllerAction action, Word parameter);
   std::uint32_t info() const;  // ControllerInfo
+  // Gives the movie a turn. A picture that takes long may need several: they come with the controller's
+  // idling.
+  void serveMovie() const;
   // Plays, from the start again when it has come to the end, or pauses.
   void toggle();
   bool isOn(ControllerAction setter) const;  // a switch

@@ -11,6 +11,7 @@ enum MovieTaskFlag : std::uint32_t {
   movieTaskScreenLocked = 0x400,      // only sound
   movieTaskSkipIdlePass = 0x1000,
   movieTaskCheckPortOrigin = 0x2000,  // draws with the port's origin of the last MoviesTask
+  movieTaskGoesOnLater = 0x10000,     // the caller comes again soon: a picture that takes long may come then
 };
 
 // What a media handler is told with MediaMoviesTask, beside the flags above.
@@ -37,6 +38,8 @@ extern "C" {
 // Runs the callbacks and sync tasks that wait for this thread, and serves one movie, or, for NULL, the
 // program's active movies. With a limit of milliseconds the call ends after the movie in which it was
 // reached, and the next call goes on behind that.
+// What a movie that stands still shows is drawn when the call returns. While it plays, a picture that takes
+// long to decode comes with a later call.
 void MoviesTask(Movie movie, std::int32_t maxMilliseconds);
 
 // Serves one movie once. `outFlags` may be NULL; it receives 0x1 when something was drawn. A call from within

@@ -1,4 +1,5 @@
 // Video whose frames a codec decompresses.
+#include "host/clock.h"
 #include "host/grevel.h"
 #include "kinemo/calls/image_codec.h"
 #include "tests/movie/video.h"
@@ -9,6 +10,8 @@ namespace {
 // The first byte of a frame chooses the next colour, or with 'k' the first one: frames build on each other.
 const RGBColor colors[] = {red, green, blue, black};
 int current = 0, decompressed = 0;
+StoppedClock* slowness = nullptr;  // each frame takes a while on this clock
+constexpr double secondsForAFrame = 0.03;
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   parameters->capabilities->wantedPixelSize = 32;
@@ -16,7 +19,8 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 }
 OSErr draw(Word, CodecDecompressParams* parameters) {
   ++decompressed;
-  current = *parameters->data == 'k' ? 0 : current + 1;
+  if (slowness) slowness->advance(secondsForAFrame);
+  current = *parameters->data == 'k' ? 0 : (current + 1) % 4;
   RGBForeColor(&colors[current]);
   PaintRect(&parameters->destinationRect);
   return noErr;
@@ -24,15 +28,15 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
 constexpr ComponentOperation operations[] = {{ImageCodecPreDecompressSelector, receiveCall<prepare>},
                                              {ImageCodecBandDecompressSelector, receiveCall<draw>}};
 
-void addFrame(const MemoryTrack& track, char data) {
+void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100) {
   const DescribedImage description(4, 4, 'next', 24);
   TimeValue64 time = 0;
   BeginMediaEdits(track.media);
-  ASSERT_EQ(AddMediaSample2(track.media, &data, 1, 100, 0, description, 1,
+  ASSERT_EQ(AddMediaSample2(track.media, &data, 1, duration, 0, description, 1,
                             data == 'k' ? 0u : std::uint32_t{sampleIsNotSync}, &time),
             noErr);
   EndMediaEdits(track.media);
-  ASSERT_EQ(InsertMediaIntoTrack(track, -1, static_cast<TimeValue>(time), 100, 0x10000), noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(track, -1, static_cast<TimeValue>(time), duration, 0x10000), noErr);
 }
 
 }  // namespace
@@ -75,4 +79,59 @@ TEST(CompressedVideo, IsNotDecompressedForAHiddenWindow) {
   EXPECT_EQ(screen(movie.port, 1, 1), "b\n");
   DisposeRgn(visible);
   DisposeRgn(nothing);
+}
+
+namespace {
+
+// A film of one key frame and many others, on a machine that needs longer for each than it is shown.
+class SlowVideo : public testing::Test {
+ protected:
+  static constexpr TimeValue frameDuration = 12;  // 20 ms
+  static constexpr int frameCount = 200;
+
+  SlowVideo() {
+    RegisterComponent({{'imdc', 'next', 'test', 0, 0}, 1, "Next Colour", operations, {}});
+    for (int i = 0; i < frameCount; ++i) addFrame(track, i == 0 ? 'k' : 'd', frameDuration);
+    MoviesTask(movie, 0);
+    decompressed = 0;
+    slowness = &clock;
+  }
+  ~SlowVideo() override { slowness = nullptr; }
+
+  const PictureMovie movie;
+  const MemoryTrack track{movie, 'vide', {0, 0, 1, 1}};
+  StoppedClock clock;
+};
+
+}  // namespace
+
+TEST_F(SlowVideo, TakesSeveralTurnsWhereTheCallerComesAgain) {
+  SetMovieTimeValue(movie, 42 * frameDuration);
+  for (int turns = 0; decompressed < 42 && turns < 42; ++turns) {
+    EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
+    const int before = decompressed;
+    TaskMovie(movie, movieTaskGoesOnLater, nullptr);
+    EXPECT_LE(decompressed - before, 2);
+    clock.advance(0.001);
+  }
+  EXPECT_EQ(screen(movie.port, 1, 1), "b\n");
+  SetMovieTimeValue(movie, 21 * frameDuration);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 1, 1), "g\n") << "who may read the picture now gets it now";
+}
+
+TEST_F(SlowVideo, IsSeenToPlay) {
+  StartMovie(movie);
+  std::uint64_t shown = HostNanoseconds();
+  while (!IsMovieDone(movie)) {
+    const std::uint64_t before = HostNanoseconds();
+    std::uint32_t drew = 0;
+    TaskMovie(movie, 0, &drew);
+    clock.advance(0.001);
+    const std::uint64_t now = HostNanoseconds();
+    ASSERT_LT(now - before, 100'000'000u) << "the program waits";
+    if (drew) shown = now;
+    ASSERT_LT(now - shown, 400'000'000u) << "the film stands still";
+  }
+  EXPECT_GT(decompressed, frameCount / 2);
 }
