@@ -89,6 +89,7 @@ void Sound::connect() {
 void Sound::enable(bool isOn) {
   isOn_ = isOn;
   if (isOn) {
+    turnRound(handler_.display.rate);
     connect();
     readAhead();
   } else {
@@ -208,15 +209,18 @@ void Sound::readAhead() {
 }
 
 void Sound::preroll(TimeValue time, Fixed rate) {
-  if ((rate < 0) != goesBack_) rateChanged(rate);
+  if (handler_.display.rate == 0) turnRound(rate);
   readAheadFrom(std::llround(static_cast<double>(time) / handler_.display.movieScale * source.frameRate()));
 }
 
+void Sound::turnRound(Fixed rate) {
+  if (rate == 0 || (rate < 0) == goesBack_) return;
+  goesBack_ = rate < 0;
+  forget();
+}
+
 void Sound::rateChanged(Fixed rate) {
-  if (rate != 0 && (rate < 0) != goesBack_) {
-    goesBack_ = rate < 0;
-    forget();
-  }
+  turnRound(rate);
   if (rate != 0) readAhead();
 }
 

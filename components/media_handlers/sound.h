@@ -70,6 +70,8 @@ class Sound {
   // Tells the context which part of the movie plays.
   void tellPart();
   void forget();
+  // All tracks of a movie have to go the same way.
+  void turnRound(Fixed rate);
   void readAhead();
   void readAheadFrom(std::int64_t movieFrame);
   FoundSound read(std::int64_t first, std::uint32_t frames, float* const* channels);

@@ -401,7 +401,7 @@ TEST_F(SoundRoad, IsSilentAsSoonAsATrackIsSwitchedOff) {
   for (std::size_t i = 48480; i < sound.size(); ++i) ASSERT_EQ(sound[i], 0) << i;
 }
 
-TEST_F(SoundRoad, GoesBackInATrackThatIsSwitchedOnMeanwhile) {
+TEST_F(SoundRoad, GoesBackInTracksThatJoinMeanwhile) {
   const Track track = addSoundTrack(movie, 48000, 1, 2 * 48000,
                                     [](std::uint32_t frame, std::uint32_t) { return frame / 96000.0; });
   SetTrackEnabled(track, false);
@@ -409,6 +409,9 @@ TEST_F(SoundRoad, GoesBackInATrackThatIsSwitchedOnMeanwhile) {
   SetMovieRate(movie, -0x10000);
   play(0.5);
   SetTrackEnabled(track, true);
+  play(0.5);
+  EXPECT_NEAR(heard().back(), 0.5, 0.001);
+  addSoundTrack(movie, 48000, 1, 2 * 48000, [](std::uint32_t, std::uint32_t) { return 0.25; });
   play(0.5);
   EXPECT_NEAR(heard().back(), 0.5, 0.001);
 }
