@@ -13,6 +13,7 @@
 #include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
 #include "imagecodec/pictures/saved_mark.h"
+#include "imagecodec/pixels/plain_pixels.h"
 #include "imagecodec/single_images.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
@@ -194,6 +195,31 @@ OSErr draw(PictureReading& reading, PicHandle picture, const Rect& to, std::int1
   return reading.status != noErr ? reading.status : missing;
 }
 
+// Grevel cannot draw into the formats of video: it draws on a copy of the pixels there.
+OSErr drawInAnyFormat(PictureReading& reading, PicHandle picture, const Rect& to, std::int16_t dithering) {
+  CGrafPtr port;
+  GetPort(&port);
+  const PixMap* const pixels = *GetPortPixMap(port);
+  if (!hasOwnFormat(pixels)) return draw(reading, picture, to, dithering);
+  const PlainPixels copy(pixels, to);
+  if (copy.error() != noErr || !copy.areCopied()) return copy.error();
+  OSErr error;
+  {
+    RGBColor fore, back;
+    GetForeColor(&fore);
+    GetBackColor(&back);
+    const SavedWorld saved;
+    SetGWorld(copy.world(), nullptr);
+    RGBForeColor(&fore);
+    RGBBackColor(&back);
+    SetPortProcs(copy.world(), GetPortProcs(port));
+    error = draw(reading, picture, to, dithering);
+  }
+  LMSetGVErr(noErr);
+  copy.putBack(pixels, to, nullptr);
+  return error != noErr ? error : GVError();
+}
+
 OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_t reference, const Rect& to,
                      std::int16_t dithering) {
   if (const OSErr error = source.open()) return error;
@@ -203,7 +229,7 @@ OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_
   reading.all = size;
   if (whole) {
     if (const OSErr error = source.read(*whole, size)) return error;
-    return draw(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(whole)), to, dithering);
+    return drawInAnyFormat(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(whole)), to, dithering);
   }
   const SavedMark mark(reference);
   SpooledPicture spool(source);
@@ -212,7 +238,7 @@ OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_
   if (!head) return memFullErr;
   if (const OSErr error = source.read(*head, sizeof(Picture))) return error;
   reading.spool = &spool;
-  return draw(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(head)), to, dithering);
+  return drawInAnyFormat(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(head)), to, dithering);
 }
 
 }  // namespace
@@ -230,7 +256,8 @@ OSErr kmDoDrawPictureFile(PicHandle picture, std::int16_t reference, const Rect*
       return drawFromSource(reading, source, reference, *to, dithering);
     }
     reading.all = QRMemGetHandleSize(reinterpret_cast<Handle>(picture));
-    return reading.all < Size{sizeof(Picture)} ? OSErr{paramErr} : draw(reading, picture, *to, dithering);
+    return reading.all < Size{sizeof(Picture)} ? OSErr{paramErr}
+                                               : drawInAnyFormat(reading, picture, *to, dithering);
   });
 }
 

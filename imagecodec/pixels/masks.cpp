@@ -1,7 +1,4 @@
 // Masks as bitmaps and as regions.
-#include <cstring>
-#include <vector>
-
 #include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/port_state.h"
@@ -36,27 +33,6 @@ OSErr matteToRegion(const BitMap* matte, const Rect& matteRect, const Rect& size
   return error;
 }
 
-// Where two copies of some pixels, with 32 bits each, differ.
-OSErr findChanges(const BitMap* before, const BitMap* after, RgnHandle changes) {
-  return withoutExceptions([&]() -> OSErr {
-    const PixMapForCodec old(*static_cast<const PixMap*>(before)), now(*static_cast<const PixMap*>(after));
-    const Rect& all = after->bounds;
-    const int width = all.right - all.left, height = all.bottom - all.top, markBytes = (width + 15) / 16 * 2;
-    std::vector<char> marks(static_cast<std::size_t>(markBytes) * static_cast<std::size_t>(height));
-    for (int v = 0; v < height; ++v) {
-      const std::ptrdiff_t row = std::ptrdiff_t{v} * KMGetPixMapPtrRowBytes(&now.record);
-      for (int h = 0; h < width; ++h) {
-        const std::ptrdiff_t pixel = row + 4 * h;
-        if (std::memcmp(old.record.baseAddr + pixel, now.record.baseAddr + pixel, 4) == 0) continue;
-        char& eight = marks[static_cast<std::size_t>(v * markBytes + h / 8)];
-        eight = static_cast<char>(eight | 0x80 >> h % 8);
-      }
-    }
-    const BitMap marked{marks.data(), static_cast<std::int16_t>(markBytes), all};
-    return BitMapToRegion(changes, &marked);
-  });
-}
-
 void copyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
                   const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) {
   const PlainPixels source(from, *fromRect), greys(matte, *matteRect), destination(to, *toRect);
@@ -65,14 +41,7 @@ void copyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, con
   }
   InitCodecManager()->copyDeepMask(source.get(), greys.get(), destination.get(), fromRect, matteRect, toRect,
                                    mode, mask);
-  if (!destination.areCopied() || GVError() != noErr) return;
-  // Not every colour of video comes back from 32 bits as it was, so only those go there that are new.
-  const PlainPixels before(to, *toRect);
-  const OwnedRgn changes(NewRgn());
-  const bool areKnown = before.error() == noErr && changes &&
-                        findChanges(before.get(), destination.get(), changes.get()) == noErr;
-  DoCopyBits(destination.get(), to, toRect, toRect, copyMode, areKnown ? changes.get() : mask, false,
-             nullptr);
+  if (destination.areCopied() && GVError() == noErr) destination.putBack(to, *toRect, mask);
 }
 
 }  // namespace

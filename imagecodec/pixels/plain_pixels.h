@@ -18,6 +18,10 @@ class PlainPixels {
   OSErr error() const { return error_; }
   const BitMap* get() const { return copy_ ? *GetPortPixMap(copy_.get()) : pixels_; }
   bool areCopied() const { return copy_ != nullptr; }
+  GWorldPtr world() const { return copy_.get(); }  // of the copy
+
+  // Copies what was drawn into the copy. GVError tells of errors.
+  void putBack(const BitMap* pixels, const Rect& rect, RgnHandle mask) const;
 
  private:
   const BitMap* pixels_;

@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/owned_world.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
@@ -76,6 +77,27 @@ int differences(const PaintedWorld& a, const PaintedWorld& b, RgnHandle within =
 }
 
 }  // namespace
+
+// Grevel itself cannot draw there.
+TEST_F(PictureFiles, AreDrawnIntoWorldsOfEveryFormat) {
+  const OwnedRgn part(NewRgn());
+  SetRectRgn(part.get(), 10, 10, 100, 90);
+  for (const RgnHandle mask : {RgnHandle{nullptr}, part.get()}) {
+    const PaintedWorld expected(page);
+    ASSERT_EQ(DrawTrimmedPictureFile(reference, &page, mask, ditherAsRecorded, nullptr), noErr);
+    for (const OSType format : {OSType{'BGRA'}, OSType{'b48r'}}) {
+      GWorldPtr made = nullptr;
+      ASSERT_EQ(KMNewGWorld(&made, format, &page, nullptr, nullptr, 0), noErr);
+      const OwnedWorld world(made);
+      const PaintedWorld shown(page);
+      CodecCopyBits(*shown.pixels(), *GetPortPixMap(made), &page, &page, copyMode, nullptr);
+      SetGWorld(made, nullptr);
+      EXPECT_EQ(DrawTrimmedPictureFile(reference, &page, mask, ditherAsRecorded, nullptr), noErr);
+      CodecCopyBits(*GetPortPixMap(made), *shown.pixels(), &page, &page, copyMode, nullptr);
+      EXPECT_EQ(differences(shown, expected), 0) << std::hex << format;
+    }
+  }
+}
 
 TEST_F(PictureFiles, AreDrawnAlsoWhereMemoryIsShort) {
   Rect frame;
