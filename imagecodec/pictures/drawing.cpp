@@ -238,7 +238,10 @@ OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_
   if (!head) return memFullErr;
   if (const OSErr error = source.read(*head, sizeof(Picture))) return error;
   reading.spool = &spool;
-  return drawInAnyFormat(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(head)), to, dithering);
+  const OSErr error =
+      drawInAnyFormat(reading, reinterpret_cast<PicHandle>(static_cast<Handle>(head)), to, dithering);
+  reading.spool = nullptr;
+  return error;
 }
 
 }  // namespace

@@ -16,12 +16,13 @@ OSErr findChanges(const BitMap* before, const BitMap* after, RgnHandle changes) 
     const Rect& all = after->bounds;
     const int width = all.right - all.left, height = all.bottom - all.top, markBytes = (width + 15) / 16 * 2;
     std::vector<char> marks(static_cast<std::size_t>(markBytes) * static_cast<std::size_t>(height));
-    for (int v = 0; v < height; ++v) {
+    char* marksOfRow = marks.data();
+    for (int v = 0; v < height; ++v, marksOfRow += markBytes) {
       const std::ptrdiff_t row = std::ptrdiff_t{v} * KMGetPixMapPtrRowBytes(&now.record);
       for (int h = 0; h < width; ++h) {
         const std::ptrdiff_t pixel = row + 4 * h;
         if (std::memcmp(old.record.baseAddr + pixel, now.record.baseAddr + pixel, 4) == 0) continue;
-        char& eight = marks[static_cast<std::size_t>(v * markBytes + h / 8)];
+        char& eight = marksOfRow[h / 8];
         eight = static_cast<char>(eight | 0x80 >> h % 8);
       }
     }

@@ -175,6 +175,7 @@ TEST_F(PictureFiles, ReportProgressThatTakesLongAndStop) {
   EXPECT_EQ(patient.messages, "0112");
   EXPECT_EQ(draw(impatient), codecAborted);
   EXPECT_EQ(impatient.messages, "02");
+  clock = nullptr;
 }
 
 TEST_F(PictureFiles, AreTrimmedToAMask) {
