@@ -83,6 +83,7 @@ void DesktopWindow::place(const Rect& rect) {
   const bool isSized = widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_);
   place_ = rect;
   told_ = {};
+  isWherePut_ = true;
   if (isSized) {
     limitSize();
     SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
@@ -120,6 +121,7 @@ void DesktopWindow::raise() const {
 void DesktopWindow::tell(const Rect& rect) {
   told_ = placeKnownToSdl();
   place_ = rect;
+  isWherePut_ = false;
   wish_ = userPlaced(number(), rect);
 }
 
@@ -139,14 +141,22 @@ Rect DesktopWindow::placeKnownToSdl() const {
   return {cut(top), cut(left), cut(top + height), cut(left + width)};
 }
 
+// Desktops like to put the frame where the content should be. A busy one does so at any time.
+bool DesktopWindow::isMovedByDesktop(int left, int top) const {
+  if (SDL_GetTicks64() < putRightUntil_) return true;
+  int frameTop = 0, frameLeft = 0;
+  SDL_GetWindowBordersSize(window_, &frameTop, &frameLeft, nullptr, nullptr);
+  return isWherePut_ && frameTop > 0 && left - place_.left == frameLeft && top - place_.top == frameTop;
+}
+
 void DesktopWindow::notePlace() {
   if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
   const Rect now = placeKnownToSdl();
   if (now == place_ || now == told_) return;
-  // Desktops like to put the frame where the content should be.
   const bool isOnlyMoved = widthOf(now) == widthOf(place_) && heightOf(now) == heightOf(place_);
-  if (isOnlyMoved && SDL_GetTicks64() < putRightUntil_) {
+  if (isOnlyMoved && isMovedByDesktop(now.left, now.top)) {
     putRightUntil_ = 0;
+    isWherePut_ = false;
     SDL_SetWindowPosition(window_, place_.left, place_.top);
     return;
   }
@@ -173,7 +183,7 @@ void DesktopWindow::checkPlace(int x, int y) {
 void DesktopWindow::comeIntoSight() {
   losePicture();
   SDL_Point corner;
-  if (fills_ || SDL_GetTicks64() < putRightUntil_ || !findCorner(window_, &corner)) return;
+  if (fills_ || !findCorner(window_, &corner) || isMovedByDesktop(corner.x, corner.y)) return;
   if (corner.x != place_.left || corner.y != place_.top) tellCorner(corner.x, corner.y);
 }
 

@@ -54,6 +54,7 @@ class DesktopWindow {
   Rect placeKnownToSdl() const;
   void tell(const Rect& rect);
   void tellCorner(int left, int top);
+  bool isMovedByDesktop(int left, int top) const;
   SDL_Rect pictureInWindow() const;
   bool isCopiedAtOnce() const;
   void copyPart(const char* source, const Rect& part);
@@ -70,6 +71,7 @@ class DesktopWindow {
   Uint64 putRightUntil_ = 0;
   bool fills_ = false, isLost_ = true;
   bool isMinimized_ = true;  // until it is seen, which is told too: the program may have had another one
+  bool isWherePut_ = true;   // as far as is known nobody has moved it since the program did
   std::vector<std::uint32_t> picture_;  // for displays with other pixels, and for one that is enlarged
   std::vector<SDL_Rect> copied_;
 };

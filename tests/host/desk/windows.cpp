@@ -105,10 +105,10 @@ TEST(Desktop, TellsWhereAWindowIsWhileItIsDragged) {
   const VirtualDisplay display("800x600");
   if (!display.isThere() || outputOf("which xdotool").empty()) GTEST_SKIP() << "no Xvfb, openbox or xdotool";
   const WindowRef film = show("Film", documentWindow, 0, {100, 600, 340, 1000}, red);
-  EXPECT_TRUE(becomes([] { return shownPlace("Film").left == 600; }));
+  EXPECT_TRUE(becomes([&] { return display.pixel(600, 100) == red; })) << "its frame has come, and is above";
   outputOf("xdotool mousemove 700 90 mousedown 1");
   EXPECT_TRUE(becomes([&] {
-    outputOf("xdotool mousemove_relative -- -10 0");
+    outputOf("xdotool mousemove_relative -- -50 0");
     return placeOf(film).left < 400;
   }));
   outputOf("xdotool mouseup 1");
@@ -119,7 +119,7 @@ TEST(Desktop, TellsAWindowThatItIsMaximized) {
   const VirtualDisplay display("800x600");
   if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
   const WindowRef film = show("Film", documentWindow, windowIsResizable, {100, 200, 340, 500}, red);
-  EXPECT_TRUE(becomes([] { return shownPlace("Film") == Rect{100, 200, 340, 500}; }));
+  EXPECT_TRUE(becomes([&] { return display.pixel(200, 100) == red; }));
   RunEventLoop(1.1);  // until then a new window is put where the program wants it
   for (const char* const change : {"add", "remove"}) {
     const Rect before = shownPlace("Film");
