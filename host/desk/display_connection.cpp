@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include <climits>
+
 #include <SDL_syswm.h>
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
 #include <X11/extensions/Xrandr.h>
@@ -86,6 +88,54 @@ std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message) {
   if (all) free(all);
 #endif
   return told;
+}
+
+unsigned long clipboardOwner(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
+  const auto owner = find<decltype(&XGetSelectionOwner)>("libX11.so.6", "XGetSelectionOwner");
+  if (!atom || !owner || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return 0;
+  return owner(info.info.x11.display, atom(info.info.x11.display, "CLIPBOARD", False));
+#else
+  return 0;
+#endif
+}
+
+std::optional<std::string> askClipboardOwner(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  constexpr Uint64 patience = 1000;
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
+  const auto convert = find<decltype(&XConvertSelection)>("libX11.so.6", "XConvertSelection");
+  const auto check = find<decltype(&XCheckTypedWindowEvent)>("libX11.so.6", "XCheckTypedWindowEvent");
+  const auto get = find<decltype(&XGetWindowProperty)>("libX11.so.6", "XGetWindowProperty");
+  const auto free = find<decltype(&XFree)>("libX11.so.6", "XFree");
+  if (!atom || !convert || !check || !get || !free || !SDL_GetWindowWMInfo(window, &info)) return {};
+  Display* const display = info.info.x11.display;
+  const Window own = info.info.x11.window;
+  const Atom unicode = atom(display, "UTF8_STRING", False), answer = atom(display, "HALDEN_TEXT", False);
+  convert(display, atom(display, "CLIPBOARD", False), unicode, answer, own, CurrentTime);
+  XEvent event;
+  for (const Uint64 end = SDL_GetTicks64() + patience; !check(display, own, SelectionNotify, &event);) {
+    if (SDL_GetTicks64() >= end) return {};
+    SDL_Delay(1);
+  }
+  std::string text;
+  if (event.xselection.property == None) return text;  // it has something else
+  Atom type = None;
+  int format = 0;
+  unsigned long count = 0, rest = 0;
+  unsigned char* bytes = nullptr;
+  get(display, own, answer, 0, INT_MAX / 4, False, unicode, &type, &format, &count, &rest, &bytes);
+  if (bytes && type == unicode) text.assign(reinterpret_cast<const char*>(bytes), count);
+  if (bytes) free(bytes);
+  return text;
+#else
+  return {};
+#endif
 }
 
 void keepProgramAlive(void (*whenServerHasGone)()) {

@@ -3,6 +3,8 @@
 
 #include <SDL.h>
 
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -19,6 +21,11 @@ bool findCorner(SDL_Window* window, SDL_Point* corner);
 // tells where the displays are now; the answer is empty when it is about something else.
 void watchDisplays(SDL_Window* window);
 std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message);
+
+// Who has the clipboard on X11; 0: nobody, or nobody can tell. Another program answers by way of the window,
+// which must stay. Nothing: it is busy. SDL would take the clipboard away from it then.
+unsigned long clipboardOwner(SDL_Window* window);
+std::optional<std::string> askClipboardOwner(SDL_Window* window);
 
 // Requests that the window system refuses do not end the program, as they would by themselves. When the
 // server has gone, the procedure is called on the thread that uses the display. It must not return.

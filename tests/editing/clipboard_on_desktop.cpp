@@ -2,8 +2,11 @@
 #include "kinemo/clipboard.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <cstdlib>
 
 #include "host/grevel.h"
 #include "host/scrap.h"
@@ -90,6 +93,14 @@ class OtherProgram {
   OtherProcess process_;
 };
 
+// A busy display may tell of a text late, and then a program has for a moment what was there before.
+template <typename Find>
+testing::AssertionResult finds(const std::string& expected, Find find) {
+  std::string found;
+  if (becomes([&] { return (found = find()) == expected; })) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "found: " << found;
+}
+
 void makeFilm(const char* name, const std::vector<RGBColor>& frames) {
   const Movie movie = NewMovie(newMovieActive);
   {
@@ -118,13 +129,17 @@ TEST(DesktopClipboard, IsSharedByPrograms) {
     PutMovieOnScrap(film.movie, 0);
     EXPECT_EQ(GetMoviesError(), noErr);
   }
-  EXPECT_EQ(other.onClipboard(), "film rgb");
+  const auto inOther = [&] { return other.onClipboard(); };
+  const auto inForeign = [] { return outputOf("xclip -selection clipboard -o"); };
+  EXPECT_TRUE(finds("film rgb", inOther));
 
-  // It returns before the display has heard of it.
-  outputOf("printf 'Gr\303\274n\\nBlau' | xclip -selection clipboard >/dev/null");
-  EXPECT_TRUE(becomes([] { return outputOf("xclip -selection clipboard -o") == "Gr\303\274n\nBlau"; }));
-  EXPECT_EQ(other.onClipboard(), "text Gr\374n\rBlau");
-  EXPECT_EQ(onClipboard(), "text Gr\374n\rBlau");
+  // It returns before the display has heard of it, which may still be busy with the film.
+  EXPECT_TRUE(finds("Gr\303\274n\nBlau", [&] {
+    outputOf("printf 'Gr\303\274n\\nBlau' | xclip -selection clipboard >/dev/null");
+    return inForeign();
+  }));
+  EXPECT_TRUE(finds("text Gr\374n\rBlau", inOther));
+  EXPECT_TRUE(finds("text Gr\374n\rBlau", onClipboard));
 
   const Rect box{0, 0, 20, 200};
   const TEHandle field = TENew(&box, &box);
@@ -135,8 +150,8 @@ TEST(DesktopClipboard, IsSharedByPrograms) {
   TECopy(field);  // nothing, and the clipboard stays
   TECut(field);
   TEDispose(field);
-  EXPECT_EQ(outputOf("xclip -selection clipboard -o"), "caf\303\251\nbar");
-  EXPECT_EQ(other.onClipboard(), "text caf\351\rbar");
+  EXPECT_TRUE(finds("caf\303\251\nbar", inForeign));
+  EXPECT_TRUE(finds("text caf\351\rbar", inOther));
 
   // Its data is an address, which leads nowhere in another program.
   const Movie inMemory = NewMovie(newMovieActive);
@@ -145,8 +160,22 @@ TEST(DesktopClipboard, IsSharedByPrograms) {
     track.add(std::vector{blue}, frameTime);
     PutMovieOnScrap(inMemory, 0);
     EXPECT_EQ(onClipboard(), "film b");
-    EXPECT_EQ(other.onClipboard(), "nothing");
+    EXPECT_TRUE(finds("nothing", inOther));
   }
   DisposeMovie(inMemory);
   ExitMovies();
+}
+
+// Whoever looks at the clipboard takes nothing away from a program that is too busy to answer.
+TEST(DesktopClipboard, StaysWithABusyProgram) {
+  const VirtualDisplay display("640x480", false);
+  if (!display.isThere() || outputOf("command -v xclip").empty()) GTEST_SKIP();
+  const std::string copy = "printf Blau | xclip -quiet -selection clipboard >/dev/null 2>&1 & echo $!";
+  const pid_t program = std::atoi(outputOf(copy).c_str());
+  ASSERT_GT(program, 0);
+  EXPECT_TRUE(finds("text Blau", onClipboard));
+  kill(program, SIGSTOP);
+  onClipboard();
+  kill(program, SIGCONT);
+  EXPECT_TRUE(finds("Blau", [] { return outputOf("xclip -selection clipboard -o"); }));
 }
