@@ -70,6 +70,7 @@ TEST(AudioTrace, NeverMakesALogFile) {
 }
 
 TEST(AudioTrace, AFailedAssertionInterrupts) {
+  std::signal(SIGINT, SIG_DFL);  // shells ignore it in what they start in the background
   testing::internal::CaptureStdout();
   EXPECT_EXIT(DbgAssert("a/file.cpp", "mix", 3, 1, "x > 0"), testing::KilledBySignal(SIGINT), "");
   EXPECT_NE(testing::internal::GetCapturedStdout().find("line=3 ):  ASSERT(x > 0) failed\n"),

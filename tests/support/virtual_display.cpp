@@ -48,10 +48,11 @@ std::string startServer(const std::string& size, const std::string& folder, pid_
   server = start({"Xvfb", "-displayfd", std::to_string(ready[1]), "-screen", "0", size + "x24", "-fbdir",
                   folder, "-nolisten", "tcp"});
   close(ready[1]);
-  char number[16] = {};
-  const ssize_t length = read(ready[0], number, sizeof number - 1);
+  std::string number;  // it comes in pieces, up to the end of its line
+  char next = 0;
+  while (read(ready[0], &next, 1) == 1 && next != '\n') number += next;
   close(ready[0]);
-  return length > 1 ? std::string(number, static_cast<std::size_t>(length - 1)) : std::string();
+  return next == '\n' ? number : std::string();
 }
 
 }  // namespace
