@@ -205,13 +205,7 @@ OSErr drawInAnyFormat(PictureReading& reading, PicHandle picture, const Rect& to
   if (copy.error() != noErr || !copy.areCopied()) return copy.error();
   OSErr error;
   {
-    RGBColor fore, back;
-    GetForeColor(&fore);
-    GetBackColor(&back);
-    const SavedWorld saved;
-    SetGWorld(copy.world(), nullptr);
-    RGBForeColor(&fore);
-    RGBBackColor(&back);
+    const StandIn here(copy.world());
     SetPortProcs(copy.world(), GetPortProcs(port));
     error = draw(reading, picture, to, dithering);
   }

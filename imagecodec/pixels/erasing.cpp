@@ -1,26 +1,16 @@
-#include "host/grevel/port_state.h"
+#include "host/grevel/owned_pattern.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixels/plain_pixels.h"
 
 namespace {
 
-struct DisposesPixPat {
-  void operator()(PixPatHandle pattern) const { DisposePixPat(pattern); }
-};
-
 // Grevel erases pixels that it knows, as the current port would be.
 void eraseLikePort(GWorldPtr world, const Rect& rect) {
-  const std::unique_ptr<PixPat*, DisposesPixPat> pattern(NewPixPat());
+  const OwnedPixPat pattern(NewPixPat());
   CGrafPtr port;
-  RGBColor fore, back;
   GetPort(&port);
-  GetForeColor(&fore);
-  GetBackColor(&back);
   if (pattern) GetPortBackPixPat(port, pattern.get());
-  const SavedWorld before;
-  SetGWorld(world, nullptr);
-  RGBForeColor(&fore);
-  RGBBackColor(&back);
+  const StandIn here(world);
   if (pattern) SetPortBackPixPat(world, pattern.get());
   EraseRect(&rect);
 }

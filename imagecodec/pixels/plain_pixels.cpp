@@ -53,3 +53,12 @@ void PlainPixels::putBack(const BitMap* pixels, const Rect& rect, RgnHandle mask
       before.error() == noErr && changes && findChanges(before.get(), get(), changes.get()) == noErr;
   DoCopyBits(get(), pixels, &rect, &rect, copyMode, areKnown ? changes.get() : mask, false, nullptr);
 }
+
+StandIn::StandIn(GWorldPtr world) {
+  RGBColor fore, back;
+  GetForeColor(&fore);
+  GetBackColor(&back);
+  SetGWorld(world, nullptr);
+  RGBForeColor(&fore);
+  RGBBackColor(&back);
+}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 
@@ -27,4 +28,13 @@ class PlainPixels {
   const BitMap* pixels_;
   OwnedWorld copy_;
   OSErr error_ = noErr;
+};
+
+// Lets a world be drawn into as the current port would be, with its colours, up to the end of the scope.
+class StandIn {
+ public:
+  explicit StandIn(GWorldPtr world);
+
+ private:
+  SavedWorld before_;
 };

@@ -1,6 +1,7 @@
 // What is erased, and the client's procedures that hear of drawing.
 #include <utility>
 
+#include "host/grevel/owned_pattern.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
@@ -11,10 +12,6 @@
 #include "movie/valid.h"
 
 namespace {
-
-struct DisposesPixPat {
-  void operator()(PixPatHandle pattern) const { DisposePixPat(pattern); }
-};
 
 // The background pattern of a port, which is put back at the end of the scope. Without memory for it the
 // pattern must stay as it is.
@@ -32,7 +29,7 @@ class SavedBackground {
 
  private:
   CGrafPtr port_;
-  std::unique_ptr<PixPat*, DisposesPixPat> pattern_;
+  OwnedPixPat pattern_;
 };
 
 // What one region has and the other, which may be NULL, has not. NULL when that is nothing.
