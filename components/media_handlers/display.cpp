@@ -131,8 +131,8 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
   return sample.draw(place) == noErr;
 }
 
-// Makes the picture of a sample. False while its data is on its way, or it is still being decoded: then the
-// last one stays.
+// Makes the picture of a sample. False while its data is on its way, it is still being decoded, or nobody can
+// see it: then the last one stays.
 bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain) {
   Display& display = handler->display;
   shown.waits = false;

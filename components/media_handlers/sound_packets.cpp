@@ -25,18 +25,15 @@ std::vector<std::uint8_t> settingsOf(SoundDescriptionHandle sound) {
 
 }  // namespace
 
-std::vector<std::uint8_t> layoutOfPackets(SoundDescriptionHandle sound,
-                                          const AudioStreamBasicDescription& format) {
+std::uint32_t layoutOfPackets(SoundDescriptionHandle sound, const AudioStreamBasicDescription& format) {
   const std::vector<std::uint8_t> settings = settingsOf(sound);
   const AudioFormatInfo info{format, settings.data(), static_cast<std::uint32_t>(settings.size())};
   std::uint32_t size = 0;
-  if (settings.empty() || AudioFormatGetPropertyInfo('flst', sizeof info, &info, &size) != 0) return {};
+  if (settings.empty() || AudioFormatGetPropertyInfo('flst', sizeof info, &info, &size) != 0) return 0;
   std::vector<AudioFormatListItem> formats(size / sizeof(AudioFormatListItem));
   if (formats.empty() || AudioFormatGetProperty('flst', sizeof info, &info, &size, formats.data()) != 0)
-    return {};
-  const AudioChannelLayout layout{formats.back().layoutTag, 0, 0};
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
-  return layout.tag ? std::vector(bytes, bytes + sizeof layout) : std::vector<std::uint8_t>{};
+    return 0;
+  return formats.back().layoutTag;
 }
 
 std::unique_ptr<SoundPackets> SoundPackets::open(MediaHandler& handler, std::int32_t description,

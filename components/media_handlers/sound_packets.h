@@ -18,9 +18,8 @@ inline bool lacksSound(OSErr error, bool waits) {
   return error == dataStillArriving || (waits && error != noErr && error != unresolvedDataRef);
 }
 
-// The layout that the settings of the decoder name; empty when they do not say it.
-std::vector<std::uint8_t> layoutOfPackets(SoundDescriptionHandle sound,
-                                          const AudioStreamBasicDescription& format);
+// The tag of the layout that the settings of the decoder name; 0 when they do not say it.
+std::uint32_t layoutOfPackets(SoundDescriptionHandle sound, const AudioStreamBasicDescription& format);
 
 class SoundPackets {
  public:

@@ -76,8 +76,9 @@ void SoundSource::learn() {
       if (!succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr)))
         made.layout.clear();
     }
-    if (made.layout.empty() && made.format.channelsPerFrame > 2)
-      made.layout = layoutOfPackets(sound, made.format);
+    if (made.layout.empty() && made.format.channelsPerFrame > 2) {
+      if (const std::uint32_t tag = layoutOfPackets(sound, made.format)) made.layout = bytesOf({tag, 0, 0});
+    }
     made.layout = heardLayout(made.format, std::move(made.layout));
     all.push_back(std::move(made));
   }

@@ -276,7 +276,7 @@ class Saving {
   }
 
   // What they add to the old movie is in the new one, and other programs refuse fragments of no movie. One
-  // that is still being read needs them.
+  // that is still being read needs them. The movie is saved without this, so its errors do not count.
   void freeFragments() {
     if (movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete) return;
     for (const FileAtom& atom : layout_.atoms) {
