@@ -188,6 +188,7 @@ Result after(Controller* controller, Result result) {
 
 OSErr movieChanged(Controller* controller, Movie) {
   const Kept hold(controller);
+  controller->player.selectionChanged();
   return after(controller, OSErr{noErr});
 }
 

@@ -13,6 +13,7 @@ OSErr Player::edit(Edit change) {
   MovieEditState state = NewMovieEditState(movie());
   change();
   const OSErr error = GetMoviesError();
+  selectionChanged();
   if (error != noErr || !state) {
     if (state) DisposeMovieEditState(state);
     return error;
@@ -27,10 +28,16 @@ OSErr Player::edit(Edit change) {
   return noErr;
 }
 
-Movie Player::copy() const { return movie() ? CopyMovieSelection(movie()) : nullptr; }
+// Where nothing is selected nothing changes, and the last edit can still be undone.
+template <typename Edit>
+OSErr Player::editSelection(Edit change) {
+  return movie() && canBeEdited && selection().duration == 0 ? OSErr{noErr} : edit(change);
+}
+
+Movie Player::copy() const { return selection().duration > 0 ? CopyMovieSelection(movie()) : nullptr; }
 Movie Player::cut() {
   Movie part = nullptr;
-  edit([&] { part = CutMovieSelection(movie()); });
+  editSelection([&] { part = CutMovieSelection(movie()); });
   return part;
 }
 OSErr Player::paste(Movie source) {
@@ -44,26 +51,23 @@ OSErr Player::paste(Movie source) {
       return;
     }
     // Beside what is there, and with Shift as long as the selection.
-    TimeValue start = 0;
-    GetMovieSelection(movie(), &start, nullptr);
-    if (!(keys & modifierShift)) SetMovieSelection(movie(), start, 0);
+    if (!(keys & modifierShift)) SetMovieSelection(movie(), selection().start, 0);
     AddMovieSelection(movie(), pasted);
   });
   if (owned) DisposeMovie(owned);
   return error;
 }
 OSErr Player::clear() {
-  return edit([&] { ClearMovieSelection(movie()); });
+  return editSelection([&] { ClearMovieSelection(movie()); });
 }
 OSErr Player::trim() {
-  TimeValue start = 0, duration = 0;
-  if (movie()) GetMovieSelection(movie(), &start, &duration);
-  if (duration == 0) return paramErr;
+  const Selection kept = selection();
+  if (kept.duration == 0) return paramErr;
   return edit([&] {
-    const TimeValue end = start + duration, all = GetMovieDuration(movie());
+    const TimeValue end = kept.start + kept.duration, all = GetMovieDuration(movie());
     if (end < all) DeleteMovieSegment(movie(), end, all - end);
-    if (start > 0) DeleteMovieSegment(movie(), 0, start);
-    SetMovieSelection(movie(), 0, duration);
+    if (kept.start > 0) DeleteMovieSegment(movie(), 0, kept.start);
+    SetMovieSelection(movie(), 0, kept.duration);
   });
 }
 OSErr Player::undo() {

@@ -30,6 +30,7 @@
 namespace {
 
 constexpr std::int32_t carriedOut = 1, unknownAction = 0;
+constexpr std::int32_t loopFlags = timeBaseLoops | timeBaseTurnsRound;
 
 // Web pages are for the desktop's browser.
 std::int32_t openLink(Handle text) {
@@ -55,6 +56,10 @@ void Player::setMovie(Movie movie) {
   if (before_) DisposeMovieEditState(before_);
   before_ = nullptr;
   movie_ = LentHandle(reinterpret_cast<Handle>(movie));
+  // What was asked of the controller holds for its next film too.
+  if (const auto loops = switches_.find(controllerSetLooping); loops != switches_.end())
+    setLoop(loops->second, switches_[controllerSetPalindrome]);
+  selectionChanged();
 }
 
 void Player::close() {
@@ -128,8 +133,7 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
 std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
   for (const auto& each : switchActions) {
     if (action == each.set) {
-      switches_[action] = parameter.to<std::uint8_t>() != 0;
-      applySwitch(action);
+      setSwitch(action, parameter.to<std::uint8_t>() != 0);
       return carriedOut;
     }
     if (action == each.get) {
@@ -205,18 +209,14 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
       *parameter.to<std::int16_t*>() = GetMovieVolume(movie());
       return carriedOut;
     case controllerSelectFrom: {
-      TimeValue start = 0, duration = 0;
-      GetMovieSelection(movie(), &start, &duration);
-      const auto from = static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value);
-      select(from, std::max(start + duration - from, 0));
+      const Selection old = selection();
+      const TimeValue from = inMovieScale(*parameter.to<const TimeRecord*>());
+      select(from, std::max(old.start + old.duration - from, 0));
       return carriedOut;
     }
-    case controllerSelectDuration: {
-      TimeValue start = 0;
-      GetMovieSelection(movie(), &start, nullptr);
-      select(start, static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value));
+    case controllerSelectDuration:
+      select(selection().start, inMovieScale(*parameter.to<const TimeRecord*>()));
       return carriedOut;
-    }
     case controllerGetChapter:
       getChapter(parameter.to<ControllerChapter*>());
       return carriedOut;
@@ -227,6 +227,11 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
     default:
       return unknownAction;
   }
+}
+
+TimeValue Player::inMovieScale(TimeRecord time) const {
+  if (time.scale != 0) ConvertTimeScale(&time, GetMovieTimeScale(movie()));
+  return static_cast<TimeValue>(std::clamp<wide>(time.value, INT32_MIN, INT32_MAX));
 }
 
 void Player::getChapter(ControllerChapter* chapter) const {
@@ -248,23 +253,43 @@ void Player::getChapter(ControllerChapter* chapter) const {
   chapter->name[0] = static_cast<unsigned char>(length);
 }
 
-void Player::applySwitch(ControllerAction setter) {
+void Player::setSwitch(ControllerAction setter, bool isOn) {
+  if (setter == controllerSetLooping) return setLoop(isOn, this->isOn(controllerSetPalindrome));
+  if (setter == controllerSetPalindrome) return setLoop(this->isOn(controllerSetLooping), isOn);
+  switches_[setter] = isOn;
+  if (setter == controllerSetPlaysSelection && movie()) playPart(isOn);
+}
+
+// The film's time base keeps it, where others may change it too.
+void Player::setLoop(bool loops, bool turnsRound) {
+  switches_[controllerSetLooping] = loops;
+  switches_[controllerSetPalindrome] = turnsRound;
   if (!movie()) return;
-  if (setter == controllerSetLooping || setter == controllerSetPalindrome) {
-    const std::int32_t turns = switches_[controllerSetPalindrome] ? timeBaseTurnsRound : timeBaseLoops;
-    TimeBase base = GetMovieTimeBase(movie());
-    const std::int32_t others = GetTimeBaseFlags(base) & ~(timeBaseLoops | timeBaseTurnsRound);
-    SetTimeBaseFlags(base, others | (switches_[controllerSetLooping] ? turns : 0));
-  } else if (setter == controllerSetPlaysSelection) {
-    TimeValue start = 0, duration = 0;
-    GetMovieSelection(movie(), &start, &duration);
-    SetMovieActiveSegment(movie(), switches_[setter] ? start : -1, duration);
-  }
+  TimeBase base = GetMovieTimeBase(movie());
+  const std::int32_t others = GetTimeBaseFlags(base) & ~loopFlags;
+  SetTimeBaseFlags(base, others | (!loops ? 0 : turnsRound ? timeBaseTurnsRound : timeBaseLoops));
+}
+
+Player::Selection Player::selection() const {
+  Selection selection;
+  if (movie()) GetMovieSelection(movie(), &selection.start, &selection.duration);
+  return selection;
+}
+
+void Player::playPart(bool isSelection) {
+  // Where nothing is selected there is nothing to leave out.
+  const Selection part = selection();
+  const bool isWhole = !isSelection || part.duration <= 0;
+  SetMovieActiveSegment(movie(), isWhole ? -1 : part.start, part.duration);
+}
+
+void Player::selectionChanged() {
+  if (movie() && isOn(controllerSetPlaysSelection)) playPart(true);
 }
 
 void Player::select(TimeValue start, TimeValue duration) {
   SetMovieSelection(movie(), start, duration);
-  if (switches_[controllerSetPlaysSelection]) applySwitch(controllerSetPlaysSelection);
+  selectionChanged();
 }
 
 void Player::selectBetween(TimeValue one, TimeValue other) {
@@ -298,29 +323,34 @@ void Player::toggle() {
     return;
   }
   const Fixed preferred = GetMoviePreferredRate(movie()), rate = preferred ? preferred : fixedOne;
-  if (IsMovieDone(movie())) {
+  TimeBase base = GetMovieTimeBase(movie());
+  const TimeScale scale = GetMovieTimeScale(movie());
+  const TimeValue first = GetTimeBaseStartTime(base, scale, nullptr),
+                  last = GetTimeBaseStopTime(base, scale, nullptr), now = GetMovieTime(movie(), nullptr);
+  if (rate > 0 ? now >= last : now <= first) {
     TimeRecord start{};
-    start.value = rate > 0 ? 0 : GetMovieDuration(movie());
-    start.scale = GetMovieTimeScale(movie());
+    start.value = rate > 0 ? first : last;
+    start.scale = scale;
     act(controllerGoToTime, &start);
   }
   act(controllerPrerollAndPlay, rate);
 }
 
 bool Player::isOn(ControllerAction setter) const {
+  const std::int32_t loop = movie() ? GetTimeBaseFlags(GetMovieTimeBase(movie())) & loopFlags : 0;
+  if (setter == controllerSetLooping && movie()) return loop != 0;
+  if (setter == controllerSetPalindrome && loop != 0) return loop & timeBaseTurnsRound;
   const auto found = switches_.find(setter);
   return found != switches_.end() && found->second;
 }
 
 std::uint32_t Player::info() const {
   if (!movie()) return 0;
-  TimeValue duration = 0;
-  GetMovieSelection(movie(), nullptr, &duration);
   std::uint32_t info = 0;
   if (canBeEdited) {
     info |= controllerCanEdit | controllerCanPaste;
     if (before_) info |= controllerCanUndo;
-    if (duration > 0) info |= controllerCanCut | controllerCanCopy | controllerCanClear;
+    if (selection().duration > 0) info |= controllerCanCut | controllerCanCopy | controllerCanClear;
   }
   constexpr std::int32_t usedNow = matchesMediaCharacteristic | onlyEnabledTracks;
   if (GetMovieIndTrackType(movie(), 1, 'ears', usedNow)) info |= controllerHasSound;

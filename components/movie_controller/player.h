@@ -33,6 +33,8 @@ class Player {
   void toggle();
   bool isOn(ControllerAction setter) const;  // a switch
   void selectBetween(TimeValue one, TimeValue other);
+  // Somebody may have selected something else, or edited the film.
+  void selectionChanged();
 
   // Asked before each action; one that answers `true` has carried it out instead. NULL: none.
   void setFilter(MCActionFilterUPP filter);
@@ -42,6 +44,7 @@ class Player {
   bool canBeEdited = false;
   // The keys that the user holds down say how the next paste is meant.
   std::uint16_t editKeys = 0;
+  // NULL where nothing is selected, and nothing changes then.
   Movie copy() const;
   Movie cut();
   OSErr paste(Movie source);  // NULL: what is on the clipboard
@@ -50,17 +53,27 @@ class Player {
   OSErr undo();  // the last edit, or the last undoing
 
  private:
+  struct Selection {
+    TimeValue start = 0, duration = 0;
+  };
+
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
   bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
   std::int32_t carryOutAlone(ControllerAction action, Word parameter);
   std::int32_t carryOutOnMovie(ControllerAction action, Word parameter);
   void getChapter(ControllerChapter* chapter) const;
-  void applySwitch(ControllerAction setter);
+  TimeValue inMovieScale(TimeRecord time) const;
+  void setSwitch(ControllerAction setter, bool isOn);
+  void setLoop(bool loops, bool turnsRound);
+  void playPart(bool isSelection);
   void step(std::int32_t count);
+  Selection selection() const;
   void select(TimeValue start, TimeValue duration);
   template <typename Edit>
   OSErr edit(Edit edit);
+  template <typename Edit>
+  OSErr editSelection(Edit edit);
 
   ComponentInstance controller_ = nullptr;  // as which it notifies others; NULL: closed
   LentHandle movie_;

@@ -113,13 +113,13 @@ OSErr goToEnd(KMOMovieObject& object, OSType, ComponentMessage) {
   const OSErr error = object.MyMCDoAction(controllerGetPlaysSelection, &playsSelection);
   if (error != noErr) return error;
   return goTo(object,
-              playsSelection ? selectionOf(object.movie()).end() : GetMovieDuration_priv(object.movie()));
+              playsSelection ? activePart(object.movie()).end() : GetMovieDuration_priv(object.movie()));
 }
 OSErr rewind(KMOMovieObject& object, OSType, ComponentMessage) {
   bool playsSelection = false;
   const OSErr error = object.MyMCDoAction(controllerGetPlaysSelection, &playsSelection);
   if (error != noErr) return error;
-  return goTo(object, playsSelection ? selectionOf(object.movie()).start : 0);
+  return goTo(object, playsSelection ? activePart(object.movie()).start : 0);
 }
 
 // A number, a name, or neither: the beginning of the chapter that plays.

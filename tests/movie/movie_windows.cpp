@@ -1,10 +1,12 @@
 // Movies in windows, with the standard controller's bar, while the user does something with both.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <memory>
 
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
@@ -53,6 +55,19 @@ class MovieWindows : public testing::Test {
   char colorAt(std::int16_t h, std::int16_t v) {
     const std::string all = screen(GetWindowPort(window), h + 1, v + 1);
     return all[all.size() - 2];
+  }
+  void selectSeconds(std::int64_t start, std::int64_t duration) const {
+    const TimeRecord from{start * 1000, 1000, nullptr}, length{duration * 1000, 1000, nullptr};
+    MCDoAction(controller, controllerSelectFrom, &from);
+    MCDoAction(controller, controllerSelectDuration, &length);
+  }
+  // Plays the film from its beginning: where, in seconds, it begins and ends.
+  std::string playedPart() {
+    GoToBeginningOfMovie(movie);
+    const double start = seconds();
+    MCDoAction(controller, controllerPlay, fixedOne);
+    for (int i = 0; i < 50 && GetMovieRate(movie) != 0; ++i) wait(0.1);
+    return std::to_string(std::lround(start)) + "-" + std::to_string(std::lround(seconds()));
   }
   double seconds() const { return double(GetMovieTime(movie, nullptr)) / GetMovieTimeScale(movie); }
 
@@ -135,4 +150,66 @@ TEST_F(MovieWindows, AMovieOutlivesItsWindow) {
   CGrafPtr port = nullptr;
   GetMovieGWorld(movie, &port, nullptr);
   EXPECT_FALSE(IsPortClosed(port));
+}
+
+TEST_F(MovieWindows, WhatPlaysIsTheSelectionOrTheWholeMovie) {
+  const auto copied = [&] {
+    const Movie part = Word(MCCopy(controller)).to<Movie>();
+    if (part) DisposeMovie(part);
+    return part != nullptr;
+  };
+  MCEnableEditing(controller, true);
+  MCDoAction(controller, controllerSetPlaysSelection, true);
+  EXPECT_EQ(playedPart(), "0-4") << "nothing is selected";
+  selectSeconds(1, 2);
+  EXPECT_EQ(playedPart(), "1-3");
+  EXPECT_TRUE(copied());
+  DisposeMovie(Word(MCCut(controller)).to<Movie>());
+  EXPECT_EQ(playedPart(), "0-2") << "the selection is gone";
+  EXPECT_EQ(colorAt(50, 20), 'k');
+
+  // With nothing selected the last edit can still be undone.
+  EXPECT_FALSE(copied());
+  EXPECT_EQ(MCCut(controller), 0);
+  EXPECT_EQ(MCClear(controller), noErr);
+  EXPECT_EQ(MCUndo(controller), noErr);
+  EXPECT_EQ(playedPart(), "1-3");
+  SetMovieSelection(movie, 0, 0);
+  MCMovieChanged(controller, movie);
+  EXPECT_EQ(playedPart(), "0-4");
+}
+
+TEST_F(MovieWindows, AMovieThatPlaysBackwardBeginsAtItsEnd) {
+  SetMoviePreferredRate(movie, -fixedOne);
+  selectSeconds(1, 1);
+  InputScript script;
+  for (const bool playsSelection : {false, true}) {
+    MCDoAction(controller, controllerSetPlaysSelection, playsSelection);
+    GoToBeginningOfMovie(movie);
+    script.type(49, ' ');
+    wait(0.3);
+    EXPECT_NEAR(seconds(), (playsSelection ? 2 : 4) - 0.3, 0.15);
+    MCDoAction(controller, controllerPlay, 0);
+  }
+}
+
+TEST_F(MovieWindows, TheControllerAndTheMovieAgreeAboutLooping) {
+  const auto loops = [&](ControllerAction question = controllerGetLooping) {
+    bool isOn = false;
+    MCDoAction(controller, question, &isOn);
+    return isOn;
+  };
+  const auto flags = [](Movie movie) { return GetTimeBaseFlags(GetMovieTimeBase(movie)); };
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseTurnsRound);
+  EXPECT_TRUE(loops());
+  EXPECT_TRUE(loops(controllerGetPalindrome));
+  MCDoAction(controller, controllerSetPalindrome, false);
+  EXPECT_EQ(flags(movie), timeBaseLoops);
+
+  const Movie next = NewMovie(newMovieActive);
+  MCSetMovie(controller, next, window, {0, 0});
+  EXPECT_TRUE(loops());
+  EXPECT_EQ(flags(next), timeBaseLoops);
+  MCSetMovie(controller, movie, window, {0, 0});
+  DisposeMovie(next);
 }
