@@ -74,14 +74,22 @@ bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) {
   return isReady;
 }
 
-// The frame before lasts longer then. When a frame that came out early has taken the frame's own times, those
-// behind the oldest go, so that there is one pair for each frame that is still to come.
-void dropTimes(std::vector<TimePair>& times, std::uint32_t displayNumber) {
+// The frame before lasts longer then, also when it has come out already and only waits for its duration. When
+// a frame that came out early has taken the frame's own times, those behind the oldest go, so that there is
+// one pair for each frame that is still to come. Under the lock.
+void dropTimes(Encoder& encoder, std::uint32_t displayNumber) {
+  std::vector<TimePair>& times = encoder.times;
   auto pair = std::find_if(times.begin(), times.end(),
                            [&](const TimePair& each) { return each.displayNumber == displayNumber; });
   if (pair == times.end()) pair = times.begin() + (times.size() > 1 ? 1 : 0);
   if (pair == times.end()) return;
-  if (pair != times.begin()) std::prev(pair)->bonus += pair->displayDuration + pair->bonus;
+  const TimeValue64 duration = pair->displayDuration + pair->bonus;
+  if (pair != times.begin()) {
+    std::prev(pair)->bonus += duration;
+  } else if (const ICMEncodedFrame held = encoder.heldFrame) {
+    ICMEncodedFrameSetDecodeDuration(held, held->decodeDuration + duration);
+    encoder.nextDecodeTimeStamp += duration;
+  }
   times.erase(pair);
 }
 
@@ -166,7 +174,7 @@ OSErr ICMCompressorSessionDropFrame(ICMCompressorSessionRef session, ICMCompress
   const std::lock_guard lock(encoder.lock);
   if (source->isDone) return noErr;
   taken = takeOut(encoder, source);
-  dropTimes(encoder.times, source->displayNumber);
+  dropTimes(encoder, source->displayNumber);
   return noErr;
 }
 

@@ -374,9 +374,11 @@ TEST_F(Compressing, UsesSequencesForOtherCompressors) {
   ASSERT_EQ(film.add(0, 10, 0xFFFF0000), noErr);
   ASSERT_EQ(film.add(10, 10, 0xFFFF0000), noErr);  // the same again: dropped
   ASSERT_EQ(film.add(20, 10, 0xFF00FF00), noErr);
-  ASSERT_EQ(film.complete(30), noErr);
+  ASSERT_EQ(film.add(30, 10, 0xFF00FF00), noErr);  // the film ends with a picture that stands
+  ASSERT_EQ(film.add(40, 10, 0xFF00FF00), noErr);
+  ASSERT_EQ(film.complete(), noErr);
   EXPECT_EQ(film.displayNumbers(), (Numbers{1, 3}));
-  EXPECT_EQ(film.decodeDurations(), (Times{20, 10}));
+  EXPECT_EQ(film.decodeDurations(), (Times{20, 30}));
   ASSERT_EQ(ICMCompressionSessionGetImageDescription(film.session, &description), noErr);
   EXPECT_EQ((*description)->width, 8);
   std::int32_t count = 0;
