@@ -4,6 +4,7 @@
 
 #include "host/errors.h"
 #include "kinemo/pixel_transfers.h"
+#include "shared/drawn_gamma.h"
 
 struct WantedImages::Maker {
   Owned<MRDictionaryRef> attributes;
@@ -38,7 +39,9 @@ struct WantedImages::Maker {
   OSErr make(VIPixelBufferRef image, VIPixelBufferRef* made) {
     const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool, made);
     if (error != noErr) return error;
-    return ICMCopyFromPixelBufferToPixelBufferWithHelper(image, *made, helper, 'deco', 0);
+    const OSErr copied = ICMCopyFromPixelBufferToPixelBufferWithHelper(image, *made, helper, 'deco', 0);
+    if (copied == noErr) stateDrawnGamma(*made);
+    return copied;
   }
 };
 

@@ -11,6 +11,7 @@
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "layout.h"
+#include "shared/drawn_gamma.h"
 
 namespace {
 
@@ -202,6 +203,7 @@ OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMaker
   }
   if (error != noErr) return error;
   composition.finish();
+  stateDrawnGamma(*composed);
   setMovieTime(images, *composed);
   return noErr;
 }

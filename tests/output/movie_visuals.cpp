@@ -244,6 +244,57 @@ TEST(MovieVisuals, PicturesFillTheirTracks) {
   }
 }
 
+// What a client takes out of a context and compresses again does not get darker, whatever format it asks for.
+TEST(MovieVisuals, PicturesStayAsBrightWhenTheyAreCompressedAgain) {
+  constexpr std::uint16_t grey = 0x8080;
+  constexpr std::int16_t size = 16;
+  for (const OSType format : {OSType{32}, OSType{'BGRA'}, OSType{'2vuy'}, OSType{'v308'}}) {
+    for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+      for (const bool isWhole : {true, false}) {
+        SCOPED_TRACE(testing::Message() << std::hex << format << ", compositor " << compositor
+                                        << (isWhole ? "" : ", over a background"));
+        const VisualMovie movie;
+        const MemoryTrack track(movie, 'vide', {0, 0, 1, size});
+        track.add(std::vector<RGBColor>(size, {grey, grey, grey}), 10);
+        if (!isWhole) setMode(track, blendMode, {0xFFFF, 0xFFFF, 0xFFFF});
+        const auto code = static_cast<std::int32_t>(format);
+        const Owned<MRNumberRef> wanted(MRNumberCreate(nullptr, kMRNumberSInt32, &code));
+        const auto one = [](MRStringRef key, const void* value) {
+          const void* const name = key;
+          return Owned<MRDictionaryRef>(
+              MRDictionaryCreate(nullptr, &name, &value, 1, &kMRObjectElements, &kMRObjectElements));
+        };
+        const auto buffers = one(kVIPixelBufferPixelFormatTypeKey, wanted.get());
+        const auto attributes = one(kKMVisualContextPixelBufferAttributesKey, buffers.get());
+        Owned<KMVisualContext> context;
+        ASSERT_EQ(KMPixelBufferContextCreate(nullptr, attributes, context.out()), noErr);
+        movie.set('cmpf', compositor);
+        SetMovieVisualContext(movie, context);
+        MoviesTask(movie, 0);
+        Owned<VIPixelBufferRef> image;
+        ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+        ASSERT_NE(image.get(), nullptr);
+        ASSERT_EQ(VIPixelBufferGetPixelFormatType(image), format);
+
+        int compressed = -1;
+        const ICMEncodedFrameOutputRecord output{
+            [](Word result, ICMCompressionSessionRef, OSErr, ICMEncodedFrame frame, void*) -> OSErr {
+              *result.to<int*>() = ICMEncodedFrameGetDataPtr(frame)[3 * 4 + 2];  // the green of the fourth
+              return noErr;
+            },
+            &compressed, nullptr};
+        Owned<ICMCompressionSessionRef> session;
+        ASSERT_EQ(ICMCompressionSessionCreate(nullptr, size, 1, 'raw ', 600, nullptr, nullptr, &output,
+                                              session.out()),
+                  noErr);
+        ASSERT_EQ(ICMCompressionSessionEncodeFrame(session, image, 0, 10, 3, nullptr, nullptr, 0), noErr);
+        ASSERT_EQ(ICMCompressionSessionCompleteFrames(session, true, 0, 0), noErr);
+        EXPECT_NEAR(compressed, grey >> 8, 2);
+      }
+    }
+  }
+}
+
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
 TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
   const VisualMovie movie;
