@@ -122,8 +122,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
       if (const OSErr error = self->waiting.prepare(*parameters, &waiting)) return error;
     }
     const ImageDescription& image = **parameters->description;
-    const std::int32_t size = parameters->dataSize > 0 ? parameters->dataSize : +image.dataSize;
-    std::string_view data(parameters->data, static_cast<std::size_t>(std::max(size, 0)));
+    std::string_view data;
     std::string loaded;
     Picture picture;
     std::uint16_t kind = 0;
@@ -131,6 +130,11 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
     if (parameters->dataProc.procedure) {
       error = loadFrame(*parameters, &loaded);
       data = loaded;
+    } else {
+      std::int32_t size = parameters->dataSize > 0 ? parameters->dataSize : +image.dataSize;
+      // Where nobody else knows how long it is, the frame does.
+      if (size <= 0) error = getSize({}, nullptr, parameters->data, 0, nullptr, &size);
+      if (error == noErr) data = {parameters->data, static_cast<std::size_t>(size)};
     }
     if (error == noErr) error = decode(*self, image, data, &picture, &kind);
     if (error == noErr) error = copyToDestination(picture, *parameters);

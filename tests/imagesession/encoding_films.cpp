@@ -300,6 +300,28 @@ TEST(EncodingFilms, RefuseDamagedFrames) {
   DisposeGWorld(world);
 }
 
+// Descriptions that came with a sample say nothing about its size.
+TEST(EncodingFilms, FramesSayThemselvesHowLongTheyAre) {
+  EncodedFilm film;
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  film.encode(1);
+  ImageDescriptionHandle description = nullptr;
+  ASSERT_EQ(ICMCompressionSessionGetImageDescription(film.session, &description), noErr);
+  (*description)->dataSize = 0;
+  GWorldPtr world = nullptr;
+  const Rect bounds{0, 0, height, width};
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(world, nullptr);
+  const PixMapHandle map = GetPortPixMap(world);
+  EXPECT_EQ(DecompressImage(film.data[0].bytes.data(), description, map, &bounds, &bounds, copyMode, nullptr),
+            noErr);
+  const Owned<VIPixelBufferRef> original = pictureOf(0);
+  const auto* const pixels = static_cast<const char*>(VIPixelBufferGetBaseAddress(original));
+  EXPECT_NEAR(GetPixBaseAddr(map)[4 * 20 + 1], pixels[4 * 20 + 1], 8);
+  SetGWorld(nullptr, nullptr);
+  DisposeGWorld(world);
+}
+
 TEST(EncodingFilms, ComeOutWhenTheirTimeComes) {
   StoppedClock clock;
   EncodedFilm film;
