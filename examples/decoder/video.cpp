@@ -69,6 +69,12 @@ class Video {
     scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
                                    width, height, AV_PIX_FMT_ARGB, SWS_BICUBIC, nullptr, nullptr, nullptr);
     if (!scaler_) return memFullErr;
+    // HD films mostly mix their colours otherwise than older ones. A frame that does not say how gets the
+    // scaler's way.
+    const int* const matrix = sws_getCoefficients(from.colorspace);
+    const bool isFullRange = from.color_range == AVCOL_RANGE_JPEG;
+    constexpr int one = 1 << 16;
+    sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, 0, one, one);
     const PixMap& pixels = parameters.destination;
     const int rowBytes = KMGetPixMapPtrRowBytes(&pixels);
     std::uint8_t* const rows[] = {reinterpret_cast<std::uint8_t*>(pixels.baseAddr) +
