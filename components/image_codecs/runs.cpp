@@ -1,6 +1,7 @@
 // 'rle ' in formats.md: each row as runs.
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "strip.h"
 
@@ -24,7 +25,17 @@ class RunCoder : public StripCoder {
 
   void encode(const Strip& strip, const Strip& before, std::string* code) override {
     const std::size_t count = unitsIn(strip.width, strip.depth);
-    const std::uint8_t* const row = strip.pixels;
+    const std::uint8_t* row = strip.pixels;
+    // Behind the last pixel there may be anything, which stays out of the film.
+    std::vector<std::uint8_t> cleaned;
+    if (const int used = strip.depth <= 8 ? strip.width * strip.depth % 8 : 0) {
+      cleaned.assign(row, row + count);
+      const int mask = 0xFF00 >> used & 0xFF;
+      const bool isAsBefore = before.pixels && ((row[count - 1] ^ before.pixels[count - 1]) & mask) == 0;
+      cleaned.back() =
+          isAsBefore ? before.pixels[count - 1] : static_cast<std::uint8_t>(row[count - 1] & mask);
+      row = cleaned.data();
+    }
     const auto isSame = [&](std::size_t a, std::size_t b) {
       return std::memcmp(row + a * inMemory_ + skipped_, row + b * inMemory_ + skipped_, stored_) == 0;
     };

@@ -64,6 +64,7 @@ OSErr compressImage(Word, CodecCompressParams* parameters) {
     const int width = rect.right - rect.left, across = rect.left - source.bounds.left;
     const std::ptrdiff_t rowBytes = KMGetPixMapPtrRowBytes(&source);
     std::vector<char> row(static_cast<std::size_t>(bytesInRow(depth, width)));
+    const int unusedBits = depth == 24 ? 0 : static_cast<int>(row.size()) * 8 - width * source.pixelSize;
     for (int v = rect.top; v < rect.bottom; ++v) {
       const char* const from = source.baseAddr + (v - source.bounds.top) * rowBytes;
       const int firstBit = across * source.pixelSize, shift = firstBit % 8;
@@ -82,6 +83,8 @@ OSErr compressImage(Word, CodecCompressParams* parameters) {
               static_cast<char>(((from[at] & 0xFF) << 8 | next) >> (8 - shift));
         }
       }
+      // Behind the last pixel there may be anything.
+      if (unusedBits > 0) row.back() = static_cast<char>(row.back() & 0xFF << unusedBits);
       if (const OSErr error = target.write(row.data(), row.size())) return error;
     }
     parameters->dataSize = target.written();

@@ -33,6 +33,18 @@ class World {
 
   PixMapHandle pixels() const { return GetPortPixMap(world_); }
   operator CGrafPtr() const { return world_; }
+  // Fills what lies behind the last pixels of the rows.
+  void fillBehindRows(std::uint8_t bits) const {
+    const std::int32_t rowBytes = KMGetPixMapHandleRowBytes(pixels());
+    const int used = width * (*pixels())->pixelSize;
+    auto* row = reinterpret_cast<std::uint8_t*>(GetPixBaseAddr(pixels()));
+    for (int v = 0; v < height; ++v, row += rowBytes) {
+      for (int bit = used; bit < 8 * rowBytes; ++bit) {
+        const auto mask = static_cast<std::uint8_t>(0x80 >> bit % 8);
+        row[bit / 8] = static_cast<std::uint8_t>((row[bit / 8] & ~mask) | (bits & mask));
+      }
+    }
+  }
   // Areas of one colour, and some noise.
   void change(std::mt19937& random, int areas) {
     SetGWorld(world_, nullptr);
@@ -118,6 +130,12 @@ class Film {
     return CompressSequenceFrame(writer_, original_.pixels(), nullptr, frameBecomesPrevious, data_.data(),
                                  &size_, &similarity_, nullptr);
   }
+  // The same picture again.
+  OSErr compressAgain(std::uint8_t bitsBehindRows) {
+    original_.fillBehindRows(bitsBehindRows);
+    return CompressSequenceFrame(writer_, original_.pixels(), nullptr, frameIsKeyFrame, data_.data(), &size_,
+                                 &similarity_, nullptr);
+  }
   OSErr show(const void* data, std::int32_t size) {
     if (!reader_) {
       EXPECT_EQ(DecompressSequenceBegin(&reader_, description_, copy_, nullptr, nullptr, nullptr, 0, nullptr,
@@ -155,6 +173,19 @@ TEST(ImageCodecs, ShowWhatWasCompressed) {
           << std::string(1, static_cast<char>(one.type >> 24)) << one.depth << " " << frame;
       EXPECT_EQ(film.similarity() > 0, frame > 0 && hasDifferences(one)) << one.depth;
     }
+  }
+}
+
+// What was in the memory before would leave the program with the film.
+TEST(ImageCodecs, KeepNothingFromBehindTheRows) {
+  for (const Case& one : cases) {
+    if (one.depth > 8 && one.depth <= 32) continue;
+    Film film(one);
+    ASSERT_EQ(film.compress(), noErr);
+    ASSERT_EQ(film.compressAgain(0), noErr);
+    const std::string clean = film.frame();
+    ASSERT_EQ(film.compressAgain(0xFF), noErr);
+    EXPECT_EQ(film.frame(), clean) << std::string(1, static_cast<char>(one.type >> 24)) << one.depth;
   }
 }
 
