@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/errors.h"
+#include "host/fixed.h"
 #include "host/mirel/string.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
@@ -74,6 +75,19 @@ OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle descrip
   });
 }
 
+// The client has set the clock for the whole session, whatever the frames are.
+OSErr takeClockOver(ICMSequence from, ICMSequence to) {
+  wide value = 0;
+  TimeScale scale = 1;
+  Fixed direction = fixedOne;
+  OSErr error = GetDSequenceNonScheduledDisplayTime(from, &value, &scale);
+  if (error == noErr) error = GetDSequenceNonScheduledDisplayDirection(from, &direction);
+  if (error == noErr) error = SetDSequenceNonScheduledDisplayDirection(to, direction);
+  if (error == noErr) error = SetDSequenceNonScheduledDisplayTime(to, value, scale, 0);
+  if (error == noErr && from->timeBase) error = CDSequenceSetTimeBase(to, from->timeBase);
+  return error;
+}
+
 // The one that is left behind makes new pools when it is needed again.
 void makeCurrent(ICMDecompressionSessionRef session, DecompressionDuct* duct) {
   if (session->duct) session->duct->releasePools();
@@ -133,6 +147,8 @@ OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHand
     }
   }
   if (const OSErr failure = addDuct(session, description)) return failure;
+  if (const OSErr failure = takeClockOver(session->duct->sequence, session->ducts.back()->sequence))
+    return failure;
   makeCurrent(session, session->ducts.back().get());
   return noErr;
 }

@@ -315,15 +315,22 @@ TEST_F(Decompression, DecodesIntoAForcedBuffer) {
 
 TEST_F(Decompression, HasADuctForEachKindOfImage) {
   open();
-  HalvesDescription wide(40, 10);
-  EXPECT_EQ(setProperty(session, 'idsc', wide.get()), otherImageDescription);
+  HalvesDescription broad(40, 10);
+  EXPECT_EQ(setProperty(session, 'idsc', broad.get()), otherImageDescription);
   ASSERT_EQ(setProperty(session, 'duct', true), noErr);
+  // The session's clock is the same for all of them.
+  constexpr Fixed backward = -0x10000;
+  ASSERT_EQ(ICMDecompressionSessionSetNonScheduledDisplayTime(session, 300, 600, 0), noErr);
+  ASSERT_EQ(setProperty(session, 'nsdu', backward), noErr);
   const OwnedHandle tooShort(QRMemNewHandleClear(10));
   EXPECT_EQ(setProperty(session, 'idsc', Handle{tooShort}), paramErr);
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(setProperty(session, 'idsc', wide.get()), noErr);
+    ASSERT_EQ(setProperty(session, 'idsc', broad.get()), noErr);
     decode(red, blue);
     EXPECT_EQ(VIPixelBufferGetWidth(last().buffer), 40);
+    const auto time = propertyOf<ICMNonScheduledDisplayTime>(session, 'nsti');
+    EXPECT_EQ(600 * time.value, 300 * wide{time.scale});
+    EXPECT_EQ(propertyOf<Fixed>(session, 'nsdu'), backward);
     ASSERT_EQ(setProperty(session, 'idsc', description.get()), noErr);
     decode(red, blue);
     EXPECT_EQ(VIPixelBufferGetWidth(last().buffer), 20);
