@@ -4,6 +4,9 @@
 
 #include "foundation/library_dialog.h"
 #include "host/grevel.h"
+#include "host/grevel/errors.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
@@ -11,6 +14,8 @@
 #include "host/resources.h"
 #include "host/text.h"
 #include "host/theme.h"
+#include "imagecodec/pixel_formats.h"
+#include "imagecodec/pixel_transfer.h"
 #include "ui/dialog_drawing.h"
 #include "ui/error_dialog.h"
 #include "ui/movie_errors.h"
@@ -96,15 +101,24 @@ void PerformStandardReplacements(Str255 text, ConstStr255Param fileName, std::in
 OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component component, std::int32_t number,
                                  const ErrorReplacements* replacements) {
   if (!IsValidPort(port)) return paramErr;
-  CGrafPtr before = nullptr;
-  GDHandle device = nullptr;
-  GetGWorld(&before, &device);
+  OwnedWorld plain;
+  const SavedWorld before;
   SetGWorld(port, nullptr);
   Rect area{};
   if (rect) {
     area = *rect;
   } else {
     GetPortBounds(port, &area);
+  }
+  // Texts cannot be drawn into the formats of video: there they come from a world of 32 bits.
+  const PixMap* const pixels = *GetPortPixMap(port);
+  const bool isPlain = isDepth(formatOf(*pixels));
+  if (!isPlain) {
+    GWorldPtr world = nullptr;
+    if (!SectRect(&area, &pixels->bounds, &area)) return noErr;
+    if (const OSErr error = KMNewGWorld(&world, 32, &area, nullptr, nullptr, 0)) return error;
+    plain.reset(world);
+    SetGWorld(world, nullptr);
   }
   EraseRect(&area);
   if (const auto text = findErrorText(&component, number, replacements)) {
@@ -116,6 +130,10 @@ OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component comp
     PerformStandardReplacements(details, nullptr, number);
     draw(area, *text, message, details);
   }
-  SetGWorld(before, device);
-  return noErr;
+  if (isPlain) return noErr;
+  SetGWorld(port, nullptr);
+  LMSetGVErr(noErr);
+  DoCopyBits(*GetPortPixMap(plain.get()), *GetPortPixMap(port), &area, &area, copyMode, nullptr, false,
+             nullptr);
+  return GVError();
 }

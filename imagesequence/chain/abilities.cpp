@@ -33,6 +33,11 @@ class Atoms {
     return true;
   }
   bool isBroken() const { return isBroken_; }
+  // An atom without a type ends a list at the top, whatever its size says.
+  bool isAtEndMark() const {
+    const auto* head = reinterpret_cast<const AtomHead*>(rest_.data());
+    return rest_.size() >= sizeof *head && head->type == 0;
+  }
 
   OSType type = 0;
   std::string_view data;
@@ -228,7 +233,7 @@ std::shared_ptr<const CodecCharacterizations> readAll() {
 CodecCharacterization readCharacterization(std::string_view bytes) {
   auto ways = std::make_unique<std::vector<CodecAbilities>>();
   Atoms groups(bytes);
-  while (groups.next() && groups.type != 0) {
+  while (!groups.isAtEndMark() && groups.next()) {
     if (groups.type != 'chrs') continue;
     Atoms all(groups.data);
     while (all.next()) {

@@ -250,6 +250,7 @@ TEST(Characterization, MustFollowTheRules) {
   };
   EXPECT_TRUE(isSound(source + formats + atom('what', "???")));
   EXPECT_TRUE(readCharacterization(""));
+  EXPECT_TRUE(readCharacterization(words({0, 0}))) << "the end of the list";
   const std::string broken[] = {
       source,
       formats,

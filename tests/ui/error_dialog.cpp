@@ -115,11 +115,12 @@ TEST_F(ErrorDialogs, DrawIntoWhateverRoomThereIs) {
   const struct {
     std::int16_t height, width;
     bool shows;
-  } cases[] = {{300, 400, true}, {90, 300, true}, {4, 4, false}};
+    OSType format = 32;
+  } cases[] = {{300, 400, true}, {90, 300, true}, {4, 4, false}, {300, 400, true, 'BGRA'}};
   for (const auto& each : cases) {
     const Rect bounds{0, 0, each.height, each.width};
     GWorldPtr world = nullptr;
-    ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    ASSERT_EQ(KMNewGWorld(&world, each.format, &bounds, nullptr, nullptr, 0), noErr);
     EXPECT_EQ(KMDrawErrorIntoGWorld(world, nullptr, nullptr, -43, nullptr), noErr);
     const PixMapHandle map = GetPortPixMap(world);
     bool isEmpty = true;
