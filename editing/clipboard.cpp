@@ -27,9 +27,6 @@
 
 namespace {
 
-// The clipboard belongs to the main threads of programs.
-bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
-
 // A reference to data in memory is an address, which means something else in another program.
 bool isOfThisProgram(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -53,6 +50,8 @@ OSErr keepEmptyEnd(Movie clip, TimeValue duration) {
 }
 
 }  // namespace
+
+bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
 
 // --- The selection
 

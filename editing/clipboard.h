@@ -15,6 +15,8 @@ OSErr ClearMovieSelection_priv(Movie movie);
 // Disposes of tracks that play nothing at all.
 void removeUnusedTracks_priv(Movie movie);
 
+// The clipboard belongs to the main threads of programs.
+bool mayUseClipboard();
 OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags);
 // -102 when there is no movie on the clipboard.
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options);

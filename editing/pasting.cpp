@@ -27,8 +27,6 @@ ComponentDescription importerOf(OSType type, OSType manufacturer = 0) {
   return {'eat ', importedType(type), manufacturer, importsHandles, importsHandles};
 }
 
-bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
-
 OSErr openImporter(OSType type, OwnedInstance* importer) {
   const ComponentDescription description = importerOf(type);
   for (Component each = nullptr; (each = FindNextComponent(each, &description)) != nullptr;) {

@@ -3,6 +3,11 @@
 
 #include "kinemo/arithmetic.h"
 
+inline std::int32_t low32(wide value) { return static_cast<std::int32_t>(value); }
+inline std::uint64_t magnitude(wide value) {
+  return value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
+}
+
 // a * b / divisor, cut or rounded as CompDiv does it. The operands are signed.
 std::int32_t UnsignedFixMulDivTrunc(std::int32_t a, std::int32_t b, std::int32_t divisor,
                                     std::int32_t* remainder);

@@ -27,7 +27,7 @@ OSErr copy(ImageDescriptionHandle from, OwnedHandle* to) {
 }
 
 // All that have begun: a client may use one that has ended.
-std::mutex mutex;
+std::mutex fieldsMutex;
 ImageFieldSequence firstFields = nullptr;
 
 // The link that leads to it, or to NULL. The caller holds the mutex.
@@ -38,7 +38,7 @@ ImageFieldSequence* find(ImageFieldSequence fields) {
 }
 
 bool isValid(ImageFieldSequence fields) {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(fieldsMutex);
   return *find(fields) != nullptr;
 }
 
@@ -60,7 +60,7 @@ OSErr ImageFieldSequenceBegin(ImageFieldSequence* out, ImageDescriptionHandle fi
       OpenCodecComponent(anyCodec, (*output)->codec, true, installedCodecs, &error, &isOpened);
   if (isOpened) fields->ours.reset(fields->compressor);
   if (!fields->compressor) return error;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(fieldsMutex);
   fields->next = firstFields;
   *out = firstFields = fields.release();
   return noErr;
@@ -81,7 +81,7 @@ OSErr ImageFieldSequenceExtractCombine(ImageFieldSequence fields, std::uint32_t 
 
 OSErr ImageFieldSequenceEnd(ImageFieldSequence fields) {
   {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(fieldsMutex);
     ImageFieldSequence* link = find(fields);
     if (!*link) return paramErr;
     *link = fields->next;

@@ -10,7 +10,7 @@
 
 namespace {
 
-constinit std::mutex mutex;
+constinit std::mutex callsMutex;
 constinit SequenceCall* first = nullptr;
 
 std::condition_variable& hasEnded() {
@@ -24,13 +24,13 @@ SequenceCall::SequenceCall(ICMSequence sequence) : sequence_(sequence) {
   const MutexHold hold(InitCodecManager()->sequenceLock);
   isKnown_ = isKnown(sequence);
   if (!isKnown_) return;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(callsMutex);
   next_ = std::exchange(first, this);
 }
 
 SequenceCall::~SequenceCall() {
   if (!isKnown_) return;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(callsMutex);
   SequenceCall** link = &first;
   while (*link != this) link = &(*link)->next_;
   *link = next_;
@@ -47,11 +47,11 @@ bool SequenceCall::isOthers(ICMSequence sequence) {
 }
 
 void waitForCalls(ICMSequence sequence) {
-  std::unique_lock lock(mutex);
+  std::unique_lock lock(callsMutex);
   hasEnded().wait(lock, [&] { return !SequenceCall::isOthers(sequence); });
 }
 
 void waitForCalls(ICMSequence sequence, std::chrono::seconds longest) {
-  std::unique_lock lock(mutex);
+  std::unique_lock lock(callsMutex);
   hasEnded().wait_for(lock, longest, [&] { return !SequenceCall::isOthers(sequence); });
 }

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint32_t headSize = sizeof(ValueAtom);
+constexpr std::uint32_t valueHeadSize = sizeof(ValueAtom);
 
 std::uint32_t placeOfValue(const KMMDContainer& container, ItemNumber item, std::int32_t index) {
   constexpr OSType others[] = {'mean', 'name', 'itif'};
@@ -19,7 +19,7 @@ OSErr findValue(const KMMDContainer& container, ItemNumber item, std::int32_t in
   const std::uint32_t atom = placeOfValue(container, item, index);
   if (!atom) return badMetaDataItem;
   const AtomHead head = *container.at<AtomHead>(atom);
-  if (head.size < headSize) return badMetaDataValue;
+  if (head.size < valueHeadSize) return badMetaDataValue;
   *value = container.at<ValueAtom>(atom);
   return head.type == 'data' || head.type == 'uref' ? noErr : badMetaData;
 }
@@ -117,7 +117,7 @@ OSErr KMMDValueGetValue(const KMMDContainer& container, ItemNumber item, std::in
                         std::string_view* value) {
   ValueAtom* atom = nullptr;
   const OSErr error = findValue(container, item, index, &atom);
-  if (error == noErr) *value = {reinterpret_cast<const char*>(atom + 1), atom->head.size - headSize};
+  if (error == noErr) *value = {reinterpret_cast<const char*>(atom + 1), atom->head.size - valueHeadSize};
   return error;
 }
 
@@ -136,7 +136,7 @@ OSErr KMMDItemAddInlineValueAtom(KMMDContainer& container, ItemNumber item, std:
   if (!atom) return badMetaDataItem;
   const std::uint32_t before = placeOfValue(container, item, index);
   const std::uint32_t place = before ? before : endOfChildren(container, atom);
-  const ValueAtom head{{headSize + size, 'data'}, dataType & 0xFFFFFF, 0, 0};
+  const ValueAtom head{{valueHeadSize + size, 'data'}, dataType & 0xFFFFFF, 0, 0};
   const OSErr error =
       replacePart(container, {{container.child('ilst'), atom}, place, 0}, asBytes(head), value, size);
   if (error == noErr) KMMDBumpHappeningsDudeSeed(container);
@@ -158,10 +158,11 @@ OSErr KMMDValueSetData(KMMDContainer& container, ItemNumber item, std::int32_t i
   OSErr error = findValue(container, item, index, &atom);
   if (error != noErr) return error;
   const std::uint32_t place = placeOfValue(container, item, index);
-  error = replacePart(
-      container,
-      {{container.child('ilst'), container.place(item), place}, place + headSize, atom->head.size - headSize},
-      {}, value, size);
+  error = replacePart(container,
+                      {{container.child('ilst'), container.place(item), place},
+                       place + valueHeadSize,
+                       atom->head.size - valueHeadSize},
+                      {}, value, size);
   if (error == noErr) KMMDBumpHappeningsDudeSeed(container);
   return error;
 }

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint32_t writable = metaDataPropertyReadable | metaDataPropertyWritable;
+constexpr std::uint32_t settable = metaDataPropertyReadable | metaDataPropertyWritable;
 
 // What a property is and where its value lies. A type of 0 stands for one that there is not.
 struct Property {
@@ -61,13 +61,13 @@ OSErr find(MetaDataRecord& record, OSType storageFormat, OSType name, FormatProp
   Property& found = *property;
   if (name == 'free') {
     property->freeSize = KMMDContainerGetFreeAtomSize(*property->container);
-    found = {'ui32', sizeof property->freeSize, writable, &property->freeSize};
+    found = {'ui32', sizeof property->freeSize, settable, &property->freeSize};
   } else if (name == 'hndl' && !isTunara) {
     error = KMMetaDataKeyTableCleanup(*property->container);
     property->handle = property->container->atom;
     found = {'hndl', sizeof property->handle, metaDataPropertyReadable, &property->handle};
   } else if (name == 'flus' && isTunara) {
-    found = {'bool', sizeof record.tunaraHasChanged, writable, &record.tunaraHasChanged};
+    found = {'bool', sizeof record.tunaraHasChanged, settable, &record.tunaraHasChanged};
   } else {
     return noSuchProperty;
   }

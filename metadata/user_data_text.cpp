@@ -10,7 +10,7 @@
 
 namespace {
 
-Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); }
+Handle handleOf(UserData userData) { return reinterpret_cast<Handle>(userData); }
 
 // The text that begins at an offset of the item's data, and the next one. A text that does not fit its item
 // ends the item.
@@ -49,10 +49,10 @@ UserDataText* find(UserData userData, OSType type, std::int32_t index, std::int1
 
 // Makes an item longer or shorter at an offset of its data.
 OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSize, Size newSize) {
-  const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);
+  const Size place = reinterpret_cast<const char*>(item) - *handleOf(userData);
   const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)} + offset, oldSize, newSize);
   if (error != noErr) return error;
-  item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
+  item = reinterpret_cast<UserDataItem*>(*handleOf(userData) + place);
   item->size = static_cast<std::uint32_t>(static_cast<Size>(item->size) + newSize - oldSize);
   return noErr;
 }
@@ -84,10 +84,10 @@ OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::
              oldSize = old ? sizeOf(*old) : 0;
   const auto length = static_cast<std::uint16_t>(std::min<Size>(QRMemGetHandleSize(text), UINT16_MAX));
   const Size newSize = Size{sizeof(UserDataText)} + length;
-  const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);
+  const Size place = reinterpret_cast<const char*>(item) - *handleOf(userData);
   const OSErr error = resizeItem(userData, item, 0, 0, newSize);
   if (error != noErr) return error;
-  item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
+  item = reinterpret_cast<UserDataItem*>(*handleOf(userData) + place);
   const UserDataText head{length, static_cast<std::uint16_t>(language)};
   std::memcpy(item->data(), &head, sizeof head);
   if (length > 0) std::memcpy(item->data() + sizeof head, *text, length);
@@ -138,7 +138,7 @@ OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, s
                                   std::int16_t language) {
   UserDataText* const found = find(userData, type, index, language);
   if (!found) return userDataNotFound;
-  const HandleLock lock(asHandle(userData));
+  const HandleLock lock(handleOf(userData));
   return QRMemPtrToXHand(found->characters(), text, Size{found->length});
 }
 OSErr GetUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,

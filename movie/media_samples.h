@@ -74,6 +74,9 @@ OSErr CopyMediaMutableSampleTable_priv(Media media, TimeValue64 startDecodeTime,
                                        TimeValue64* sampleDecodeTime, std::int64_t maxSamples,
                                        TimeValue64 maxDuration, KMSampleTable* table);
 
+// In 16-bit flags, for the handler: they are as the handler knows them, and not as clients give them.
+inline constexpr std::int16_t handlersFlags = 0x4000;
+
 OSErr ExtendMediaDecodeDurationToDisplayEndTime_priv(Media media, bool* changed);
 OSErr AdjustMediaDisplayEndTimeToDecodeDuration_priv(Media media, bool* changed);
 OSErr KMDisplayTimeRangeToCopyBoundaryDecodeTimeRange_priv(Media media, TimeValue64 displayStart,

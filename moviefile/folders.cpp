@@ -13,7 +13,7 @@
 
 namespace {
 
-struct Place {
+struct FolderPlace {
   std::int16_t volume;
   std::int32_t folder;
 };
@@ -22,7 +22,7 @@ const unsigned char hrjLibraries[] = "\015HRJ Libraries", hrjClasses[] = "\012HR
 constexpr OSType browserClasses = "hrj\304"_code, libraryFolder = "km\304 "_code;
 
 // A folder by its name in another one.
-OSErr findInside(Place outer, ConstStr255Param name, bool create, Place* found) {
+OSErr findInside(FolderPlace outer, ConstStr255Param name, bool create, FolderPlace* found) {
   FSSpec spec;
   FSRef item;
   FSCatalogInfo info;
@@ -38,7 +38,7 @@ OSErr findInside(Place outer, ConstStr255Param name, bool create, Place* found) 
   return DirCreate(outer.volume, outer.folder, name, &found->folder);
 }
 
-OSErr findFolderOfPath(const char* pathInside, Place* found) {
+OSErr findFolderOfPath(const char* pathInside, FolderPlace* found) {
   FSSpec spec;
   const OSErr error = NativePathNameToFSSpec(pathInside, &spec);
   if (error != noErr && error != fnfErr) return error;
@@ -46,15 +46,15 @@ OSErr findFolderOfPath(const char* pathInside, Place* found) {
   return noErr;
 }
 
-OSErr findBrowserClasses(std::int16_t where, bool create, Place* found) {
-  Place extensions, libraries;
+OSErr findBrowserClasses(std::int16_t where, bool create, FolderPlace* found) {
+  FolderPlace extensions, libraries;
   OSErr error = FindFolder(where, 'extn', create, &extensions.volume, &extensions.folder);
   if (error == noErr) error = findInside(extensions, hrjLibraries, false, &libraries);
   return error == noErr ? findInside(libraries, hrjClasses, create, found) : error;
 }
 
 // Where the user has put it.
-OSErr findPreferredFolder(Place* found) {
+OSErr findPreferredFolder(FolderPlace* found) {
   OwnedContainer preference;
   OSErr error = GetKinemoPreference_priv('kmup', preference.out());
   if (error != noErr) return error;
@@ -69,13 +69,13 @@ OSErr findPreferredFolder(Place* found) {
   return error;
 }
 
-OSErr findLibraryFolder(std::int16_t where, bool create, Place* found) {
+OSErr findLibraryFolder(std::int16_t where, bool create, FolderPlace* found) {
   Str255 name = {6, 'K', 'i', 'n', 'e', 'm', 'o'};
   if (const OwnedHandle own(KMGetDorvikResource_priv('STR ', -19091, 0, nullptr)); own) {
     std::memcpy(name, *own, static_cast<std::size_t>(**own & 0xFF) + 1);
   }
   if (findPreferredFolder(found) == noErr) return noErr;
-  Place applications;
+  FolderPlace applications;
   if (FindFolder(where, 'apps', create, &applications.volume, &applications.folder) == noErr &&
       findInside(applications, name, create, found) == noErr) {
     return noErr;
@@ -90,7 +90,7 @@ OSErr KMFindFolder_priv(std::int16_t where, OSType kind, bool create, std::int16
                         std::int32_t* folder) {
   OSErr error = FindFolder(where, kind, create, volume, folder);
   if (error != fnfErr) return error;
-  Place found{};
+  FolderPlace found{};
   if (kind == 'km3c' || (kind == 'kmex' && where == localDomain)) {
     error = findFolderOfPath("/Library/Kinemo/ignore", &found);
   } else if (kind == 'kmex') {

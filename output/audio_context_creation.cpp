@@ -45,8 +45,8 @@ OSErr fail(OSErr error, const char* what) {
 }
 
 template <typename T>
-OSErr send(KMAudioContext context, OSType message, std::uint32_t flags, const AudioContextElement* element,
-           T* value) {
+OSErr sendToElement(KMAudioContext context, OSType message, std::uint32_t flags,
+                    const AudioContextElement* element, T* value) {
   return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
 }
 
@@ -66,16 +66,16 @@ OSErr applyOptions(KMAudioContext context, MRDictionaryRef options) {
   readOption(options, MRLiteral("ExclusiveUse"), kMRNumberSInt32, &isExclusive);
   if (isExclusive != 0) {
     std::uint8_t isOn = 1;
-    const OSErr error = send(context, 'ac3e', setsAudioValue, &deviceOutput, &isOn);
+    const OSErr error = sendToElement(context, 'ac3e', setsAudioValue, &deviceOutput, &isOn);
     if (error != noErr) return error;
   }
   double wanted = 0, current = 0;
   if (!readOption(options, MRLiteral("SampleRate"), kMRNumberFloat64, &wanted)) return noErr;
   if (wanted == 0) return paramErr;
-  OSErr error = send(context, 'nsrt', getsAudioValue, &deviceOutput, &current);
+  OSErr error = sendToElement(context, 'nsrt', getsAudioValue, &deviceOutput, &current);
   if (error != noErr) return fail(error, "KMAudioDeviceContextCreate: could not get device sample rate");
   if (current == wanted) return noErr;
-  error = send(context, 'nsrt', setsAudioValue, &deviceOutput, &wanted);
+  error = sendToElement(context, 'nsrt', setsAudioValue, &deviceOutput, &wanted);
   return error == noErr ? error : fail(error, "KMAudioDeviceContextCreate: could not set device sample rate");
 }
 
@@ -129,12 +129,12 @@ OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sam
                                                       kAudioContextProcessorOutputProc};
   error = KMAudioContextAddProcessor(made, 2, processors);
   if (error != noErr) return fail(error, "KMAudioOutputProcContextCreate: KMAudioContextAddProcessor failed");
-  error = send(made, 'maxf', setsAudioValue, nullptr, &mostFrames);
+  error = sendToElement(made, 'maxf', setsAudioValue, nullptr, &mostFrames);
   if (error != noErr)
     return fail(error, "KMAudioOutputProcContextCreate: failed to set AudioContext render size");
   const double rate = sampleRate ? *sampleRate : 0;
   AudioChannelFormat format{{}, rate, rate, layout, layout};
-  error = send(made, 'cfmt', setsAudioValue, nullptr, &format);
+  error = sendToElement(made, 'cfmt', setsAudioValue, nullptr, &format);
   if (error != noErr) {
     logTrouble("KMAudioOutputProcContextCreate: set AudioContext channel format err %ld",
                static_cast<long>(error));

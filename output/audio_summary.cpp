@@ -22,8 +22,8 @@ namespace {
 constexpr AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
 
 template <typename T>
-OSErr send(KMAudioContext context, OSType message, std::uint32_t flags, const AudioContextElement* element,
-           T* value) {
+OSErr askElement(KMAudioContext context, OSType message, std::uint32_t flags,
+                 const AudioContextElement* element, T* value) {
   return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
 }
 
@@ -38,7 +38,7 @@ struct Device {
 
 void acknowledgeNewDevice(Movie movie, KMAudioContext context) {
   std::uint8_t isNew = 0;
-  if (send(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
+  if (askElement(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
   const bool plays = (*movie)->rate != 0;
   if (plays) KMAudioContextStop(context, 0, 1);
   KMAudioContextSendMessage(context, 'aelp', 'devc', setsAudioValue, nullptr, nullptr, nullptr);
@@ -55,7 +55,7 @@ Device readDevice(KMAudioContext context) {
   }
   constexpr AudioContextElement mixer{sizeof mixer, 1, 2, 0};
   AudioStreamBasicDescription mixed{};
-  if (send(context, 'sfmt', getsAudioValue, &mixer, &mixed) == noErr)
+  if (askElement(context, 'sfmt', getsAudioValue, &mixer, &mixed) == noErr)
     device.mixedChannels = mixed.channelsPerFrame;
   return device;
 }
@@ -67,7 +67,7 @@ bool read(Track track, OSType property, T* value) {
   return KMGetTrackProperty_priv(track, 'audi', property, sizeof *value, value, nullptr) == noErr;
 }
 
-bool isMono(const AudioChannelLayout& layout) {
+bool isMonoLayout(const AudioChannelLayout& layout) {
   return layout.tag == audioLayoutMono || (layout.tag == audioLayoutByDescriptions && layout.count == 1 &&
                                            layout.descriptions()->label == audioChannelMono);
 }
@@ -84,7 +84,7 @@ void appendLayout(Track track, const Device& device, ChannelLayoutAccumulator* a
       break;
     }
     ChannelLayoutAccumulatorAppend(accumulator,
-                                   device.channels > 1 && isMono(*layout) ? &stereo : layout.get());
+                                   device.channels > 1 && isMonoLayout(*layout) ? &stereo : layout.get());
     return;
   }
   ChannelLayoutAccumulatorAppend(accumulator, &stereo);
@@ -130,14 +130,14 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   error = layout ? ChannelLayoutAccumulatorGetLayout(summary.layout, &size, layout.get()) : OSErr{memFullErr};
   if (error == noErr) {
     std::uint8_t isStereo = layout->tag == audioLayoutStereo;
-    send(context, 'stpr', setsAudioValue, nullptr, &isStereo);
+    askElement(context, 'stpr', setsAudioValue, nullptr, &isStereo);
     const bool deviceHasFewer = device.layout && device.channels < channels;
     AudioChannelFormat format{{},
                               summary.mixingRate,
                               device.format.sampleRate,
                               layout.get(),
                               deviceHasFewer ? device.layout.get() : layout.get()};
-    error = send(context, 'cfmt', setsAudioValue, nullptr, &format);
+    error = askElement(context, 'cfmt', setsAudioValue, nullptr, &format);
     if (error != noErr) {
       logTrouble("PrivateUpdateMovieAudioSummaryInfo: set Movie AudioContext format err %ld",
                  static_cast<long>(error));

@@ -131,7 +131,7 @@ OSErr getRateChangeConstraints(Word, TimeRecord* shortest, TimeRecord* longest) 
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation clockCalls[] = {
     {ClockGetTimeSelector, receiveWhole<getTime>},
     {ClockNewCallBackSelector, receiveCall<newCallBack>},
     {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
@@ -148,7 +148,7 @@ constexpr ComponentOperation operations[] = {
 };
 
 const ComponentRegistration registrations[] = {
-    {{'clok', 'micr', 'vlmr', 1 | componentIsThreadSafe, 0}, 1, "Microsecond Clock", operations},
+    {{'clok', 'micr', 'vlmr', 1 | componentIsThreadSafe, 0}, 1, "Microsecond Clock", clockCalls},
     {{'clok', 'icm ', 'vlmr', 2 | componentIsThreadSafe, 0}, 1, "Frame Clock", frameClockOperations},
 };
 

@@ -67,7 +67,7 @@ void disarm(FrameClock* clock, ClockCallBack* callBack) {
   clock->disarm(callBack);
 }
 
-OSErr getTime(FrameClock* clock, TimeRecord* time) {
+OSErr getFrameTime(FrameClock* clock, TimeRecord* time) {
   const std::lock_guard lock(clock->mutex);
   time->value = clock->time.value;
   time->scale = clock->time.scale;
@@ -89,20 +89,20 @@ OSErr setRate(FrameClock* clock, Fixed rate) {
   return noErr;
 }
 
-OSErr getRate(FrameClock* clock, Fixed* rate) {
+OSErr getFrameRate(FrameClock* clock, Fixed* rate) {
   *rate = clock->rate;
   return noErr;
 }
 
-OSErr disposeCallBack(FrameClock* clock, ClockCallBack* callBack) {
+OSErr disposeFrameCallBack(FrameClock* clock, ClockCallBack* callBack) {
   disarm(clock, callBack);
   forget(callBack);
   delete callBack;
   return noErr;
 }
 
-OSErr callMeWhen(FrameClock* clock, ClockCallBack* callBack, std::int32_t which, TimeValue time,
-                 TimeScale scale) {
+OSErr callMeAtFrame(FrameClock* clock, ClockCallBack* callBack, std::int32_t which, TimeValue time,
+                    TimeScale scale) {
   AddCallBackToTimeBase(callBack);
   if (!callBack->isAtTimeOrEnd()) return noErr;
   if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
@@ -114,7 +114,7 @@ OSErr callMeWhen(FrameClock* clock, ClockCallBack* callBack, std::int32_t which,
   return noErr;
 }
 
-OSErr cancelCallBack(FrameClock* clock, ClockCallBack* callBack) {
+OSErr cancelFrameCallBack(FrameClock* clock, ClockCallBack* callBack) {
   disarm(clock, callBack);
   schedule(callBack, never);
   RemoveCallBackFromTimeBase(callBack);
@@ -137,26 +137,26 @@ OSErr endsChanged(FrameClock* clock, ClockCallBack* callBack, bool, bool) {
   return noErr;
 }
 
-OSErr setTimeBase(FrameClock*, TimeBase) { return noErr; }
+OSErr setFrameTimeBase(FrameClock*, TimeBase) { return noErr; }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation frameClockCalls[] = {
     {openComponentSelector, receiveCall<makeStorage<FrameClock>>},
     {closeComponentSelector, receiveCall<deleteStorage<FrameClock>>},
-    {ClockGetTimeSelector, receiveWhole<getTime>},
+    {ClockGetTimeSelector, receiveWhole<getFrameTime>},
     {ClockNewCallBackSelector, receiveCall<newCallBack>},
-    {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
-    {ClockCallMeWhenSelector, receiveWhole<callMeWhen>},
-    {ClockCancelCallBackSelector, receiveWhole<cancelCallBack>},
+    {ClockDisposeCallBackSelector, receiveCall<disposeFrameCallBack>},
+    {ClockCallMeWhenSelector, receiveWhole<callMeAtFrame>},
+    {ClockCancelCallBackSelector, receiveWhole<cancelFrameCallBack>},
     {ClockRateChangedSelector, receiveWhole<baseChanged>},
     {ClockTimeChangedSelector, receiveWhole<baseChanged>},
-    {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
+    {ClockSetTimeBaseSelector, receiveCall<setFrameTimeBase>},
     {ClockStartStopChangedSelector, receiveWhole<endsChanged>},
-    {ClockGetRateSelector, receiveWhole<getRate>},
+    {ClockGetRateSelector, receiveWhole<getFrameRate>},
     {KMCodecClockSetTimeSelector, receiveWhole<setTime>},
     {KMCodecClockSetRateSelector, receiveCall<setRate>},
-    {KMCodecClockGetRateSelector, receiveWhole<getRate>},
+    {KMCodecClockGetRateSelector, receiveWhole<getFrameRate>},
 };
 
 }  // namespace
 
-const std::span<const ComponentOperation> frameClockOperations = operations;
+const std::span<const ComponentOperation> frameClockOperations = frameClockCalls;

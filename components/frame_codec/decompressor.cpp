@@ -18,7 +18,7 @@ struct Decompressor {
   WaitingFrames waiting;
 };
 
-OSErr prepare(Word, CodecDecompressParams* parameters) {
+OSErr prepareToDecompress(Word, CodecDecompressParams* parameters) {
   std::uint32_t flags = codecCompletesItself;
   // On the screen somebody would have to look after the cursor and the clip.
   if (parameters->conditionFlags & codecConditionImageBuffer) flags |= codecKeepsFrames;
@@ -162,7 +162,7 @@ std::span<const ComponentOperation> decompressorOperations() {
       {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
       {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
-      {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
+      {ImageCodecPreDecompressSelector, receiveWhole<prepareToDecompress>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw>},
       {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize>},
       {ImageCodecFlushSelector, receiveCall<flush>},

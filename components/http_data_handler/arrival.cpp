@@ -4,7 +4,7 @@
 #include <new>
 
 namespace {
-constexpr std::uint64_t second = 1'000'000'000, lifeWithoutReaders = 5 * second;
+constexpr std::uint64_t lifeWithoutReaders = 5 * second;
 }
 
 void Arrival::end(OSErr result) {

@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr std::uint64_t second = 1'000'000'000;
 constexpr std::uint64_t firstPause = second / 2, patience = 30 * second;
 // Where nobody has ever answered there may be no server at all, and the user waits to be told.
 constexpr std::uint64_t patienceWithNobody = 2 * second;

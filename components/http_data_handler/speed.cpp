@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr std::uint64_t second = 1'000'000'000, shortest = second / 10, remembered = 5 * second;
+constexpr std::uint64_t shortest = second / 10, remembered = 5 * second;
 }
 
 void Speed::take(std::uint64_t now, std::int64_t bytes) {

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <deque>
 
+inline constexpr std::uint64_t second = 1'000'000'000;  // nanoseconds
+
 class Speed {
  public:
   void take(std::uint64_t now, std::int64_t bytes);

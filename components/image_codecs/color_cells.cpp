@@ -35,7 +35,7 @@ void writePixel(std::uint8_t* row, int h, std::uint16_t pixel) {
   row[2 * h] = static_cast<std::uint8_t>(pixel >> 8);
   row[2 * h + 1] = static_cast<std::uint8_t>(pixel);
 }
-void append(std::uint16_t pixel, std::string* code) {
+void appendPixel(std::uint16_t pixel, std::string* code) {
   *code += static_cast<char>(pixel >> 8);
   *code += static_cast<char>(pixel);
 }
@@ -69,10 +69,10 @@ class ColorCellCoder : public StripCoder {
         run = code->size();
         runColor = middle;
         *code += '\0';
-        append(middle, code);
+        appendPixel(middle, code);
       } else if (!encodeBetween(pixels, *dark, *bright, code)) {
         *code += static_cast<char>(allColors);
-        for (const std::uint16_t pixel : pixels) append(pixel, code);
+        for (const std::uint16_t pixel : pixels) appendPixel(pixel, code);
       }
     }
   }
@@ -126,10 +126,10 @@ class ColorCellCoder : public StripCoder {
       choices = choices << 2 | static_cast<std::uint32_t>(nearest - colors);
     }
     *code += static_cast<char>(betweenTwoColors);
-    append(a, code);
-    append(b, code);
-    append(static_cast<std::uint16_t>(choices >> 16), code);
-    append(static_cast<std::uint16_t>(choices), code);
+    appendPixel(a, code);
+    appendPixel(b, code);
+    appendPixel(static_cast<std::uint16_t>(choices >> 16), code);
+    appendPixel(static_cast<std::uint16_t>(choices), code);
     return true;
   }
 

@@ -16,7 +16,7 @@ struct Compressor {
 };
 
 template <const ImageKind& kind>
-OSErr getInfo(Word, CodecInfo* info) {
+OSErr getCompressorInfo(Word, CodecInfo* info) {
   return describeCodec(kind, info);
 }
 
@@ -36,7 +36,7 @@ OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t dep
 }
 
 template <const ImageKind& kind>
-OSErr prepare(Word, CodecCompressParams* parameters) {
+OSErr prepareToCompress(Word, CodecCompressParams* parameters) {
   const std::int16_t depth = (*parameters->description)->depth;
   if (!hasDepth(kind, depth)) return codecCannotDoIt;
   const auto rows = static_cast<std::int16_t>(makeCoder(kind, depth, 0)->height());
@@ -114,9 +114,9 @@ std::span<const ComponentOperation> compressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<makeStorage<Compressor>>},
       {closeComponentSelector, receiveCall<deleteStorage<Compressor>>},
-      {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<getCompressorInfo<kind>>},
       {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
-      {ImageCodecPreCompressSelector, receiveWhole<prepare<kind>>},
+      {ImageCodecPreCompressSelector, receiveWhole<prepareToCompress<kind>>},
       {ImageCodecBandCompressSelector, receiveWhole<compress<kind>>},
   };
   return operations;

@@ -15,12 +15,12 @@ struct Decompressor {
 };
 
 template <const ImageKind& kind>
-OSErr getInfo(Word, CodecInfo* info) {
+OSErr getDecompressorInfo(Word, CodecInfo* info) {
   return describeCodec(kind, info);
 }
 
 template <const ImageKind& kind>
-OSErr prepare(Word, CodecDecompressParams* parameters) {
+OSErr prepareToDecompress(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
   if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
   const auto rows = static_cast<std::int16_t>(makeCoder(kind, image.depth, 0)->height());
@@ -105,8 +105,8 @@ std::span<const ComponentOperation> decompressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
       {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
-      {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
-      {ImageCodecPreDecompressSelector, receiveWhole<prepare<kind>>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<getDecompressorInfo<kind>>},
+      {ImageCodecPreDecompressSelector, receiveWhole<prepareToDecompress<kind>>},
       {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
       {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize<kind>>},
   };

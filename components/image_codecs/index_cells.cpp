@@ -4,7 +4,7 @@
 namespace {
 
 enum : std::uint8_t { oneIndex = 128, few = 192, allIndices = few + cellPixels };
-constexpr int mostKept = 128, mostOfOneIndex = 64;
+constexpr int mostKeptCells = 128, mostOfOneIndex = 64;
 
 using Indices = Cell<std::uint8_t>;
 
@@ -38,7 +38,7 @@ class IndexCellCoder : public StripCoder {
       return end - start;
     };
     for (int cell = 0; cell < cells;) {
-      const int kept = runFrom(cell, before.pixels ? mostKept : 0,
+      const int kept = runFrom(cell, before.pixels ? mostKeptCells : 0,
                                [&](const Indices& now, int i) { return now == read(before, i); });
       if (kept > 0) {
         *code += static_cast<char>(kept - 1);

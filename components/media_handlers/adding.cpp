@@ -214,7 +214,7 @@ OSErr seal(MediaHandler* handler, Word, bool* changed) {
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation addingCalls[] = {
     {MediaAddSampleSelector, receiveCall<addSample>},
     {MediaAddSampleReferenceSelector, receiveCall<addSampleReference>},
     {MediaSetSampleDescriptionSelector, receiveCall<setSampleDescription>},
@@ -230,4 +230,4 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations addingOperations = operations;
+constinit const Operations addingOperations = addingCalls;

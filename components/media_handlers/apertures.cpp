@@ -76,7 +76,7 @@ OSErr cutTo(const Rect& part, Picture* picture) {
   return GVError();
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation apertureCalls[] = {
     {KMSetComponentPropertySelector, receiveCall<setVideoProperty>},
     {MediaGenerateApertureModeDimensionsSelector, receiveCall<generateDimensions>},
     {MediaSetTrackApertureModeDimensionsUsingSampleDescriptionSelector, receiveCall<takeDimensions>},
@@ -84,7 +84,7 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations apertureOperations = operations;
+constinit const Operations apertureOperations = apertureCalls;
 
 OSErr renderAperture(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   OSErr error = renderVideo(handler, shown, picture);

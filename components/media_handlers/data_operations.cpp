@@ -153,7 +153,7 @@ OSErr getChunkDataHandler(MediaHandler* handler, std::int32_t number, ComponentI
   return handler->data().handler((*description)->dataRefIndex, instance);
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation dataCalls[] = {
     {MediaSetPreferredChunkSizeSelector, receiveCall<setPreferredChunkSize>},
     {MediaGetDataRefBlobSelector, receiveCall<getDataRef>},
     {MediaSetDataRefBlobSelector, receiveCall<setDataRef>},
@@ -178,4 +178,4 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations dataOperations = operations;
+constinit const Operations dataOperations = dataCalls;

@@ -330,7 +330,7 @@ constexpr ComponentOperation videoOperationsOnly[] = {
     {KMGetComponentPropertySelector, receiveCall<getVideoProperty>},
 };
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation displayCalls[] = {
     {MediaSetDidDrawCallbackSelector, receiveCall<setDidDrawCallback>},
     {MediaSetForceSrcCopyTransferModeSelector, receiveCall<setForceSrcCopy>},
     {MediaMoviesTaskSelector, receiveCall<task>},
@@ -354,5 +354,5 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations displayOperations = operations;
+constinit const Operations displayOperations = displayCalls;
 constinit const Operations videoOperations = videoOperationsOnly;

@@ -270,7 +270,7 @@ OSErr getSampleQuanta(MediaHandler* handler, TimeValue time, std::int32_t* quant
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation findingCalls[] = {
     {MediaGetSampleCountSelector, receiveCall<getSampleCount>},
     {MediaSampleNumToMediaTimeSelector, receiveCall<mediaTimeOf>},
     {MediaMediaTimeToSampleNumSelector, receiveCall<sampleAtMediaTime>},
@@ -298,7 +298,7 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations findingOperations = operations;
+constinit const Operations findingOperations = findingCalls;
 
 OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
                  std::int64_t* decodeStart, std::int64_t* decodeDuration) {

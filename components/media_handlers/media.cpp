@@ -175,7 +175,7 @@ OSErr cancelPrePreroll(MediaHandler* handler, Word) {
 // For what a media only has to know when it shows something.
 ComponentResult hear(ComponentCallBlock*, Word) { return noErr; }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation mediaCalls[] = {
     {MediaHandlerInitSelector, receiveCall<initialize>},
     {MediaPreRollSelector, hear},
     {MediaPrePrerollBeginSelector, receiveCall<beginPrePreroll>},
@@ -207,4 +207,4 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations mediaOperations = operations;
+constinit const Operations mediaOperations = mediaCalls;

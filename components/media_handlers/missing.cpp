@@ -111,7 +111,7 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation missingCalls[] = {
     {MediaGetStatusSelector, receiveCall<getStatus>},
     {KMGetComponentPropertySelector, receiveCall<getMissingComponents>},
 };
@@ -133,4 +133,4 @@ OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType p
   return noErr;
 }
 
-constinit const Operations missingOperations = operations;
+constinit const Operations missingOperations = missingCalls;

@@ -363,7 +363,7 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation readingCalls[] = {
     {MediaLoadIntoRamSelector, receiveCall<loadIntoRam>},
     {MediaGetSampleDescriptionCountSelector, receiveCall<getSampleDescriptionCount>},
     {MediaGetSampleDescriptionSelector, receiveCall<getSampleDescription>},
@@ -381,7 +381,7 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations readingOperations = operations;
+constinit const Operations readingOperations = readingCalls;
 
 OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description) {
   Run run;

@@ -32,7 +32,7 @@ OSErr preroll(MediaHandler* handler, TimeValue time, Fixed rate) {
   handler->sound.preroll(time, rate);
   return noErr;
 }
-OSErr rateChanged(MediaHandler* handler, Fixed rate) {
+OSErr soundRateChanged(MediaHandler* handler, Fixed rate) {
   handler->display.rate = rate;
   handler->sound.rateChanged(rate);
   handler->display.lookAgain();
@@ -52,13 +52,13 @@ OSErr trackEdited(MediaHandler* handler, TimeValue, TimeValue) {
   handler->display.lookAgain();
   return noErr;
 }
-OSErr movieTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
+OSErr soundTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
   handler->display.movieScale = scale;
   handler->sound.contentsChanged();
   return noErr;
 }
 
-OSErr task(MediaHandler* handler, std::uint32_t, std::uint32_t* did, TimeValue time, const TimeRecord*) {
+OSErr taskSound(MediaHandler* handler, std::uint32_t, std::uint32_t* did, TimeValue time, const TimeRecord*) {
   store(did, 0);
   if (handler->preroll.finish()) return noErr;
   handler->sound.task(time);
@@ -76,21 +76,21 @@ OSErr setBalance(MediaHandler* handler, std::int16_t balance) {
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation soundCalls[] = {
     {MediaSetParentAudioContextSelector, receiveCall<setParentContext>},
     {MediaGetAudioContextSelector, receiveWhole<getContext>},
     {MediaEnableSelector, receiveCall<enable>},
     {MediaPreRollSelector, receiveCall<preroll>},
-    {MediaRateChangedSelector, receiveCall<rateChanged>},
+    {MediaRateChangedSelector, receiveCall<soundRateChanged>},
     {MediaTimeChangedSelector, receiveCall<timeChanged>},
     {MediaTimeBaseChangedSelector, receiveCall<timeBaseChanged>},
     {MediaTrackEditedAtTimeSelector, receiveCall<trackEdited>},
-    {MediaMovieTimeScaleChangedSelector, receiveCall<movieTimeScaleChanged>},
-    {MediaMoviesTaskSelector, receiveCall<task>},
+    {MediaMovieTimeScaleChangedSelector, receiveCall<soundTimeScaleChanged>},
+    {MediaMoviesTaskSelector, receiveCall<taskSound>},
     {MediaSetVolumeSelector, receiveCall<setVolume>},
     {MediaSetSoundBalanceSelector, receiveCall<setBalance>},
 };
 
 }  // namespace
 
-constinit const Operations soundOperations = operations;
+constinit const Operations soundOperations = soundCalls;

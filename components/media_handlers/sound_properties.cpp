@@ -181,7 +181,7 @@ OSErr setProperty(MediaHandler* handler, OSType propertyClass, OSType name, std:
   return size < property->size ? OSErr{bufferTooSmall} : property->set(handler, {size, value});
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation soundPropertyCalls[] = {
     {KMGetComponentPropertyInfoSelector, receiveCall<getPropertyInfo>},
     {KMGetComponentPropertySelector, receiveCall<getProperty>},
     {KMSetComponentPropertySelector, receiveCall<setProperty>},
@@ -189,4 +189,4 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations soundPropertyOperations = operations;
+constinit const Operations soundPropertyOperations = soundPropertyCalls;

@@ -42,23 +42,23 @@ const SpriteScene::Image* imageAt(const MediaHandler* handler, std::int16_t inde
 
 // --- Properties, by index and by ID
 
-OSErr setProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, Word value) {
+OSErr setSpriteProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, Word value) {
   OSErr error = present(handler);
   if (error == noErr) error = handler->scene.set(index, static_cast<std::int16_t>(property), value);
   if (error == noErr) handler->display.renderAgain();
   return error;
 }
-OSErr getProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, void* value) {
+OSErr getSpriteProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, void* value) {
   const OSErr error = present(handler);
   return error ? error : handler->scene.get(index, static_cast<std::int16_t>(property), value);
 }
 OSErr setPropertyOfID(MediaHandler* handler, KMAtomID id, std::int32_t property, Word value) {
   const OSErr error = present(handler);
-  return error ? error : setProperty(handler, handler->scene.indexOf(id), property, value);
+  return error ? error : setSpriteProperty(handler, handler->scene.indexOf(id), property, value);
 }
 OSErr getPropertyOfID(MediaHandler* handler, KMAtomID id, std::int32_t property, void* value) {
   const OSErr error = present(handler);
-  return error ? error : getProperty(handler, handler->scene.indexOf(id), property, value);
+  return error ? error : getSpriteProperty(handler, handler->scene.indexOf(id), property, value);
 }
 
 // --- What there is
@@ -177,9 +177,9 @@ OSErr hitTestOne(MediaHandler* handler, KMAtomID id, std::uint32_t flags, Point 
   return SpriteHitTest(actor->sprite, flags, where, isHit);
 }
 
-constexpr ComponentOperation operations[] = {
-    {SpriteMediaSetPropertySelector, receiveCall<setProperty>},
-    {SpriteMediaGetPropertySelector, receiveCall<getProperty>},
+constexpr ComponentOperation spriteCalls[] = {
+    {SpriteMediaSetPropertySelector, receiveCall<setSpriteProperty>},
+    {SpriteMediaGetPropertySelector, receiveCall<getSpriteProperty>},
     {SpriteMediaHitTestSpritesSelector, receiveCall<hitTestIndex>},
     {SpriteMediaCountSpritesSelector, receiveCall<countSprites>},
     {SpriteMediaCountImagesSelector, receiveCall<countImages>},
@@ -199,7 +199,7 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations spriteOperations = operations;
+constinit const Operations spriteOperations = spriteCalls;
 
 bool spritesMove(const MediaHandler& handler) { return handler.scene.moves(); }
 

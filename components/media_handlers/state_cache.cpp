@@ -44,7 +44,7 @@ OSErr mediaTimeToSampleNum(MediaHandler*, StateCache* cache, const std::int64_t*
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation stateCacheCalls[] = {
     {MediaNewMediaStateCacheSelector, receiveWhole<newCache>},
     {MediaDisposeMediaStateCacheSelector, receiveCall<disposeCache>},
     {MediaRefreshMediaStateCacheSelector, receiveCall<refreshCache>},
@@ -53,4 +53,4 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations stateCacheOperations = operations;
+constinit const Operations stateCacheOperations = stateCacheCalls;

@@ -190,7 +190,7 @@ OSErr findNextText(MediaHandler* handler, MRStringRef text, std::int16_t flags, 
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation textCalls[] = {
     {TextMediaAddTextSampleSelector, receiveCall<addTextSample>},
     {TextMediaHiliteTextSampleSelector, receiveCall<mark>},
     {TextMediaFindNextTextMRStringSelector, receiveCall<findNextText>},
@@ -200,7 +200,7 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-constinit const Operations textOperations = operations;
+constinit const Operations textOperations = textCalls;
 
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   OwnedHandle stored;

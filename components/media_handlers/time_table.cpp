@@ -56,11 +56,11 @@ OSErr makeTimeTable(MediaHandler* handler, Handle offsets, std::intptr_t start, 
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation timeTableCalls[] = {
     {MediaMakeMediaTimeTablePrivSelector, receiveCall<makeTimeTable<std::int32_t>>},
     {MediaMakeMediaTimeTable64PrivSelector, receiveCall<makeTimeTable<std::int64_t>>},
 };
 
 }  // namespace
 
-constinit const Operations timeTableOperations = operations;
+constinit const Operations timeTableOperations = timeTableCalls;

@@ -71,7 +71,7 @@ OSErr getSettings(Exporter*, KMAtomContainer* settings) {
 }
 OSErr setSettings(Exporter*, KMAtomContainer) { return noErr; }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation movieFileCalls[] = {
     {openComponentSelector, receiveCall<makeStorage<Exporter>>},
     {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
@@ -93,6 +93,6 @@ ComponentRegistration movieFileExporter() {
        exportsMovies | exporterValidates | exporterNamesMediaType | isForMovieFiles | componentIsThreadSafe},
       1,
       "Kinemo Movie",
-      operations,
+      movieFileCalls,
       {}};
 }

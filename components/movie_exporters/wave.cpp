@@ -189,8 +189,8 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
   return error == noErr ? putBytes(output, 0, head.data(), head.size()) : error;
 }
 
-OSErr exportToDataRef(WaveExporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
-                      TimeValue start, TimeValue duration) {
+OSErr exportWave(WaveExporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
+                 TimeValue start, TimeValue duration) {
   if (!hasMediaType(movie, onlyTrack, 'soun')) return noMovieFound;
   Extraction sound;
   OSErr error = checkPlace(dataRef, type);
@@ -221,16 +221,15 @@ OSErr exportToHandle(WaveExporter* exporter, Handle data, Movie movie, Track onl
   OwnedHandle reference;
   const OSErr error = PtrToHand(&data, reference.out(), sizeof data);
   if (error == noErr) SetHandleSize(data, 0);
-  return error == noErr ? exportToDataRef(exporter, reference, 'hndl', movie, onlyTrack, start, duration)
-                        : error;
+  return error == noErr ? exportWave(exporter, reference, 'hndl', movie, onlyTrack, start, duration) : error;
 }
 
-OSErr validate(WaveExporter*, Movie movie, Track onlyTrack, std::uint8_t* isValid) {
+OSErr validateWave(WaveExporter*, Movie movie, Track onlyTrack, std::uint8_t* isValid) {
   if (!isValid) return paramErr;
   *isValid = movie && hasMediaType(movie, onlyTrack, 'soun');
   return noErr;
 }
-OSErr getExtension(WaveExporter*, OSType* extension) {
+OSErr getWaveExtension(WaveExporter*, OSType* extension) {
   if (!extension) return paramErr;
   *extension = 'wav ';
   return noErr;
@@ -240,25 +239,25 @@ OSErr askUser(WaveExporter* exporter, Word, Word, Word, Word, bool* isCancelled)
   if (isCancelled) *isCancelled = error == userCanceledErr;
   return error == userCanceledErr ? OSErr{noErr} : error;
 }
-OSErr getSettings(WaveExporter* exporter, KMAtomContainer* settings) {
+OSErr getWaveSettings(WaveExporter* exporter, KMAtomContainer* settings) {
   return settings ? storeWaveSettings(exporter->settings, settings) : paramErr;
 }
-OSErr setSettings(WaveExporter* exporter, KMAtomContainer settings) {
+OSErr setWaveSettings(WaveExporter* exporter, KMAtomContainer settings) {
   return settings ? readWaveSettings(settings, &exporter->settings) : paramErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation waveCalls[] = {
     {openComponentSelector, receiveCall<makeStorage<WaveExporter>>},
     {closeComponentSelector, receiveCall<deleteStorage<WaveExporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
     {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
-    {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},
+    {MovieExportToDataRefSelector, receiveCall<exportWave>},
     {MovieExportToHandleSelector, receiveCall<exportToHandle>},
-    {MovieExportValidateSelector, receiveCall<validate>},
+    {MovieExportValidateSelector, receiveCall<validateWave>},
     {MovieExportDoUserDialogSelector, receiveCall<askUser>},
-    {MovieExportGetFileNameExtensionSelector, receiveCall<getExtension>},
-    {MovieExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},
-    {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
+    {MovieExportGetFileNameExtensionSelector, receiveCall<getWaveExtension>},
+    {MovieExportGetSettingsAsAtomContainerSelector, receiveCall<getWaveSettings>},
+    {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setWaveSettings>},
 };
 
 }  // namespace
@@ -268,6 +267,6 @@ ComponentRegistration waveExporter() {
       {'spit', 'WAVE', 'soun', exportsToHandles | exportsMovies | exporterHasDialog | componentIsThreadSafe},
       1,
       "Wave",
-      operations,
+      waveCalls,
       wavePresets()};
 }

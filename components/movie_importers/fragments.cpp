@@ -237,7 +237,7 @@ constexpr ComponentOperation movieOperations[] = {
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
 };
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation fragmentCalls[] = {
     {openComponentSelector, receiveCall<makeStorage<FragmentImporter>>},
     {closeComponentSelector, receiveCall<deleteStorage<FragmentImporter>>},
     {MovieImportDataRefSelector, receiveCall<import>},
@@ -250,4 +250,4 @@ constexpr ComponentOperation operations[] = {
 
 std::span<const ComponentOperation> mp4Operations() { return movieOperations<validateMP4>; }
 std::span<const ComponentOperation> namedMP4Operations() { return movieOperations<validateNamedMP4>; }
-std::span<const ComponentOperation> fragmentOperations() { return operations; }
+std::span<const ComponentOperation> fragmentOperations() { return fragmentCalls; }

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr TimeScale timeScale = 600;
-constexpr TimeValue duration = timeScale;
+constexpr TimeScale imageTimeScale = 600;
+constexpr TimeValue duration = imageTimeScale;
 
 struct StoredFrame {
   OwnedHandle description;
@@ -25,7 +25,7 @@ OSErr referToFrame(const ImportCall& call, const StoredFrame& frame) {
   const auto& picture = *reinterpret_cast<const ImageDescription*>(*Handle{frame.description});
   const Track track = NewMovieTrack(call.movie, picture.width << 16, picture.height << 16, 0);
   if (!track) return GetMoviesError();
-  const Media media = NewTrackMedia(track, 'vide', timeScale, call.dataRef, call.dataRefType);
+  const Media media = NewTrackMedia(track, 'vide', imageTimeScale, call.dataRef, call.dataRefType);
   if (!media) return finishTrack(call, track, GetMoviesError());
   SampleRefRecord sample{};
   sample.dataOffset = frame.start;

@@ -19,7 +19,7 @@ OSErr setPicture(Exporter* self, PicHandle picture) {
   self->picture = picture;
   return noErr;
 }
-OSErr setDataReference(Exporter* self, Handle reference, OSType type) {
+OSErr setOutputDataReference(Exporter* self, Handle reference, OSType type) {
   return copyPlace(reference, type, &self->place);
 }
 OSErr setHandle(Exporter* self, Handle data) { return placeOfHandle(data, &self->place); }
@@ -56,7 +56,7 @@ OSErr getExtension(Exporter*, OSType* extension) {
   *extension = 'pict';
   return noErr;
 }
-OSErr getTypes(Exporter*, KMAtomContainer* list) { return declareTypes(pictureFiles.types, list); }
+OSErr getWrittenTypes(Exporter*, KMAtomContainer* list) { return declareTypes(pictureFiles.types, list); }
 
 // There is nothing to choose.
 OSErr requestSettings(Exporter*, Word, Word) { return noErr; }
@@ -70,13 +70,13 @@ std::span<const ComponentOperation> exporterOperations() {
       {openComponentSelector, receiveCall<makeStorage<Exporter>>},
       {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
       {GraphicsExportSetInputPictureSelector, receiveCall<setPicture>},
-      {GraphicsExportSetOutputDataReferenceSelector, receiveCall<setDataReference>},
+      {GraphicsExportSetOutputDataReferenceSelector, receiveCall<setOutputDataReference>},
       {GraphicsExportSetOutputHandleSelector, receiveCall<setHandle>},
       {GraphicsExportSetProgressProcSelector, receiveCall<setProgress>},
       {GraphicsExportDoExportSelector, receiveCall<doExport>},
       {GraphicsExportGetDefaultFileTypeAndCreatorSelector, receiveCall<getTypeAndCreator>},
       {GraphicsExportGetDefaultFileNameExtensionSelector, receiveWhole<getExtension>},
-      {GraphicsExportGetMIMETypeListSelector, receiveWhole<getTypes>},
+      {GraphicsExportGetMIMETypeListSelector, receiveWhole<getWrittenTypes>},
       {GraphicsExportRequestSettingsSelector, receiveCall<requestSettings>},
       {GraphicsExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
       {GraphicsExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},

@@ -195,7 +195,7 @@ OSErr getImageCount(Importer*, std::uint32_t* count) {
 }
 OSErr setImageIndex(Importer*, std::uint32_t index) { return index == 1 ? noErr : paramErr; }
 OSErr getImageIndex(Importer*, std::uint32_t* index) { return getImageCount(nullptr, index); }
-OSErr getTypes(Importer* self, KMAtomContainer* list) { return declareTypes(self->format.types, list); }
+OSErr getReadTypes(Importer* self, KMAtomContainer* list) { return declareTypes(self->format.types, list); }
 
 }  // namespace
 
@@ -209,7 +209,7 @@ std::span<const ComponentOperation> importerOperations() {
       {GraphicsImportSetDataHandleSelector, receiveCall<setDataHandle>},
       {GraphicsImportSetDataReferenceOffsetAndLimit64Selector, receiveCall<setOffsetAndLimit>},
       {GraphicsImportValidateSelector, receiveWhole<validate>},
-      {GraphicsImportGetMIMETypeListSelector, receiveWhole<getTypes>},
+      {GraphicsImportGetMIMETypeListSelector, receiveWhole<getReadTypes>},
       {GraphicsImportGetNaturalBoundsSelector, receiveWhole<getNaturalBounds>},
       {GraphicsImportSetBoundsRectSelector, receiveCall<setBoundsRect>},
       {GraphicsImportGetBoundsRectSelector, receiveWhole<getBoundsRect>},

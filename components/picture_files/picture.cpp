@@ -12,7 +12,7 @@ struct PictureHead {
 };
 static_assert(sizeof(PictureHead) == 14);
 
-OSErr getFrame(const FilePart& file, Rect* frame) {
+OSErr getPictureFrame(const FilePart& file, Rect* frame) {
   constexpr std::uint16_t versionOpcode = 0x11, version = 0x2FF;
   PictureHead head;
   if (file.read(fileHeadSize, &head, sizeof head) != noErr) return pictureDamagedErr;
@@ -22,9 +22,9 @@ OSErr getFrame(const FilePart& file, Rect* frame) {
   return isPicture && !EmptyRect(frame) ? OSErr{noErr} : OSErr{pictureDamagedErr};
 }
 
-OSErr read(const FilePart& file, OwnedHandle* picture) {
+OSErr readPicture(const FilePart& file, OwnedHandle* picture) {
   Rect frame;
-  if (const OSErr error = getFrame(file, &frame)) return error;
+  if (const OSErr error = getPictureFrame(file, &frame)) return error;
   const std::int64_t size = file.size() - fileHeadSize;
   if (size > INT32_MAX) return memFullErr;
   picture->reset(QRMemNewHandle(static_cast<Size>(size)));
@@ -33,9 +33,9 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
   return file.read(fileHeadSize, *Handle{*picture}, size);
 }
 
-constexpr DeclaredType types[] = {
+constexpr DeclaredType pictureTypes[] = {
     {'mime', "image/x-pict"}, {'mime', "image/pict"}, {'ext ', "pict,pct,pic"}, {'desc', "Picture"}};
 
 }  // namespace
 
-const PictureFormat pictureFiles{getFrame, read, types};
+const PictureFormat pictureFiles{getPictureFrame, readPicture, pictureTypes};

@@ -197,7 +197,7 @@ OSErr Image::decode(GWorldPtr world) const {
   return noErr;
 }
 
-OSErr getFrame(const FilePart& file, Rect* frame) {
+OSErr getTaggedFrame(const FilePart& file, Rect* frame) {
   Image image(file);
   const OSErr error = image.open();
   *frame = image.frame();
@@ -222,7 +222,7 @@ OSErr record(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
   return error;
 }
 
-OSErr read(const FilePart& file, OwnedHandle* picture) {
+OSErr readTagged(const FilePart& file, OwnedHandle* picture) {
   Image image(file);
   if (const OSErr error = image.open()) return error;
   const Rect frame = image.frame();
@@ -235,8 +235,8 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
   return error;
 }
 
-constexpr DeclaredType types[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
+constexpr DeclaredType taggedTypes[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
 
 }  // namespace
 
-const PictureFormat taggedFiles{getFrame, read, types};
+const PictureFormat taggedFiles{getTaggedFrame, readTagged, taggedTypes};

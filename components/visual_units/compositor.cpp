@@ -155,11 +155,11 @@ OSErr commit(Compositor* compositor) {
   return noErr;
 }
 
-constexpr ComponentOperation operations[] = {
+constexpr ComponentOperation compositorCalls[] = {
     {VisualCompositorVUBeginConfigurationSelector, receiveCall<begin>},
     {VisualCompositorVUCommitConfigurationSelector, receiveCall<commit>},
 };
 
 }  // namespace
 
-constinit const UnitKind compositors{'vcom', "Visual Compositor", makeUnit<Compositor>, operations};
+constinit const UnitKind compositors{'vcom', "Visual Compositor", makeUnit<Compositor>, compositorCalls};

@@ -15,8 +15,8 @@ Lasting<std::map<ComponentInstance, std::shared_ptr<Unit>>> units;
 
 // What contexts call. Their reference constant is the unit's number.
 
-OSErr generateImage(KMVisualContext, MRAllocatorRef, const VITimeStamp* time, VIPixelBufferRef* image,
-                    Word unit) {
+OSErr generateForContext(KMVisualContext, MRAllocatorRef, const VITimeStamp* time, VIPixelBufferRef* image,
+                         Word unit) {
   const auto found = findUnit(unit.to<ComponentInstance>());
   if (!found) return noErr;
   Image made;
@@ -25,12 +25,12 @@ OSErr generateImage(KMVisualContext, MRAllocatorRef, const VITimeStamp* time, VI
   return error;
 }
 
-bool isNewImageAvailable(KMVisualContext, const VITimeStamp* time, Word unit) {
+bool isNewForContext(KMVisualContext, const VITimeStamp* time, Word unit) {
   const auto found = findUnit(unit.to<ComponentInstance>());
   return found && found->hasNewImage(time);
 }
 
-void attributeChanged(KMVisualContext, MRStringRef key, Word unit) {
+void contextAttributeChanged(KMVisualContext, MRStringRef key, Word unit) {
   if (const auto found = findUnit(unit.to<ComponentInstance>())) found->tellOfAttribute(key);
 }
 
@@ -38,7 +38,7 @@ void imageAvailable(KMVisualContext, const VITimeStamp* time, Word unit) {
   if (const auto found = findUnit(unit.to<ComponentInstance>())) found->tellOfImage(time);
 }
 
-OSErr getAttribute(KMVisualContext, MRStringRef key, MRTypeRef* value, Word unit) {
+OSErr getContextAttribute(KMVisualContext, MRStringRef key, MRTypeRef* value, Word unit) {
   const auto found = findUnit(unit.to<ComponentInstance>());
   return found ? found->getAttribute(key, value) : OSErr{noErr};
 }
@@ -56,14 +56,14 @@ bool isLastOf(KMVisualContext context, ComponentInstance unit, bool isConnected)
 
 void setOutputCallbacks(KMVisualContext context, ComponentInstance unit, bool areSet) {
   if (!isLastOf(context, unit, areSet)) return;
-  KMVisualContextSetGenerateImageCallback(context, areSet ? generateImage : nullptr, unit);
-  KMVisualContextSetIsNewImageAvailableCallback(context, areSet ? isNewImageAvailable : nullptr, unit);
-  KMVisualContextSetAttributeChangedCallback(context, areSet ? attributeChanged : nullptr, unit);
+  KMVisualContextSetGenerateImageCallback(context, areSet ? generateForContext : nullptr, unit);
+  KMVisualContextSetIsNewImageAvailableCallback(context, areSet ? isNewForContext : nullptr, unit);
+  KMVisualContextSetAttributeChangedCallback(context, areSet ? contextAttributeChanged : nullptr, unit);
 }
 
 void setInputCallbacks(KMVisualContext context, ComponentInstance unit, bool areSet) {
   KMVisualContextSetImageAvailableCallback(context, areSet ? imageAvailable : nullptr, unit);
-  KMVisualContextSetGetAttributeCallback(context, areSet ? getAttribute : nullptr, unit);
+  KMVisualContextSetGetAttributeCallback(context, areSet ? getContextAttribute : nullptr, unit);
 }
 
 }  // namespace

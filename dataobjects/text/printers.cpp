@@ -36,6 +36,8 @@ PRINTERS(Matrix, const MatrixRecord&, 128, "%.1F, %.1F, %.1F\r%.1F, %.1F, %.1F\r
 PRINTERS(RGB, const RGBColor&, anyRoom, "%d,%d,%d", value.red, value.green, value.blue)
 PRINTERS(FindOffset, const std::int32_t*, 1024, "%d\r%d\r%d", value[0], value[1], value[2])
 // clang-format on
+#undef PRINTERS
+#undef THREE_PRINTERS
 
 std::int32_t OSType2CharBuff(char* text, std::int32_t room, OSType code) {
   if (room < 4) return paramErr;

@@ -54,6 +54,7 @@ static std::int32_t print(Handle pref, Print to) {
 PRINTERS(KMSProxyPref, const KMSProxyPref&)
 PRINTERS(KMSTransportPref, const KMSTransportPref&)
 PRINTERS(KMSNoProxyPref, Handle)
+#undef PRINTERS
 
 // ---- Reading. Each of these moves `at` behind the line end and tells whether the line was right.
 

@@ -7,9 +7,6 @@
 
 namespace {
 
-std::uint64_t magnitude(wide value) {
-  return value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-}
 wide negated(wide value) { return WideSubtract(0, value); }
 
 // A product of up to 96 bits.

@@ -1,5 +1,6 @@
 // Building, combining and inverting matrices. Mapping with them is in transforms.cpp.
 #include "foundation/arithmetic/matrices.h"
+#include "foundation/arithmetic.h"
 
 #include <algorithm>
 #include <bit>
@@ -17,11 +18,7 @@ using Rows = std::int32_t[3][3];
 Rows& rowsOf(MatrixRecord* matrix) { return *reinterpret_cast<Rows*>(matrix); }
 const Rows& rowsOf(const MatrixRecord* matrix) { return *reinterpret_cast<const Rows*>(matrix); }
 
-std::int32_t low32(wide value) { return static_cast<std::int32_t>(value); }
 bool fits(wide value) { return value == low32(value); }
-std::uint64_t magnitude(wide value) {
-  return value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-}
 int highestBit(std::uint64_t value) { return 63 - std::countl_zero(value); }  // -1 for 0
 std::int32_t added(std::int32_t a, std::int32_t b) { return low32(wide{a} + b); }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "foundation/arithmetic.h"
 #include "foundation/arithmetic/matrices.h"
 #include "host/errors.h"
 #include "host/fixed.h"
@@ -11,8 +12,6 @@
 namespace {
 
 constexpr std::int16_t behindTheEye = -1;
-
-std::int32_t low32(wide value) { return static_cast<std::int32_t>(value); }
 
 // Sums of terms that should each fit 32 bits, and so should what they add up to on the way.
 class CheckedSum {

@@ -7,23 +7,23 @@
 #include "foundation/live_set.h"
 
 namespace {
-constinit LiveSet<KMListAttribute> references;
+constinit LiveSet<KMListAttribute> attributeReferences;
 }
 
-bool isReference(KMListAttributeRef attribute) { return references.has(attribute); }
+bool isReference(KMListAttributeRef attribute) { return attributeReferences.has(attribute); }
 
 OSErr KMListAttributeRefNew_priv(KMListElementRef element, KMListAttributeRef* attribute) {
   if (!attribute) return paramErr;
   *attribute = nullptr;
   if (!element || !element->list) return paramErr;
   std::unique_ptr<KMListAttribute> made(new (std::nothrow) KMListAttribute{element->list, 0});
-  if (!made || !references.add(made.get())) return memFullErr;
+  if (!made || !attributeReferences.add(made.get())) return memFullErr;
   *attribute = made.release();
   return noErr;
 }
 
 OSErr KMListAttributeRefDispose_priv(KMListAttributeRef attribute) {
-  if (!references.remove(attribute)) return paramErr;
+  if (!attributeReferences.remove(attribute)) return paramErr;
   delete attribute;
   return noErr;
 }

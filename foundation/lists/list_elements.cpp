@@ -7,10 +7,10 @@
 #include "foundation/live_set.h"
 
 namespace {
-constinit LiveSet<KMListElement> references;
+constinit LiveSet<KMListElement> elementReferences;
 }
 
-bool isReference(KMListElementRef element) { return references.has(element); }
+bool isReference(KMListElementRef element) { return elementReferences.has(element); }
 
 OSErr KMListNew_priv(KMList* list, const char* name, std::uint32_t flags, KMListElementRef* root) {
   if (!list) return paramErr;
@@ -37,13 +37,13 @@ OSErr KMListElementRefNew_priv(KMList list, KMListElementRef* element, std::uint
   *element = nullptr;
   if (!list) return paramErr;
   std::unique_ptr<KMListElement> made(new (std::nothrow) KMListElement{list, rootAtom});
-  if (!made || !references.add(made.get())) return memFullErr;
+  if (!made || !elementReferences.add(made.get())) return memFullErr;
   *element = made.release();
   return noErr;
 }
 
 OSErr KMListElementRefDispose_priv(KMListElementRef element) {
-  if (!references.remove(element)) return paramErr;
+  if (!elementReferences.remove(element)) return paramErr;
   delete element;
   return noErr;
 }

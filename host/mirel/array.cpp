@@ -23,9 +23,9 @@ void removeAll(MRArray& array) {
   Row<const void*>(old).free(array.allocator);
 }
 
-void finalize(void* object) { removeAll(*static_cast<MRArray*>(object)); }
+void finalizeArray(void* object) { removeAll(*static_cast<MRArray*>(object)); }
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalArrays(MRTypeRef a, MRTypeRef b) {
   const MRArrayRef left = static_cast<MRArrayRef>(a), right = static_cast<MRArrayRef>(b);
   if (left->values.count != right->values.count) return false;
   for (MRIndex i = 0; i < left->values.count; ++i) {
@@ -35,12 +35,12 @@ bool equal(MRTypeRef a, MRTypeRef b) {
   return true;
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashArray(MRTypeRef object) {
   return static_cast<MRHashCode>(MRArrayGetCount(static_cast<MRArrayRef>(object)));
 }
 
 // "(first, second)"
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeArray(MRTypeRef object) {
   const MRArrayRef array = static_cast<MRArrayRef>(object);
   TextBuilder text;
   text.add(u"(");
@@ -71,8 +71,11 @@ void sort(const void** values, const void** spare, std::size_t count, MRComparis
 
 }  // namespace
 
-constinit const MRRuntimeClass arrayClass{
-    .name = "MRArray", .finalize = finalize, .equal = equal, .hash = hash, .copyDebugDescription = describe};
+constinit const MRRuntimeClass arrayClass{.name = "MRArray",
+                                          .finalize = finalizeArray,
+                                          .equal = equalArrays,
+                                          .hash = hashArray,
+                                          .copyDebugDescription = describeArray};
 
 MRTypeID MRArrayGetTypeID() { return arrayType; }
 

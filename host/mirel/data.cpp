@@ -13,7 +13,7 @@ struct MRData : MRObject {
 
 namespace {
 
-void finalize(void* object) {
+void finalizeData(void* object) {
   MRData& data = *static_cast<MRData*>(object);
   data.bytes.free(data.allocator);
   if (!data.deallocator) return;
@@ -21,20 +21,20 @@ void finalize(void* object) {
   MRRelease(data.deallocator);
 }
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalData(MRTypeRef a, MRTypeRef b) {
   const auto& left = static_cast<MRDataRef>(a)->bytes;
   const auto& right = static_cast<MRDataRef>(b)->bytes;
   return left.count == right.count &&
          (left.count == 0 || std::memcmp(left.items, right.items, static_cast<std::size_t>(left.count)) == 0);
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashData(MRTypeRef object) {
   const auto& bytes = static_cast<MRDataRef>(object)->bytes;
   return hashBytes(bytes.items, static_cast<std::size_t>(bytes.count));
 }
 
 // "<00FF12 ... 4711 bytes>": long data shows its beginning only.
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeData(MRTypeRef object) {
   const auto& bytes = static_cast<MRDataRef>(object)->bytes;
   constexpr MRIndex most = 64;
   const Owned<MRMutableStringRef> text(MRStringCreateMutable(nullptr, 0));
@@ -49,8 +49,11 @@ MRStringRef describe(MRTypeRef object) {
 
 }  // namespace
 
-constinit const MRRuntimeClass dataClass{
-    .name = "MRData", .finalize = finalize, .equal = equal, .hash = hash, .copyDebugDescription = describe};
+constinit const MRRuntimeClass dataClass{.name = "MRData",
+                                         .finalize = finalizeData,
+                                         .equal = equalData,
+                                         .hash = hashData,
+                                         .copyDebugDescription = describeData};
 
 MRTypeID MRDataGetTypeID() { return dataType; }
 

@@ -14,16 +14,16 @@ namespace {
 
 constexpr double from1970To2001 = 978307200;
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalDates(MRTypeRef a, MRTypeRef b) {
   return static_cast<MRDateRef>(a)->time == static_cast<MRDateRef>(b)->time;
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashDate(MRTypeRef object) {
   const double time = static_cast<MRDateRef>(object)->time + 0.0;  // one zero for both
   return hashBytes(&time, sizeof time);
 }
 
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeDate(MRTypeRef object) {
   return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("<%f seconds from 2001>"),
                                   static_cast<MRDateRef>(object)->time);
 }
@@ -31,7 +31,7 @@ MRStringRef describe(MRTypeRef object) {
 }  // namespace
 
 constinit const MRRuntimeClass dateClass{
-    .name = "MRDate", .equal = equal, .hash = hash, .copyDebugDescription = describe};
+    .name = "MRDate", .equal = equalDates, .hash = hashDate, .copyDebugDescription = describeDate};
 
 MRAbsoluteTime MRAbsoluteTimeGetCurrent() { return WallClock() - from1970To2001; }
 

@@ -127,7 +127,7 @@ struct MRDictionary : MRObject {
 
 namespace {
 
-void finalize(void* object) {
+void finalizeDictionary(void* object) {
   MRDictionary& dictionary = *static_cast<MRDictionary*>(object);
   const Table old = std::exchange(dictionary.table, {});
   for (MRIndex i = 0; i < old.used; ++i) {
@@ -153,7 +153,7 @@ void walk(MRDictionaryRef dictionary, Visitor visit) {
   --walks;
 }
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalDictionaries(MRTypeRef a, MRTypeRef b) {
   const MRDictionaryRef left = static_cast<MRDictionaryRef>(a), right = static_cast<MRDictionaryRef>(b);
   bool same = left->table.count == right->table.count;
   if (!same) return false;
@@ -165,12 +165,12 @@ bool equal(MRTypeRef a, MRTypeRef b) {
   return same;
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashDictionary(MRTypeRef object) {
   return static_cast<MRHashCode>(static_cast<MRDictionaryRef>(object)->table.count);
 }
 
 // "{key = value; key = value}"
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeDictionary(MRTypeRef object) {
   const MRDictionaryRef dictionary = static_cast<MRDictionaryRef>(object);
   TextBuilder text;
   text.add(u"{");
@@ -203,10 +203,10 @@ MRDictionary* makeImmutable(MRAllocatorRef allocator, MRIndex capacity, const MR
 }  // namespace
 
 constinit const MRRuntimeClass dictionaryClass{.name = "MRDictionary",
-                                               .finalize = finalize,
-                                               .equal = equal,
-                                               .hash = hash,
-                                               .copyDebugDescription = describe};
+                                               .finalize = finalizeDictionary,
+                                               .equal = equalDictionaries,
+                                               .hash = hashDictionary,
+                                               .copyDebugDescription = describeDictionary};
 
 MRTypeID MRDictionaryGetTypeID() { return dictionaryType; }
 

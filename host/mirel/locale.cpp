@@ -32,23 +32,28 @@ std::u16string takePart(std::u16string_view& rest) {
   return part;
 }
 
-void finalize(void* object) {
+void finalizeLocale(void* object) {
   const MRLocale& locale = *static_cast<MRLocale*>(object);
   for (MRStringRef part : {locale.identifier, locale.language, locale.country}) MRRelease(part);
 }
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalLocales(MRTypeRef a, MRTypeRef b) {
   return MREqual(static_cast<MRLocaleRef>(a)->identifier, static_cast<MRLocaleRef>(b)->identifier);
 }
 
-MRHashCode hash(MRTypeRef object) { return MRHash(static_cast<MRLocaleRef>(object)->identifier); }
+MRHashCode hashLocale(MRTypeRef object) { return MRHash(static_cast<MRLocaleRef>(object)->identifier); }
 
-MRStringRef describe(MRTypeRef object) { return MRRetain(static_cast<MRLocaleRef>(object)->identifier); }
+MRStringRef describeLocale(MRTypeRef object) {
+  return MRRetain(static_cast<MRLocaleRef>(object)->identifier);
+}
 
 }  // namespace
 
-constinit const MRRuntimeClass localeClass{
-    .name = "MRLocale", .finalize = finalize, .equal = equal, .hash = hash, .copyDebugDescription = describe};
+constinit const MRRuntimeClass localeClass{.name = "MRLocale",
+                                           .finalize = finalizeLocale,
+                                           .equal = equalLocales,
+                                           .hash = hashLocale,
+                                           .copyDebugDescription = describeLocale};
 
 const MRStringRef kMRLocaleLanguageCode = MRLiteral("locale:language code");
 const MRStringRef kMRLocaleCountryCode = MRLiteral("locale:country code");

@@ -65,7 +65,7 @@ bool storeFloat(double value, bool exact, void* out) {
   return exact && (static_cast<double>(stored) == value || std::isnan(value));
 }
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalNumbers(MRTypeRef a, MRTypeRef b) {
   const MRNumber &left = *static_cast<MRNumberRef>(a), &right = *static_cast<MRNumberRef>(b);
   if (!left.isReal() && !right.isReal()) return left.whole == right.whole;
   if (left.isReal() && right.isReal()) {
@@ -75,7 +75,7 @@ bool equal(MRTypeRef a, MRTypeRef b) {
   return isWhole(real.real) && toWhole(real.real) == whole.whole;
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashNumber(MRTypeRef object) {
   const MRNumber& number = *static_cast<MRNumberRef>(object);
   if (!number.isReal() || isWhole(number.real)) {
     const std::int64_t whole = number.isReal() ? toWhole(number.real) : number.whole;
@@ -86,7 +86,7 @@ MRHashCode hash(MRTypeRef object) {
 }
 
 // The shortest digits that give the same value again, without an exponent.
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeNumber(MRTypeRef object) {
   const MRNumber& number = *static_cast<MRNumberRef>(object);
   char text[400];
   char* const end = text + sizeof text;
@@ -110,7 +110,7 @@ constinit MRBoolean booleanFalse{ENDLESS_OBJECT(booleanType), false};
 }  // namespace
 
 constinit const MRRuntimeClass numberClass{
-    .name = "MRNumber", .equal = equal, .hash = hash, .copyDebugDescription = describe};
+    .name = "MRNumber", .equal = equalNumbers, .hash = hashNumber, .copyDebugDescription = describeNumber};
 constinit const MRRuntimeClass booleanClass{.name = "MRBoolean", .copyDebugDescription = describeBoolean};
 
 constinit const MRBooleanRef kMRBooleanTrue = &booleanTrue;

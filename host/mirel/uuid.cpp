@@ -13,20 +13,22 @@ struct MRUUID : MRObject {
 
 namespace {
 
-bool equal(MRTypeRef a, MRTypeRef b) {
+bool equalUUIDs(MRTypeRef a, MRTypeRef b) {
   return static_cast<MRUUIDRef>(a)->bytes == static_cast<MRUUIDRef>(b)->bytes;
 }
 
-MRHashCode hash(MRTypeRef object) {
+MRHashCode hashUUID(MRTypeRef object) {
   return hashBytes(&static_cast<MRUUIDRef>(object)->bytes, sizeof(MRUUIDBytes));
 }
 
-MRStringRef describe(MRTypeRef object) { return MRUUIDCreateString(nullptr, static_cast<MRUUIDRef>(object)); }
+MRStringRef describeUUID(MRTypeRef object) {
+  return MRUUIDCreateString(nullptr, static_cast<MRUUIDRef>(object));
+}
 
 }  // namespace
 
 constinit const MRRuntimeClass uuidClass{
-    .name = "MRUUID", .equal = equal, .hash = hash, .copyDebugDescription = describe};
+    .name = "MRUUID", .equal = equalUUIDs, .hash = hashUUID, .copyDebugDescription = describeUUID};
 
 MRTypeID MRUUIDGetTypeID() { return uuidType; }
 

@@ -42,7 +42,7 @@ void FilterStdPix(const PixMap* source, const Rect* from, const MatrixRecord*, s
 }
 
 // Draws nothing, and only looks at images.
-void replaceProcedures(GVProcs* procedures) {
+void lookAtImagesOnly(GVProcs* procedures) {
   procedures->text = [](std::int16_t, const void*, Point, Point) {};
   procedures->line = [](Point) {};
   procedures->rect = procedures->oval = [](std::int8_t, const Rect*) {};
@@ -77,7 +77,7 @@ std::int16_t depthOfPicture(PicHandle picture, std::int16_t reference) {
   DepthScan* const outer = std::exchange(thread->depthScan, &scan);
   {
     OwnProcedures procedures;
-    replaceProcedures(&procedures);
+    lookAtImagesOnly(&procedures);
     kmDoDrawPictureFile(picture, reference, &area, ditherAsRecorded, nullptr, nullptr);
   }
   thread->depthScan = outer;

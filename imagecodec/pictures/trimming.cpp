@@ -185,7 +185,7 @@ void TrimStdPix(const PixMap* source, const Rect* from, const MatrixRecord* matr
   currentDrawing().underlying.pixel(source, from, matrix, place.mode, mask, matte, matteRect, flags);
 }
 
-void replaceProcedures(GVProcs* procedures) {
+void trimEverything(GVProcs* procedures) {
   procedures->line = TrimStdLine;
   procedures->rect = TrimStdRect;
   procedures->rRect = TrimStdRRect;
@@ -232,7 +232,7 @@ OSErr DoDrawTrimmedPicture(PicHandle picture, std::int16_t reference, const Rect
   const CurrentDrawing current(*thread, drawing);
   OwnProcedures procedures;
   drawing.underlying = procedures;
-  replaceProcedures(&procedures);
+  trimEverything(&procedures);
   return kmDoDrawPictureFile(picture, reference, to, ditherAsRecorded, progress, nullptr);
 }
 

@@ -10,14 +10,14 @@
 
 namespace {
 
-constexpr std::int32_t fromStart = 0;
+constexpr std::int32_t loadsFromStart = 0;
 
 // The data of the frame went through the client's buffer, and has to do so again for each further device.
 OSErr loadAgain(ICMSequence sequence, const void** data) {
   const ICMDataProcRecord& load = sequence->dataProc;
   if (!sequence->screens.areSeveral || sequence->screens.isFirst || !load.procedure) return noErr;
   const bool isLoaded =
-      load.procedure(nullptr, fromStart, load.refCon) == 0 && load.procedure(data, 1, load.refCon) == 0;
+      load.procedure(nullptr, loadsFromStart, load.refCon) == 0 && load.procedure(data, 1, load.refCon) == 0;
   return isLoaded ? noErr : noFrameData;
 }
 

@@ -9,7 +9,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeEncodedFrame(MRTypeRef object) {
   const auto& frame = *static_cast<const OpaqueICMEncodedFrame*>(object);
   const auto time = [](TimeValue64 value) { return static_cast<long long>(value); };
   const auto number = [](std::uint32_t value) { return static_cast<long>(value); };
@@ -29,7 +29,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       static_cast<unsigned long>(frame.sourceRefCon.to<std::uintptr_t>()));
 }
 
-constexpr MRRuntimeClass frameClass{
+constexpr MRRuntimeClass encodedFrameClass{
     .name = "ICMEncodedFrame",
     .init =
         [](void* object) {
@@ -44,7 +44,7 @@ constexpr MRRuntimeClass frameClass{
         },
     .copyFormattingDescription = [](MRTypeRef,
                                     MRDictionaryRef) { return MRRetain(MRLiteral("[ICMEncodedFrame]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeEncodedFrame};
 
 }  // namespace
 
@@ -62,7 +62,7 @@ const char* nameOfFrameType(std::uint16_t type) {
 }
 
 MRTypeID ICMEncodedFrameGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&frameClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&encodedFrameClass);
   return type;
 }
 ICMEncodedFrame ICMEncodedFrameRetain(ICMEncodedFrame frame) { return MRRetain(frame); }

@@ -25,7 +25,7 @@ struct ICMCompressionFrameOptions : MRObject, FrameOptionsState {};
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeFrameOptions(MRTypeRef object) {
   const auto& options = *static_cast<const ICMCompressionFrameOptions*>(object);
   return MRStringCreateWithFormat(
       nullptr, nullptr, MRLiteral("<ICMCompressionFrameOptions %p [%p]>{forceKeyFrame:%s, frameType:%s}"),
@@ -33,7 +33,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       nameOfFrameType(options.frameType));
 }
 
-constexpr MRRuntimeClass optionsClass{
+constexpr MRRuntimeClass frameOptionsClass{
     .name = "ICMCompressionFrameOptions",
     .init =
         [](void* object) {
@@ -50,7 +50,7 @@ constexpr MRRuntimeClass optionsClass{
         },
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMCompressionFrameOptions]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeFrameOptions};
 
 struct OwnProperty {
   OSType type = 0;
@@ -81,7 +81,7 @@ OSErr create(MRAllocatorRef allocator, Encoder* encoder, ICMCompressionFrameOpti
 }  // namespace
 
 MRTypeID ICMCompressionFrameOptionsGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&optionsClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&frameOptionsClass);
   return type;
 }
 ICMCompressionFrameOptionsRef ICMCompressionFrameOptionsRetain(ICMCompressionFrameOptionsRef options) {

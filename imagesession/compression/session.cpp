@@ -19,7 +19,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeSession(MRTypeRef object) {
   const auto& session = *static_cast<const ICMCompressionSession*>(object);
   const Encoder& encoder = *session.encoder.get();
   const auto address = [](const void* value) { return value; };
@@ -100,7 +100,7 @@ constexpr MRRuntimeClass sessionClass{
     .finalize = finalize,
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMCompressionSession]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeSession};
 
 // The one that the client names, which may be open, or any for the type.
 OSErr openCompressor(Component named, OSType codecType, OpenCompressor* compressor) {

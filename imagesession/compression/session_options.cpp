@@ -9,7 +9,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeSessionOptions(MRTypeRef object) {
   const auto& options = *static_cast<const ICMCompressionSessionOptions*>(object);
   const CompressionValues& values = options.values;
   const auto text = [](bool value) { return value ? "true" : "false"; };
@@ -33,7 +33,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       text(values.wasCompressed), static_cast<int>(values.timeForFrame), address(options.storage.get()));
 }
 
-constexpr MRRuntimeClass optionsClass{
+constexpr MRRuntimeClass sessionOptionsClass{
     .name = "ICMCompressionSessionOptions",
     .init =
         [](void* object) {
@@ -47,7 +47,7 @@ constexpr MRRuntimeClass optionsClass{
         },
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMCompressionSessionOptions]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeSessionOptions};
 
 using Options = ICMCompressionSessionOptionsRef;
 using Row = PropertyRow<Options>;
@@ -162,7 +162,7 @@ OSErr replaceByCopy(Handle source, OwnedHandle* place) {
 }
 
 MRTypeID ICMCompressionSessionOptionsGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&optionsClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&sessionOptionsClass);
   return type;
 }
 ICMCompressionSessionOptionsRef ICMCompressionSessionOptionsRetain(ICMCompressionSessionOptionsRef options) {

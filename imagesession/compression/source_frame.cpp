@@ -6,7 +6,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeSourceFrame(MRTypeRef object) {
   const auto& frame = *static_cast<const ICMCompressorSourceFrame*>(object);
   const auto time = [](TimeValue64 value) { return static_cast<long long>(value); };
   const auto word = [](Word value) { return static_cast<unsigned long>(value.to<std::uintptr_t>()); };
@@ -22,7 +22,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       static_cast<long>(frame.displayNumber), word(frame.refCon));
 }
 
-void finalize(void* object) {
+void finalizeSourceFrame(void* object) {
   auto* const frame = static_cast<ICMCompressorSourceFrame*>(object);
   // A compressor may be the last one to let go of it.
   const CallFromCompressor call;
@@ -32,22 +32,22 @@ void finalize(void* object) {
   std::destroy_at(static_cast<SourceFrameState*>(frame));
 }
 
-constexpr MRRuntimeClass frameClass{
+constexpr MRRuntimeClass sourceFrameClass{
     .name = "ICMCompressorSourceFrame",
     .init =
         [](void* object) {
           new (static_cast<SourceFrameState*>(static_cast<ICMCompressorSourceFrame*>(object)))
               SourceFrameState;
         },
-    .finalize = finalize,
+    .finalize = finalizeSourceFrame,
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMCompressorSourceFrame]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeSourceFrame};
 
 }  // namespace
 
 MRTypeID ICMCompressorSourceFrameGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&frameClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&sourceFrameClass);
   return type;
 }
 ICMCompressorSourceFrameRef ICMCompressorSourceFrameRetain(ICMCompressorSourceFrameRef frame) {

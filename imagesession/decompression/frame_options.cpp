@@ -13,7 +13,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeFrameOptions(MRTypeRef object) {
   const auto& options = *static_cast<const ICMDecompressionFrameOptions*>(object);
   return MRStringCreateWithFormat(
       nullptr, nullptr,
@@ -24,7 +24,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       static_cast<const void*>(options.forcedBuffer.get()));
 }
 
-constexpr MRRuntimeClass optionsClass{
+constexpr MRRuntimeClass frameOptionsClass{
     .name = "ICMDecompressionFrameOptions",
     .init =
         [](void* object) {
@@ -41,7 +41,7 @@ constexpr MRRuntimeClass optionsClass{
         },
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMDecompressionFrameOptions]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeFrameOptions};
 
 // The size of a property of our own; 0 for others.
 std::uint32_t sizeOf(OSType propertyClass, OSType id) {
@@ -52,7 +52,7 @@ std::uint32_t sizeOf(OSType propertyClass, OSType id) {
 }  // namespace
 
 MRTypeID ICMDecompressionFrameOptionsGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&optionsClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&frameOptionsClass);
   return type;
 }
 ICMDecompressionFrameOptionsRef ICMDecompressionFrameOptionsRetain(ICMDecompressionFrameOptionsRef options) {

@@ -16,7 +16,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeSession(MRTypeRef object) {
   const auto& session = *static_cast<const ICMDecompressionSession*>(object);
   return MRStringCreateWithFormat(
       nullptr, nullptr,
@@ -48,7 +48,7 @@ constexpr MRRuntimeClass sessionClass{
         },
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMDecompressionSession]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeSession};
 
 // Sizes and gammas of 0 or less say nothing.
 Owned<MRDictionaryRef> withoutNonsense(MRDictionaryRef attributes) {

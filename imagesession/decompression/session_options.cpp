@@ -9,7 +9,7 @@
 
 namespace {
 
-MRStringRef copyDebugDescription(MRTypeRef object) {
+MRStringRef describeSessionOptions(MRTypeRef object) {
   const DecompressionValues& values = static_cast<const ICMDecompressionSessionOptions*>(object)->values;
   return MRStringCreateWithFormat(
       nullptr, nullptr,
@@ -22,7 +22,7 @@ MRStringRef copyDebugDescription(MRTypeRef object) {
       static_cast<long>(values.outputAhead.scale));
 }
 
-constexpr MRRuntimeClass optionsClass{
+constexpr MRRuntimeClass sessionOptionsClass{
     .name = "ICMDecompressionSessionOptions",
     .init =
         [](void* object) {
@@ -36,7 +36,7 @@ constexpr MRRuntimeClass optionsClass{
         },
     .copyFormattingDescription =
         [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMDecompressionSessionOptions]")); },
-    .copyDebugDescription = copyDebugDescription};
+    .copyDebugDescription = describeSessionOptions};
 
 // The copy is NULL after an error.
 OSErr copyHandle(Handle source, OwnedHandle* copy) {
@@ -48,18 +48,18 @@ OSErr copyHandle(Handle source, OwnedHandle* copy) {
 }
 
 using Options = ICMDecompressionSessionOptionsRef;
-using Row = PropertyRow<Options>;
-using Read = ReadOf<Options>;
-using Write = WriteOf<Options>;
+using OptionRow = PropertyRow<Options>;
+using OptionRead = ReadOf<Options>;
+using OptionWrite = WriteOf<Options>;
 using Values = DecompressionValues;
 
 template <auto field>
-constexpr Row plain(OSType property, OSType type) {
+constexpr OptionRow plain(OSType property, OSType type) {
   return valueProperty<Options, field>('idso', property, type);
 }
 
-OSErr getApertureMode(const Read& read) { return read.answer(read.owner->values.apertureMode); }
-OSErr setApertureMode(const Write& write) {
+OSErr getApertureMode(const OptionRead& read) { return read.answer(read.owner->values.apertureMode); }
+OSErr setApertureMode(const OptionWrite& write) {
   constexpr OSType modes[] = {0, 'clas', 'clea', 'enco', 'prod'};
   const auto mode = write.as<OSType>();
   if (std::ranges::find(modes, mode) == std::end(modes)) return paramErr;
@@ -67,20 +67,20 @@ OSErr setApertureMode(const Write& write) {
   return noErr;
 }
 
-OSErr getOutputAhead(const Read& read) { return read.answer(read.owner->values.outputAhead); }
-OSErr setOutputAhead(const Write& write) {
+OSErr getOutputAhead(const OptionRead& read) { return read.answer(read.owner->values.outputAhead); }
+OSErr setOutputAhead(const OptionWrite& write) {
   write.owner->values.outputAhead = write.as<TimeRecord>();
   write.owner->values.outputAhead.base = nullptr;
   return noErr;
 }
 
-OSErr getPreferredCodecs(const Read& read) {
+OSErr getPreferredCodecs(const OptionRead& read) {
   OwnedHandle copy;
   const OSErr error = copyHandle(read.owner->preferredCodecs, &copy);
   read.answer(copy.release());
   return error;
 }
-OSErr setPreferredCodecs(const Write& write) {
+OSErr setPreferredCodecs(const OptionWrite& write) {
   OwnedHandle copy;
   if (const OSErr error = copyHandle(write.as<Handle>(), &copy)) return error;
   write.owner->preferredCodecs = std::move(copy);
@@ -89,7 +89,7 @@ OSErr setPreferredCodecs(const Write& write) {
 }
 
 // clang-format off
-constexpr Row rows[] = {
+constexpr OptionRow optionRows[] = {
     plain<&Values::accuracy>('acur', 'ui32'),
     {'idso', 'apmd', {'code', sizeof(OSType), readWrite}, getApertureMode, setApertureMode},
     plain<&Values::needsDisplayOrder>('dorq', 'bool'),
@@ -104,8 +104,8 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
-const Row* find(OSType propertyClass, OSType property) {
-  return findProperty<Options>({rows}, propertyClass, property);
+const OptionRow* findOption(OSType propertyClass, OSType property) {
+  return findProperty<Options>({optionRows}, propertyClass, property);
 }
 
 }  // namespace
@@ -122,7 +122,7 @@ std::uint32_t fieldFlagsOf(const DecompressionValues& values) {
 }
 
 MRTypeID ICMDecompressionSessionOptionsGetTypeID() {
-  static const MRTypeID type = MRRuntimeRegisterClass(&optionsClass);
+  static const MRTypeID type = MRRuntimeRegisterClass(&sessionOptionsClass);
   return type;
 }
 ICMDecompressionSessionOptionsRef ICMDecompressionSessionOptionsRetain(
@@ -158,14 +158,14 @@ OSErr ICMDecompressionSessionOptionsGetPropertyInfo(ICMDecompressionSessionOptio
                                                     OSType propertyClass, OSType id, OSType* type,
                                                     std::uint32_t* size, std::uint32_t* flags) {
   if (!options) return paramErr;
-  return getPropertyInfo(find(propertyClass, id), options, id, type, size, flags);
+  return getPropertyInfo(findOption(propertyClass, id), options, id, type, size, flags);
 }
 
 OSErr ICMDecompressionSessionOptionsGetProperty(ICMDecompressionSessionOptionsRef options,
                                                 OSType propertyClass, OSType id, std::uint32_t size,
                                                 void* value, std::uint32_t* sizeUsed) {
   if (!options || !value) return paramErr;
-  return getProperty(find(propertyClass, id), {options, propertyClass, id, size, value, sizeUsed},
+  return getProperty(findOption(propertyClass, id), {options, propertyClass, id, size, value, sizeUsed},
                      ofSessions);
 }
 
@@ -173,6 +173,6 @@ OSErr ICMDecompressionSessionOptionsSetProperty(ICMDecompressionSessionOptionsRe
                                                 OSType propertyClass, OSType id, std::uint32_t size,
                                                 const void* value) {
   if (!options || !value) return paramErr;
-  return setProperty(find(propertyClass, id), {options, propertyClass, id, size, value}, tellNobody,
+  return setProperty(findOption(propertyClass, id), {options, propertyClass, id, size, value}, tellNobody,
                      ofSessions);
 }

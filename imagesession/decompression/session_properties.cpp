@@ -116,7 +116,7 @@ OSErr setTimeBase(const Write& write) {
 
 constexpr std::uint32_t writeOnly = propertyIsWritable, poolSize = sizeof(VIPixelBufferPoolRef);
 // clang-format off
-constexpr Row rows[] = {
+constexpr Row sessionRows[] = {
     {'icds', 'codc', {'cnst', sizeof(ComponentInstance), readOnly}, getFromSequence<ComponentInstance>, nullptr},
     {'icds', 'cwer', {'bool', 1, readWrite}, getWithoutScheduling, setWithoutScheduling},
     {'icds', 'dndf', {'bool', 1, readOnly}, getFromSequence<std::uint8_t>, nullptr},
@@ -134,14 +134,14 @@ constexpr Row rows[] = {
 };
 // clang-format on
 
-const Row* find(OSType propertyClass, OSType property) {
-  return findProperty<Session>({rows}, propertyClass, property);
+const Row* findSessionProperty(OSType propertyClass, OSType property) {
+  return findProperty<Session>({sessionRows}, propertyClass, property);
 }
 
 // For a client that sets properties the codec is none, nor is the tracking where there is no queue.
 const Row* findForSetting(Session session, OSType propertyClass, OSType property) {
   const bool isHidden = property == 'codc' || (property == 'iqtk' && !session->queue);
-  return isHidden ? nullptr : find(propertyClass, property);
+  return isHidden ? nullptr : findSessionProperty(propertyClass, property);
 }
 
 // What cannot be read is not there, whatever the size.
@@ -154,13 +154,14 @@ OSErr ICMDecompressionSessionGetPropertyInfo(ICMDecompressionSessionRef session,
                                              OSType id, OSType* type, std::uint32_t* size,
                                              std::uint32_t* flags) {
   if (!session) return paramErr;
-  return getPropertyInfo(find(propertyClass, id), session, id, type, size, flags);
+  return getPropertyInfo(findSessionProperty(propertyClass, id), session, id, type, size, flags);
 }
 
 OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,
                                          std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
   if (!session || !value) return paramErr;
-  return getProperty(find(propertyClass, id), {session, propertyClass, id, size, value, sizeUsed}, ofReading);
+  return getProperty(findSessionProperty(propertyClass, id),
+                     {session, propertyClass, id, size, value, sizeUsed}, ofReading);
 }
 
 OSErr ICMDecompressionSessionSetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,

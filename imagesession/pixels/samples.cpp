@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr float highest = 65535;
+constexpr float highestSample = 65535;
 
 // How the bits of one sample become a number: (bits ^ flipped) * factor + offset. Most factors only shift
 // them.
@@ -23,12 +23,12 @@ Meaning meaningOf(const PixelFormat& format, std::size_t index) {
   const float unit = static_cast<float>(1 << (16 - part.bits));
   constexpr float black = 16, white = 235;
   if (index == 0 && part.range == PixelRange::likeVideo) {
-    constexpr float factor = highest / (white - black);
+    constexpr float factor = highestSample / (white - black);
     return {mask, 0, factor, -black * factor};
   }
   const int shift = 16 - part.bits;
   if (index == 0 || format.kind != PixelKind::video)
-    return {mask, 0, highest / static_cast<float>(mask), 0, shift == 0 ? 0 : -1};
+    return {mask, 0, highestSample / static_cast<float>(mask), 0, shift == 0 ? 0 : -1};
   if (part.range == PixelRange::fromZero) return {mask, 0, unit, black * 256};
   return {mask, part.range == PixelRange::aroundZero ? (mask + 1) / 2 : 0, unit, 0, shift};
 }
@@ -88,7 +88,7 @@ __attribute__((always_inline)) inline void readColumn(Column column, const std::
     const float value = static_cast<float>(static_cast<int>(bits)) * meaning.factor + meaning.offset;
     const auto number = static_cast<std::uint16_t>(
         meaning.shift >= 0 ? static_cast<int>(bits << meaning.shift)
-                           : static_cast<int>(std::min(std::max(value, 0.0f), highest) + 0.5f));
+                           : static_cast<int>(std::min(std::max(value, 0.0f), highestSample) + 0.5f));
     std::uint16_t* const to = values + i * column.pixels;
     to[0] = number;
     if (column.sharedBy == 2) to[1] = number;

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr double lastPlace = 1.525879e-05;
-bool areNear(double a, double b) { return std::abs(a - b) <= lastPlace; }
+constexpr double nearness = 1.525879e-05;
+bool areNear(double a, double b) { return std::abs(a - b) <= nearness; }
 // BT.709's own gamma counts as 2.2.
 double effectiveGamma(double gamma) { return icmGammaLevelHas709YCbCrMatrixDouble(gamma) ? 2.2 : gamma; }
 

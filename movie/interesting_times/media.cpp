@@ -31,12 +31,12 @@ ComponentResult nextTime64(ComponentInstance handler, std::int16_t flags, TimeVa
   return MediaNextInterestingTime64(handler, timeLine, flags, &time, rate, found, nullptr, nullptr, nullptr);
 }
 
-struct Found {
+struct FoundSample {
   TimeValue64 time = -1, duration = 0;
 };
 
 OSErr search(ComponentInstance handler, const TimeLine& line, std::int16_t flags, TimeValue64 time,
-             Fixed rate, Found* found) {
+             Fixed rate, FoundSample* found) {
   if (time < line.start || time > line.end) return noSampleAtTime;
   const TimeValue64 last = rate < 0 ? line.start : line.end;
   if (!(flags & nextTimeEdgeOK) && time == last) return flags & nextTimeTrackEdit ? paramErr : noErr;
@@ -52,7 +52,7 @@ OSErr search(ComponentInstance handler, const TimeLine& line, std::int16_t flags
 template <typename Time>
 void answer(Media media, TimeLine (*lineOf)(const MediaType&), std::int16_t flags, Time time, Fixed rate,
             Time* interestingTime, Time* interestingDuration) {
-  Found found;
+  FoundSample found;
   if (isValid(media)) {
     ComponentInstance handler = (*media)->handler;
     RSetMoviesError_priv(handler ? search(handler, lineOf(**media), flags, time, rate, &found)

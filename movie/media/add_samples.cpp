@@ -9,9 +9,6 @@
 
 namespace {
 
-// In 16-bit flags, for the handler: they are as the handler knows them, and not as clients give them.
-constexpr std::int16_t handlersFlags = 0x4000;
-
 // A description that names no data reference carries the media's default while the handler has it.
 class WithDefaultDataRef {
  public:

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::int16_t handlersFlags = 0x4000;
-
 // Releases a table at the end.
 class OwnedTable {
  public:

@@ -104,10 +104,8 @@ OSErr setPolicy(const PropertyWrite& write) {
   return noErr;
 }
 
-constexpr std::uint32_t address = sizeof(void*);
-
 // clang-format off
-constexpr MovieRow rows[] = {
+constexpr MovieRow keptRows[] = {
     {'moov', 'flsc', {'ui32', 4, readWrite | propertyNotifies}, getKeptOr<std::uint32_t, 0>, keep},
     {'moov', 'tomn', {'bool', 1, readWrite}, getKeptOr<bool, false>, keep},
     {'ctxt', 'cops', {'mrty', address, readWrite | newObject}, getPolicy, setPolicy},
@@ -123,4 +121,4 @@ constexpr MovieRow rows[] = {
 
 }  // namespace
 
-std::span<const MovieRow> keptProperties() { return rows; }
+std::span<const MovieRow> keptProperties() { return keptRows; }

@@ -198,10 +198,8 @@ OSErr getLog(const PropertyRead& read) {
 }
 OSErr getTedm(const PropertyRead& read) { return read.answer((*read.owner)->info.tedmFlag); }
 
-constexpr std::uint32_t address = sizeof(void*);
-
 // clang-format off
-constexpr MovieRow rows[] = {
+constexpr MovieRow ownRows[] = {
     {'moov', '%ply', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
     {'moov', '%pth', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
     {'moov', 'actv', {'comp', 8, readOnly}, getDataSize, nullptr},
@@ -226,4 +224,4 @@ constexpr MovieRow rows[] = {
 
 }  // namespace
 
-std::span<const MovieRow> ownProperties() { return rows; }
+std::span<const MovieRow> ownProperties() { return ownRows; }

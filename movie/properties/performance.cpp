@@ -55,7 +55,7 @@ OSErr resetOverloads(const PropertyWrite& write) {
 }
 
 // clang-format off
-constexpr MovieRow rows[] = {
+constexpr MovieRow performanceRows[] = {
     {'perf', 'devc', {'bool', 1, propertyIsWritable | propertyNotifies}, nullptr, nullptr},
     {'perf', 'mhst', {'ui32', 4, propertyIsWritable}, nullptr, announceStall, false, true},
     {'perf', 'ovct', {'long', 4, readWrite | propertyNotifies}, getOverloads, resetOverloads},
@@ -65,4 +65,4 @@ constexpr MovieRow rows[] = {
 
 }  // namespace
 
-std::span<const MovieRow> performanceProperties() { return rows; }
+std::span<const MovieRow> performanceProperties() { return performanceRows; }

@@ -13,7 +13,7 @@ OSErr getHasApertures(const PropertyRead& read) {
   return read.answer(doesAnyTrackHaveApertureModeDimensions(read.owner));
 }
 
-OSErr informOfContext(Movie movie, OSType property, PropertyInfo* info) {
+OSErr informOfVisualContext(Movie movie, OSType property, PropertyInfo* info) {
   return movieVisualContextGetPropertyInfo(movie, 'visu', property, &info->type, &info->size, &info->flags);
 }
 OSErr getFromContext(const PropertyRead& read) {
@@ -25,13 +25,13 @@ OSErr setInContext(const PropertyWrite& write) {
 }
 
 // clang-format off
-constexpr MovieRow rows[] = {
+constexpr MovieRow pictureRows[] = {
     {'visu', 'apmd', {'code', 4, readWrite | propertyNotifies}, getAperture, setAperture, true},
     {'visu', 'hamd', {'bool', 1, readOnly}, getHasApertures, nullptr},
-    {'visu', 0, {}, getFromContext, setInContext, true, false, informOfContext},
+    {'visu', 0, {}, getFromContext, setInContext, true, false, informOfVisualContext},
 };
 // clang-format on
 
 }  // namespace
 
-std::span<const MovieRow> pictureProperties() { return rows; }
+std::span<const MovieRow> pictureProperties() { return pictureRows; }

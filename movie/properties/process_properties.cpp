@@ -159,7 +159,7 @@ OSErr getSoundArchitecture(const Read& read) {
 // --- The table
 
 // clang-format off
-constexpr PropertyRow<Process> rows[] = {
+constexpr PropertyRow<Process> processRows[] = {
     {'ctxt', 'cops', {'mrty', sizeof(void*), readWrite | newObject}, getPolicy, setPolicy},
     {'dhlr', 'dcsd', {'comp', 8, readOnly}, getCacheSize, nullptr},
     {'dhlr', 'dcsm', {'comp', 8, propertyIsWritable}, nullptr, setCacheSize},
@@ -184,7 +184,7 @@ constexpr PropertyRow<Process> rows[] = {
 // clang-format on
 
 const PropertyRow<Process>* find(OSType propertyClass, OSType property) {
-  return findProperty<Process>({rows}, propertyClass, property);
+  return findProperty<Process>({processRows}, propertyClass, property);
 }
 
 }  // namespace

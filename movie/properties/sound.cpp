@@ -188,7 +188,7 @@ constexpr std::uint32_t settable = readWrite | propertyNotifies,
                         laterAvailable = propertyIsReadableLater | propertyIsWritableLater | propertyNotifies,
                         laterReadable = propertyIsReadableLater | propertyNotifies;
 
-OSErr informOfContext(Movie movie, OSType property, PropertyInfo* info) {
+OSErr informOfAudioContext(Movie movie, OSType property, PropertyInfo* info) {
   KMAudioContext context = (*movie)->audioContext;
   if (!context) {
     info->flags = laterAvailable;
@@ -216,11 +216,11 @@ OSErr informOfSummary(Movie movie, OSType property, PropertyInfo* info) {
 constexpr std::uint32_t formatSize = sizeof(AudioStreamBasicDescription);
 
 // clang-format off
-constexpr MovieRow rows[] = {
+constexpr MovieRow soundRows[] = {
     {'audi', 'gain', {'sing', 4, settable}, getSetting<float, GetMovieAudioGain_priv>, setSetting<float, SetMovieAudioGain_priv>, true},
     {'audi', 'mute', {'bool', 1, settable}, getSetting<bool, GetMovieAudioMute_priv>, setSetting<bool, SetMovieAudioMute_priv>, true},
-    {'audi', 'bala', {'sing', 4, settable}, getSetting<float, GetMovieAudioBalance_priv>, setSetting<float, SetMovieAudioBalance_priv>, true, false, informOfContext},
-    {'audi', 'schk', {'sing', 4, settable}, getSetting<float, GetMovieSoundCheck>, setSetting<float, SetMovieSoundCheck>, true, false, informOfContext},
+    {'audi', 'bala', {'sing', 4, settable}, getSetting<float, GetMovieAudioBalance_priv>, setSetting<float, SetMovieAudioBalance_priv>, true, false, informOfAudioContext},
+    {'audi', 'schk', {'sing', 4, settable}, getSetting<float, GetMovieSoundCheck>, setSetting<float, SetMovieSoundCheck>, true, false, informOfAudioContext},
     {'audi', 'pitc', {'sing', 4, settable}, getField<&Sound::pitch>, setPitch},
     {'audi', 'aucp', {'bool', 1, settable}, getField<&Sound::pitchControl>, setPitchControl},
     {'audi', 'qual', {'ui32', 4, readWrite}, getField<&Sound::quality>, setQuality},
@@ -230,7 +230,7 @@ constexpr MovieRow rows[] = {
     {'audi', 'bass', {0, 0, propertyNotifies}, nullptr, nullptr},
     {'audi', 'trbl', {0, 0, propertyNotifies}, nullptr, nullptr},
     {'audi', 'afch', {'bool', 1, propertyIsWritable}, nullptr, formatHasChanged, false, true},
-    {'audi', 'dcly', {'aclo', 0, settable}, getDeviceLayout, setDeviceLayout, false, true, informOfContext},
+    {'audi', 'dcly', {'aclo', 0, settable}, getDeviceLayout, setDeviceLayout, false, true, informOfAudioContext},
     {'audi', 'dasd', {'asbd', formatSize, readOnly | propertyNotifies}, getDeviceFormat, nullptr},
     {'audi', 'sasd', {'asbd', formatSize, readOnly | propertyNotifies}, getSummaryFormat, nullptr, false, false, informOfSummary},
     {'audi', 'clay', {'aclo', 0, readOnly | propertyNotifies}, getSummaryLayout, nullptr, false, false, informOfSummary},
@@ -249,4 +249,4 @@ constexpr MovieRow rows[] = {
 
 }  // namespace
 
-std::span<const MovieRow> soundProperties() { return rows; }
+std::span<const MovieRow> soundProperties() { return soundRows; }

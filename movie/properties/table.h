@@ -11,6 +11,8 @@ using PropertyRead = ReadOf<Movie>;
 using PropertyWrite = WriteOf<Movie>;
 using MovieRow = PropertyRow<Movie>;
 
+inline constexpr std::uint32_t address = sizeof(void*);  // the size of objects and handles
+
 // 'moov', 'chap' and 'kdbg': the movie itself.
 std::span<const MovieRow> ownProperties();
 // 'ctxt', 'cach', 'netw', 'pkey', 'wire', and those above that lie in the work context.

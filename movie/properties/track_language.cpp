@@ -19,7 +19,7 @@ MRIndex asciiLength(MRStringRef string) {
   return length;
 }
 
-OSErr store(Track track, MRStringRef tag) {
+OSErr storeLanguage(Track track, MRStringRef tag) {
   Media media = (*track)->media;
   if (!isMedia(media)) return invalidMedia;
   OwnedHandle text;
@@ -62,7 +62,9 @@ OSErr getLanguageTag(const ReadOf<Track>& read) {
   read.answer(tag);
   return error;
 }
-OSErr setLanguageTag(const WriteOf<Track>& write) { return store(write.owner, write.as<MRStringRef>()); }
+OSErr setLanguageTag(const WriteOf<Track>& write) {
+  return storeLanguage(write.owner, write.as<MRStringRef>());
+}
 
 OSErr getLocale(const ReadOf<Track>& read) {
   Owned<MRStringRef> tag;
@@ -79,10 +81,10 @@ OSErr setLocale(const WriteOf<Track>& write) {
   const Track track = write.owner;
   const auto locale = write.as<MRLocaleRef>();
   MRStringRef language = locale ? partOf(locale, kMRLocaleLanguageCode) : nullptr;
-  if (!language) return store(track, nullptr);
+  if (!language) return storeLanguage(track, nullptr);
   MRStringRef country = partOf(locale, kMRLocaleCountryCode);
-  if (!country) return store(track, language);
+  if (!country) return storeLanguage(track, language);
   const Owned<MRStringRef> tag(
       MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("%@-%@"), language, country));
-  return store(track, tag);
+  return storeLanguage(track, tag);
 }

@@ -79,10 +79,8 @@ OSErr getObjectToken(const TrackRead& read) {
   return read.answer((*track)->objectToken);
 }
 
-constexpr std::uint32_t address = sizeof(void*);
-
 // clang-format off
-constexpr PropertyRow<Track> rows[] = {
+constexpr PropertyRow<Track> trackRows[] = {
     {'trak', 'elng', {'mrst', address, readWrite | newObject}, getLanguageTag, setLanguageTag, true, false, nullptr, true},
     {'trak', 'elnL', {'opaq', address, readWrite | newObject}, getLocale, setLocale, true, false, nullptr, true},
     {'trak', 'noex', {'bool', 1, readWrite}, getIsNotExported, setIsNotExported, true, true, nullptr, true},
@@ -100,7 +98,7 @@ constexpr PropertyRow<Track> rows[] = {
 
 const PropertyRow<Track>* find(Track track, OSType propertyClass, OSType property) {
   const PropertyRow<Track>* const row = findSetting(track, propertyClass, property);
-  return row ? row : findProperty<Track>({rows}, propertyClass, property);
+  return row ? row : findProperty<Track>({trackRows}, propertyClass, property);
 }
 
 constexpr PropertyRules ofTracks{.takesLongerValues = true, .accessComesFirst = true};

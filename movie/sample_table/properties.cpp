@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr OSType sampleTableClass = 'kmst';
+constexpr OSType ownPropertyClass = 'kmst';
 constexpr std::uint32_t canReadNow = 8;
 
 // Reads one value; smaller ones too come as 64 bits.
@@ -75,7 +75,7 @@ constexpr struct Property {
 };
 
 const Property* findProperty(OSType propertyClass, OSType id) {
-  if (propertyClass != sampleTableClass) return nullptr;
+  if (propertyClass != ownPropertyClass) return nullptr;
   for (const Property& property : properties) {
     if (property.id == id) return &property;
   }

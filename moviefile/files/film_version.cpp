@@ -13,7 +13,7 @@
 namespace {
 
 // Without the head: a movie that is read becomes 'free' when somebody saves meanwhile.
-constexpr std::int64_t headSize = 8;
+constexpr std::int64_t movieHeadSize = 8;
 constexpr Size partSize = 0x4000;
 
 class Sum {
@@ -33,7 +33,7 @@ std::uint64_t sumOfFirstResource(const FSRef& file) {
   const auto movie = resources.getIndexed('moov', 1);
   if (!movie) return 0;
   Sum sum;
-  for (std::size_t place = headSize; place < movie->size(); place += partSize) {
+  for (std::size_t place = movieHeadSize; place < movie->size(); place += partSize) {
     const std::string_view part = movie->substr(place, partSize);
     sum.add(part.data(), part.size());
   }
@@ -94,7 +94,7 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   if (identity.number == 0) return;
   Sum sum;
   char part[partSize];
-  for (std::int64_t done = headSize; done < movie.size; done += partSize) {
+  for (std::int64_t done = movieHeadSize; done < movie.size; done += partSize) {
     const auto count = static_cast<Size>(std::min<std::int64_t>(movie.size - done, partSize));
     if (storage.read(movie.start + done, part, count) != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
@@ -107,7 +107,7 @@ void FilmVersion::read(Handle resource) {
   Sum sum;
   char part[partSize];
   const Size size = ResourceSizeOnDisk(resource);
-  for (Size done = headSize; done < size; done += partSize) {
+  for (Size done = movieHeadSize; done < size; done += partSize) {
     const Size count = std::min(size - done, partSize);
     if (ReadPartialResource(resource, done, part, count) != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr OSErr noAtom = -123, atomTooLarge = -333;
-constexpr std::int64_t headSize = sizeof(AtomHead);
+constexpr OSErr noAtomSize = -123, atomTooLarge = -333;
+constexpr std::int64_t atomHeadSize = sizeof(AtomHead);
 
 // Two atoms without contents, or one with a long size.
 struct Heads {
@@ -32,13 +32,13 @@ void append(std::vector<char>& bytes, const Record& record) {
 
 PartHeads makePartHeads(std::int64_t rest, std::int64_t dataSize, bool allowsFreeAtoms) {
   PartHeads heads;
-  const bool isFree = allowsFreeAtoms && (rest == 0 || rest >= headSize);
+  const bool isFree = allowsFreeAtoms && (rest == 0 || rest >= atomHeadSize);
   if (isFree && rest > 0) append(heads.behindAtom, AtomHead{static_cast<std::uint32_t>(rest), 'free'});
   // The data atom begins behind its room, or where the other atom ends.
   std::vector<char>& bytes = isFree ? heads.behindRoom : heads.behindAtom;
-  const std::int64_t size = isFree ? dataSize + headSize : dataSize + 2 * headSize + rest;
+  const std::int64_t size = isFree ? dataSize + atomHeadSize : dataSize + 2 * atomHeadSize + rest;
   if (size > UINT32_MAX) {
-    append(bytes, LongHead{{1, 'mdat'}, isFree ? size + headSize : size});
+    append(bytes, LongHead{{1, 'mdat'}, isFree ? size + atomHeadSize : size});
   } else if (isFree) {
     append(bytes, Heads{{8, 'free'}, {static_cast<std::uint32_t>(size), 'mdat'}});
   } else {
@@ -86,11 +86,11 @@ OSErr FragmentFile::add(Handle atoms) {
 }
 
 OSErr FragmentFile::beginPart(std::int64_t atomSize, std::int64_t* dataPlace) {
-  if (atomSize < headSize) return noAtom;
-  if (atomSize > UINT32_MAX - headSize) return atomTooLarge;
+  if (atomSize < atomHeadSize) return noAtomSize;
+  if (atomSize > UINT32_MAX - atomHeadSize) return atomTooLarge;
   HandlerStorage storage(handler_);
   OSErr error = getEnd(&partStart_);
-  roomSize_ = atomSize + headSize;
+  roomSize_ = atomSize + atomHeadSize;
   const std::int64_t roomEnd = partStart_ + roomSize_;
   const Heads room{{8, 'free'}, {static_cast<std::uint32_t>(atomSize), 'free'}};
   constexpr Heads data{{8, 'free'}, {0, 'mdat'}};
@@ -119,7 +119,7 @@ OSErr FragmentFile::copyData(ComponentInstance source, std::int64_t offset, std:
 // Whoever reads the file meanwhile finds whole atoms at any time.
 OSErr FragmentFile::endPart(Handle atom, bool allowsFreeAtoms) {
   const std::int64_t size = atom ? QRMemGetHandleSize(atom) : 0;
-  if (size < headSize) return noAtom;
+  if (size < atomHeadSize) return noAtomSize;
   if (size > roomSize_) return atomTooLarge;
   std::int64_t end = 0;
   OSErr error = getEnd(&end);
@@ -135,8 +135,8 @@ OSErr FragmentFile::endPart(Handle atom, bool allowsFreeAtoms) {
   bytes.insert(bytes.end(), heads.behindAtom.begin(), heads.behindAtom.end());
   // The head of the atom comes last: until then nobody takes its contents for more than unknown atoms.
   if (error == noErr) {
-    error = storage.write(partStart_ + headSize, bytes.data() + headSize,
-                          static_cast<Size>(bytes.size()) - Size{headSize});
+    error = storage.write(partStart_ + atomHeadSize, bytes.data() + atomHeadSize,
+                          static_cast<Size>(bytes.size()) - Size{atomHeadSize});
   }
-  return error == noErr ? storage.write(partStart_, bytes.data(), Size{headSize}) : error;
+  return error == noErr ? storage.write(partStart_, bytes.data(), Size{atomHeadSize}) : error;
 }

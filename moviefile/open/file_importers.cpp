@@ -14,10 +14,10 @@
 
 namespace {
 
-class Search {
+class FileImporterSearch {
  public:
-  Search(Movie* movie, const FSRef* file, std::uint32_t flags, bool first,
-         const MovieCreationOptions* options)
+  FileImporterSearch(Movie* movie, const FSRef* file, std::uint32_t flags, bool first,
+                     const MovieCreationOptions* options)
       : movie_(movie), file_(file), flags_(flags), first_(first), options_(options) {
     wanted_ = importsFiles | importsInPlace | (first ? importsFirst : 0u);
   }
@@ -141,5 +141,5 @@ class Search {
 
 OSErr getNewMovieFromFileUsingImporters(Movie* movie, const FSRef* file, std::uint32_t flags, bool first,
                                         OSErr previousError, const MovieCreationOptions* options) {
-  return Search(movie, file, flags, first, options).run(previousError);
+  return FileImporterSearch(movie, file, flags, first, options).run(previousError);
 }

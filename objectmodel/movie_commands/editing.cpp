@@ -201,7 +201,7 @@ OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return noErr;
 }
 
-constexpr MovieCommand rows[] = {
+constexpr MovieCommand editingRows[] = {
     {'sall', selectAll},  {'snon', selectNothing}, {'sels', select},       {'copy', copyOrCut},
     {'cut_', copyOrCut},  {'pste', paste},         {'add_', paste},        {'adsc', paste},
     {'rplc', paste},      {'cler', clear},         {'delt', clear},        {'trim', trimOrUndo},
@@ -211,4 +211,4 @@ constexpr MovieCommand rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieCommand> editingCommands(rows);
+constinit const std::span<const MovieCommand> editingCommands(editingRows);

@@ -179,9 +179,9 @@ OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage mes
   return noErr;
 }
 
-constexpr MovieCommand rows[] = {
+constexpr MovieCommand filesRows[] = {
     {'save', SaveMovie}, {'svas', SaveMovie}, {'umov', UpdateMovie}, {'flat', FlattenMovieToDataRef}};
 
 }  // namespace
 
-constinit const std::span<const MovieCommand> fileCommands(rows);
+constinit const std::span<const MovieCommand> fileCommands(filesRows);

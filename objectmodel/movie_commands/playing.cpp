@@ -155,7 +155,7 @@ OSErr changeCuePoint(KMOMovieObject& object, OSType id, ComponentMessage message
   return noErr;
 }
 
-constexpr MovieCommand rows[] = {
+constexpr MovieCommand playingRows[] = {
     {'play', play},           {'aply', play},
     {'paus', stop},           {'stop', stop},
     {'rvrs', reverse},        {'step', step},
@@ -170,4 +170,4 @@ constexpr MovieCommand rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieCommand> playingCommands(rows);
+constinit const std::span<const MovieCommand> playingCommands(playingRows);

@@ -72,8 +72,8 @@ OSErr findText(KMOMovieObject& object, OSType, ComponentMessage message) {
   return error == noErr ? setReplyParameter(message, 'offs', 'long', offset) : error;
 }
 
-constexpr MovieCommand rows[] = {{'find', findText}};
+constexpr MovieCommand textRows[] = {{'find', findText}};
 
 }  // namespace
 
-constinit const std::span<const MovieCommand> textCommands(rows);
+constinit const std::span<const MovieCommand> textCommands(textRows);

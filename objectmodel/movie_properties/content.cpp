@@ -74,7 +74,7 @@ OSErr getHasChapters(KMOMovieObject& object, OSType, ComponentMessage message) {
   return setResult(message, 'bool', error == noErr && count > 0);
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty contentRows[] = {
     {'?toy', getInteractive, isReadOnly}, {'ears', getAudio, isReadOnly},
     {'snd?', getAudio, isReadOnly},       {'eyes', getCharacteristic, nullptr},
     {'txt?', getCharacteristic, nullptr}, {'key?', getCharacteristic, nullptr},
@@ -90,4 +90,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> contentProperties(rows);
+constinit const std::span<const MovieProperty> contentProperties(contentRows);

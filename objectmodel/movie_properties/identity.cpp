@@ -193,7 +193,7 @@ OSErr getChild(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return object.ResolveChildObject(message, id == 'kidi' ? 'ID  ' : id == 'kidn' ? 'name' : 'indx');
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty identityRows[] = {
     {'clas', getClass, isReadOnly},
     {'self', getSelf, nullptr},
     {'ID  ', getID, setNameOrID},
@@ -223,4 +223,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> identityProperties(rows);
+constinit const std::span<const MovieProperty> identityProperties(identityRows);

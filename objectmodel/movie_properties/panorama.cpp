@@ -139,7 +139,7 @@ OSErr setSpeed(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return error != noErr ? error : KMVRSetInteractionProperty(panorama, speedProperty(id), speed);
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty panoramaRows[] = {
     {'isvr', getIsPanorama, isReadOnly},
     {'cnod', getCurrentNode, setCurrentNode},
     {'dnod', getDefaultNode, isReadOnly},
@@ -226,5 +226,5 @@ constexpr MovieCommand commands[] = {{'goto', navigateTo}, {'gobk', move}, {'nud
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> panoramaProperties(rows);
+constinit const std::span<const MovieProperty> panoramaProperties(panoramaRows);
 constinit const std::span<const MovieCommand> panoramaCommands(commands);

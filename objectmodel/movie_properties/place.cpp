@@ -58,7 +58,7 @@ OSErr getNaturalBounds(KMOMovieObject& object, OSType, ComponentMessage message)
   return setResult(message, 'gvrt', bounds);
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty placeRows[] = {
     {'botm', getPlace, setPlace},           {'btrt', getPlace, setPlace}, {'dims', getPlace, setPlace},
     {'hght', getPlace, setPlace},           {'left', getPlace, setPlace}, {'loc ', getPlace, setPlace},
     {'rect', getPlace, setPlace},           {'rght', getPlace, setPlace}, {'top ', getPlace, setPlace},
@@ -68,4 +68,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> placeProperties(rows);
+constinit const std::span<const MovieProperty> placeProperties(placeRows);

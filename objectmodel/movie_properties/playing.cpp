@@ -153,7 +153,7 @@ OSErr setResizable(KMOMovieObject& object, OSType, ComponentMessage message) {
   });
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty playingRows[] = {
     {'badg', getSwitch, setSwitch},
     {'drag', getSwitch, setSwitch},
     {'loop', getSwitch, setSwitch},
@@ -176,4 +176,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> playingProperties(rows);
+constinit const std::span<const MovieProperty> playingProperties(playingRows);

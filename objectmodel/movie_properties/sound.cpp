@@ -115,7 +115,7 @@ OSErr setToneSteps(KMOMovieObject& object, OSType id, ComponentMessage message) 
   });
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty soundRows[] = {
     {'volu', getVolume, setVolume},
     {'svol', getVolume, setVolume},
     {'pvol', getVolume, setVolume},
@@ -130,4 +130,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> soundProperties(rows);
+constinit const std::span<const MovieProperty> soundProperties(soundRows);

@@ -93,7 +93,7 @@ OSErr setEditing(KMOMovieObject& object, OSType, ComponentMessage message) {
   return error != noErr ? error : static_cast<OSErr>(MCEnableEditing(controller, isEnabled));
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty stateRows[] = {
     {'balo', getBalloonHelp, setBalloonHelp}, {'drty', getChanged, setChanged},
     {'fcse', getFindText, setFindText},       {'frev', getFindText, setFindText},
     {'fwrp', getFindText, setFindText},       {'dome', getAnnounced, setAnnounced},
@@ -107,4 +107,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> stateProperties(rows);
+constinit const std::span<const MovieProperty> stateProperties(stateRows);

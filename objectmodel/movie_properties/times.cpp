@@ -128,7 +128,7 @@ OSErr getLoadState(KMOMovieObject& object, OSType, ComponentMessage message) {
   return setResult(message, 'ui32', GetMovieLoadState_priv(object.movie()));
 }
 
-constexpr MovieProperty rows[] = {
+constexpr MovieProperty timesRows[] = {
     {'time', getTime, setTime},
     {'dura', getDuration, isReadOnly},
     {'ptim', getPosterTime, setPosterTime},
@@ -149,4 +149,4 @@ constexpr MovieProperty rows[] = {
 
 }  // namespace
 
-constinit const std::span<const MovieProperty> timeProperties(rows);
+constinit const std::span<const MovieProperty> timeProperties(timesRows);

@@ -9,13 +9,14 @@
 
 namespace {
 
-constexpr ComponentPropertyInfo rows[] = {{'time', 'dura', 'trcd', sizeof(TimeRecord), propertyIsReadable},
-                                          {'time', 'endt', 'trcd', sizeof(TimeRecord), propertyIsReadable},
-                                          {'nrml', 'nam1', 'pstr', 256, propertyIsReadable},
-                                          {'nrml', 'numb', 'long', 4, propertyIsReadable},
-                                          {'time', 'strt', 'trcd', sizeof(TimeRecord), propertyIsReadable}};
+constexpr ComponentPropertyInfo chapterRows[] = {
+    {'time', 'dura', 'trcd', sizeof(TimeRecord), propertyIsReadable},
+    {'time', 'endt', 'trcd', sizeof(TimeRecord), propertyIsReadable},
+    {'nrml', 'nam1', 'pstr', 256, propertyIsReadable},
+    {'nrml', 'numb', 'long', 4, propertyIsReadable},
+    {'time', 'strt', 'trcd', sizeof(TimeRecord), propertyIsReadable}};
 
-constexpr InterfaceEntry properties[] = {
+constexpr InterfaceEntry chapterProperties[] = {
     {"Duration", 'time', 'dura', 'trcd', InterfaceEntry::isReadOnly},
     {"EndTime", 'time', 'endt', 'trcd', InterfaceEntry::isReadOnly},
     {"Name", 'nrml', 'name', 'pstr', InterfaceEntry::isReadOnly},
@@ -24,7 +25,7 @@ constexpr InterfaceEntry properties[] = {
 };
 
 bool isOwn(OSType property) {
-  return std::any_of(std::begin(rows), std::end(rows),
+  return std::any_of(std::begin(chapterRows), std::end(chapterRows),
                      [&](const auto& row) { return row.property == property; });
 }
 
@@ -34,10 +35,10 @@ KMOChapterObject::KMOChapterObject(std::int32_t number, KMOMovieObject& movie)
     : KMOGenericObject('chap', movie.token()), number_(number), movie_(movie.weak_from_this()) {}
 
 std::vector<ComponentPropertyInfo> KMOChapterObject::GetPropertiesArray() const {
-  return {std::begin(rows), std::end(rows)};
+  return {std::begin(chapterRows), std::end(chapterRows)};
 }
 Owned<ComponentInterfaceDictionary> KMOChapterObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, {}}));
+  static const auto& interface = *new auto(createInterfaceDictionary({chapterProperties, {}, {}}));
   return interface;
 }
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::uint32_t cancelable = messageBubbles | messageIsCancelable;
+constexpr std::uint32_t sentCancelable = messageBubbles | messageIsCancelable;
 
 template <typename T>
 ComponentMsgParam parameter(OSType name, OSType type, const T& value) {
@@ -68,12 +68,14 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
     case controllerPlay: {
       const Guard guard(&rateWillChange_);
       const auto rate = value.to<Fixed>();
-      return guard ? SendNotification('stat', 'rate', cancelable, {parameter('rate', 'fixd', rate)}) : noErr;
+      return guard ? SendNotification('stat', 'rate', sentCancelable, {parameter('rate', 'fixd', rate)})
+                   : noErr;
     }
     case controllerGoToTime: {
       const Guard guard(&timeWillChange_);
       const auto& time = *value.to<const TimeRecord*>();
-      return guard ? SendNotification('time', 'ctim', cancelable, {parameter('time', 'trcd', time)}) : noErr;
+      return guard ? SendNotification('time', 'ctim', sentCancelable, {parameter('time', 'trcd', time)})
+                   : noErr;
     }
     case controllerShowBalloon:
       *value.to<bool*>() = !hidesBalloonHelp;
@@ -81,7 +83,7 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
     case controllerLinkToURL:
     case controllerNextURL: {
       const auto url = value.to<Handle>();
-      return SendNotification('vlmr', action == controllerLinkToURL ? 'lurl' : 'next', cancelable,
+      return SendNotification('vlmr', action == controllerLinkToURL ? 'lurl' : 'next', sentCancelable,
                               {parameter('url_', 'text', url)});
     }
     case controllerShowMessage: {
@@ -96,11 +98,11 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
     case controllerWindowEvent:
       switch (value.to<std::int32_t>()) {
         case 3:
-          return SendNotification('vlmr', 'clos', cancelable);
+          return SendNotification('vlmr', 'clos', sentCancelable);
         case 4:
-          return SendNotification('vlmr', 'fsex', cancelable);
+          return SendNotification('vlmr', 'fsex', sentCancelable);
         case 6:
-          return SendNotification('vlmr', 'fsgo', cancelable);
+          return SendNotification('vlmr', 'fsgo', sentCancelable);
         default:
           return noErr;
       }
@@ -115,7 +117,7 @@ OSErr KMOMovieObject::showStatus(const ControllerStatus& status) {
   statusText = status.text ? status.text : "";
   const std::string text = statusText;  // a handler may cause another status
   const std::uint32_t flags = status.flags;
-  return SendNotification('vlmr', 'stts', cancelable,
+  return SendNotification('vlmr', 'stts', sentCancelable,
                           {{'stus', 'cbuf', static_cast<std::uint32_t>(text.size()), 0, text.data()},
                            parameter('scod', 'shor', statusCode),
                            parameter('flag', 'ui32', flags)});

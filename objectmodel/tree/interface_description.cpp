@@ -9,7 +9,7 @@ using Entry = InterfaceEntry;
 constexpr std::uint8_t released = Entry::isReadOnly | Entry::isReleased;
 constexpr std::uint8_t object = released | Entry::isObject;
 
-constexpr Entry everyObject[] = {
+constexpr Entry everyInterface[] = {
     {"ObjectToken", 'objt', 'tokn', 'mobj', Entry::isReadOnly},
     {"Parent", 'objt', 'momy', 'mobj', Entry::isReadOnly},
     {"ObjectClass", 'objt', 'clas', 'code', Entry::isReadOnly},
@@ -87,7 +87,7 @@ Owned<ComponentInterfaceDictionary> createInterfaceDictionary(const InterfaceDes
   const Dictionary whole = newDictionary(), properties = newDictionary(), notifications = newDictionary(),
                    messages = newDictionary();
   if (!whole || !properties || !notifications || !messages) return {};
-  add(everyObject, properties);
+  add(everyInterface, properties);
   add(description.properties, properties);
   add(description.notifications, notifications);
   add(description.messages, messages);

@@ -19,9 +19,7 @@
 
 namespace {
 
-constexpr std::uint32_t reference = sizeof(void*);
-constexpr std::uint32_t readable = propertyIsReadable;
-constexpr std::uint32_t readableObject = propertyIsReadable | propertyIsRetained | propertyIsObject;
+constexpr std::uint32_t rootObjectFlags = propertyIsReadable | propertyIsRetained | propertyIsObject;
 constexpr std::uint32_t objectModelVersion = 0x0120200F;
 
 // ---- Names of errors
@@ -74,7 +72,7 @@ std::int32_t countMovies() {
 
 using Entry = InterfaceEntry;
 using Parameter = InterfaceParameter;
-constexpr std::uint8_t object = Entry::isReadOnly | Entry::isReleased | Entry::isObject;
+constexpr std::uint8_t heldObject = Entry::isReadOnly | Entry::isReleased | Entry::isObject;
 
 constexpr Parameter exporterParameters[] = {{"IncludeComponent", 'comp', 'bool', Parameter::optional}};
 constexpr Parameter versionParameters[] = {{"Type", 'type', 'code'},
@@ -82,12 +80,12 @@ constexpr Parameter versionParameters[] = {{"Type", 'type', 'code'},
                                            {"Manufacturer", 'manf', 'code', Parameter::optional}};
 constexpr Parameter selectorParameters[] = {{"Selector", 'sele', 'code'}};
 constexpr Entry properties[] = {
-    {"Exporters", 'expt', 'exps', 'mrdr', object, exporterParameters},
+    {"Exporters", 'expt', 'exps', 'mrdr', heldObject, exporterParameters},
     {"ComponentVersion", 'nrml', 'cvrs', 'ui32', Entry::isReadOnly, versionParameters},
     {"Version", 'nrml', 'vers', 'vers', Entry::isReadOnly},
     {"ObjectMgrVersion", 'nrml', 'omvr', 'vers', Entry::isReadOnly},
     {"GestaltInfo", 'nrml', 'gest', 'ui32', Entry::isReadOnly, selectorParameters},
-    {"MessagesInterface", 'intf', 'imsg', 'mrdr', object},
+    {"MessagesInterface", 'intf', 'imsg', 'mrdr', heldObject},
 };
 
 constexpr Parameter deleteParameters[] = {{"ChildRefToken", 'reft', 'mobj'}};
@@ -322,12 +320,12 @@ OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
 // ---- Properties
 
 std::vector<ComponentPropertyInfo> KMOKinemoObject::GetPropertiesArray() const {
-  return {{'expt', 'exps', 'mrdr', reference, readableObject},
-          {'nrml', 'cvrs', 'ui32', 4, readable},
-          {'nrml', 'vers', 'vers', 4, readable},
-          {'nrml', 'omvr', 'vers', 4, readable},
-          {'nrml', 'gest', 'ui32', 4, readable},
-          {'intf', 'imsg', 'mrdr', reference, readableObject}};
+  return {{'expt', 'exps', 'mrdr', sizeof(void*), rootObjectFlags},
+          {'nrml', 'cvrs', 'ui32', 4, propertyIsReadable},
+          {'nrml', 'vers', 'vers', 4, propertyIsReadable},
+          {'nrml', 'omvr', 'vers', 4, propertyIsReadable},
+          {'nrml', 'gest', 'ui32', 4, propertyIsReadable},
+          {'intf', 'imsg', 'mrdr', sizeof(void*), rootObjectFlags}};
 }
 
 Owned<ComponentInterfaceDictionary> KMOKinemoObject::GetInterfacePListDict() const {

@@ -9,10 +9,10 @@
 
 namespace {
 
-using Dictionary = Owned<MRDictionaryRef>;
+using HeldDictionary = Owned<MRDictionaryRef>;
 
-OSErr readEntries(Dictionary* dictionary, KMObjectToken object, OSType kind) {
-  Dictionary whole;
+OSErr readEntries(HeldDictionary* dictionary, KMObjectToken object, OSType kind) {
+  HeldDictionary whole;
   const OSErr error = KMGetObjectProperty(object, 'intf', 'iall', 'mrdr', whole.out(),
                                           sizeof(MRDictionaryRef), nullptr, nullptr, 0);
   if (error != noErr) return error;
@@ -34,7 +34,7 @@ OSErr readEntries(Dictionary* dictionary, KMObjectToken object, OSType kind) {
     default:
       return paramErr;
   }
-  *dictionary = Dictionary::retained(static_cast<MRDictionaryRef>(MRDictionaryGetValue(whole, key)));
+  *dictionary = HeldDictionary::retained(static_cast<MRDictionaryRef>(MRDictionaryGetValue(whole, key)));
   return *dictionary ? noErr : noSuchProperty;
 }
 
@@ -47,7 +47,7 @@ template <typename Fits>
 OSErr findEntry(MRTypeRef* interface, KMObjectToken object, OSType kind, Fits fits) {
   if (!interface) return paramErr;
   *interface = nullptr;
-  Dictionary entries;
+  HeldDictionary entries;
   if (const OSErr error = readEntries(&entries, object, kind); error != noErr) return error;
   struct Search {
     Fits& fits;
@@ -84,7 +84,7 @@ OSErr KMCopyObjectInterfaceByClassAndID(MRTypeRef* interface, KMObjectToken obje
   return withoutExceptions([&]() -> OSErr {
     if (!interface) return paramErr;
     *interface = nullptr;
-    Dictionary entries;
+    HeldDictionary entries;
     if (const OSErr error = readEntries(&entries, object, kind); error != noErr) return error;
     const auto key = coreString(fourCharacters(entryClass) + fourCharacters(id));
     if (!key) return memFullErr;
@@ -102,7 +102,7 @@ OSErr KMCopyObjectInterface(MRTypeRef* interface, KMObjectToken object, OSType k
     const bool wantsAll = form == '****' || (form == 0 && kind == '****');
     if (wantsAll) {
       if (hasValue) return paramErr;
-      Dictionary dictionary;
+      HeldDictionary dictionary;
       const OSErr error = readEntries(&dictionary, object, kind);
       *interface = dictionary.give();
       return error;

@@ -15,11 +15,11 @@ struct Context : MRObject {
   ComponentInstance instance;
 };
 
-void finalize(void* object) {
+void finalizeContext(void* object) {
   if (const ComponentInstance instance = static_cast<Context*>(object)->instance) CloseComponent(instance);
 }
 
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeContext(MRTypeRef object) {
   const ComponentInstance instance = static_cast<const Context*>(object)->instance;
   if (!instance) {
     return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("KMVisualContext 0x%p - no component"),
@@ -71,7 +71,7 @@ OSErr createWith(ComponentResult (*initialize)(ComponentInstance, Parameters...)
 
 MRTypeID KMVisualContextGetTypeID() {
   static constexpr MRRuntimeClass description{
-      .name = "KMVisualContext", .finalize = finalize, .copyDebugDescription = describe};
+      .name = "KMVisualContext", .finalize = finalizeContext, .copyDebugDescription = describeContext};
   static const MRTypeID type = MRRuntimeRegisterClass(&description);
   return type;
 }

@@ -13,9 +13,9 @@ struct Graph : MRObject {
   KMMLMutex* mutex;
 };
 
-void finalize(void* object) { KMMLDestroyMutex(static_cast<Graph*>(object)->mutex); }
+void finalizeGraph(void* object) { KMMLDestroyMutex(static_cast<Graph*>(object)->mutex); }
 
-MRStringRef describe(MRTypeRef object) {
+MRStringRef describeGraph(MRTypeRef object) {
   return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("KMVisualGraph 0x%p"), object);
 }
 
@@ -25,7 +25,7 @@ KMMLMutex* mutexOf(KMVisualGraph graph) { return reinterpret_cast<Graph*>(graph)
 
 MRTypeID KMVisualGraphGetTypeID() {
   static constexpr MRRuntimeClass description{
-      .name = "KMVisualGraph", .finalize = finalize, .copyDebugDescription = describe};
+      .name = "KMVisualGraph", .finalize = finalizeGraph, .copyDebugDescription = describeGraph};
   static const MRTypeID type = MRRuntimeRegisterClass(&description);
   return type;
 }

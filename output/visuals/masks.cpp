@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::int32_t largestSize = 32000;
+constexpr std::int32_t largestMask = 32000;
 
 Owned<MRMutableDictionaryRef> numbers(std::initializer_list<std::pair<MRStringRef, std::int32_t>> entries) {
   Owned<MRMutableDictionaryRef> all(
@@ -41,7 +41,7 @@ Owned<VIPixelBufferRef> create8bitAlphaPixelBuffer(std::int32_t width, std::int3
 
 Owned<VIPixelBufferRef> newMask(std::int32_t width, std::int32_t height, RgnHandle region, PixMapHandle matte,
                                 Point origin) {
-  if (width < 1 || height < 1 || width > largestSize || height > largestSize) return {};
+  if (width < 1 || height < 1 || width > largestMask || height > largestMask) return {};
   Owned<VIPixelBufferRef> mask = create8bitAlphaPixelBuffer(width, height);
   if (!mask) return {};
   // In this format white is 0 and black is 255.

@@ -9,7 +9,6 @@
 namespace {
 
 bool isSeparator(char character) { return character && std::strchr(" \f\v\t\r\n,;!", character); }
-bool isLineEnd(char character) { return character == '\r' || character == '\n'; }
 bool hasLineEnd(const char* text) { return text && std::any_of(text, text + std::strlen(text), isLineEnd); }
 
 // The line that begins with "name: ".

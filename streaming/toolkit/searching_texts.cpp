@@ -5,7 +5,6 @@
 
 namespace {
 
-bool isLineEnd(char character) { return character == '\r' || character == '\n'; }
 bool isEmpty(const char* text, std::int32_t length) { return length <= 0 || !*text; }
 
 }  // namespace

@@ -11,6 +11,8 @@
 #include "host/mirel/string.h"
 #include "host/types.h"
 
+inline bool isLineEnd(char character) { return character == '\r' || character == '\n'; }
+
 // --- Copying and joining
 
 void CopyPToCStr(ConstStr255Param from, char* to);

@@ -42,9 +42,9 @@ void ChangeControlValue(ControlRef control, std::int32_t value) {
 
 // --- Following the mouse
 
-class Tracking {
+class KnobTracking {
  public:
-  explicit Tracking(ControlRef control)
+  explicit KnobTracking(ControlRef control)
       : control_(control), data_(*dialogControlData(control)), start_(GetExtendedControlValue(control)) {
     GetControlBounds(control, &bounds_);
     GetMouse(&pressed_);
@@ -69,7 +69,7 @@ class Tracking {
   Point pressed_;
 };
 
-std::int16_t Tracking::run() {
+std::int16_t KnobTracking::run() {
   Rect dial = bounds_;
   InsetRect(&dial, 3, 3);
   bool isInDial = false;
@@ -89,7 +89,7 @@ std::int16_t Tracking::run() {
   return isInDial ? +thumbPart : stepPart;
 }
 
-void Tracking::turn() {
+void KnobTracking::turn() {
   Rect slop = bounds_;
   InsetRect(&slop, -50, -50);
   for (; following_.goesOn(); Delay(1)) {
@@ -113,7 +113,7 @@ void Tracking::turn() {
   }
 }
 
-void Tracking::step() {
+void KnobTracking::step() {
   const std::int64_t turn = turnOf(data_);
   StepTimer timer;
   for (; following_.goesOn(); Delay(1)) {
@@ -181,7 +181,7 @@ std::int32_t DialogKnobCDEF(std::int16_t, ControlRef control, std::int16_t messa
       return 1;
     }
     case dragControlMessage:
-      return parameter.to<std::uint32_t>() & 0xFFFF ? Tracking(control).run() : 0;
+      return parameter.to<std::uint32_t>() & 0xFFFF ? KnobTracking(control).run() : 0;
     default:
       return 0;
   }

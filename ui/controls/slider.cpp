@@ -118,9 +118,9 @@ std::int32_t valueAt(const SliderCall& slider, int h, std::int32_t tickCount) {
 
 // --- Following the mouse
 
-class Tracking {
+class SliderTracking {
  public:
-  Tracking(SliderCall& slider, const FollowingControl& following, std::int16_t variation)
+  SliderTracking(SliderCall& slider, const FollowingControl& following, std::int16_t variation)
       : slider_(slider), following_(following), variation_(variation), slop_(grown(slider.track, 10)) {}
 
   void drag(bool snaps);
@@ -150,7 +150,7 @@ class Tracking {
   const Rect slop_;
 };
 
-void Tracking::drag(bool snaps) {
+void SliderTracking::drag(bool snaps) {
   const ControlRef control = slider_.control;
   const std::int32_t start = GetExtendedControlValue(control);
   const Point pressed = mouse();
@@ -180,7 +180,7 @@ void Tracking::drag(bool snaps) {
   }
 }
 
-bool Tracking::step(bool goesRight) {
+bool SliderTracking::step(bool goesRight) {
   const std::int32_t value = GetExtendedControlValue(slider_.control);
   const int thumb = slider_.placeOf(value), where = mouse().h;
   if (goesRight ? thumb >= where : thumb <= where) return false;
@@ -197,7 +197,7 @@ bool Tracking::step(bool goesRight) {
   return true;
 }
 
-void Tracking::page(bool goesRight) {
+void SliderTracking::page(bool goesRight) {
   StepTimer timer;
   for (; following_.goesOn(); Delay(1)) {
     const Point where = mouse();
@@ -217,7 +217,7 @@ std::int32_t track(SliderCall& slider, std::int16_t variation) {
   const auto part = static_cast<std::int16_t>(slider.data->hitPart);
   const FollowingControl following(slider.control);
   selectLinkedItem(slider.control);
-  Tracking tracking(slider, following, variation);
+  SliderTracking tracking(slider, following, variation);
   if (part == thumbPart || part == tickArea) {
     tracking.drag(slider.data->thumbSnaps || (part == tickArea && slider.data->clicksSnap));
   } else if (part != 0) {

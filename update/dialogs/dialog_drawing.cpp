@@ -15,11 +15,6 @@
 
 namespace {
 
-template <typename State>
-const State* stateOf(DialogRef dialog) {
-  return GetWRefCon(GetDialogWindow(dialog)).to<const State*>();
-}
-
 Rect boundsOf(DialogRef dialog, std::int16_t item) {
   Rect bounds{};
   GetDialogItem(dialog, item, nullptr, nullptr, &bounds);

@@ -20,11 +20,6 @@ enum : std::int16_t {
   checkFailed = 4
 };
 
-template <typename State>
-State* stateOf(DialogRef dialog) {
-  return GetWRefCon(GetDialogWindow(dialog)).to<State*>();
-}
-
 // An item of a filter that has handled the event.
 bool end(std::int16_t* item, std::int16_t value) {
   *item = value;

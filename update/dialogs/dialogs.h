@@ -42,6 +42,11 @@ struct KMUpdateCheckDialogState {
   bool showsWatch = false;
 };
 
+template <typename State>
+State* stateOf(DialogRef dialog) {
+  return GetWRefCon(GetDialogWindow(dialog)).to<State*>();
+}
+
 // One of the library's dialogs, with its resources at hand while it is there.
 class ServiceDialog {
  public:

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr OSErr scriptFailed = -1753, licensePartMissing = -2107;
-constexpr std::int64_t longestText = 16 << 20;
+constexpr std::int64_t longestAtom = 16 << 20;
 
 // The package's file and the atom in it that holds everything.
 OSErr openContents(KMInstallPackage* package, FileAtom* contents) {
@@ -159,7 +159,7 @@ OSErr readLicense(std::int16_t file, const FileAtom& atom, KMAtomContainer conta
     const bool isText = part.type == 'lcag' || part.type == 'lcdg' || part.type == 'lctx';
     if (!isNumber && !isText) return OSErr{noErr};
     std::string contents;
-    const OSErr failed = readAtomContents(file, part, isNumber ? 4 : longestText, &contents);
+    const OSErr failed = readAtomContents(file, part, isNumber ? 4 : longestAtom, &contents);
     if (failed != noErr) return failed;
     return KMInsertChild_priv(container, license, part.type, 1, 0, static_cast<std::int32_t>(contents.size()),
                               contents.data(), nullptr);

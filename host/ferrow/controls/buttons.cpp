@@ -6,11 +6,11 @@
 
 namespace {
 
-constexpr OSType fontStyleTag = 'font', defaultTag = 'dflt', menuTag = 'mhan', menuIDTag = 'mnid';
+constexpr OSType defaultTag = 'dflt', menuTag = 'mhan', menuIDTag = 'mnid';
 
-class Button : public ControlState {
+class ButtonControl : public ControlState {
  public:
-  Button(UXViewRef view, ThemeButtonKind look) : ControlState(view), look_(look) {
+  ButtonControl(UXViewRef view, ThemeButtonKind look) : ControlState(view), look_(look) {
     if (look == themeCheckBox || look == themeRadioButton) ownPart = checkBoxPart;
   }
 
@@ -43,7 +43,7 @@ class Button : public ControlState {
                         std::int16_t, bool) {
     const bool isCentred = kind == themePushButton || kind == themeBevelButton;
     if (kind != themeDisclosureButton) {
-      drawLine(*bounds, data.to<const Button*>()->label(), isCentred ? 0 : -1, inkOf(info->state));
+      drawLine(*bounds, data.to<const ButtonControl*>()->label(), isCentred ? 0 : -1, inkOf(info->state));
     }
   }
 
@@ -52,9 +52,9 @@ class Button : public ControlState {
 };
 
 // Its value is the chosen item; the minimum names the menu.
-class PopUp : public Button {
+class PopUp : public ButtonControl {
  public:
-  explicit PopUp(UXViewRef view) : Button(view, themePopupButton) {}
+  explicit PopUp(UXViewRef view) : ButtonControl(view, themePopupButton) {}
 
   void changed() override {
     if (!std::exchange(hasLooked_, true)) {
@@ -89,7 +89,8 @@ class PopUp : public Button {
   }
 
   OSErr setData(OSType tag, Size size, const void* data) override {
-    if (tag != menuTag || size < static_cast<Size>(sizeof menu_)) return Button::setData(tag, size, data);
+    if (tag != menuTag || size < static_cast<Size>(sizeof menu_))
+      return ButtonControl::setData(tag, size, data);
     menu_ = *static_cast<const MenuRef*>(data);
     changed();
     show();
@@ -106,7 +107,7 @@ class PopUp : public Button {
       if (data && size >= *actual) *static_cast<std::int16_t*>(data) = GetMenuID(menu_);
       return noErr;
     }
-    return Button::getData(tag, size, data, actual);
+    return ButtonControl::getData(tag, size, data, actual);
   }
 
  private:
@@ -126,7 +127,7 @@ MadeControl makeButton(UXViewRef view, std::int16_t kind) {
   switch (kind & ~8) {
     case pushButton:
     case pushButtonByLook:
-      return std::make_shared<Button>(view, themePushButton);
+      return std::make_shared<ButtonControl>(view, themePushButton);
     case popUpButton:
     case popUpButtonOldStyle & ~8:
       return std::make_shared<PopUp>(view);
@@ -136,12 +137,12 @@ MadeControl makeButton(UXViewRef view, std::int16_t kind) {
   switch (kind) {
     case checkBox:
     case checkBoxByLook:
-      return std::make_shared<Button>(view, themeCheckBox);
+      return std::make_shared<ButtonControl>(view, themeCheckBox);
     case radioButton:
     case radioButtonByLook:
-      return std::make_shared<Button>(view, themeRadioButton);
+      return std::make_shared<ButtonControl>(view, themeRadioButton);
     case disclosureTriangle:
-      return std::make_shared<Button>(view, themeDisclosureButton);
+      return std::make_shared<ButtonControl>(view, themeDisclosureButton);
     default:
       return nullptr;
   }

@@ -8,6 +8,8 @@
 #include "host/ferrow/theme/look.h"
 #include "host/ferrow/views/view.h"
 
+inline constexpr OSType fontStyleTag = 'font';  // of data that every kind takes
+
 struct ControlState {
   explicit ControlState(UXViewRef view) : view(view) {}
   virtual ~ControlState() = default;

@@ -16,8 +16,7 @@
 
 namespace {
 
-constexpr OSType textTag = 'text', stringTag = 'cfst', selectionTag = 'sele', fontStyleTag = 'font',
-                 textEditTag = 'than';
+constexpr OSType textTag = 'text', stringTag = 'cfst', selectionTag = 'sele', textEditTag = 'than';
 
 OSErr giveText(const std::string& text, OSType tag, Size size, void* data, Size* actual) {
   if (tag == stringTag) {

@@ -18,9 +18,9 @@
 namespace {
 
 constexpr int firstTitle = 10, titleMargin = 8;
-constexpr std::int16_t baseline = 15;
-constexpr RGBColor ground{0xF400, 0xF400, 0xF400}, border{0xA000, 0xA000, 0xA000}, ink{0, 0, 0},
-    faint{0x9800, 0x9800, 0x9800}, chosen{0x3000, 0x6000, 0xC800}, white{0xFFFF, 0xFFFF, 0xFFFF};
+constexpr std::int16_t barBaseline = 15;
+constexpr RGBColor barGround{0xF400, 0xF400, 0xF400}, barBorder{0xA000, 0xA000, 0xA000}, titleInk{0, 0, 0},
+    faintTitle{0x9800, 0x9800, 0x9800}, chosenTitle{0x3000, 0x6000, 0xC800}, white{0xFFFF, 0xFFFF, 0xFFFF};
 
 struct Bar {
   std::vector<MenuRef> titles, popups;
@@ -84,15 +84,15 @@ Rect barAt(Point mouse) {
 void drawBar(const Rect& all, const SpanList& area, const OpaqueWindow* window) {
   if (area.empty()) return;
   ScreenPainter painter(area, window);
-  painter.fill(all, ground);
-  RGBForeColor(&border);
+  painter.fill(all, barGround);
+  RGBForeColor(&barBorder);
   MoveTo(all.left, cut(all.bottom - 1));
   LineTo(all.right, cut(all.bottom - 1));
   forEachTitle(all, [&](const OpaqueMenu& menu, const Rect& place) {
     const bool isChosen = menu.id == bar().highlighted && (!window || all == bar().open);
-    if (isChosen) painter.fill(place, chosen);
-    RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
-    MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
+    if (isChosen) painter.fill(place, chosenTitle);
+    RGBForeColor(isChosen ? &white : menu.isEnabled ? &titleInk : &faintTitle);
+    MoveTo(cut(place.left + titleMargin), cut(place.top + barBaseline));
     DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
   });
 }

@@ -19,9 +19,9 @@
 namespace {
 
 constexpr int markWidth = 18, keyWidth = 34;
-constexpr std::int16_t baseline = 13;
-constexpr RGBColor ground{0xFFFF, 0xFFFF, 0xFFFF}, chosen{0x3000, 0x6000, 0xC800}, ink{0, 0, 0},
-    faint{0x9800, 0x9800, 0x9800}, border{0x8000, 0x8000, 0x8000};
+constexpr std::int16_t itemBaseline = 13;
+constexpr RGBColor listGround{0xFFFF, 0xFFFF, 0xFFFF}, chosenItem{0x3000, 0x6000, 0xC800}, itemInk{0, 0, 0},
+    faintItem{0x9800, 0x9800, 0x9800}, listBorder{0x8000, 0x8000, 0x8000};
 
 int heightOf(const MenuItem& item) { return item.isLine() ? lineHeight : itemHeight; }
 
@@ -38,20 +38,20 @@ void drawCheck(int h, int v) {
 
 void drawItem(const MenuItem& item, int top, int width, bool isChosen) {
   if (item.isLine()) {
-    RGBForeColor(&faint);
+    RGBForeColor(&faintItem);
     MoveTo(1, cut(top + lineHeight / 2));
     LineTo(cut(width - 2), cut(top + lineHeight / 2));
     return;
   }
   if (isChosen) {
     const Rect bar{cut(top), 1, cut(top + itemHeight), cut(width - 1)};
-    RGBForeColor(&chosen);
+    RGBForeColor(&chosenItem);
     PaintRect(&bar);
   }
-  RGBForeColor(isChosen ? &ground : item.isEnabled ? &ink : &faint);
+  RGBForeColor(isChosen ? &listGround : item.isEnabled ? &itemInk : &faintItem);
   if (item.mark) drawCheck(6, top);
-  drawTextAt(markWidth, top + baseline, item.text);
-  if (item.key) drawTextAt(width - keyWidth + 6, top + baseline, std::string("^") + item.key);
+  drawTextAt(markWidth, top + itemBaseline, item.text);
+  if (item.key) drawTextAt(width - keyWidth + 6, top + itemBaseline, std::string("^") + item.key);
 }
 
 // A menu as the user sees it while he chooses, whatever the program does to it meanwhile. Where there is more
@@ -118,7 +118,7 @@ class OpenMenu {
     const CurrentPort use(window_->port);
     const int width = widthOf(place_), height = heightOf(place_);
     const Rect all{0, 0, cut(height), cut(width)};
-    RGBForeColor(&ground);
+    RGBForeColor(&listGround);
     PaintRect(&all);
     int top = menuMargin - scrolled_;
     for (std::size_t i = 0; i < items_.size() && top < height; top += heightOf(items_[i]), ++i) {
@@ -126,16 +126,16 @@ class OpenMenu {
     }
     if (hasMoreAbove()) drawEdge(0, true);
     if (hasMoreBelow()) drawEdge(height - edgeHeight, false);
-    RGBForeColor(&border);
+    RGBForeColor(&listBorder);
     FrameRect(&all);
   }
 
   void drawEdge(int top, bool pointsUp) const {
     const int middle = widthOf(place_) / 2;
     const Rect edge{cut(top), 0, cut(top + edgeHeight), cut(widthOf(place_))};
-    RGBForeColor(&ground);
+    RGBForeColor(&listGround);
     PaintRect(&edge);
-    RGBForeColor(&ink);
+    RGBForeColor(&itemInk);
     for (int i = 0; i < 6; ++i) {
       const int half = pointsUp ? i : 5 - i;
       MoveTo(cut(middle - half), cut(top + 6 + i));

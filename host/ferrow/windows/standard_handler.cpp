@@ -8,7 +8,7 @@
 
 namespace {
 
-void close(WindowRef window) {
+void sendClose(WindowRef window) {
   Event event{windowClose};
   put(event, directObject, windowType, window);
   sendTo(*window, event);
@@ -68,7 +68,7 @@ OSErr press(WindowRef window, Event& event) {
       DragWindow(window, where, nullptr);
       return noErr;
     case inGoAway:
-      if (TrackGoAway(window, where) && IsValidWindow(window)) close(window);
+      if (TrackGoAway(window, where) && IsValidWindow(window)) sendClose(window);
       return noErr;
     case inGrow:
       if (const std::int32_t size = GrowWindow(window, where, nullptr); size && IsValidWindow(window))

@@ -99,15 +99,15 @@ void copyPlain(const PixelCopy& copy, const Surface& target, const SpanList& are
 
 // GCC makes vectors of such loops only when it is asked to.
 #if defined(__GNUC__) && !defined(__clang__)
-#define FAST_LOOP __attribute__((optimize("O3")))
+#define VECTOR_LOOP __attribute__((optimize("O3")))
 #else
-#define FAST_LOOP
+#define VECTOR_LOOP
 #endif
 
 // How much of each byte of a row counts, 0 to 256.
 using Shares = std::vector<std::uint16_t>;
 
-FAST_LOOP void mix(Pixel* line, const Pixel* old, const std::uint16_t* __restrict shares, int count) {
+VECTOR_LOOP void mix(Pixel* line, const Pixel* old, const std::uint16_t* __restrict shares, int count) {
   auto* __restrict const to = reinterpret_cast<std::uint8_t*>(line);
   const auto* __restrict const under = reinterpret_cast<const std::uint8_t*>(old);
   for (int i = 0; i < 4 * count; ++i) {
@@ -116,7 +116,7 @@ FAST_LOOP void mix(Pixel* line, const Pixel* old, const std::uint16_t* __restric
 }
 
 // Black counts all, white nothing.
-FAST_LOOP void readShares(const Pixel* __restrict matte, int count, std::uint16_t* __restrict shares) {
+VECTOR_LOOP void readShares(const Pixel* __restrict matte, int count, std::uint16_t* __restrict shares) {
   for (int i = 0; i < count; ++i) {
     const int white = brightnessOf(redOf(matte[i]), greenOf(matte[i]), blueOf(matte[i]));
     const auto share = static_cast<std::uint16_t>(256 - white - (white >> 7));

@@ -10,7 +10,7 @@
 
 namespace {
 
-std::mutex guard;
+std::mutex shapesGuard;
 std::optional<Cursor> shown;
 
 struct Picture {
@@ -79,19 +79,19 @@ CursHandle GetCursor(std::int16_t id) {
 }
 
 void SetCursor(const Cursor* cursor) {
-  const std::lock_guard hold(guard);
+  const std::lock_guard hold(shapesGuard);
   if (cursor) shown = *cursor;
   noteChange();
 }
 
 bool GetShownCursor(Cursor* cursor) {
-  const std::lock_guard hold(guard);
+  const std::lock_guard hold(shapesGuard);
   if (shown && cursor) *cursor = *shown;
   return shown.has_value();
 }
 
 void showArrow() {
-  const std::lock_guard hold(guard);
+  const std::lock_guard hold(shapesGuard);
   shown.reset();
   noteChange();
 }
