@@ -1,15 +1,46 @@
 # What the short CMakeLists.txt of each folder calls. A folder's target is made of all its .cpp files.
 
+# sources_in_batches(target SOURCE...): gives the target these files, those of one folder compiled together (a large
+# folder in several parts), since most of a file's compile time goes into reading headers. So helpers of one folder
+# have different names. KINEMO_SINGLE_FILES: folders whose files are compiled one by one, "." for all.
+function(sources_in_batches target)
+  target_sources(${target} PRIVATE ${ARGN})
+  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  set(folders "")
+  foreach(source ${ARGN})
+    cmake_path(GET source PARENT_PATH folder)
+    cmake_path(RELATIVE_PATH folder BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+    list(APPEND folders ${folder})
+    list(APPEND "files in ${folder}" ${source})
+  endforeach()
+  list(REMOVE_DUPLICATES folders)
+  foreach(folder ${folders})
+    if("." IN_LIST KINEMO_SINGLE_FILES OR folder IN_LIST KINEMO_SINGLE_FILES)
+      continue()
+    endif()
+    set(files ${files\ in\ ${folder}})
+    string(REPLACE "/" "_" name ${folder})
+    list(LENGTH files count)
+    math(EXPR parts "(${count} + 11) / 12")
+    set(position 0)
+    foreach(source ${files})
+      math(EXPR part "${position} * ${parts} / ${count} + 1")
+      math(EXPR position "${position} + 1")
+      set_source_files_properties(${source} TARGET_DIRECTORY ${target} PROPERTIES UNITY_GROUP ${name}_${part})
+    endforeach()
+  endforeach()
+endfunction()
+
 # host_family(): the .cpp files of this folder belong to libhalden.so.
 function(host_family)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  target_sources(halden PRIVATE ${sources})
+  sources_in_batches(halden ${sources})
 endfunction()
 
 # subsystem(): the .cpp files of this folder belong to libkinemo.so; exports.txt names what users see.
 function(subsystem)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  target_sources(kinemo_objects PRIVATE ${sources})
+  sources_in_batches(kinemo_objects ${sources})
   if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
     set_property(GLOBAL APPEND PROPERTY KINEMO_EXPORTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
   endif()
@@ -20,7 +51,8 @@ endfunction()
 function(plugin name)
   cmake_parse_arguments(arg "HOST_ONLY" "" "LIBRARIES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  add_library(${name} MODULE ${sources})
+  add_library(${name} MODULE)
+  sources_in_batches(${name} ${sources})
   set_target_properties(${name} PROPERTIES PREFIX "" CXX_VISIBILITY_PRESET hidden
     VISIBILITY_INLINES_HIDDEN ON LIBRARY_OUTPUT_DIRECTORY ${KINEMO_HOST_DIR}/Components
     INSTALL_RPATH "$ORIGIN/../..")

@@ -12,12 +12,17 @@ add_compile_options(-fno-strict-aliasing -fsigned-char -ffp-contract=off)
 
 # The project's own code only; the test library is compiled without these. Warnings stop CI and nobody else, since
 # newer compilers know new ones. Clang, which builds the fuzz targets, warns of more.
-if(DEFINED ENV{CI})
+if(DEFINED ENV{CI})  # remembered, since a build that configures itself anew may not see it
+  set(KINEMO_STRICT ON CACHE BOOL "Warnings are errors" FORCE)
+endif()
+if(KINEMO_STRICT)
   set(strict $<$<CXX_COMPILER_ID:GNU>:-Werror>)
 endif()
 add_library(kinemo_warnings INTERFACE)
 target_compile_options(kinemo_warnings INTERFACE
-  -Wall -Wextra ${strict} -Wno-multichar -Wno-trigraphs -Wno-missing-field-initializers)
+  -Wall -Wextra ${strict} -Wno-multichar -Wno-trigraphs -Wno-missing-field-initializers
+  # In a batch, GCC takes the types of a source file for those of a header.
+  $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 
 if(KINEMO_SANITIZE)
   string(REPLACE "-O2 -g " "-O1 -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
