@@ -20,7 +20,6 @@
 namespace {
 
 constexpr OSErr ok = 0, readOnlyError = -2191, unknown = -2195, wrongSize = -210;
-constexpr std::uint32_t address = sizeof(void*);
 
 void ignore(Word, OSType, OSType, Word) {}
 OSErr initialise(Word, Word, Word, Word) { return ok; }
