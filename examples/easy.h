@@ -339,10 +339,13 @@ class Canvas {
 };
 
 // What the movie shows at its present time. A turned film lies beside its origin, so it is moved there
-// meanwhile.
+// meanwhile. One that is in a window goes on there.
 inline void draw(Movie movie, const Canvas& canvas) {
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
   MatrixRecord place;
   Rect box;
+  GetMovieGWorld(movie, &port, &device);
   GetMovieMatrix(movie, &place);
   GetMovieBox(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
@@ -351,6 +354,7 @@ inline void draw(Movie movie, const Canvas& canvas) {
   UpdateMovie(movie);
   MoviesTask(movie, 0);
   SetMovieMatrix(movie, &place);
+  SetMovieGWorld(movie, port, device);
 }
 
 // What the main screen has no room for gets smaller, in proportion.

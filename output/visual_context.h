@@ -32,6 +32,8 @@ class MovieViewer {
   // Somebody else is to show the movie. Answers whether it belonged to the viewer, and now to the caller.
   virtual bool giveUp() = 0;
   virtual void movieEnds() = 0;
+  // The movie has another port or visual context.
+  virtual void movieDrawsElsewhere() = 0;
   // What the movie's matrix is without the viewer's placing.
   virtual MatrixRecord ownMatrix(Movie movie) const = 0;
 

@@ -14,6 +14,7 @@
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "movie/controllers.h"
+#include "movie/movie_regions.h"
 #include "movie/records.h"
 #include "output/visual_context.h"
 #include "ui/controller_idler.h"
@@ -59,8 +60,27 @@ void loseMovie(Word data) {
 void followView(MovieControlRecord& record) {
   record.place.usePort();
   if (!record.place.followView()) return;
-  const RgnHandle seen = record.place.visibleRegion();
-  MCSetClip(record.controller, seen, seen);
+  // Elsewhere the movie keeps the limit that the program has given it.
+  const OwnedRgn ofMovie(GetMovieDisplayClipRgn_priv(record.place.movie()));
+  MCSetClip(record.controller, ofMovie.get(), record.place.visibleRegion());
+}
+
+// The controller places the movie with its bar.
+void followBounds(MovieControlRecord& record) {
+  Rect bounds{};
+  UXViewGetPortRect(record.control, &bounds);
+  if (bounds == record.bounds || record.place.isElsewhere()) return;
+  record.bounds = bounds;
+  MCSetControllerBoundsRect(record.controller, &bounds);
+  record.place.noteBox();
+}
+
+void followMovie(Word data, bool isHere) {
+  const Kept record(data.to<MovieControlRecord*>());
+  if (!record->control || !isHere) return;
+  followView(*record.get());
+  record->bounds = {};
+  followBounds(*record.get());
 }
 
 OSErr initialize(EventRef event) {
@@ -120,11 +140,7 @@ OSErr changeBounds(MovieControlRecord& record, EventRef) {
   CGrafPtr port = nullptr;
   GetPort(&port);
   SetPortWindowPort(record.window);
-  if (!(bounds == record.bounds)) {
-    record.bounds = bounds;
-    MCSetControllerBoundsRect(record.controller, &bounds);
-    record.place.noteBox();
-  }
+  followBounds(record);
   followView(record);
   if (IsValidWindow(record.window)) InvalWindowRect(record.window, &bounds);
   SetPort(port);
@@ -236,6 +252,7 @@ OSErr handleCommand(EventHandlerCallRef, EventRef event, Word data) {
 ComponentResult followController(Word, Word action, Word, Word, Word, Word data) {
   const Kept record(data.to<MovieControlRecord*>());
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->control) return false;
+  if (record->place.isElsewhere()) return true;
   Rect bounds{};
   MCGetControllerBoundsRect(record->controller, &bounds);
   record->place.noteBox();
@@ -260,7 +277,7 @@ OSErr controlClass(UXObjectClassRef* made) {
 }
 
 OSErr makeController(MovieControlRecord& record, const Rect* wanted, Movie movie, std::uint32_t options) {
-  record.place.take(movie, false, {loseMovie, &record});
+  record.place.take(movie, false, {loseMovie, followMovie, &record});
   record.place.usePort(GetWindowPort(record.window));
   Rect box = record.place.naturalBox();
   const bool hasSize = wanted && !EmptyRect(wanted);

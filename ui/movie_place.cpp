@@ -8,6 +8,7 @@
 #include "movie/activation.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/valid.h"
@@ -19,6 +20,10 @@ void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
   owner_ = owner;
   isOwn_ = isOwn;
   cameActive_ = givenActive_ = GetMovieActive_priv(movie);
+  GetMovieGWorld_priv(movie, &port_, nullptr);
+  GetMovieVisualContext_priv(movie, &context_);
+  isPortGiven_ = wasElsewhere_ = false;
+  activeWhenBack_ = {};
   setViewer(movie, this);
   GetMovieMatrix_priv(movie, &cameWith_);
   readNaturalBox();
@@ -28,6 +33,7 @@ void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
 void MoviePlace::giveBack() {
   const Movie movie = this->movie();
   const bool isOwn = std::exchange(isOwn_, false);
+  if (movie) takeLimitAway();
   movie_ = {};
   shown_ = nullptr;
   if (!movie) return;
@@ -35,8 +41,7 @@ void MoviePlace::giveBack() {
   if (isOwn) return DisposeMovie_priv(movie);
   CGrafPtr port = nullptr;
   GetMovieGWorld_priv(movie, &port, nullptr);
-  if (port == std::exchange(givenPort_, nullptr)) SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
-  SetMovieDisplayClipRgn_priv(movie, nullptr);
+  if (isPortGiven_ && port == port_) SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
   const MatrixRecord matrix = ownMatrix(movie);
   PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
   const bool isActive = GetMovieActive_priv(movie), isPlaying = GetMovieRate_priv(movie) != 0;
@@ -60,9 +65,39 @@ void MoviePlace::movieEnds() {
   UXViewSetNeedsDisplay(view_, true);
 }
 
+bool MoviePlace::isElsewhere() const {
+  const Movie movie = this->movie();
+  if (!movie) return false;
+  KMVisualContext context = nullptr;
+  if (GetMovieVisualContext_priv(movie, &context) == noErr) return context && context != context_;
+  if (context_) return true;
+  CGrafPtr port = nullptr;
+  GetMovieGWorld_priv(movie, &port, nullptr);
+  const WindowRef window = UXViewGetWindow(view_);
+  return port != port_ && port != GetClosedPort() && !(window && port == GetWindowPort(window));
+}
+
+void MoviePlace::movieDrawsElsewhere() {
+  const bool isAway = isElsewhere();
+  if (isAway == std::exchange(wasElsewhere_, isAway)) return;
+  if (isAway) {
+    takeLimitAway();
+    if (cameActive_ && !givenActive_ && !GetMovieActive_priv(movie())) {
+      activeWhenBack_ = false;
+      SetMovieActive_priv(movie(), true);
+    }
+  } else {
+    PrivateSetMovieMatrix_priv(movie(), &givenMatrix_, keepsMovieUnchanged);
+    if (shown_) SetMovieDisplayClipRgn_priv(movie(), shown_.get());
+    if (activeWhenBack_) setActive(*activeWhenBack_);
+  }
+  owner_.followMovie(owner_.record, !isAway);
+  UpdateMovie_priv(movie());
+}
+
 void MoviePlace::usePort() {
   const WindowRef window = UXViewGetWindow(view_);
-  if (!window) return;
+  if (!window || isElsewhere()) return;
   const bool isHidden = IsWindowVisible(window) && !UXViewIsVisible(view_);
   usePort(isHidden ? GetClosedPort() : GetWindowPort(window));
 }
@@ -71,12 +106,24 @@ void MoviePlace::usePort(CGrafPtr port) {
   if (!movie() || !port) return;
   CGrafPtr before = nullptr;
   GetMovieGWorld_priv(movie(), &before, nullptr);
-  givenPort_ = port;
+  port_ = port;
+  context_ = nullptr;
+  isPortGiven_ = true;
   if (port != before) SetMovieGWorld_priv(movie(), port, nullptr);
+}
+
+OSErr MoviePlace::useContext(KMVisualContext context) {
+  context_ = context;
+  return SetMovieVisualContext_priv(movie(), context);
 }
 
 void MoviePlace::setActive(bool isActive) {
   if (!movie()) return;
+  activeWhenBack_ = {};
+  if (isElsewhere()) {
+    activeWhenBack_ = isActive;
+    return;
+  }
   givenActive_ = isActive;
   SetMovieActive_priv(movie(), isActive);
 }
@@ -85,14 +132,20 @@ bool MoviePlace::followView() {
   OwnedRgn seen(NewRgn());
   if (!movie() || !seen || UXViewGetUncoveredRegion(view_, seen.get()) != noErr) return false;
   if (shown_ && EqualRgn(seen.get(), shown_.get())) return false;
-  SetMovieDisplayClipRgn_priv(movie(), seen.get());
+  if (!isElsewhere()) SetMovieDisplayClipRgn_priv(movie(), seen.get());
   shown_ = std::move(seen);
   return true;
 }
 
 void MoviePlace::showWhole() {
-  if (movie()) SetMovieDisplayClipRgn_priv(movie(), nullptr);
+  if (movie()) takeLimitAway();
   shown_ = nullptr;
+}
+
+// Another limit than the place's is that of the program.
+void MoviePlace::takeLimitAway() {
+  const OwnedRgn limit(GetMovieDisplayClipRgn_priv(movie()));
+  if (limit && shown_ && EqualRgn(limit.get(), shown_.get())) SetMovieDisplayClipRgn_priv(movie(), nullptr);
 }
 
 // --- Sizes
@@ -126,7 +179,7 @@ MatrixRecord MoviePlace::ownMatrix(Movie movie) const {
 
 bool MoviePlace::findNewSize() {
   const Movie movie = this->movie();
-  if (!movie) return false;
+  if (!movie || isElsewhere()) return false;
   Rect box{};
   MatrixRecord matrix{};
   GetMovieBox_priv(movie, &box);

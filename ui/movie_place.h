@@ -2,7 +2,12 @@
 //
 // The movie draws into the window's port, as far as that place can be seen. Whoever gets the movie afterwards
 // finds it as it came: as large, as active and without a limit. What somebody else has changed stays.
+//
+// The program may let the movie draw somewhere else meanwhile. There it has no limit, and the place leaves it
+// alone until it has this port again. What was done to its size is forgotten then.
 #pragma once
+
+#include <optional>
 
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
@@ -12,10 +17,13 @@
 
 class MoviePlace final : MovieViewer {
  public:
-  // Whose place it is, and how that one gives the movie up when somebody else is to show it. That ends with
-  // `giveBack`.
+  // Whose place it is.
   struct Owner {
+    // Gives the movie up, because somebody else is to show it. That ends with `giveBack`.
     void (*loseMovie)(Word record) = nullptr;
+    // The program lets the movie draw elsewhere, or it is back and is to be put into its place again. Both
+    // may have another size by then.
+    void (*followMovie)(Word record, bool isHere) = nullptr;
     Word record;
   };
 
@@ -35,9 +43,13 @@ class MoviePlace final : MovieViewer {
 
   // The view in which the movie is seen.
   void lieIn(UXViewRef view) { view_ = view; }
-  // The port of the view's window, or none while the view is hidden: the movie plays on all the same.
+  bool isElsewhere() const;
+  // The port of the view's window, or none while the view is hidden: the movie plays on all the same. It
+  // stays where the program lets it draw.
   void usePort();
   void usePort(CGrafPtr port);
+  // Draws through the context of the view. NULL: nowhere, until it gets a port again.
+  OSErr useContext(KMVisualContext context);
   OSErr setBox(const Rect& box);
   void setActive(bool isActive);
   // Limits the movie to what can be seen of the view. Answers whether that is another region than before.
@@ -53,14 +65,21 @@ class MoviePlace final : MovieViewer {
  private:
   bool giveUp() override;
   void movieEnds() override;
+  void movieDrawsElsewhere() override;
   MatrixRecord ownMatrix(Movie movie) const override;
   void readNaturalBox();
+  void takeLimitAway();
 
   LentHandle movie_;
   bool isOwn_ = false, cameActive_ = false, givenActive_ = false;
   Owner owner_;
   UXViewRef view_ = nullptr;
-  CGrafPtr givenPort_ = nullptr;
+  // Where the movie draws, unless the program has changed that.
+  CGrafPtr port_ = nullptr;
+  KMVisualContext context_ = nullptr;
+  bool isPortGiven_ = false;  // by the place
+  bool wasElsewhere_ = false;
+  std::optional<bool> activeWhenBack_;
   MatrixRecord cameWith_{}, givenMatrix_{};
   Rect naturalBox_{}, givenBox_{};
   OwnedRgn shown_;

@@ -163,6 +163,8 @@ OSErr movieVisualContextSet(Movie movie, KMVisualContext context) {
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context) {
   if (!isValid(movie)) return invalidMovie;
   const OSErr error = movieVisualContextSet(movie, context);
+  MovieViewer* const viewer = isMovie(movie) ? viewerOf(movie) : nullptr;
+  if (viewer) viewer->movieDrawsElsewhere();
   return recorded(error);
 }
 

@@ -82,9 +82,9 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
   return noErr;
 }
 
-void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
-  if (!isValid(movie)) return;
-  if (device && !*device) return void(RSetMoviesError_priv(paramErr));
+namespace {
+
+void changePort(Movie movie, CGrafPtr port, GDHandle device) {
   MovieVisualState* const state = visualsOf(movie);
   if (state) {
     ++state->counts.ports;
@@ -103,6 +103,16 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
   SetMovieGWorldPriv(movie, port, device);
   if (!state || !state->background.isChosen || !(*movie)->port) return;
   setPortBackground(movie, state->background.color);
+}
+
+}  // namespace
+
+void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
+  if (!isValid(movie)) return;
+  if (device && !*device) return void(RSetMoviesError_priv(paramErr));
+  changePort(movie, port, device);
+  if (!isMovie(movie)) return;
+  if (MovieViewer* const viewer = viewerOf(movie)) viewer->movieDrawsElsewhere();
 }
 
 void leaveClosedPort(Movie movie) {

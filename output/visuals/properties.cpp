@@ -99,7 +99,12 @@ OSErr setForcedCompositor(const Write& write) {
   const bool isOther = isNew<part, field>(write);
   store<part, field>(write);
   notifyMovieListeners(movie, 'visu', write.property);
-  return isOther && isMovie(movie) ? movieVisualContextRecalc(movie) : OSErr{noErr};
+  if (!isOther || !isMovie(movie)) return noErr;
+  if (visualsOf(movie)->binding) return movieVisualContextRecalc(movie);
+  // Whoever has given the movie a port instead wants to know when it can have its context back.
+  movieVisualContextHardwareCompositingCheck(movie);
+  tellReasons(movie);
+  return noErr;
 }
 
 // --- Values that are found out

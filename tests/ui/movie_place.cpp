@@ -305,6 +305,68 @@ TEST_F(MoviePlaces, GiveBackWhatTheyTook) {
   }
 }
 
+// A program draws a movie somewhere else while a window shows it, and gives it back or forgets to.
+TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
+  constexpr struct {
+    const char* name;
+    bool isHidden, isMoved;
+  } changes[] = {{"as it was", false, false}, {"hidden", true, false}, {"moved", false, true}};
+  const auto arrange = [](ViewedPlace& place, const auto& change) {
+    if (change.isHidden) place.hide(true);
+    if (change.isMoved) place.move();
+  };
+  const auto lookThere = [](std::unique_ptr<Place> (*make)(), Film& film) {
+    const std::unique_ptr<Place> there = make();
+    there->show(film);
+    return there->look();
+  };
+  for (const auto& [hereName, makeHere] : places) {
+    if (!dynamic_cast<ViewedPlace*>(makeHere().get())) continue;
+    for (const auto& [thereName, makeThere] : places) {
+      if (dynamic_cast<ViewedPlace*>(makeThere().get())) continue;
+      for (const auto& change : changes) {
+        for (const bool isBefore : {false, true}) {
+          for (const bool isGivenBack : {false, true}) {
+            SCOPED_TRACE(std::string(hereName) + ", " + change.name + (isBefore ? " before, " : ", ") +
+                         thereName + (isGivenBack ? "" : ", which is closed"));
+            Film film(pictures), other(pictures);
+            const std::unique_ptr<Place> place = makeHere();
+            auto& here = dynamic_cast<ViewedPlace&>(*place);
+            here.show(film);
+            here.look();
+            if (isBefore) arrange(here, change);
+            CGrafPtr port = nullptr;
+            GetMovieGWorld(film.movie, &port, nullptr);
+            {
+              const std::unique_ptr<Place> there = makeThere();
+              there->look();  // a new window is erased once
+              there->show(film);
+              Rect box{};
+              GetMovieBox(film.movie, &box);
+              box.bottom = static_cast<std::int16_t>(box.top + 40);  // the view has made it larger
+              box.right = static_cast<std::int16_t>(box.left + 100);
+              SetMovieBox(film.movie, &box);
+              there->look();
+              if (!isBefore) arrange(here, change);
+              const std::string now = there->look();
+              EXPECT_EQ(differenceOf(now, lookThere(makeThere, other)), "") << "there";
+              if (isGivenBack) SetMovieGWorld(film.movie, port, nullptr);
+            }
+            KMVisualContext context = nullptr;
+            if (GetMovieVisualContext(film.movie, &context) == noErr)
+              SetMovieVisualContext(film.movie, nullptr);
+            const std::string now = here.look();
+            const std::unique_ptr<Place> fresh = makeHere();
+            fresh->show(other);
+            arrange(dynamic_cast<ViewedPlace&>(*fresh), change);
+            EXPECT_EQ(differenceOf(now, fresh->look()), "") << "here";
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST_F(MoviePlaces, AreNotStoredWithTheirMovies) {
   const auto storedBox = [](Movie movie) {
     const OwnedHandle stored(NewHandle(0));

@@ -120,6 +120,29 @@ TEST_F(MovieViews, PlayInAWindowAndFollowTheUser) {
   EXPECT_EQ(colorAt(70, 20), '.');
 }
 
+TEST_F(MovieViews, ShowNothingWhileTheyAreHidden) {
+  SetMovieGWorld(movie, GetWindowPort(window), nullptr);
+  UXViewRef view = nullptr;
+  ASSERT_EQ(UXMovieViewCreate(movie, movieViewIsServed, &view), noErr);
+  UXViewSetVisible(view, false);
+  const UXRect frame{{0, 0}, 100, 56};
+  UXViewAddSubview(UXViewGetRoot(window), view);
+  UXViewSetFrame(view, &frame);
+  UXViewRelease(view);
+  for (int i = 0; i < 2; ++i) {
+    StartMovie(movie);
+    wait(0.3);
+    EXPECT_EQ(colorAt(50, 20), '.');
+    EXPECT_GT(GetMovieTime(movie, nullptr), 0) << "it plays on all the same";
+    StopMovie(movie);
+    UXViewSetVisible(view, true);
+    wait(0.1);
+    EXPECT_EQ(colorAt(50, 20), 'r');
+    UXViewSetVisible(view, false);
+    wait(0.1);
+  }
+}
+
 TEST_F(MovieViews, HaveSettingsUnderTags) {
   const UXViewRef view = makeView();
   UXSize bar{-1, -1};
@@ -371,6 +394,20 @@ TEST_F(MovieViewThreads, ShowPicturesOnASurfaceOfTheGraphicsProcessor) {
     KMMLYieldCPUTime(5);
   }
   EXPECT_GT(graphics.pictures, 0);
+
+  // What the processor cannot show is drawn into the window, and comes back to it afterwards.
+  UXMovieViewPause(view);
+  const UXRect right{{50, 0}, 50, 56};
+  UXViewSetFrame(view, &right);
+  wait(0.1);
+  for (const std::uint32_t compositor : {3u, 0u}) {
+    KMSetMovieProperty(movie, 'visu', 'cmpf', sizeof compositor, &compositor);
+    EXPECT_EQ(colorAt(20, 20), '.') << "it keeps its place";
+    wait(0.1);
+    EXPECT_EQ(colorAt(20, 20), '.');
+    EXPECT_EQ(graphics.contexts, compositor ? 0 : 1);
+    EXPECT_TRUE(!compositor || colorAt(70, 20) != '.');
+  }
   UXViewRemoveFromSuperview(view);
   EXPECT_EQ(graphics.contexts, 0);
 }

@@ -101,6 +101,7 @@ OSErr answer(UXMovieContentViewRecord& record, EventRef event) {
   if (type == controlBoundsChanged || type == controlPlaceChanged) return changeBounds(record);
   if (type == controlVisibilityChanged) {
     if (record.surface) record.surface->setVisible(UXViewIsVisible(record.view));
+    if (record.owner) UXMovieViewUpdateMoviePort(*record.owner);
     record.needsBoxUpdate = true;
     return noErr;
   }
@@ -149,10 +150,11 @@ OSErr UXMovieContentViewHandler(EventHandlerCallRef next, EventRef event, Word d
 
 void makeSurface(UXMovieContentViewRecord& record) {
   if (!record.useVisualContext || record.surface || record.failed || !record.owner) return;
+  if (record.owner->place.isElsewhere()) return;
   record.surface = GLSurface::make(record.owner->window);
   OSErr error = record.surface ? OSErr{noErr} : OSErr{paramErr};
   if (const Movie movie = record.owner->movie(); movie && error == noErr)
-    error = SetMovieVisualContext_priv(movie, record.surface->visualContext());
+    error = record.owner->place.useContext(record.surface->visualContext());
   record.needsBoxUpdate = record.needsBoxUpdate || record.surface;
   if (error == noErr) return;
   record.failed = true;
@@ -166,7 +168,7 @@ void UXMovieContentViewDisposeVisualContext(UXMovieContentViewRecord& record) {
   if (!movie) return;
   KMVisualContext used = nullptr;
   if (GetMovieVisualContext_priv(movie, &used) == noErr && used == surface->visualContext())
-    SetMovieVisualContext_priv(movie, nullptr);
+    record.owner->place.useContext(nullptr);
   UXMovieViewUpdateMoviePort(*record.owner);
   record.needsBoxUpdate = true;
 }
@@ -192,6 +194,7 @@ OSErr UXMovieContentViewCheckCompatabilityIssue(UXMovieViewRecord& owner) {
   }
   MCDoAction(owner.controller, controllerSetFlags, flags);
   UXMovieViewUpdateMoviePort(owner);
+  UXMovieViewUpdateMovieBox(owner);
   return noErr;
 }
 

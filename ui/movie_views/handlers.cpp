@@ -78,10 +78,8 @@ OSErr draw(const UXMovieViewRecord& record, EventRef event) {
 OSErr changeVisibility(UXMovieViewRecord& record) {
   if (!record.movie()) return noErr;
   const bool isVisible = UXViewIsVisible(record.view);
-  if (isVisible) {
-    UXMovieViewUpdateMoviePort(record);
-    UXMovieViewUpdateMovieBox(record);
-  }
+  UXMovieViewUpdateMoviePort(record);
+  if (isVisible) UXMovieViewUpdateMovieBox(record);
   record.place.setActive(isVisible);
   return noErr;
 }

@@ -8,7 +8,7 @@
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
-#include "movie/tasking.h"
+#include "movie/time_base.h"
 #include "movie/valid.h"
 #include "moviefile/open/from_properties.h"
 #include "output/visual_context.h"
@@ -21,6 +21,24 @@ void loseMovie(Word data) {
   UXMovieViewRecord& record = *data.to<UXMovieViewRecord*>();
   const Kept hold(record);
   UXMovieViewDisposeMovie(record);
+}
+
+// What lies between the tracks is white in a view. Elsewhere nothing is drawn there.
+void fillMovieBox(Movie movie, bool isFilled) {
+  const std::int32_t color[] = {isFilled ? -1 : 0, isFilled ? -1 : 0};
+  const std::uint8_t on = isFilled;
+  KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color);
+  KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on);
+}
+
+void followMovie(Word data, bool isHere) {
+  UXMovieViewRecord& record = *data.to<UXMovieViewRecord*>();
+  const Kept hold(record);
+  fillMovieBox(record.movie(), isHere);
+  if (!isHere) return;
+  record.place.findNewSize();
+  UXMovieViewUpdateMoviePort(record);
+  UXMovieViewUpdateMovieBox(record);
 }
 
 void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
@@ -65,7 +83,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     if (const OSErr error = NewMovieFromProperties_priv(0, nullptr, 0, nullptr, &movie)) return error;
   }
   if (!isMovie(movie)) return invalidMovie;
-  record.place.take(movie, isOwn, {loseMovie, &record});
+  record.place.take(movie, isOwn, {loseMovie, followMovie, &record});
   record.place.lieIn(record.contentView);
   OSErr error = KMAddMoviePropertyListener_priv(
       movie, 'visu', 'yuck', UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
@@ -74,8 +92,8 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   if (record.contentRecord) record.contentRecord->failed = false;
 
   const bool isVisible = UXViewIsVisible(record.view);
+  UXMovieViewUpdateMoviePort(record);
   if (isVisible) {
-    UXMovieViewUpdateMoviePort(record);
     if (const OSErr error = UXMovieViewUpdateMovieBox(record)) return error;
   }
   record.place.setActive(isVisible);
@@ -85,7 +103,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   if (!record.controller) return memFullErr;
   error = setUpController(record);
   if (error == noErr && record.contentRecord && record.contentRecord->surface)
-    error = SetMovieVisualContext_priv(movie, record.contentRecord->surface->visualContext());
+    error = record.place.useContext(record.contentRecord->surface->visualContext());
   if (error == noErr) error = UXMovieViewSetAutoIdling(record, record.autoIdle);
   // The controller has taken the limit away.
   record.place.showWhole();
@@ -93,12 +111,13 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   return error;
 }
 
-// What lies between the tracks is white in a view. Elsewhere nothing is drawn there.
-void fillMovieBox(Movie movie, bool isFilled) {
-  const std::int32_t color[] = {isFilled ? -1 : 0, isFilled ? -1 : 0};
-  const std::uint8_t on = isFilled;
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color);
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on);
+// Whether it stands where it would end at once.
+bool hasNothingLeft(Movie movie, Fixed rate) {
+  const TimeBase base = GetMovieTimeBase_priv(movie);
+  const TimeScale scale = GetMovieTimeScale_priv(movie);
+  const TimeValue now = GetMovieTime_priv(movie, nullptr);
+  return rate > 0 ? now >= GetTimeBaseStopTime_priv(base, scale, nullptr)
+                  : now <= GetTimeBaseStartTime_priv(base, scale, nullptr);
 }
 
 }  // namespace
@@ -129,7 +148,8 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
   if (const Movie movie = record.movie()) {
     KMRemoveMoviePropertyListener_priv(movie, 'visu', 'yuck',
                                        UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
-    if (record.contentRecord && record.contentRecord->surface) SetMovieVisualContext_priv(movie, nullptr);
+    if (record.contentRecord && record.contentRecord->surface && !record.place.isElsewhere())
+      record.place.useContext(nullptr);
     fillMovieBox(movie, false);
   }
   record.place.giveBack();
@@ -146,7 +166,7 @@ OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles) {
   const Fixed preferred = GetMoviePreferredRate_priv(movie);
   Fixed rate = 0;
   MCDoAction(controller, controllerGetRate, &rate);
-  if (rate == 0 && preferred != 0 && IsMovieDone_priv(movie)) {
+  if (rate == 0 && preferred != 0 && hasNothingLeft(movie, preferred)) {
     TimeRecord start{};
     start.scale = GetMovieTimeScale_priv(movie);
     start.value = preferred > 0 ? 0 : GetMovieDuration_priv(movie);

@@ -97,7 +97,7 @@ void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record) {
     record.contentRecord->surface->setWindow(record.window);
     return;
   }
-  record.place.usePort(GetWindowPort(record.window));
+  record.place.usePort();
   UpdateMovie_priv(record.movie());
 }
 
@@ -114,7 +114,7 @@ UXRect UXMovieViewGetClipRect(const UXMovieViewRecord& record) {
 }
 
 OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
-  if (!record.movie() || !record.contentRecord) return noErr;
+  if (!record.movie() || !record.contentRecord || record.place.isElsewhere()) return noErr;
   UXRect frame{};
   UXViewGetBounds(record.contentView, &frame);
   record.contentRecord->clipRect = UXMovieViewGetClipRect(record);
