@@ -29,6 +29,7 @@ bool fromWindows(std::uint16_t mask, std::uint16_t what, EventRecord* event, boo
   if (what == eventUpdate) {
     window = windowToUpdate();
     if (!window) return false;
+    window->isUpdateLeft = take;
   } else if (!takeActivation(&window, &isActive, take)) {
     return false;
   }
@@ -87,6 +88,7 @@ bool GetNextEvent(std::uint16_t mask, EventRecord* event) { return WaitNextEvent
 bool EventAvail(std::uint16_t mask, EventRecord* event) {
   const bool found = lookAtQueue(mask, event);
   if (!found && mask) pollingTakesTime();
+  if (!found && IsMainThread()) offerLeftUpdates();
   return found;
 }
 
@@ -120,6 +122,7 @@ bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, 
       if (isWanted(*event, mask)) return true;
     }
     lookAtQueue(0, event);
+    if (IsMainThread()) offerLeftUpdates();
     if (sleep == 0) pollingTakesTime();
     return false;
   });

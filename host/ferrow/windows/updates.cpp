@@ -13,6 +13,7 @@ void addUpdate(WindowRef window, const SpanList& area) {
   SpanList shown = window->shown;
   offset(shown, -window->shownCorner.h, -window->shownCorner.v);
   combine(shown, area, SetOperation::intersect, shown);
+  if (window->update.empty()) window->isUpdateLeft = false;
   combine(window->update, shown, SetOperation::unite, window->update);
 }
 
@@ -68,6 +69,7 @@ OSErr ValidWindowRect(WindowRef window, const Rect* rect) {
 void BeginUpdate(WindowRef window) {
   if (!IsValidWindow(window)) return;
   window->hasBegunUpdate = true;
+  window->isUpdateLeft = false;
   withoutExceptions([&] {
     window->updating.reserve(window->updating.size() + 1);
     window->updating.push_back(std::move(window->update));
@@ -88,13 +90,17 @@ void EndUpdate(WindowRef window) {
 
 WindowRef windowToUpdate() {
   for (const WindowRef window : allWindows()) {
-    if (window->isVisible && needsUpdate(*window)) return window;
+    if (window->isVisible && !window->isUpdateLeft && needsUpdate(*window)) return window;
   }
   return nullptr;
 }
 
+void offerLeftUpdates() {
+  for (const WindowRef window : allWindows()) window->isUpdateLeft = false;
+}
+
 void sendUpdate(WindowRef window) {
-  window->hasBegunUpdate = false;
+  window->hasBegunUpdate = window->isUpdateLeft = false;
   const OSErr result = tellWindow(window, windowUpdate);
   // Who does not want to draw is not asked for ever.
   if (IsValidWindow(window) && !window->hasBegunUpdate && result != memFullErr) window->update.clear();

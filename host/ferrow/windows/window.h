@@ -52,6 +52,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   Ptr pixels = nullptr;
   std::uint16_t heardWish = 0;  // the last one of the user's that was carried out, see desktop.h
   bool hasBegunUpdate = false;  // since the last update event
+  bool isUpdateLeft = false;    // the program has heard of it, and has not begun it
 
   UXViewRef root = nullptr;  // made when somebody asks for it
   UXViewRef focus = nullptr;

@@ -108,6 +108,30 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   EXPECT_EQ(textOfItem(4), "-af");
 }
 
+TEST_F(Dialogs, GoOnWhileOtherWindowsWaitForTheirUpdates) {
+  static int calls, nullEvents;
+  calls = nullEvents = 0;
+  constexpr Rect beside{100, 500, 200, 600}, all{0, 0, 100, 100};
+  const WindowRef other = NewWindow(&beside);
+  InvalWindowRect(other, &all);
+  SelectWindow(GetDialogWindow(dialog));
+  user.at(1).type(keyReturn, '\r');
+  const ModalFilter count = [](DialogRef dialog, EventRecord* event, std::int16_t* item) {
+    nullEvents += event->what == eventNull;
+    return ++calls > 200 || StdFilterProc(dialog, event, item);
+  };
+  std::int16_t item = 0;
+  ModalDialog(count, &item);
+  EXPECT_EQ(item, 1);
+  EXPECT_GE(nullEvents, 9);
+  EXPECT_LE(calls, 40);
+  EventRecord event;
+  WaitNextEvent(0, &event, 0);
+  EXPECT_TRUE(WaitNextEvent(1 << eventUpdate, &event, 0)) << "it is still to be drawn";
+  EXPECT_EQ(event.message.to<WindowRef>(), other);
+  DisposeWindow(other);
+}
+
 TEST_F(Dialogs, SelectTextByShiftAndDoubleClicks) {
   constexpr char left = 28, right = 29, home = 1, end = 4;
   const auto type = [&](std::initializer_list<char> keys, bool isShifted) {
