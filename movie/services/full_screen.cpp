@@ -233,15 +233,16 @@ void blackenOutside(WindowRef window, RgnHandle desktop) {
   PaintRgn(outside.get());
 }
 
-void restoreMode(FullScreenState& state) {
-  const auto hasDisplay = [&](const FullScreenState& other) {
-    return other.displayModeSwitched && other.displayID == state.displayID;
-  };
-  if (FullScreenState* const newer = newerState(state, hasDisplay)) {
+// What the display shows when the full screen has ended. NULL: what it has.
+MRDictionaryRef nextMode(FullScreenState& state) {
+  const auto hasDisplay = [&](const FullScreenState& other) { return other.displayID == state.displayID; };
+  FullScreenState* const newer = newerState(state, hasDisplay);
+  if (!newer) return state.displayModeSwitched ? state.savedDisplayMode : nullptr;
+  if (state.displayModeSwitched) {
     newer->savedDisplayMode = state.savedDisplayMode;
-  } else {
-    PVDisplaySwitchToMode(state.displayID, state.savedDisplayMode);
+    newer->displayModeSwitched = true;
   }
+  return PVDisplayCurrentMode(state.displayID);
 }
 
 void restoreDesktop(FullScreenState& state) {
@@ -259,12 +260,14 @@ void undo(FullScreenState& state) {
     if (state.savedDesktopRgn) blackenOutside(state.window, state.savedDesktopRgn.get());
     HideWindow(state.window);
   }
-  if (state.displayModeSwitched) restoreMode(state);
+  const MRDictionaryRef mode = nextMode(state);
   if (state.displayCaptured) {
     PVDisplayRelease(state.displayID);
   } else if (state.allDisplaysCaptured) {
     PVReleaseAllDisplays();
   }
+  // A display that is released goes back to what it had when it was captured.
+  if (mode) PVDisplaySwitchToMode(state.displayID, mode);
   if (state.menuBarHidden) ShowMenuBar();
   if (state.savedDesktopRgn) restoreDesktop(state);
   if (state.cursorHidden) ShowCursor();

@@ -165,3 +165,22 @@ TEST_F(FullScreens, GiveTheScreenBackOnEveryRoad) {
     EXPECT_TRUE(Seen() == before) << road.name;
   }
 }
+
+TEST_F(FullScreens, EndInAnyOrder) {
+  const Seen before;
+  for (const std::uint32_t outerFlags : {std::uint32_t{fullScreenHideCursor}, everything}) {
+    for (const std::uint32_t innerFlags : {std::uint32_t{fullScreenHideCursor}, everything}) {
+      for (const std::int16_t width : {0, 800}) {
+        for (const bool isOuterFirst : {false, true}) {
+          FullScreen outer(outerFlags), inner(innerFlags, width, width ? 600 : 0);
+          const Rect shown = (**GetMainDevice()).rect;
+          (isOuterFirst ? outer : inner).end();
+          EXPECT_TRUE(!isOuterFirst || (**GetMainDevice()).rect == shown) << "the inner one goes on";
+          (isOuterFirst ? inner : outer).end();
+          EXPECT_TRUE(Seen() == before) << outerFlags << ", " << innerFlags << ", " << width
+                                        << (isOuterFirst ? ", the outer one first" : "");
+        }
+      }
+    }
+  }
+}
