@@ -8,6 +8,8 @@
 #include "host/mirel/bundle.h"
 #include "host/text.h"
 #include "kinemo/threads.h"
+#include "movie/records.h"
+#include "movie/valid.h"
 
 namespace {
 
@@ -44,4 +46,11 @@ bool KMIsUserInteractionAllowed_priv() {
   if (KMGetCurrentThreadInfo(mayCallAnything, &information) == 0 && !(information & mayCallAnything))
     return false;
   return !runsInBackground() && KMIsUserInteractionAllowed2_priv();
+}
+
+UserIsLeftAlone::UserIsLeftAlone(Movie movie)
+    : isNeeded_(isMovie(movie) && (*movie)->importing.suppressInteraction),
+      before_(isNeeded_ ? KMBeginUserInteractionSuppression_priv() : 0) {}
+UserIsLeftAlone::~UserIsLeftAlone() {
+  if (isNeeded_) KMEndUserInteractionSuppression_priv(before_);
 }

@@ -8,6 +8,7 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
+#include "ui/interaction.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ TimeValue shownTime(TimeValue time, TimeValue duration) {
 }
 
 PicHandle pictureAt(Movie movie, TimeValue time, std::uint32_t usage) {
+  const UserIsLeftAlone alone(movie);
   time = shownTime(time, (*movie)->duration);
   trackRefsChanged_priv(movie);
   const MovieStaysInPlace stays(movie);
@@ -112,6 +114,7 @@ PicHandle GetTrackPict_priv(Track track, TimeValue time) {
     RSetMoviesError_priv(noSampleAtTime);
     return nullptr;
   }
+  const UserIsLeftAlone alone((*track)->movie);
   const EnabledTrack enabled(track);
   const WholeMovieActive active((*track)->movie);
   time = shownTime(time, (*track)->duration);

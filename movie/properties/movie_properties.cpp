@@ -3,6 +3,7 @@
 #include "movie/properties/table.h"
 #include "movie/settings.h"
 #include "movie/valid.h"
+#include "ui/interaction.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ OSErr KMGetMoviePropertyInfo_priv(Movie movie, OSType propertyClass, OSType prop
 OSErr KMGetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                               void* value, std::uint32_t* sizeUsed) {
   if (!isMovie(movie)) return invalidMovie;
+  const UserIsLeftAlone alone(movie);
   const PropertyRead read{movie, propertyClass, property, size, value, sizeUsed};
   return getProperty(find(movie, propertyClass, property), read);
 }
@@ -31,6 +33,7 @@ OSErr KMGetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property
 OSErr KMSetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                               const void* value) {
   if (!isMovie(movie)) return invalidMovie;
+  const UserIsLeftAlone alone(movie);
   const PropertyWrite write{movie, propertyClass, property, size, value};
   return setProperty(find(movie, propertyClass, property), write, [](Movie owner, OSType ofClass, OSType id) {
     notifyMovieListeners(owner, ofClass, id);

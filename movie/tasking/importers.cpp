@@ -7,7 +7,6 @@
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "moviefile/opening.h"
-#include "ui/interaction.h"
 
 namespace {
 
@@ -20,16 +19,6 @@ LoadingImporter* entries(Movie movie) {
 std::size_t countOf(Movie movie) {
   Handle list = isGone(movie) ? nullptr : (*movie)->importing.loadingImporters;
   return list ? static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(LoadingImporter) : 0;
-}
-
-OSErr idle(Movie movie, ComponentInstance importer, std::uint32_t* did) {
-  if (!(*movie)->importing.suppressInteraction) {
-    return static_cast<OSErr>(MovieImportIdle(importer, 0, did));
-  }
-  const std::int32_t before = KMBeginUserInteractionSuppression_priv();
-  const auto error = static_cast<OSErr>(MovieImportIdle(importer, 0, did));
-  KMEndUserInteractionSuppression_priv(before);
-  return error;
 }
 
 void remove(Movie movie, std::size_t index) {
@@ -55,7 +44,7 @@ void idleImporters(Movie movie) {
     const LoadingImporter entry = entries(movie)[i];
     std::uint32_t did = 0;
     OSErr error = noErr;
-    if (isDue(entry.idleManager)) error = idle(movie, entry.importer, &did);
+    if (isDue(entry.idleManager)) error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
     if (!(did & hasFinished)) {
       ++i;
       continue;

@@ -15,6 +15,7 @@
 #include "output/audio_context.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"
+#include "ui/interaction.h"
 
 namespace {
 
@@ -93,6 +94,7 @@ OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
 
 OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   if (!isMovie(movie)) return invalidMovie;
+  const UserIsLeftAlone alone(movie);
   if (rate == 0) rate = (*movie)->preferredRate;
   CheckCoverage_priv(movie, time);
   SetTimeBasePrerollRate_priv((*movie)->timeBase, rate);

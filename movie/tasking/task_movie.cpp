@@ -24,6 +24,7 @@
 #include "moviefile/movie_status.h"
 #include "output/audio_context.h"
 #include "output/visual_context.h"
+#include "ui/interaction.h"
 #include "update/update_check.h"
 
 bool isDue(KMIdleManager manager) {
@@ -247,6 +248,7 @@ void tellListeners(Movie movie) {
 
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
   if (!isValid(movie) || (*movie)->tasking.inTask) return;
+  const UserIsLeftAlone alone(movie);
   leaveClosedPort(movie);
   MoviePass pass{movie, flags, outFlags};
   // When memory is short the next pass is to try again.

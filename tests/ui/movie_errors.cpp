@@ -5,7 +5,10 @@
 
 #include "foundation/atoms.h"
 #include "host/big.h"
+#include "host/fixed.h"
 #include "kinemo/kinemo.h"
+#include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -106,4 +109,27 @@ TEST_F(MovieErrors, AreNotShownWhileTheUserIsLeftAlone) {
     EXPECT_FALSE(KMIsUserInteractionAllowed());
     ExitMoviesOnThread();
   }).join();
+}
+
+// A codec is missing: the user is to hear of it, unless the movie was opened without the user.
+TEST_F(MovieErrors, AreNotShownForMoviesThatWereOpenedWithoutTheUser) {
+  const std::uint8_t isOn = 1;
+  KMSetProcessProperty('kges', 'miss', sizeof isOn, &isOn);
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add(DescribedImage(1, 1, 'zzzz'), "data", GetMovieTimeScale(movie));
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  const auto use = [&](MovieFlags flags) {
+    Movie opened = nullptr;
+    EXPECT_EQ(NewMovieFromHandle(&opened, stored, newMovieActive | flags, nullptr), noErr);
+    PrerollMovie(opened, 0, fixedOne);
+    MoviesTask(opened, 0);
+    if (const PicHandle picture = GetMoviePict(opened, 0)) KillPicture(picture);
+    DisposeMovie(opened);
+    std::uint32_t isPending = 0;
+    KMGetMissingSoftwareNotificationInfo(nullptr, &isPending, nullptr, nullptr);
+    return isPending != 0;
+  };
+  EXPECT_FALSE(use(newMovieWithoutUser));
+  EXPECT_TRUE(use({}));
 }
