@@ -19,11 +19,15 @@ struct Decompressor {
 };
 
 OSErr prepareToDecompress(Word, CodecDecompressParams* parameters) {
-  std::uint32_t flags = codecCompletesItself;
-  // On the screen somebody would have to look after the cursor and the clip.
-  if (parameters->conditionFlags & codecConditionImageBuffer) flags |= codecKeepsFrames;
+  std::uint32_t flags = codecCompletesItself, moreFlags = 0;
+  // Only a buffer lets a picture wait until it is to be shown. On the screen it would be seen at once, and
+  // somebody would have to look after the cursor and the clip.
+  if (parameters->conditionFlags & codecConditionImageBuffer) {
+    flags |= codecKeepsFrames;
+    moreFlags |= codecReordersFrames;
+  }
   *parameters->capabilities = {
-      .flags = flags, .wantedPixelSize = 32, .bandMinimum = INT16_MAX, .moreFlags = codecReordersFrames};
+      .flags = flags, .wantedPixelSize = 32, .bandMinimum = INT16_MAX, .moreFlags = moreFlags};
   return noErr;
 }
 

@@ -296,6 +296,13 @@ TEST(EncodingFilms, RefuseDamagedFrames) {
   }
   EXPECT_EQ(draw(key), noErr);
   EXPECT_EQ(draw(difference), noErr);
+
+  // What is drawn into the client's own pixels is seen at once, so it cannot wait there.
+  const ICMFrameTimeRecord later{
+      .value = 7, .scale = 1, .recordSize = sizeof later, .flags = frameIsShownByHand};
+  EXPECT_EQ(DecompressSequenceFrameWhen(sequence, key.data(), static_cast<std::int32_t>(key.size()), 0,
+                                        nullptr, nullptr, &later),
+            frameNotScheduled);
   CDSequenceEnd(sequence);
   DisposeGWorld(world);
 }
