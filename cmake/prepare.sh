@@ -2,7 +2,7 @@
 
 # What the library itself is built with. Without the packages of curl and OpenSSL it would open nothing from
 # servers, without those of SDL show nothing.
-library_packages=(cmake ninja-build g++ python3 libexpat1-dev zlib1g-dev libsdl2-dev libssl-dev
+library_packages=(cmake ninja-build ccache g++ python3 libexpat1-dev zlib1g-dev libsdl2-dev libssl-dev
                   libcurl4-openssl-dev)
 
 prepare() {
@@ -17,8 +17,6 @@ prepare() {
     $root apt-get update -qq
     DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends "${missing[@]}"
   fi
-  # Without these two the cache finds nothing in another checkout.
-  export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
 }
 
 configure() {
