@@ -19,6 +19,8 @@ enum SettingUse : std::uint32_t {
   settingIsTime = 0x8,      // a TimeValue in the movie's scale
 };
 
+inline constexpr std::size_t largestStoredSetting = 8;  // bytes of a value that has an atom
+
 template <typename Owner>
 struct Setting {
   PropertyRow<Owner> property;  // class 0: it has calls of its own

@@ -47,11 +47,14 @@ struct Name {
   std::uint32_t flags;
 };
 
+// Only plain numbers can be properties and have atoms; for another value such a row does not compile.
 template <typename Owner, auto field>
 constexpr Setting<Owner> setting(const Name& name, OSType atom, std::uint32_t uses) {
   using Value = std::remove_cvref_t<decltype((*Owner{})->*field)>;
+  constexpr bool isNumber = std::is_arithmetic_v<Value> && sizeof(Value) <= largestStoredSetting;
+  if (!isNumber && (name.propertyClass != 0 || atom != 0)) throw "a setting that is no plain number";
   Setting<Owner> row{{}, atom, uses, sizeof(Value), std::is_same_v<Value, bool>, Field<field>::in};
-  if constexpr (std::is_arithmetic_v<Value>) {
+  if constexpr (isNumber) {
     row.property = {name.propertyClass,
                     name.property,
                     {name.type, sizeof(Value), name.flags},

@@ -11,8 +11,6 @@
 #include "moviefile/atoms/reading.h"
 #include "moviefile/atoms/writing.h"
 
-inline constexpr std::size_t largestSetting = 8;  // that has an atom
-
 // Between the order of this machine and that of files.
 inline void copyTurned(std::span<const std::byte> from, std::span<std::byte> to) {
   std::ranges::copy(from, to.begin());
@@ -30,7 +28,7 @@ struct SettingReader {
       *static_cast<bool*>(setting->in(owner)) = true;
       return SkipAtom_priv(state);
     }
-    std::byte stored[largestSetting];
+    std::byte stored[largestStoredSetting];
     const OSErr error = GetLockedFixedSizeAtom_priv(state, stored, setting->size);
     if (error == noErr) copyTurned({stored, setting->size}, setting->bytesIn(owner));
     return error;
@@ -61,7 +59,7 @@ OSErr putSettingAtoms(PublicMovieWriteState* state, Owner owner) {
     if (setting.atom == 0) continue;
     const auto now = setting.bytesIn(owner);
     if (std::ranges::all_of(now, [](std::byte each) { return each == std::byte{}; })) continue;
-    std::byte stored[largestSetting];
+    std::byte stored[largestStoredSetting];
     copyTurned(now, {stored, setting.size});
     const Size size = setting.isFlag ? 0 : static_cast<Size>(setting.size);
     const OSErr error = putAtom(state, setting.atom, [&] { return putBytes(state, stored, size); });
