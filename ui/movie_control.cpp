@@ -75,12 +75,23 @@ void followBounds(MovieControlRecord& record) {
   record.place.noteBox();
 }
 
+// The controller has another size: so has the control.
+void takeBounds(MovieControlRecord& record) {
+  Rect bounds{};
+  MCGetControllerBoundsRect(record.controller, &bounds);
+  record.place.noteBox();
+  if (bounds == record.bounds) return;
+  record.bounds = bounds;
+  SetControlBounds(record.control, &bounds);
+}
+
 void followMovie(Word data, bool isHere) {
   const Kept record(data.to<MovieControlRecord*>());
   if (!record->control || !isHere) return;
   followView(*record.get());
-  record->bounds = {};
   followBounds(*record.get());
+  MCMovieChanged(record->controller, record->place.movie());
+  if (record->control) takeBounds(*record.get());
 }
 
 OSErr initialize(EventRef event) {
@@ -248,18 +259,10 @@ OSErr handleCommand(EventHandlerCallRef, EventRef event, Word data) {
   return handleEditCommand(record->controller, event);
 }
 
-// The controller has another size: so has the control.
 ComponentResult followController(Word, Word action, Word, Word, Word, Word data) {
   const Kept record(data.to<MovieControlRecord*>());
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->control) return false;
-  if (record->place.isElsewhere()) return true;
-  Rect bounds{};
-  MCGetControllerBoundsRect(record->controller, &bounds);
-  record->place.noteBox();
-  if (!(bounds == record->bounds)) {
-    record->bounds = bounds;
-    SetControlBounds(record->control, &bounds);
-  }
+  if (!record->place.isElsewhere()) takeBounds(*record.get());
   return true;
 }
 

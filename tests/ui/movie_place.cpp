@@ -54,6 +54,8 @@ class Film {
     }
   }
 
+  bool isPastedInto() const { return larger_; }
+
   Movie movie;
 
  private:
@@ -166,6 +168,16 @@ class InWorld : public Place {
   void show(Film& film) override {
     SetMovieGWorld(film.movie, world_, nullptr);
     moveTo(film.movie, {0, 0});
+  }
+  void draw(PicHandle picture) {
+    CGrafPtr port = nullptr;
+    GDHandle device = nullptr;
+    GetGWorld(&port, &device);
+    SetGWorld(world_, nullptr);
+    constexpr Rect place{0, 0, 40, 100};
+    DrawPicture(picture, &place);
+    SetGWorld(port, device);
+    KillPicture(picture);
   }
   std::string look() override {
     wait(0.1);
@@ -307,14 +319,13 @@ TEST_F(MoviePlaces, GiveBackWhatTheyTook) {
 
 // A program draws a movie somewhere else while a window shows it, and gives it back or forgets to.
 TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
-  constexpr struct {
+  const struct {
     const char* name;
-    bool isHidden, isMoved;
-  } changes[] = {{"as it was", false, false}, {"hidden", true, false}, {"moved", false, true}};
-  const auto arrange = [](ViewedPlace& place, const auto& change) {
-    if (change.isHidden) place.hide(true);
-    if (change.isMoved) place.move();
-  };
+    std::function<void(ViewedPlace&, Film&)> arrange;
+  } changes[] = {{"as it was", [](ViewedPlace&, Film&) {}},
+                 {"hidden", [](ViewedPlace& place, Film&) { place.hide(true); }},
+                 {"moved", [](ViewedPlace& place, Film&) { place.move(); }},
+                 {"pasted into", [](ViewedPlace& place, Film& film) { place.paste(film); }}};
   const auto lookThere = [](std::unique_ptr<Place> (*make)(), Film& film) {
     const std::unique_ptr<Place> there = make();
     there->show(film);
@@ -334,7 +345,7 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
             auto& here = dynamic_cast<ViewedPlace&>(*place);
             here.show(film);
             here.look();
-            if (isBefore) arrange(here, change);
+            if (isBefore) change.arrange(here, film);
             CGrafPtr port = nullptr;
             GetMovieGWorld(film.movie, &port, nullptr);
             {
@@ -347,9 +358,11 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
               box.right = static_cast<std::int16_t>(box.left + 100);
               SetMovieBox(film.movie, &box);
               there->look();
-              if (!isBefore) arrange(here, change);
+              if (!isBefore) change.arrange(here, film);
               const std::string now = there->look();
-              EXPECT_EQ(differenceOf(now, lookThere(makeThere, other)), "") << "there";
+              if (!film.isPastedInto()) {
+                EXPECT_EQ(differenceOf(now, lookThere(makeThere, other)), "") << "there";
+              }
               if (isGivenBack) SetMovieGWorld(film.movie, port, nullptr);
             }
             KMVisualContext context = nullptr;
@@ -358,12 +371,58 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
             const std::string now = here.look();
             const std::unique_ptr<Place> fresh = makeHere();
             fresh->show(other);
-            arrange(dynamic_cast<ViewedPlace&>(*fresh), change);
+            change.arrange(dynamic_cast<ViewedPlace&>(*fresh), other);
             EXPECT_EQ(differenceOf(now, fresh->look()), "") << "here";
           }
         }
       }
     }
+  }
+}
+
+TEST_F(MoviePlaces, GoOnElsewhereWhenTheyAreClosed) {
+  for (const auto& [hereName, makeHere] : places) {
+    for (const auto& [thereName, makeThere] : places) {
+      std::unique_ptr<Place> here = makeHere(), there = makeThere();
+      if (!dynamic_cast<ViewedPlace*>(here.get()) || dynamic_cast<ViewedPlace*>(there.get())) continue;
+      SCOPED_TRACE(std::string(hereName) + ", " + thereName);
+      Film film(pictures);
+      here->show(film);
+      here->look();
+      there->look();
+      there->show(film);
+      constexpr Rect box{5, 5, 45, 105};
+      SetMovieBox(film.movie, &box);
+      const std::string before = there->look();
+      here.reset();
+      EXPECT_EQ(differenceOf(there->look(), before), "");
+    }
+  }
+}
+
+// What a program saves as a picture does not depend on what covers the movie.
+TEST_F(MoviePlaces, LeaveThePicturesOfTheirMoviesWhole) {
+  const auto picture = [](Movie movie) {
+    const PicHandle recorded = GetMoviePict(movie, 0);
+    InWorld world;
+    EXPECT_NE(recorded, nullptr);
+    if (recorded) world.draw(recorded);
+    return world.look();
+  };
+  for (const auto& [name, make] : places) {
+    const std::unique_ptr<Place> place = make();
+    auto* const here = dynamic_cast<ViewedPlace*>(place.get());
+    if (!here) continue;
+    SCOPED_TRACE(name);
+    Film film(pictures), other(pictures);
+    here->show(film);
+    const std::string expected = picture(other.movie);
+    here->cover();
+    here->look();
+    EXPECT_EQ(differenceOf(picture(film.movie), expected), "");
+    here->hide(true);
+    here->look();
+    EXPECT_EQ(differenceOf(picture(film.movie), expected), "") << "hidden";
   }
 }
 
