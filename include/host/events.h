@@ -69,7 +69,7 @@ struct EventRecord {
 constexpr std::uint16_t everyEvent = 0xFFFF;
 
 // Takes the first wanted event out of the queue. Without one it answers false and a null event, with time,
-// mouse and modifiers of now. Timers that are due run first.
+// mouse and modifiers of now. Due timers run first. Updates that were not drawn come again behind it.
 bool GetNextEvent(std::uint16_t mask, EventRecord* event);
 // The same, but the event stays in the queue and no timer runs.
 bool EventAvail(std::uint16_t mask, EventRecord* event);

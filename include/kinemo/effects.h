@@ -3,8 +3,8 @@
 // (kinemo/sequence_sources.h), in the order of their numbers, from 1. Their type is 'srcs'.
 //
 // Such a sequence begins with a description from MakeImageDescriptionForEffect, whose width and height the
-// caller sets: those of the picture that is made.
-//
+// caller sets: those of the picture that is made. A cross-fade comes into a movie as such pictures, added
+// as samples of a track (kinemo/media_samples.h).
 // What such a sequence gets as a frame is an atom container with the parameters, all at its root:
 //   'what' 1            the effect's type
 //   'valu' N            the value of parameter N, or the usual one when it is missing: a Fixed; a choice is

@@ -17,8 +17,8 @@ extern "C" {
 
 // Covers a screen, NULL: the main one, with a window in one colour; NULL: the port's foreground colour. The
 // display gets the mode nearest to the size that is wanted; a size of 0, or no address, keeps the mode. The
-// size that is used comes back. Without an address for the window none is made.
-//
+// size that is used comes back. Without an address for the window none is made. Before views go into it
+// it needs windowHasStandardHandler (ChangeWindowAttributes).
 // The state must be given to EndFullScreen; it is NULL after an error, which leaves the screen as it was.
 OSErr BeginFullScreen(void** state, GDHandle screen, std::int16_t* width, std::int16_t* height,
                       WindowRef* window, const RGBColor* color, std::uint32_t flags);

@@ -17,7 +17,7 @@ enum MovieViewAttribute : std::uint32_t {
 };
 
 // Sent to the view's own handlers when it has got a movie, with the bounds that suit this in
-// `optimalBoundsParameter`.
+// `optimalBoundsParameter`. UXViewGetOptimalBounds knows them only while the view has no frame.
 inline constexpr EventType movieViewGotMovie{'moov', 1};
 
 // The part that movies and their controllers are.
