@@ -4,9 +4,11 @@
 
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
+#include "foundation/movie_list.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 
 namespace {
@@ -18,6 +20,16 @@ void releaseToolboxBlock(MoviesPerThreadStorage* block, bool atThreadExit) {
   block->toolboxBlock = nullptr;
 }
 
+// Whoever still has movies of the thread can take them to another one, and dispose of them there.
+void abandonMovies(const MoviesPerThreadStorage& block) {
+  for (std::int32_t i = 0; i < block.movieCount; ++i) {
+    const Movie movie = reinterpret_cast<MovieListEntry*>(*block.movieList)[i].movie;
+    if (!isMovie(movie)) continue;
+    (*movie)->detached = true;
+    (*movie)->ownerThread = {};
+  }
+}
+
 void moviesPerThreadStorageConstructorProc(void* memory) {
   auto* block = new (memory) MoviesPerThreadStorage;
   block->movieListMutex = KMMLCreateMutex();
@@ -27,6 +39,7 @@ void moviesPerThreadStorageConstructorProc(void* memory) {
 void moviesPerThreadStorageDestructorProc(void* memory, bool atThreadExit) {
   auto* block = static_cast<MoviesPerThreadStorage*>(memory);
   releaseToolboxBlock(block, atThreadExit);
+  abandonMovies(*block);
   abandonTimeBases(block);
   if (block->movieErrorList) KMDisposeAtomContainer_priv(block->movieErrorList);
   block->movieErrorList = nullptr;

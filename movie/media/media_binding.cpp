@@ -57,6 +57,7 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
   Track track = (*media)->track;
   Movie movie = (*track)->movie;
   ComponentInstance handler = (*media)->handler;
+  leaveClosedPort(movie);
   if ((*movie)->coverage.dirty) CheckCoverage_priv(movie, -1);
   chooseDestination(movie, track);
   const MediaMovieCompleteRecord record = describe(movie, track, media, flags);

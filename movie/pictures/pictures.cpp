@@ -8,6 +8,7 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
+#include "output/visual_context.h"
 #include "ui/interaction.h"
 
 namespace {
@@ -76,6 +77,7 @@ TimeValue shownTime(TimeValue time, TimeValue duration) {
 }
 
 PicHandle pictureAt(Movie movie, TimeValue time, std::uint32_t usage) {
+  leaveClosedPort(movie);
   const UserIsLeftAlone alone(movie);
   time = shownTime(time, (*movie)->duration);
   trackRefsChanged_priv(movie);
@@ -114,6 +116,7 @@ PicHandle GetTrackPict_priv(Track track, TimeValue time) {
     RSetMoviesError_priv(noSampleAtTime);
     return nullptr;
   }
+  leaveClosedPort((*track)->movie);
   const UserIsLeftAlone alone((*track)->movie);
   const EnabledTrack enabled(track);
   const WholeMovieActive active((*track)->movie);

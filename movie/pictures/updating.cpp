@@ -14,6 +14,7 @@
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -56,8 +57,10 @@ OSErr renewBufferForDevice(Movie movie, GDHandle device) {
 }
 
 bool wouldDraw(Movie movie) {
+  leaveClosedPort(movie);
   MoviePass pass{.movie = movie, .flags = 0, .outFlags = nullptr};
   pass.readTime();
+  if (isGone(movie)) return false;
   const std::uint32_t atEnd = pass.mediaFlags & mediaTaskAtEnd;
   const SavedWorld saved;
   SetGWorld((*movie)->port, (*movie)->gdevice);

@@ -138,6 +138,7 @@ void check(Movie movie, TimeValue time) {
 void CheckCoverage_priv(Movie movie, TimeValue time) {
   // A media handler that is asked, and asks back, gets what was known before.
   if (!isValid(movie) || (*movie)->space.inCheckCoverage) return;
+  leaveClosedPort(movie);
   (*movie)->space.inCheckCoverage = true;
   check(movie, time);
   (*movie)->space.inCheckCoverage = false;

@@ -120,7 +120,12 @@ void leaveClosedPort(Movie movie) {
   // At once, since the change updates the movie, which comes here again.
   (*movie)->port = GetClosedPort();
   (*movie)->gdevice = nullptr;
-  if ((*movie)->port) SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
+  if (!(*movie)->port) return;
+  if (activeBinding(movie)) {
+    SetMovieGWorldPriv(movie, (*movie)->port, nullptr);  // its pictures go on to the context
+  } else {
+    SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
+  }
 }
 
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
