@@ -21,6 +21,9 @@ OSType GetNextTrackReferenceType_priv(Track track, OSType type);
 OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, Track* referring,
                                  OSType* referenceType, std::int32_t* referenceIndex);
 
+// What a file has as references, where some programs write a type more than once: each gets one list.
+void joinEqualTypes(Handle references);
+
 // Empties every reference of the track to the track of this number.
 void forgetReferencedTrack(Track track, std::int32_t trackID);
 

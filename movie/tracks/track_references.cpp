@@ -1,6 +1,9 @@
 #include "movie/track_references.h"
 
 #include <cstring>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -179,6 +182,30 @@ OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, T
     }
   }
   return recorded(noTrackReference);
+}
+
+void joinEqualTypes(Handle handle) {
+  std::vector<std::pair<OSType, std::vector<TrackID>>> lists;
+  std::unordered_map<OSType, std::size_t> places;
+  std::size_t count = 0;
+  for (References references = atomAt(handle, 0); references;
+       references = next(handle, references), ++count) {
+    const OSType type = references.atom->type;
+    const auto [place, isNew] = places.try_emplace(type, lists.size());
+    if (isNew) lists.emplace_back(type, std::vector<TrackID>());
+    std::vector<TrackID>& list = lists[place->second].second;
+    list.insert(list.end(), &references.id(1), &references.id(1) + references.count());
+  }
+  if (lists.size() == count) return;
+  char* end = *handle;
+  for (const auto& [type, list] : lists) {
+    const std::size_t size = list.size() * sizeof(TrackID);
+    const TrackReferenceAtom atom{static_cast<std::uint32_t>(sizeof atom + size), type};
+    std::memcpy(end, &atom, sizeof atom);
+    std::memcpy(end + sizeof atom, list.data(), size);
+    end += sizeof atom + size;
+  }
+  QRMemSetHandleSize(handle, static_cast<Size>(end - *handle));
 }
 
 void forgetReferencedTrack(Track track, std::int32_t trackID) {

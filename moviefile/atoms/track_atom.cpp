@@ -147,7 +147,10 @@ OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track) {
 }
 
 OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track) {
-  return readHandle(state, &(*track.to<Track>())->trackReferences);
+  Handle& references = (*track.to<Track>())->trackReferences;
+  const OSErr error = readHandle(state, &references);
+  if (references) joinEqualTypes(references);
+  return error;
 }
 
 OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references) {

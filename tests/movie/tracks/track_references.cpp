@@ -1,10 +1,11 @@
 #include "movie/track_references.h"
 
 #include "host/memory.h"
-#include "kinemo/track_references.h"
+#include "kinemo/kinemo.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/bytes.h"
 
 TEST(TrackReferences, AreOrderedLists) {
   TestMovie movie;
@@ -38,6 +39,33 @@ TEST(TrackReferences, AreOrderedLists) {
   DisposeMovieTrack(first);
   EXPECT_EQ(GetTrackReferenceCount(track, 'chap'), 3);
   EXPECT_EQ(GetTrackReference(track, 'chap', 2), nullptr);
+}
+
+// Other programs write a type more than once.
+TEST(TrackReferences, OfOneTypeAreOneList) {
+  TestMovie movie;
+  Track track = movie.addTrack(), first = movie.addTrack(), second = movie.addTrack();
+  AddTrackReference(track, first, 'chap', nullptr);
+  AddTrackReference(track, second, 'tmcd', nullptr);
+  AddTrackReference(track, nullptr, 'chaq', nullptr);
+  AddTrackReference(track, second, 'chaq', nullptr);
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  std::string bytes = contentsOf(stored);
+  bytes.replace(bytes.find("chaq"), 4, "chap");
+
+  Movie again = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&again, handleOf(bytes), 0, nullptr), noErr);
+  track = GetMovieIndTrack(again, 1);
+  EXPECT_EQ(GetNextTrackReferenceType(track, 0), 'chap');
+  EXPECT_EQ(GetNextTrackReferenceType(track, 'chap'), 'tmcd');
+  EXPECT_EQ(GetNextTrackReferenceType(track, 'tmcd'), 0u);
+  ASSERT_EQ(GetTrackReferenceCount(track, 'chap'), 3);
+  EXPECT_EQ(GetTrackReference(track, 'chap', 1), GetMovieIndTrack(again, 2));
+  EXPECT_EQ(GetTrackReference(track, 'chap', 2), nullptr);
+  EXPECT_EQ(GetTrackReference(track, 'chap', 3), GetMovieIndTrack(again, 3));
+  EXPECT_EQ(GetTrackReference(track, 'tmcd', 1), GetMovieIndTrack(again, 3));
+  DisposeMovie(again);
 }
 
 TEST(TrackReferences, RefuseWhatIsNotThere) {
