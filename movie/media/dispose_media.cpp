@@ -14,6 +14,7 @@
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 #include "output/metering.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -72,8 +73,16 @@ void DisposeMedia_priv(Media media) {
 void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
-  (*track)->media = nullptr;
-  DisposeMedia_priv(media);
+  const Movie movie = (*track)->movie;
+  // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
+  movieVisualContextBeginDelayRecalc(movie, false);
+  trackVisualContextRelease(track);
+  if (isTrack(track) && (*track)->media == media) {
+    (*track)->media = nullptr;
+    DisposeMedia_priv(media);
+  }
+  movieVisualContextEndDelayRecalc(movie);
+  if (!isTrack(track)) return;
   // What was found out about this media says nothing about the next one.
   (*track)->stateFlags &= ~trackIsUnresolved;
   (*track)->sound.handlerChanged();

@@ -563,6 +563,23 @@ TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
 }
 
 // Such a track draws into a world, which is made anew when the movie has become larger.
+TEST(MovieVisuals, AMediaGoesWhileItIsShown) {
+  VisualMovie movie;
+  const Rect place{0, 0, 4, 5};
+  MemoryTrack track(movie, 'vide', place);
+  track.add({red}, 600);
+  ASSERT_EQ(SetMovieVisualContext(movie, movie.context), noErr);
+  MoviesTask(movie, 0);
+  DisposeTrackMedia(track.media);
+  MoviesTask(movie, 0);
+  MemoryTrack other(movie, 'vide', place);
+  other.add({green}, 600);
+  MoviesTask(movie, 0);
+  const Pixels seen = VisualMovie::pixelsOf(movie.image());
+  ASSERT_FALSE(seen.empty());
+  EXPECT_EQ(Pixels(seen.begin(), seen.begin() + 3), (Pixels{0, 255, 0}));
+}
+
 TEST(MovieVisuals, TracksFollowTheWorldThatTheyDrawInto) {
   const VisualMovie movie;
   const MemoryTrack video(movie, 'vide', {0, 0, 4, 4});
