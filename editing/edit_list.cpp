@@ -211,6 +211,11 @@ std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeS
   return static_cast<std::int32_t>(count);
 }
 
+void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {
+  const Fixed factor = FixDiv(from, to);
+  for (TrackEditEntry& edit : edits) edit.mediaRate = FixMul(edit.mediaRate, factor);
+}
+
 void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to) {
   constexpr TimeValue wholeTrack = -1;
   if (preload->time == wholeTrack) return;

@@ -43,6 +43,8 @@ TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to);
 std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);
 // The same for the part that is loaded beforehand.
 void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to);
+// Lets edits play the same when the numbers of the media's times count in another scale.
+void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);
 
 // What plays between two times of a track: the edits, cut to that.
 struct EditPiece : TrackEditEntry {

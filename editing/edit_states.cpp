@@ -14,6 +14,7 @@
 #include "host/lasting.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
@@ -32,6 +33,7 @@ struct TrackSnapshot {
   bool isEnabled;
   std::uint16_t switchedOff;  // trackWasSwitchedOff, if it was
   TimeValue duration;
+  TimeScale mediaScale;  // 0 without media
   std::vector<TrackEditEntry> edits;
   SettingsBefore<Track> settings;
 };
@@ -53,6 +55,8 @@ std::map<const void*, std::unique_ptr<EditState>>& states() {
   return *all;
 }
 
+TimeScale mediaScaleOf(Track track) { return (*track)->media ? (*(*track)->media)->timeScale : 0; }
+
 TrackSnapshot snapshotOf(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
   ++(*track)->refCount;
@@ -60,6 +64,7 @@ TrackSnapshot snapshotOf(Track track) {
           ((*track)->versionFlags & trackEnabled) != 0,
           static_cast<std::uint16_t>((*track)->stateFlags & trackWasSwitchedOff),
           (*track)->duration,
+          mediaScaleOf(track),
           {edits, edits + (*track)->edits.count},
           SettingsBefore(track)};
 }
@@ -107,6 +112,10 @@ OSErr makeRoomFor(const TrackSnapshot& snapshot) {
 void restore(TrackSnapshot& snapshot) {
   const Track track = snapshot.track;
   snapshot.settings.restore(track);
+  const TimeScale mediaScale = mediaScaleOf(track);
+  if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0) {
+    convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
+  }
   std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
@@ -202,6 +211,7 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
     if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
   }
 
+  const MovieSegment active = (*movie)->activeSegment;
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
     if (!holds(state, track)) DisposeMovieTrack_priv(track);
@@ -223,6 +233,10 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   }
   state.settings.restore(movie);
   AdjustMovieDuration_priv(movie);
+  // The movie may have been shorter in between.
+  if (active.start >= 0 && active.start < (*movie)->duration) {
+    SetMovieActiveSegment_priv(movie, active.start, active.end - active.start);
+  }
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);
   noteReferencesChanged(movie);

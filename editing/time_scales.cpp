@@ -6,6 +6,7 @@
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/activation.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/movie.h"
@@ -70,10 +71,7 @@ void AdjustMovieDuration_priv(Movie movie) {
                 [&](Track track) { duration = std::max(duration, (*track)->duration); });
   if (duration == record.duration) return;
   record.duration = duration;
-  const MovieSegment& active = record.activeSegment;
-  const TimeRecord stop{active.start < 0 ? duration : std::min(duration, active.end), record.timeScale,
-                        record.timeBase};
-  SetTimeBaseStopTime_priv(record.timeBase, &stop);
+  movieDurationChanged(movie);
 }
 
 OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
@@ -118,12 +116,8 @@ OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {
     if (!notImplemented(result)) error = static_cast<OSErr>(result);
   }
   BumpMediaSeed_priv(media);
-  // The numbers of the media's times stay, so that the same samples play in another time.
-  const Fixed factor = FixDiv(old, scale);
   const Track track = (*media)->track;
-  TrackEditEntry* const edits = trackEdits(track);
-  std::for_each(edits, edits + (*track)->edits.count,
-                [&](TrackEditEntry& edit) { edit.mediaRate = FixMul(edit.mediaRate, factor); });
+  convertRates({trackEdits(track), static_cast<std::size_t>((*track)->edits.count)}, old, scale);
   consolidateEdits_priv(track);
   const OSErr editError = editedTrackSegment_priv(track, 0, (*track)->duration);
   return recorded(error == noErr ? editError : error);

@@ -11,6 +11,11 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
 // The part of the movie that plays: described in kinemo/movie_status.h.
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration);
 void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration);
+// Where it ends now: it may have been chosen when the movie was longer.
+TimeValue activeSegmentEnd(Movie movie);
+// Lets the movie stop at its new end, or at that of the segment. When nothing is left of the segment the
+// whole movie plays.
+void movieDurationChanged(Movie movie);
 void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* duration);
 
 OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);

@@ -5,6 +5,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/activation.h"
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
 #include "movie/records.h"
@@ -70,7 +71,7 @@ TimeValue Search::lastEnd(TimeValue time) const {
                           nullptr);
     return forward() ? start + duration : start;
   }
-  if (hasSegment()) return forward() ? (*movie)->activeSegment.end : (*movie)->activeSegment.start;
+  if (hasSegment()) return forward() ? activeSegmentEnd(movie) : (*movie)->activeSegment.start;
   return forward() ? end : 0;
 }
 

@@ -78,11 +78,28 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
 }
 
+TimeValue activeSegmentEnd(Movie movie) {
+  const MovieType& record = **movie;
+  const bool isPreview = record.playMode & playsPreview;
+  return isPreview ? record.activeSegment.end : std::min(record.activeSegment.end, record.duration);
+}
+
+void movieDurationChanged(Movie movie) {
+  const MovieType& record = **movie;
+  const bool isPreview = record.playMode & playsPreview;
+  const MovieSegment& segment = record.activeSegment;
+  // Nothing may be left of the segment.
+  if (!isPreview && segment.start >= record.duration) return SetMovieActiveSegment_priv(movie, -1, 0);
+  const TimeValue end = segment.start < 0 ? record.duration : std::min(segment.end, record.duration);
+  const TimeRecord last{end, record.timeScale, nullptr};
+  SetTimeBaseStopTime_priv(record.timeBase, &last);
+}
+
 void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration) {
   if (!isValid(movie)) return;
-  const MovieSegment& segment = (*movie)->activeSegment;
-  store(start, segment.start);
-  store(duration, segment.start < 0 ? -1 : segment.end - segment.start);
+  const TimeValue first = (*movie)->activeSegment.start;
+  store(start, first);
+  store(duration, first < 0 ? -1 : activeSegmentEnd(movie) - first);
 }
 
 void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* duration) {

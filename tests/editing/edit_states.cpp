@@ -69,6 +69,18 @@ TEST(EditStates, FollowTheTimeScale) {
   DisposeMovieEditState(ofMovie);
 }
 
+TEST(EditStates, FollowTheTimeScaleOfTheMedia) {
+  Film film("rgb");
+  Track track = GetMovieIndTrack(film, 1);
+  const TrackEditState ofTrack = NewTrackEditState(track);
+  const MovieEditState ofMovie = NewMovieEditState(film);
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(track), 300), noErr);
+  ASSERT_EQ(UseMovieEditState(film, ofMovie), noErr);
+  EXPECT_EQ(film.plays(), "rgb");
+  ASSERT_EQ(UseTrackEditState(track, ofTrack), noErr);
+  EXPECT_EQ(film.plays(), "rgb");
+}
+
 // Where the movie draws may have changed while a track was away, and its time scale too.
 TEST(EditStates, LetTracksCatchUp) {
   const PictureMovie movie;

@@ -111,6 +111,25 @@ TEST(MovieDuration, IsThatOfTheLongestTrack) {
   EXPECT_EQ(GetMovieDuration(film), 30);
 }
 
+TEST(MovieDuration, IsAllThatCanPlay) {
+  Film film("rgbrgb");
+  const MovieEditState before = NewMovieEditState(film);
+  const auto played = [&] {
+    TimeValue start = 0, duration = 0;
+    GetMovieActiveSegment(film, &start, &duration);
+    const TimeBase base = GetMovieTimeBase(film);
+    return std::vector<TimeValue>{start, duration, GetTimeBaseStartTime(base, 600, nullptr),
+                                  GetTimeBaseStopTime(base, 600, nullptr)};
+  };
+  SetMovieActiveSegment(film, 20, 30);
+  DeleteMovieSegment(film, 30, 30);
+  EXPECT_EQ(played(), (std::vector<TimeValue>{20, 10, 20, 30}));
+  UseMovieEditState(film, before);
+  EXPECT_EQ(played(), (std::vector<TimeValue>{20, 30, 20, 50}));
+  DeleteMovieSegment(film, 10, 50);
+  EXPECT_EQ(played(), (std::vector<TimeValue>{-1, -1, 0, 10})) << "nothing is left of the part that played";
+}
+
 TEST(TrackSettings, NumbersAreUnique) {
   TestMovie movie;
   Track first = movie.addTrack(), second = movie.addTrack();
