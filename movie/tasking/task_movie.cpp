@@ -9,6 +9,7 @@
 #include "host/grevel/port_state.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/tracks.h"
+#include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -39,13 +40,15 @@ void changeBufferIfPending(Movie movie) {
 }
 
 void MoviePass::readTime() {
+  GetTimeBaseTime_priv((*movie)->timeBase, 0, &time);
+  // Whoever hears that the movie has gone round may have disposed of it.
+  if (isGone(movie)) return;
   const MovieType& record = **movie;
-  GetTimeBaseTime_priv(record.timeBase, 0, &time);
   TimeRecord inMovie = time;
   ConvertTimeScale_priv(&inMovie, record.timeScale);
   movieTime = static_cast<TimeValue>(std::clamp<wide>(inMovie.value, INT_MIN, record.duration));
   mediaFlags = flags;
-  const TimeValue end = record.activeSegment.start >= 0 ? record.activeSegment.end : record.duration;
+  const TimeValue end = record.activeSegment.start >= 0 ? activeSegmentEnd(movie) : record.duration;
   if (movieTime >= end) mediaFlags |= mediaTaskAtEnd;
   if (record.tasking.drawingCompleteProc) mediaFlags |= mediaTaskSyncDraw;
 }
@@ -176,6 +179,7 @@ void serve(MoviePass* pass, ClientOrigin* client) {
   trackRefsChanged_priv(movie);
   keepOrigin(*pass, client);
   pass->readTime();
+  if (isGone(movie)) return;
   for (Track track = (*movie)->compositing.first; track && !pass->anyIsDue; track = nextDrawn(track)) {
     pass->anyIsDue = isTrackDue(track);
   }
@@ -195,6 +199,8 @@ void serve(MoviePass* pass, ClientOrigin* client) {
     if (isGone(movie)) return;
   }
   tellChangedWorlds(movie);
+  // What lay behind a track that has gone must be seen now, also while the movie stands still.
+  if (pass->coverageChanged) pass->anyIsDue = true;
   drawMovie(*pass);
 }
 

@@ -166,6 +166,32 @@ TEST(Drawing, FollowsTheTime) {
   EXPECT_EQ(screen(movie.port, 2, 1), "bg\n");
 }
 
+TEST(Drawing, ShowsAtOnceWhatLayBehindATrack) {
+  constexpr std::pair<const char*, void (*)(Track)> changes[] = {
+      {"hidden", [](Track track) { SetTrackEnabled(track, false); }},
+      {"moved",
+       [](Track track) {
+         MatrixRecord matrix = identityMatrix;
+         TranslateMatrix(&matrix, 1 << 16, 0);
+         SetTrackMatrix(track, &matrix);
+       }},
+      {"behind the other", [](Track track) { SetTrackLayer(track, 1); }},
+      {"removed", DisposeMovieTrack},
+  };
+  for (const auto& [name, change] : changes) {
+    const StoppedClock clock;
+    const PictureMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 1, 1}), front(movie, 'vide', {0, 0, 1, 1}, -1);
+    back.add({red}, 600);
+    front.add({green}, 600);
+    for (int i = 0; i < 3; ++i) MoviesTask(movie, 0);
+    ASSERT_EQ(screen(movie.port, 1, 1), "g\n");
+    change(front);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 1, 1), "r\n") << name;
+  }
+}
+
 // Their rows may be shorter than those in memory, or end with bytes that are no pixels.
 TEST(Drawing, FindsTheRowsOfUncompressedPictures) {
   const PictureMovie movie;
