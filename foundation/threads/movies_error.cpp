@@ -28,21 +28,31 @@ Word putErrorAway() {
 void putErrorBack(Word before) {
   if (before != Word(noErr)) currentError() = before.to<OSErr>();
 }
+// The client's procedure calls the library too, which forgets the error. What fails there is not told again.
+void tellClient(const MoviesPerThreadStorage& block, OSErr error) {
+  static constinit thread_local bool isTelling = false;
+  const MoviesErrorUPP procedure = block.errorProc;
+  if (!procedure || isTelling) return;
+  isTelling = true;
+  const MoviesErrorKeeper keeper;
+  procedure(error, block.errorRefCon);
+  isTelling = false;
+}
+
 constexpr ComponentCallFrame frameOfCalls{putErrorAway, putErrorBack};
 [[maybe_unused]] const bool isFramed = (SetComponentCallFrame(&frameOfCalls), true);
 }  // namespace
 
 std::int32_t RSetMoviesError_priv(OSErr error) {
-  std::atomic<OSErr>& current = currentError();
   if (error != noErr) {
-    keepFirst(current, error);
+    keepFirst(currentError(), error);
     if (GetAppGlobals_priv()) {
       MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
       keepFirst(block->stickyError, error);
-      if (MoviesErrorUPP procedure = block->errorProc) procedure(error, block->errorRefCon);
+      tellClient(*block, error);
     }
   }
-  return current;
+  return currentError();
 }
 
 // What failed in a client's own procedure is its own matter.

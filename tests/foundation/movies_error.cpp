@@ -44,6 +44,21 @@ TEST(MoviesError, TheFirstFailureOfACallStays) {
   EXPECT_EQ(GetMoviesStickyError(), -2020);
 }
 
+TEST(MoviesError, TheClientsProcedureMayCallTheLibrary) {
+  EnterMovies();
+  SetMoviesErrorProc(
+      [](OSErr error, Word) {
+        heard.push_back(error);
+        getAtomSize(nullptr, 0);    // forgets the error
+        RSetMoviesError_priv(-51);  // fails itself
+      },
+      0);
+  EXPECT_EQ(RSetMoviesError_priv(-50), -50);
+  EXPECT_EQ(GetMoviesError(), -50);
+  EXPECT_EQ(heard, std::vector<OSErr>{-50});
+  ExitMovies();
+}
+
 TEST(MoviesError, AScopeTellsTheFailuresOfItsStepsOnly) {
   EnterMovies();
   RSetMoviesError_priv(-50);
