@@ -13,10 +13,10 @@ constexpr std::int16_t eventMask = 0x3FFF;
 // has taken it along.
 constinit LiveSet<KMCallBackHeader> references;
 
-// Queues the callback to its thread. False: it may run at once.
-bool queueToThread(CallBackRecord* record) {
+// Queues the callback to its thread, also one that still runs on another. False: it may run at once.
+bool queueToThread(CallBackRecord* record, bool isRunning) {
   std::lock_guard lock(timeBaseLinks);
-  if (record->type & callBackAtOnce && !isHeld(record->base)) return false;
+  if (record->type & callBackAtOnce && !isRunning && !isHeld(record->base)) return false;
   record->flags |= callBackIsArmed | callBackHasFired;
   if (record->base->owner) Enqueue(&record->inThread, &record->base->owner.load()->firedCallBacks);
   return true;
@@ -170,6 +170,7 @@ void CancelCallBack_priv(KMCallBack callBack) {
   const Kept record(*recordOf(callBack));
   bool waited = false;
   {
+    const std::lock_guard end(record->running);
     const CallBackLock lock(record.get());
     waited = record->has(callBackHasFired) && record->waitsForTasking();
     disarm(record.get());
@@ -183,14 +184,22 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   // The procedure may dispose of its callback, and of the time base.
   const Kept record(*recordOf(callBack));
   const Kept base(*record->base);
+  // The procedure may also wait for a thread that just changes the time base, and so takes the callback's
+  // mutex.
+  std::unique_lock running(record->running, std::try_to_lock);
+  KMCallBackUPP procedure = nullptr;
+  Word refCon;
   bool isQueued = false;
   {
     const CallBackLock lock(record.get());
     if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return;
     disarm(record.get());
-    isQueued = queueToThread(record.get());
-    if (!isQueued) record->procedure(record.get(), record->refCon);
+    isQueued = queueToThread(record.get(), !running.owns_lock());
+    procedure = record->procedure;
+    refCon = record->refCon;
   }
+  if (!isQueued) procedure(record.get(), refCon);
+  if (running.owns_lock()) running.unlock();
   if (isQueued && record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(base.get()));
   tellOfLoops(base.get());
 }

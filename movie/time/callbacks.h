@@ -33,6 +33,9 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   CallBackLink inTimeBase{}, inThread{};
 
   std::recursive_mutex mutex;  // guards arming, firing and the rest; see CallBackLock
+  // Held while the procedure runs at once, so that whoever cancels or disposes of the callback waits for its
+  // end. Taken before the other one.
+  std::recursive_mutex running;
   std::atomic<std::uint16_t> flags{0};
   ComponentInstance clock = nullptr;
   KMCallBackUPP procedure = nullptr;
@@ -44,7 +47,7 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   bool waitsForTasking() const { return (type & callBackAtOnceOrSoon) == 0; }
 };
 
-// Holds a callback's mutex while its clock or its procedure is called. Call tellOfLoops() afterwards.
+// Holds a callback's mutex while its clock is called. Call tellOfLoops() afterwards.
 class CallBackLock {
  public:
   explicit CallBackLock(CallBackRecord* record) : hold_(record->mutex) { ++held_; }

@@ -1,6 +1,7 @@
 // Time bases, their callbacks and the clock's own thread.
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "foundation/idle_manager.h"
@@ -214,4 +215,27 @@ TEST(TimeBaseThreads, ChangeSlavesWhileTheMasterGoesRound) {
   EXPECT_EQ(calls, 1) << "nothing is held back any more";
   DisposeTimeBase(master);
   DisposeTimeBase(lasting);
+}
+
+// A procedure on the clock's thread waits for the main thread, which just changes the speed.
+TEST(TimeBaseThreads, ChangeWhileAProcedureWaitsForThem) {
+  struct Turns {
+    std::promise<void> begun, changed;
+    bool wasChanged = false;
+  } turns;
+  const TimeBase base = NewTimeBase();
+  const KMCallBack callBack = NewCallBack(base, callBackAtTime | callBackAtOnce);
+  const auto wait = [](KMCallBack, Word refCon) {
+    auto& own = *refCon.to<Turns*>();
+    own.begun.set_value();
+    own.wasChanged = own.changed.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+  };
+  ASSERT_EQ(CallMeWhen(callBack, wait, &turns, callBackForward, 1, 1000), noErr);
+  SetTimeBaseRate(base, 0x10000);
+  turns.begun.get_future().wait();
+  SetTimeBaseRate(base, 0x20000);
+  turns.changed.set_value();
+  DisposeCallBack(callBack);  // waits for its end
+  EXPECT_TRUE(turns.wasChanged);
+  DisposeTimeBase(base);
 }
