@@ -1,4 +1,4 @@
-// Movies that an operation works on while clients are told of its progress.
+// Movies that an operation works on while clients are called.
 #pragma once
 
 #include <vector>
@@ -10,11 +10,15 @@
 class MovieInUse {
  public:
   explicit MovieInUse(Movie movie);
+  // For what changes one track only.
+  explicit MovieInUse(Track track);
   ~MovieInUse();
   MovieInUse(const MovieInUse&) = delete;
   MovieInUse& operator=(const MovieInUse&) = delete;
 
  private:
+  MovieInUse(Movie movie, std::vector<Track> tracks);
   const Movie movie_;
-  std::vector<Track> tracks_;
+  const std::vector<Track> tracks_;
+  const bool isInLibrary_;
 };

@@ -1,12 +1,12 @@
 #include "kinemo/movie_status.h"
-#include "entry/enter.h"
+#include "entry/enter_movie.h"
 #include "movie/activation.h"
 #include "movie/data_size.h"
 #include "movie/load_state.h"
 #include "movie/movie_settings.h"
 
 void SetMovieActiveSegment(Movie movie, TimeValue start, TimeValue duration) {
-  enter(SetMovieActiveSegment_priv, movie, start, duration);
+  enterMovie(SetMovieActiveSegment_priv, movie, start, duration);
 }
 void GetMovieActiveSegment(Movie movie, TimeValue* start, TimeValue* duration) {
   enter(GetMovieActiveSegment_priv, movie, start, duration);

@@ -1,7 +1,7 @@
 #include "kinemo/tracks.h"
 
 #include "editing/mattes.h"
-#include "entry/enter.h"
+#include "entry/enter_movie.h"
 #include "kinemo/track_references.h"
 #include "movie/edits.h"
 #include "movie/track.h"
@@ -55,7 +55,7 @@ TimeValue TrackTimeToMediaTimePriv(TimeValue time, Track track, std::int32_t fla
   return enter(TrackTimeToMediaTimePriv_priv, time, track, flags);
 }
 TimeValue GetTrackOffset(Track track) { return enter(GetTrackOffset_priv, track); }
-void SetTrackOffset(Track track, TimeValue offset) { return enter(SetTrackOffset_priv, track, offset); }
+void SetTrackOffset(Track track, TimeValue offset) { return enterMovie(SetTrackOffset_priv, track, offset); }
 OSErr AddTrackReference(Track track, Track referred, OSType type, std::int32_t* index) {
   return enter(AddTrackReference_priv, track, referred, type, index);
 }

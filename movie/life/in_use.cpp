@@ -1,5 +1,7 @@
 #include "movie/in_use.h"
 
+#include <utility>
+
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
 #include "movie/movie.h"
@@ -7,15 +9,20 @@
 #include "movie/track.h"
 
 MovieInUse::MovieInUse(Movie movie)
-    : movie_(movie), tracks_((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount) {
+    : MovieInUse(movie, {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount}) {}
+
+MovieInUse::MovieInUse(Track track) : MovieInUse((*track)->movie, {track}) {}
+
+MovieInUse::MovieInUse(Movie movie, std::vector<Track> tracks)
+    : movie_(movie), tracks_(std::move(tracks)), isInLibrary_(GetAppGlobals_priv() != nullptr) {
   ++(*movie)->users;
   for (Track track : tracks_) ++(*track)->refCount;
-  ++GetAppGlobals_priv()->enterCount;
+  if (isInLibrary_) ++GetAppGlobals_priv()->enterCount;
 }
 
 MovieInUse::~MovieInUse() {
+  const MoviesErrorKeeper error;
   for (Track track : tracks_) InternalDisposeTrack_priv(track);
   if (--(*movie_)->users == 0 && (*movie_)->isDisposedLater) DisposeMovie_priv(movie_);
-  const MoviesErrorKeeper error;
-  ExitMovies_priv();
+  if (isInLibrary_) ExitMovies_priv();
 }

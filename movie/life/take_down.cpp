@@ -1,6 +1,8 @@
 // Taking movies down.
 #include "movie/take_down.h"
 
+#include <memory>
+
 #include "editing/editing.h"
 #include "foundation/app_globals.h"
 #include "foundation/atoms.h"
@@ -11,6 +13,7 @@
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
+#include "host/service_role.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/objects.h"
@@ -21,6 +24,7 @@
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
+#include "movie/time_callbacks.h"
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "moviefile/files/film_version.h"
@@ -87,6 +91,20 @@ void disposeHandles(const MovieType& movie) {
   }
 }
 
+// On the thread that the movie belongs to, which may just be using it.
+void disposeOnItsThread(Movie movie) {
+  struct Disposal : KMSyncTaskRecord {
+    Movie movie;
+  };
+  constexpr KMSyncTaskUPP dispose = [](KMSyncTask task) {
+    const std::unique_ptr<Disposal> disposal(static_cast<Disposal*>(task));
+    if (isMovie(disposal->movie) && (*disposal->movie)->isDisposedLater) DisposeMovie_priv(disposal->movie);
+  };
+  auto disposal = std::make_unique<Disposal>(Disposal{{nullptr, dispose}, movie});
+  (*movie)->isDisposedLater = true;
+  if (QueueSyncTaskOnTimeBaseThread_priv(disposal.get(), (*movie)->timeBase) == noErr) disposal.release();
+}
+
 }  // namespace
 
 void takeDownMovie(Movie movie) {
@@ -107,6 +125,9 @@ void takeDownMovie(Movie movie) {
   if (record.coverage.compositeSequence) CDSequenceEnd(record.coverage.compositeSequence);
   DisposeMovieCallBacks_priv(movie);
   mvReleaseMovieStatusObject(movie);
+  if (record.timeBase) setMovieOfTimeBase(record.timeBase, nullptr);
+  // Clients hear of it, and may still look at what the movie has.
+  DisposeTimeBase_priv(record.timeBase);
   disposeRegions(record);
   disposeMovieArrival(movie);
   forgetVersions(movie);
@@ -115,8 +136,6 @@ void takeDownMovie(Movie movie) {
   if (record.controller.kmList) KMListDispose_priv(record.controller.kmList);
   if (record.coverage.eraseBackPixPat) DisposePixPat(record.coverage.eraseBackPixPat);
   if (record.info.ownedComponent) CloseComponent(record.info.ownedComponent);
-  if (record.timeBase) setMovieOfTimeBase(record.timeBase, nullptr);
-  DisposeTimeBase_priv(record.timeBase);
   leaveController(record);
   KMIdleManagerClose_priv(record.idleManager);
   MRRelease(record.listeners);
@@ -134,6 +153,8 @@ void takeDownMovie(Movie movie) {
 void DisposeMovie_priv(Movie movie) {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || !FindMovieInGlobals_priv(movie)) return;
+  // A callback that runs at once may come from the clock.
+  if (IsServiceThread()) return disposeOnItsThread(movie);
   if ((*movie)->users > 0) {
     (*movie)->isDisposedLater = true;
     return;

@@ -135,7 +135,9 @@ void DisposeMovieTrack_priv(Track track) {
   const std::int16_t alternateGroup = (*track)->alternateGroup;
   const bool wasHeard = (*track)->sound.wantsContext;
   InternalDisposeTrack_priv(track);
+  if (!isMovie(movie)) return;
   AdjustMovieDuration_priv(movie);
+  if (!isMovie(movie)) return;
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   ++(*movie)->changeSeed;

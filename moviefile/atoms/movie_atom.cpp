@@ -130,6 +130,8 @@ OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie) {
 OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
   if (!state->buffer) return recorded(paramErr);
   if (!isValid(movie)) return invalidMovie;
+  // Its tracks have gone already. A client that hears of its end would save nothing in place of the film.
+  if ((*movie)->disposing) return recorded(invalidMovie);
   state->movie = movie;
   state->offset = 0;
   OSErr error = putAtom(state, 'moov', [&] {

@@ -1,5 +1,6 @@
 // Whatever the library calls may end what it is called for, and all that belongs to it.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 
 namespace {
 
+constexpr unsigned patience = 20;
 constexpr Rect place{0, 0, 20, 40}, besideIt{0, 40, 20, 60};
 
 // A film with picture and sound in a window, as a player has it, and an old state of it.
@@ -113,8 +115,15 @@ constexpr Caller callers[] = {
     {"volume", [] { listen('audi', 'gain'); }},
     {"error", [] { SetMoviesErrorProc(ending<MoviesErrorUPP>, 0); }},
     {"time", [] { callAt(callBackAtTime, 1, 200, 600); }},
+    {"time on the clock's thread", [] { callAt(callBackAtTime | callBackAtOnce, 3, 100, 600); }},
     {"rate", [] { callAt(callBackAtRateChange | callBackAtOnce); }},
     {"jump", [] { callAt(callBackAtTimeJump | callBackAtOnce); }},
+    {"going round",
+     [] {
+       SetTimeBaseFlags(GetMovieTimeBase(film->movie), timeBaseLoops);
+       SetMovieTimeValue(film->movie, 590);
+       callAt(callBackAtTimeJump | callBackAtOnce);
+     }},
     {"stop", [] { callAt(callBackAtExtremes, callBackAtStop); }},
     {"disposal", [] { callAt(callBackAtDisposal | callBackAtOnce); }},
     {"action", [] { MCSetActionFilterWithRefCon(film->controller, ending<MCActionFilterWithRefConUPP>, 0); }},
@@ -169,16 +178,70 @@ void useFilm() {
   DisposeMovie(movie);
 }
 
+// --- What changes how long the film plays, or which part
+
+struct Edit {
+  const char* name;
+  void (*make)(Movie movie, Track track);
+};
+constexpr Edit edits[] = {
+    {"delete", [](Movie, Track track) { DeleteTrackSegment(track, 300, 300); }},
+    {"scale", [](Movie, Track track) { ScaleTrackSegment(track, 0, 600, 100); }},
+    {"delete all", [](Movie movie, Track) { DeleteMovieSegment(movie, 300, 300); }},
+    {"scale all", [](Movie movie, Track) { ScaleMovieSegment(movie, 0, 600, 100); }},
+    {"cut", [](Movie movie, Track) { DisposeMovie(CutMovieSelection(movie)); }},
+    {"clear", [](Movie movie, Track) { ClearMovieSelection(movie); }},
+    {"dispose of a track", [](Movie, Track track) { DisposeMovieTrack(track); }},
+    {"play a part", [](Movie movie, Track) { SetMovieActiveSegment(movie, 100, 100); }},
+    {"preview", [](Movie movie, Track) { SetMoviePreviewMode(movie, true); }},
+};
+
 }  // namespace
+
+TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  GetMainDevice();  // its pixels take long to make
+  enum { fine, notCalled };
+  for (const Edit& edit : edits) {
+    bool isEverCalled = false;
+    for (const End& each : ends) {
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(patience);
+        mallopt(M_PERTURB, 0x5A);  // what is gone is not taken for what was there
+        film = new Film;
+        end = &each;
+        // The other tracks are no longer than the edited one after the edit.
+        while (GetMovieTrackCount(film->movie) > 1) DisposeMovieTrack(GetMovieIndTrack(film->movie, 2));
+        SetMoviePreviewTime(film->movie, 10, 50);
+        SetMovieSelection(film->movie, 300, 300);
+        GoToEndOfMovie(film->movie);
+        callAt(callBackAtTimeJump | callBackAtOnce);
+        callAt(callBackAtExtremes | callBackAtOnce, callBackAtStart | callBackAtStop);
+        wasCalled = false;
+        edit.make(film->movie, film->track);
+        MoviesTask(nullptr, 0);
+        DisposeMovieController(film->controller);
+        DisposeMovie(film->movie);
+        _exit(wasCalled ? fine : notCalled);
+      }
+      int status = 0;
+      ASSERT_EQ(waitpid(child, &status, 0), child);
+      EXPECT_TRUE(WIFEXITED(status)) << edit.name << " and " << each.name;
+      isEverCalled |= status == fine;
+    }
+    EXPECT_TRUE(isEverCalled) << edit.name;
+  }
+}
 
 TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
   ASSERT_EQ(EnterMovies(), noErr);
+  GetMainDevice();  // its pixels take long to make
   enum { fine, notCalled };
   for (const Caller& caller : callers) {
     for (const End& each : ends) {
       const pid_t child = fork();
       if (child == 0) {
-        constexpr unsigned patience = 20;
         alarm(patience);
         film = new Film;
         end = &each;

@@ -5,6 +5,7 @@
 #include "host/matrix.h"
 #include "host/memory.h"
 #include "kinemo/access_keys.h"
+#include "kinemo/kinemo.h"
 #include "kinemo/matrices.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/track_references.h"
@@ -89,6 +90,38 @@ TEST(Movies, LeaveNothingBehind) {
     EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
   }
   EXPECT_GT(failures, 10);
+  ExitMovies();
+}
+
+// It finds what describes the movie, but does not save an empty one in place of the film.
+TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
+  EnterMovies();
+  const Movie movie = NewMovie(0);
+  struct Heard {
+    Movie movie;
+    OSErr described = paramErr, saved = noErr;
+  } heard{movie};
+  const OSType name = 'name';
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);
+  KMMetaDataAddItem(metaData, 'mdta', 'comn', &name, sizeof name, "Trip", 4, metaDataUTF8, nullptr);
+  KMMetaDataRelease(metaData);
+  constexpr auto hear = [](KMCallBack, Word refCon) {
+    auto& told = *refCon.to<Heard*>();
+    const OSType key = 'name';
+    KMMetaDataContext ofMovie = nullptr;
+    KMMetaDataItem item = 0;
+    KMCopyMovieMetaData(told.movie, &ofMovie);
+    told.described = KMMetaDataGetNextItem(ofMovie, 0, 0, 'comn', &key, sizeof key, &item);
+    KMMetaDataRelease(ofMovie);
+    const OwnedHandle stored(NewHandle(0));
+    told.saved = PutMovieIntoHandle(told.movie, stored);
+  };
+  CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), hear, &heard, 0, 0,
+             0);
+  DisposeMovie(movie);
+  EXPECT_EQ(heard.described, noErr);
+  EXPECT_EQ(heard.saved, invalidMovie);
   ExitMovies();
 }
 
