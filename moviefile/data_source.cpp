@@ -37,6 +37,7 @@ struct KMDataSourceRecord : DataSourceRequest {
   OSErr task();
 
   enum { isNew, waitsForSize, reads, isFinished } state = isNew;
+  std::shared_ptr<KMDataSourceRecord> self;  // until the client disposes of it, which its procedures may do
 
  private:
   OSErr open();
@@ -144,6 +145,7 @@ OSErr KMDataSourceRecord::request() {
 
 OSErr KMDataSourceRecord::takePiece() {
   if (dataProc) dataProc(refCon, tag, pieceSize, buffer.get());
+  if (!self) return noErr;
   delivered += pieceSize;
   if (sizeIsKnown) {
     if (delivered >= size) return finish();
@@ -194,9 +196,12 @@ OSErr KMDataSourceNewWithFlags_priv(KMDataSource* source, Word tag, std::uint32_
                                     KMDataSourceDataProc dataProc, KMDataSourceDoneProc doneProc,
                                     std::uint32_t flags) {
   if (!source || dataRefType == 0 || !dataRef || (!dataProc && !doneProc)) return paramErr;
-  *source = new (std::nothrow)
-      KMDataSourceRecord({dataRefType, dataRef, tag, refCon, dataProc, doneProc, pieceSize, flags});
-  return *source ? noErr : memFullErr;
+  *source = nullptr;
+  const auto made = std::make_shared<KMDataSourceRecord>(
+      DataSourceRequest{dataRefType, dataRef, tag, refCon, dataProc, doneProc, pieceSize, flags});
+  made->self = made;
+  *source = made.get();
+  return noErr;
 }
 OSErr KMDataSourceNew_priv(KMDataSource* source, Word tag, std::uint32_t pieceSize, OSType dataRefType,
                            Handle dataRef, Word refCon, KMDataSourceDataProc dataProc,
@@ -207,14 +212,15 @@ OSErr KMDataSourceNew_priv(KMDataSource* source, Word tag, std::uint32_t pieceSi
 
 OSErr KMDataSourceTask_priv(KMDataSource source, bool* finished) {
   if (!source || !finished) return paramErr;
+  const std::shared_ptr<KMDataSourceRecord> held = source->self;
   const OSErr error = source->task();
-  *finished = error != noErr || source->state == KMDataSourceRecord::isFinished;
+  *finished = !source->self || error != noErr || source->state == KMDataSourceRecord::isFinished;
   return error;
 }
 
 OSErr KMDataSourceDispose_priv(KMDataSource source) {
   if (!source) return paramErr;
-  delete source;
+  const std::shared_ptr<KMDataSourceRecord> last = std::move(source->self);
   return noErr;
 }
 

@@ -153,6 +153,7 @@ bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain)
 
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
            const TimeRecord*) {
+  const auto held = handler->shared_from_this();
   store(did, 0);
   if (handler->preroll.finish()) return noErr;
   Display& display = handler->display;
@@ -197,11 +198,12 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   }
   if (!draw(handler, display.picture, display.port, display.device)) return noErr;
   store(did, mediaTaskDrew);
-  return display.didDraw ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
+  return display.didDraw && !held->isClosed ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
 }
 
 // Shows a sample in the current port. What is on the screen stays as it is.
 OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRecord* movieTime) {
+  const auto held = handler->shared_from_this();
   if (!handler->kind->render || !handler->display.track) return noErr;
   const TimeValue64 now = movieTime->value;
   // The largest time stands for all that are too large for the call.

@@ -51,8 +51,10 @@ struct TextMark {
   RGBColor color{};
 };
 
-struct MediaHandler {
+// Whoever hears of drawing may dispose of the media: what draws holds the handler meanwhile.
+struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   const MediaKind* kind;
+  bool isClosed = false;
   Media media = nullptr;
   std::shared_ptr<Store> store = std::make_shared<Store>();
   KMAtomContainer properties = nullptr;

@@ -32,12 +32,12 @@ constexpr MediaKind kinds[] = {
 
 // Every open handler, for those that share their samples with another one's.
 std::mutex openHandlersMutex;
-Lasting<std::map<ComponentInstance, std::unique_ptr<MediaHandler>>> openHandlers;
+Lasting<std::map<ComponentInstance, std::shared_ptr<MediaHandler>>> openHandlers;
 
 OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};
   if (const OSErr error = GetComponentInfo(instance, &description, nullptr)) return error;
-  auto handler = std::make_unique<MediaHandler>();
+  auto handler = std::make_shared<MediaHandler>();
   handler->kind = std::find_if(std::begin(kinds), std::end(kinds),
                                [&](const MediaKind& kind) { return kind.type == description.subtype; });
   if (handler->kind->type == 'soun') handler->samples().setHoldSound();
@@ -48,11 +48,12 @@ OSErr open(Word, ComponentInstance instance) {
 }
 
 OSErr close(Word, ComponentInstance instance) {
-  std::unique_ptr<MediaHandler> handler;
+  std::shared_ptr<MediaHandler> handler;
   const std::lock_guard lock(openHandlersMutex);
   const auto found = openHandlers->find(instance);
   if (found == openHandlers->end()) return noErr;
   handler = std::move(found->second);
+  handler->isClosed = true;
   openHandlers->erase(found);
   return noErr;
 }

@@ -24,7 +24,8 @@ std::unordered_set<EventHandlerRef>& installed() {
 }
 
 OSErr goOn(EventHandlerCall from, Event& event) {
-  while (from.next < from.handlers.size()) {
+  // The handlers of a view's class must not be asked for a view that has ended.
+  while (*from.target && from.next < from.handlers.size()) {
     const std::shared_ptr<EventHandler> handler = from.handlers[from.next++];
     if (handler->isRemoved || !std::ranges::count(handler->types, event.type)) continue;
     const OSErr result = handler->procedure(&from, &event, handler->data);

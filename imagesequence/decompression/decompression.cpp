@@ -321,6 +321,8 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
   const SavedWorld before;
   if (stage->imageBuffer) SetGWorld(stage->imageBuffer, nullptr);
   const OSErr error = callCodec(stage, record);
+  // Whoever hears of the progress may dispose of the world that is drawn into.
+  if (sequence_->port && !IsValidPort(sequence_->port)) return paramErr;
   if (error == noErr) keepDrawn(stage, record);
   if (error == codecLostBuffers) sequence_->changes |= mustChooseCodec;
   if (isCodecsFault(error)) reportFailure(stage);

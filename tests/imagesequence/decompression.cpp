@@ -311,6 +311,27 @@ TEST(Decompression, ReportsProgressOfLongWork) {
   EXPECT_EQ(sequence.draw(red, blue), paramErr);
 }
 
+// Whoever hears of the progress disposes of the world, also one that the frame only reaches by a buffer.
+TEST(Decompression, EndsWithItsWorld) {
+  const StoppedClock clock;
+  HalvesCodec& codec = addHalvesCodec();
+  codec.seconds = 3;
+  const HalvesDescription description;
+  for (const std::int16_t depth : {32, 16}) {
+    constexpr Rect bounds{0, 0, 100, 100};
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(KMNewGWorld(&world, depth, &bounds, nullptr, nullptr, 0), noErr);
+    Sequence sequence(description, world);
+    const ICMProgressProcRecord ending{[](Word message, Word, Word world) -> ComponentResult {
+                                         if (message == Word(0)) DisposeGWorld(world.to<GWorldPtr>());
+                                         return noErr;
+                                       },
+                                       world};
+    SetSequenceProgressProc(sequence, &ending);
+    EXPECT_EQ(sequence.draw(red, blue), paramErr);
+  }
+}
+
 // Whoever hears of the progress changes how the frame is drawn, while its buffers are in use.
 TEST(Decompression, ChangesItsModeWithTheNextFrame) {
   const StoppedClock clock;

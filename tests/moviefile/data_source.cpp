@@ -63,6 +63,36 @@ TEST(DataSource, BringsAllInPieces) {
   }
 }
 
+TEST(DataSource, GoesWhileItsProceduresRun) {
+  const Library library;
+  const std::string path = (scratchFolder() / "source").string();
+  std::ofstream(path, std::ios::binary) << std::string(2500, 'a');
+  FSSpec file;
+  OwnedHandle alias;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  NewAliasMinimal(&file, alias.out());
+  static KMDataSource source = nullptr;
+  static int calls = 0;
+  constexpr auto endAtPiece = [](Word, Word, std::uint32_t, const void*) {
+    ++calls;
+    KMDataSourceDispose(source);
+  };
+  constexpr auto endAtEnd = [](Word, Word) {
+    ++calls;
+    KMDataSourceDispose(source);
+  };
+  for (const bool isAtEnd : {false, true}) {
+    calls = 0;
+    ASSERT_EQ(KMDataSourceNew(&source, 7, 1000, 'alis', alias, 0, isAtEnd ? nullptr : +endAtPiece,
+                              isAtEnd ? +endAtEnd : nullptr),
+              noErr);
+    bool finished = false;
+    for (int i = 0; i < 20 && !finished; ++i) EXPECT_EQ(KMDataSourceTask(source, &finished), noErr);
+    EXPECT_TRUE(finished);
+    EXPECT_EQ(calls, 1);
+  }
+}
+
 TEST(DataSource, ObeysThePolicyOfTheProcess) {
   const Library library;
   KMSecurityPolicy policy = nullptr, none = nullptr;

@@ -213,6 +213,25 @@ TEST_F(Views, TakeClicksKeysAndTheFocus) {
   EXPECT_EQ(UXViewFindAt(window, {10, 10}, nullptr), first);
 }
 
+// A program's handler ends the view, and lets the event go on.
+TEST_F(Views, HearNoMoreWhenTheyHaveEnded) {
+  const UXViewRef view = add(UXViewGetRoot(window), {{0, 0}, 50, 50}, red);
+  constexpr EventType keys[] = {textInput};
+  const auto end = [](EventHandlerCallRef, EventRef, Word view) -> OSErr {
+    UXViewRemoveFromSuperview(view.to<UXViewRef>());
+    return eventNotHandledErr;
+  };
+  InstallEventHandler(GetControlEventTarget(view), end, keys, view, nullptr);
+  SetKeyboardFocus(window, view, -1);
+  heard.clear();
+  InputScript script;
+  script.type(0, 'a');
+  EventRecord event;
+  GetNextEvent(everyEvent, &event);
+  EXPECT_EQ(heard.find("a"), heard.npos);
+  EXPECT_NE(heard.find("destruct"), heard.npos);
+}
+
 // As in a window that shows nothing but a film.
 TEST_F(Views, TakeTheFirstKeyWithoutAClick) {
   add(UXViewGetRoot(window), {{0, 0}, 50, 50}, red);
