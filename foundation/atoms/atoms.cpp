@@ -15,8 +15,9 @@ bool isRootSound(const AtomView& view) {
 
 bool canSearch(const AtomView& view, KMAtom parent) { return parent != rootAtom || isRootSound(view); }
 
-// Lists are read by asking for one child after the other, so a search begins where the last one ended. For
-// the first child it begins anew: clients may also write other atoms into the handle, which no count tells.
+// Long lists are read by asking for one child after the other, so a search begins where the last one ended.
+// The first ones are looked for anew: clients may also write other atoms into the handle, which no count
+// tells.
 struct FoundChild {
   KMAtomContainer container = nullptr;
   std::uint32_t changesSeen = 0;
@@ -129,7 +130,9 @@ KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomT
                                KMAtomID* id) {
   const AtomView view(container);
   if (index == 0 || !canSearch(view, parent)) return 0;
-  const FoundChild start = index > 1 && lastFound.index <= index && lastFound.header.type == type &&
+  constexpr std::int16_t few = 100;
+  const FoundChild start = lastFound.index > few && lastFound.index <= index &&
+                                   lastFound.header.type == type &&
                                    lastFound.isStillIn(container, view, parent)
                                ? lastFound
                                : FoundChild{};

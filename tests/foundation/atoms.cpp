@@ -250,6 +250,17 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   KMFindChildByIndex_priv(container, 0, 'B', 1, &id);
   EXPECT_EQ(id, 2);
 
+  // The second one is the first of its type now.
+  KMRemoveChildren_priv(container, 0);
+  for (const KMAtomType type : {'B', 'A', 'A'}) add(0, type, type == 'A' ? 0 : 1);
+  const std::string shifted = bytes();
+  KMRemoveChildren_priv(container, 0);
+  for (const KMAtomID each : {3, 1, 2}) add(0, 'A', each);
+  KMFindChildByIndex_priv(container, 0, 'A', 2, nullptr);
+  std::copy(shifted.begin(), shifted.end(), *container);
+  KMFindChildByIndex_priv(container, 0, 'A', 2, &id);
+  EXPECT_EQ(id, 2);
+
   // Only one in the middle differs.
   std::string before;
   for (const KMAtomID middle : {9, 2}) {
