@@ -1,6 +1,7 @@
 // What a movie says about itself, and small services.
 #include <algorithm>
 #include <cstring>
+#include <initializer_list>
 
 #include "foundation/atoms.h"
 #include "foundation/list.h"
@@ -8,10 +9,13 @@
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/threads.h"
+#include "metadata/metadata.h"
 #include "metadata/user_data_text.h"
 #include "movie/controllers.h"
 #include "movie/movie_pictures.h"
@@ -68,6 +72,37 @@ void describe(UserData userData, Description* description) {
   readText(userData, information, language, description->information);
 }
 
+// The first that there is of these common keys.
+void readMetaData(KMMetaDataContext metaData, std::initializer_list<OSType> keys, Str255 text) {
+  for (const OSType key : keys) {
+    KMMetaDataItem item = 0;
+    if (KMMetaDataGetNextItem_priv(metaData, 0, 0, 'comn', &key, sizeof key, &item) != noErr) continue;
+    Owned<MRTypeRef> value;
+    if (KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out()) != noErr || !value) continue;
+    if (MRGetTypeID(value) != MRStringGetTypeID()) continue;
+    const auto string = static_cast<MRStringRef>(value.get());
+    MRIndex size = 0;
+    MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text + 1, 255, &size);
+    text[0] = static_cast<unsigned char>(size);
+    return;
+  }
+}
+
+// Most films of other programs have no user data that says what they are.
+void describeByMetaData(Movie movie, Description* description) {
+  MoviesErrorScope steps;
+  KMMetaDataContext metaData = nullptr;
+  if (KMCopyMovieMetaData_priv(movie, &metaData) == noErr) {
+    if (description->name[0] == 0) readMetaData(metaData, {'name'}, description->name);
+    if (description->copyright[0] == 0) readMetaData(metaData, {'cprt'}, description->copyright);
+    if (description->information[0] == 0) {
+      readMetaData(metaData, {'info', 'desc', 'cmmt'}, description->information);
+    }
+    KMMetaDataRelease_priv(metaData);
+  }
+  steps.forget();
+}
+
 }  // namespace
 
 OSErr SetMovieParentTrack_priv(Movie movie, Track track) {
@@ -108,6 +143,7 @@ void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
   }
   Description description;
   if ((*movie)->userData) describe((*movie)->userData, &description);
+  describeByMetaData(movie, &description);
   KMGetDorvikIndString_priv(-19103, 5, 0, description.title);
   PicHandle poster = GetMoviePosterPict_priv(movie);
   NACopyrightDialog(allocator, poster, description.name, description.copyright, description.information,

@@ -415,6 +415,18 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   ShowMovieInformation(movie, nullptr, 0);
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(dialog, "poster|Trip||" + std::string(255, 'i') + "|About This Movie");
+
+  const PictureMovie other;
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyMovieMetaData(other, &metaData), noErr);
+  for (const auto& [key, text] : {std::pair<OSType, std::string>{'name', "Fête"}, {'cmmt', "At home"}}) {
+    KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, text.data(),
+                      static_cast<std::uint32_t>(text.size()), metaDataUTF8, nullptr);
+  }
+  KMMetaDataRelease(metaData);
+  ShowMovieInformation(other, nullptr, 0);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(dialog, "poster|F\xEAte||At home|About This Movie");
   UnregisterComponent(component);
 }
 
