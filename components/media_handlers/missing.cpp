@@ -111,7 +111,15 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   return noErr;
 }
 
+// A machine plays with ease whatever it has a decoder for.
+OSErr getPlayBackAbility(MediaHandler* handler, Fixed* ability) {
+  constexpr Fixed withEase = 0x20000;
+  store(ability, missingCodecs(handler).empty() ? withEase : 0);
+  return noErr;
+}
+
 constexpr ComponentOperation missingCalls[] = {
+    {MediaGetPlayBackAbilitySelector, receiveCall<getPlayBackAbility>},
     {MediaGetStatusSelector, receiveCall<getStatus>},
     {KMGetComponentPropertySelector, receiveCall<getMissingComponents>},
 };

@@ -49,6 +49,7 @@ TEST(Alternates, FormGroups) {
 }
 
 TEST(Alternates, AreChosenForTheUser) {
+  constexpr std::int16_t best = 3 << 6;
   struct Kind {
     std::int16_t language, quality;
   };
@@ -60,7 +61,8 @@ TEST(Alternates, AreChosenForTheUser) {
       {{{english, 0}, {french, 0}, {german, 0}}, french, "aBc"},
       {{{english, 0}, {french, 0}}, german, "Ab"},                               // nobody speaks it
       {{{english, 0}, {french, 8}, {french, 32}, {french, 1}}, french, "abCd"},  // the screen has 32 bits
-      {{{english, 0}, {french, 0}, {french, 0}}, french, "abC"},
+      {{{english, 0}, {french, 0}, {french, 0}}, french, "aBc"},
+      {{{english, 0}, {french, 0}, {french, best}, {french, 0}}, french, "abCd"},
   };
   for (const auto& c : cases) {
     Film film;
