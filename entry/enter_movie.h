@@ -8,14 +8,14 @@
 #include "movie/in_use.h"
 #include "movie/records.h"
 
-inline void hold(Movie movie, std::optional<MovieInUse>* inUse) {
+inline void keepInUse(Movie movie, std::optional<MovieInUse>* inUse) {
   if (isMovie(movie)) inUse->emplace(movie);
 }
-inline void hold(Track track, std::optional<MovieInUse>* inUse) {
+inline void keepInUse(Track track, std::optional<MovieInUse>* inUse) {
   if (isTrack(track) && isMovie((*track)->movie)) inUse->emplace(track);
 }
-inline void hold(Media media, std::optional<MovieInUse>* inUse) {
-  if (isMedia(media)) hold((*media)->track, inUse);
+inline void keepInUse(Media media, std::optional<MovieInUse>* inUse) {
+  if (isMedia(media)) keepInUse((*media)->track, inUse);
 }
 
 template <typename Result, typename Reference, typename... Parameters, typename... Arguments>
@@ -25,7 +25,7 @@ inline Result enterMovie(Result (*operation)(Reference, Parameters...), Referenc
   return withoutExceptions(
       [&]() -> Result {
         std::optional<MovieInUse> inUse;
-        hold(reference, &inUse);
+        keepInUse(reference, &inUse);
         return operation(reference, std::forward<Arguments>(arguments)...);
       },
       [] { RSetMoviesError_priv(memFullErr); });

@@ -11,16 +11,17 @@ std::string_view sampleTables(std::string_view track) {
   return contentsOf(contentsOf(contentsOf(track, 'mdia'), 'minf'), 'stbl');
 }
 
-// The sum of all samples.
-TimeValue64 decodeDuration(std::string_view track) {
+// The sum of all samples. The numbers of damaged files are cut to the years that a movie can last.
+TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
+  const std::uint64_t longest = mediaScale * INT32_MAX;
   Fields times(contentsOf(sampleTables(track), 'stts'));
   times.next(8);
-  TimeValue64 sum = 0;
+  std::uint64_t sum = 0;
   while (times.rest().size() >= 8) {
-    const TimeValue64 count = times.next();
-    sum += count * times.next();
+    const std::uint64_t count = times.next();
+    sum = std::min(sum + std::min(count * times.next(), longest), longest);
   }
-  return sum;
+  return static_cast<TimeValue64>(sum);
 }
 
 // How much later than decoded the first sample is shown. Those that are decoded in another order are shown
@@ -75,7 +76,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   header.time();
   mediaScale_ = std::max(header.fields.next(), 1u);
   firstShown_ = firstOffset(track);
-  mediaEnd_ = decodeDuration(track);
+  mediaEnd_ = decodeDuration(track, mediaScale_);
   const bool hasSamples = mediaEnd_ > 0;
   mediaEnd_ += firstShown_;
 
@@ -88,7 +89,8 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t length = list.duration(), start = list.time();
     const std::uint32_t rate = left > 0 ? list.fields.next() : normalRate;
     const bool isEmpty = start == (list.timeSize == 8 ? UINT64_MAX : UINT32_MAX);
-    const TimeValue64 mediaTime = isEmpty ? -1 : static_cast<TimeValue64>(start);
+    const TimeValue64 mediaTime =
+        isEmpty ? -1 : static_cast<TimeValue64>(std::min<std::uint64_t>(start, INT64_MAX));
     if (length == 0 && isLast && !isEmpty) {
       if (hasSamples) add(toMovie(mediaEnd_ - mediaTime), mediaTime, rate);
       if (!hasSamples) open = OpenEdit{static_cast<TimeValue64>(duration()), mediaTime};
@@ -100,7 +102,9 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
   open->fileScale = static_cast<TimeValue64>(std::exchange(mediaScale_, coarserScale(track)));
-  open->mediaStart = open->mediaStart * static_cast<TimeValue64>(mediaScale_) / open->fileScale;
+  const auto newScale = static_cast<TimeValue64>(mediaScale_);
+  open->mediaStart = open->mediaStart / open->fileScale * newScale +
+                     open->mediaStart % open->fileScale * newScale / open->fileScale;
 }
 
 // Until its first picture is shown the media has nothing, and could not be copied.

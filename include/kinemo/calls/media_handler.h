@@ -1,5 +1,5 @@
 // Media handlers ('mhlr'): what every kind of media answers. Its sample table is in media_samples.h, what
-// only one kind of media answers in media_kinds.h.
+// only one kind of media answers in media_kinds.h. No operation may end the movie, track or media it is called for.
 //
 // A handler for a new kind of media can leave the samples to the generic handler, 'gnrc': it opens one for each of
 // its instances, and hands on every call that it does not answer itself, with that instance in place of its own in
