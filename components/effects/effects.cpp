@@ -11,6 +11,7 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/effects.h"
 #include "kinemo/errors.h"
+#include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/sequence_sources.h"
 #include "kinemo/single_images.h"
@@ -60,12 +61,16 @@ bool hasSize(const Frame& picture, int width, int height) {
   return picture.width == width && picture.height == height;
 }
 
+constexpr std::uint32_t usualAccuracy = 0x200;
+
 // Draws it in the picture's own memory.
 OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
   if (!source.data || !source.description) return paramErr;
   const Rect bounds{0, 0, static_cast<std::int16_t>(picture->height),
                     static_cast<std::int16_t>(picture->width)};
   const Rect all{0, 0, (*source.description)->height, (*source.description)->width};
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &all, &bounds);
   const auto pixels = reinterpret_cast<Big<std::uint32_t>*>(picture->pixels.data());
   GWorldPtr world = nullptr;
   OSErr error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, pixels, 4 * picture->width);
@@ -74,7 +79,10 @@ OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
   GDHandle device = nullptr;
   GetGWorld(&port, &device);
   SetGWorld(world, nullptr);
-  error = DecompressImage(source.data, source.description, GetPortPixMap(world), &all, &bounds, 0, nullptr);
+  // The description of a film's frames knows no size.
+  error =
+      FDecompressImage(source.data, source.description, GetPortPixMap(world), &all, &matrix, copyMode,
+                       nullptr, nullptr, nullptr, usualAccuracy, anyCodec, source.dataSize, nullptr, nullptr);
   SetGWorld(port, device);
   DisposeGWorld(world);
   std::copy_n(pixels, picture->pixels.size(), picture->pixels.begin());

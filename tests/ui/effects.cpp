@@ -205,3 +205,52 @@ TEST_F(Effects, MakePicturesOfOthers) {
   SetGWorld(nullptr, nullptr);
   for (const GWorldPtr each : worlds) DisposeGWorld(each);
 }
+
+// Only their caller knows how long the frames of a film are.
+TEST_F(Effects, TakeFramesOfFilms) {
+  constexpr Rect bounds{0, 0, 8, 16};
+  GWorldPtr from = nullptr, to = nullptr;
+  for (GWorldPtr* each : {&from, &to}) ASSERT_EQ(KMNewGWorld(each, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(from, nullptr);
+  const RGBColor green{0, 0xFFFF, 0};
+  RGBForeColor(&green);
+  PaintRect(&bounds);
+  const PixMapHandle pixels = GetPortPixMap(from);
+  constexpr std::uint32_t quality = 0x200;
+  for (const OSType codec : {OSType{'rle '}, OSType{'kfrm'}, OSType{'raw '}}) {
+    std::int32_t most = 0;
+    ASSERT_EQ(GetMaxCompressionSize(pixels, nullptr, 0, quality, codec, anyCodec, &most), noErr);
+    std::string data(static_cast<std::size_t>(most), 0);
+    const auto image = reinterpret_cast<ImageDescriptionHandle>(NewHandle(4));
+    ASSERT_EQ(CompressImage(pixels, nullptr, quality, codec, image, data.data()), noErr);
+    const std::int32_t whole = std::exchange((*image)->dataSize, 0);
+    for (const std::int32_t size : {whole, whole / 2}) {
+      ImageDescriptionHandle effect = nullptr;
+      MakeImageDescriptionForEffect('blur', &effect);
+      (*effect)->width = bounds.right;
+      (*effect)->height = bounds.bottom;
+      ICMSequence sequence = nullptr;
+      ASSERT_EQ(DecompressSequenceBegin(&sequence, effect, to, nullptr, nullptr, nullptr, copyMode, nullptr,
+                                        0, quality, anyCodec),
+                noErr);
+      ImageSequenceDataSource* source = nullptr;
+      CDSequenceNewDataSource(sequence, &source, 'srcs', 1, image, nullptr, nullptr);
+      CDSequenceSetSourceData(source, data.data(), size);
+      KMAtomContainer parameters = nullptr;
+      KMNewAtomContainer(&parameters);
+      const OSErr error =
+          DecompressSequenceFrameS(sequence, *parameters, GetHandleSize(parameters), 0, nullptr, nullptr);
+      KMDisposeAtomContainer(parameters);
+      EXPECT_EQ(error == noErr, size == whole) << codec << " " << error;
+      CDSequenceEnd(sequence);
+      DisposeHandle(reinterpret_cast<Handle>(effect));
+      RGBColor shown{};
+      GetPixel(*GetPortPixMap(to), 5, 5, &shown);
+      EXPECT_EQ(shown, green) << codec;
+    }
+    DisposeHandle(reinterpret_cast<Handle>(image));
+  }
+  SetGWorld(nullptr, nullptr);
+  DisposeGWorld(from);
+  DisposeGWorld(to);
+}
