@@ -1,10 +1,14 @@
 #include "moviefile/atoms/mattes.h"
 
+#include <algorithm>
+
 #include "editing/mattes.h"
+#include "host/grevel/errors.h"
 #include "host/grevel/owned_world.h"
 #include "host/grevel/port_state.h"
 #include "host/memory.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_transfer.h"
 #include "imagecodec/single_images.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
@@ -29,14 +33,38 @@ OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle descripti
   return error == noErr ? CopyMatte_priv(pixels, matte) : error;
 }
 
+namespace {
+
+// Of its place only the width and the height are stored. So it is made larger, as far as the track's corner:
+// white hides, as all does that lies outside of a matte.
+OSErr extendToCorner(PixMapHandle matte, GWorldPtr* extended) {
+  const Rect& place = (*matte)->bounds;
+  if (place.left == 0 && place.top == 0) return noErr;
+  const Rect all{0, 0, std::max<std::int16_t>(place.bottom, 1), std::max<std::int16_t>(place.right, 1)};
+  if (const OSErr error = KMNewGWorld(extended, 32, &all, nullptr, nullptr, 0)) return error;
+  const SavedWorld before;
+  SetGWorld(*extended, nullptr);
+  EraseRect(&all);
+  LMSetGVErr(noErr);
+  DoCopyBits(*matte, *GetPortPixMap(*extended), &place, &place, copyMode, nullptr, false, nullptr);
+  return GVError();
+}
+
+}  // namespace
+
 OSErr CompressMatte_priv(PixMapHandle matte, ImageDescriptionHandle* description, Handle* data) {
   *description = nullptr;
   *data = nullptr;
+  GWorldPtr extended = nullptr;
+  OSErr error = extendToCorner(matte, &extended);
+  const OwnedWorld owned(extended);
+  if (error != noErr) return error;
+  if (extended) matte = GetPortPixMap(extended);
   constexpr OSType codecType = 'rle ';
   constexpr std::uint32_t lossless = 0x400;
+  constexpr std::int16_t chosenByCompressor = 0;
   std::int32_t size = 0;
-  OSErr error =
-      GetMaxCompressionSize(matte, nullptr, (*matte)->pixelSize, lossless, codecType, anyCodec, &size);
+  error = GetMaxCompressionSize(matte, nullptr, chosenByCompressor, lossless, codecType, anyCodec, &size);
   if (error != noErr) return error;
   OwnedHandle image(QRMemNewHandle(4)), bytes(QRMemNewHandle(size));
   if (!image || !bytes) return memFullErr;

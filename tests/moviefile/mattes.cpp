@@ -1,5 +1,7 @@
 #include "moviefile/atoms/mattes.h"
 
+#include "host/grevel/owned_world.h"
+#include "kinemo/pixel_copies.h"
 #include "tests/imagecodec/painted_world.h"
 #include "tests/moviefile/stored_movie.h"
 
@@ -51,6 +53,33 @@ TEST(StoredMattes, LoseNothing) {
     EXPECT_EQ((*matte)->bounds, bounds);
     EXPECT_EQ((*matte)->pixelSize, depth);
     EXPECT_EQ(wrongPixels(original, matte), 0) << depth;
+    DisposeMatte(matte);
+  }
+}
+
+TEST(StoredMattes, KeepTheirPlaceWhateverTheirPixels) {
+  const Library library;
+  constexpr Rect place{10, 20, 34, 52};
+  const PaintedWorld original(place);
+  for (const OSType format : {OSType{8}, OSType{32}, OSType{'2vuy'}, OSType{'v210'}, OSType{'b64a'},
+                              OSType{'b48r'}, OSType{'y420'}}) {
+    SCOPED_TRACE(format);
+    GWorldPtr made = nullptr;
+    ASSERT_EQ(KMNewGWorld(&made, format, &place, nullptr, nullptr, 0), noErr);
+    const OwnedWorld world(made);
+    const PixMapHandle pixels = GetPortPixMap(made);
+    CodecCopyBits(*original.pixels(), *pixels, &place, &place, copyMode, nullptr);
+    OSErr error;
+    const PixMapHandle matte = readMatte(movieWithMatte(pixels), &error);
+    ASSERT_NE(matte, nullptr) << error;
+    const PaintedWorld stored({0, 0, 34, 52}, 32, false), wanted({0, 0, 34, 52}, 32, false);
+    CodecCopyBits(*matte, *stored.pixels(), &(*matte)->bounds, &(*matte)->bounds, copyMode, nullptr);
+    CodecCopyBits(*pixels, *wanted.pixels(), &place, &place, copyMode, nullptr);
+    int wrong = 0;
+    for (int v = 0; v < 34; ++v) {
+      for (int h = 0; h < 52; ++h) wrong += !(stored.at(h, v) == wanted.at(h, v));
+    }
+    EXPECT_EQ(wrong, 0);
     DisposeMatte(matte);
   }
 }
