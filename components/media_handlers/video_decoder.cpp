@@ -8,6 +8,7 @@
 #include "handler.h"
 #include "host/clock.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 #include "kinemo/handles.h"
 #include "render.h"
 
@@ -94,6 +95,8 @@ OSErr VideoDecoder::decode(std::int64_t sample, bool waits) {
   const OSErr error = readSample(&handler_, sample, description.out(), &data, waits);
   data_.reset(data);
   if (error != noErr) return error;
+  // One without data changes nothing, and a codec would take its size for one that is not known.
+  if (QRMemGetHandleSize(data_) == 0) return sample == start_ ? OSErr{damagedFrame} : last_.error;
   last_.sample = 0;
   return decompress(description);
 }

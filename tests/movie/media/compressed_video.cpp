@@ -7,7 +7,8 @@
 
 namespace {
 
-// The first byte of a frame chooses the next colour, or with 'k' the first one: frames build on each other.
+// The first byte of a frame chooses the next colour, or with 'k' the first one: frames build on each other. A
+// '-' stands for a frame without any bytes.
 const RGBColor colors[] = {red, green, blue, black};
 int current = 0, decompressed = 0;
 StoppedClock* slowness = nullptr;  // each frame takes a while on this clock
@@ -32,7 +33,7 @@ void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100) {
   const DescribedImage description(4, 4, 'next', 24);
   TimeValue64 time = 0;
   BeginMediaEdits(track.media);
-  ASSERT_EQ(AddMediaSample2(track.media, &data, 1, duration, 0, description, 1,
+  ASSERT_EQ(AddMediaSample2(track.media, &data, data == '-' ? 0 : 1, duration, 0, description, 1,
                             data == 'k' ? 0u : std::uint32_t{sampleIsNotSync}, &time),
             noErr);
   EndMediaEdits(track.media);
@@ -57,6 +58,22 @@ TEST(CompressedVideo, ShowsFramesThatBuildOnOthers) {
     MoviesTask(movie, 0);
     EXPECT_EQ(screen(movie.port, 1, 1), shown) << time;
     EXPECT_EQ(decompressed, needed) << time;
+  }
+}
+
+TEST(CompressedVideo, KeepsThePictureThroughEmptyFrames) {
+  RegisterComponent({{'imdc', 'next', 'test', 0, 0}, 1, "Next Colour", operations, {}});
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  for (const char frame : {'-', 'k', 'd', '-', '-', 'd'}) addFrame(track, frame);
+  const struct {
+    TimeValue time;
+    const char* shown;
+  } steps[] = {{50, ".\n"}, {250, "g\n"}, {350, "g\n"}, {450, "g\n"}, {550, "b\n"}, {350, "g\n"}};
+  for (const auto& [time, shown] : steps) {
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 1, 1), shown) << time;
   }
 }
 
