@@ -76,7 +76,8 @@ OSErr SetDSequenceDataProc(ICMSequence sequence, const ICMDataProcRecord* proced
   const KeptSequence kept = keep(sequence);
   if (!kept) return paramErr;
   sequence->dataProc = procedure ? *procedure : ICMDataProcRecord{};
-  sequence->dataSize = bufferSize;
+  // The frame may be larger than the buffer, and nobody has said how large it is.
+  sequence->dataSize = sequence->dataProc.procedure ? 0 : bufferSize;
   return noErr;
 }
 

@@ -228,18 +228,25 @@ TEST(ImageCodecs, WriteAndReadInPieces) {
     *place.to<const char**>() = all.buffer;
     return noErr;
   };
-  Film film({'rle ', 32, 1024, 0});
-  const ICMFlushProcRecord flushing{flush, &pieces};
-  EXPECT_EQ(SetCSequenceFlushProc(film.writer(), &flushing, 100), noErr);
-  ASSERT_EQ(film.compress(), noErr);
-  ASSERT_GT(pieces.written.size(), 500u);                         // the buffer has 100
-  EXPECT_EQ(film.show(pieces.written.data(), 10), damagedFrame);  // begins the sequence
-  const ICMDataProcRecord loading{load, &pieces};
-  EXPECT_EQ(SetDSequenceDataProc(film.reader(), &loading, sizeof pieces.buffer), noErr);
-  ASSERT_EQ(film.show(pieces.buffer, static_cast<std::int32_t>(pieces.written.size())), noErr);
-  EXPECT_EQ(film.difference(), 0);
-  EXPECT_EQ(SetCSequenceFlushProc(film.writer(), nullptr, 0), noErr);
-  EXPECT_EQ(film.compress(), noErr) << "without a limit again";
+  for (const OSType type : {OSType{'rle '}, OSType{'raw '}}) {
+    pieces = {};
+    Film film({type, 32, 1024, 0});
+    const ICMFlushProcRecord flushing{flush, &pieces};
+    EXPECT_EQ(SetCSequenceFlushProc(film.writer(), &flushing, 100), noErr);
+    ASSERT_EQ(film.compress(), noErr);
+    ASSERT_GT(pieces.written.size(), type == 'raw ' ? sizeof pieces.buffer : 500);
+    EXPECT_EQ(film.show(pieces.written.data(), 10), damagedFrame);  // begins the sequence
+    const ICMDataProcRecord loading{load, &pieces};
+    // Whoever loads a frame in pieces need not know how large it is.
+    for (const std::size_t size : {pieces.written.size(), std::size_t{0}}) {
+      pieces.read = 0;
+      EXPECT_EQ(SetDSequenceDataProc(film.reader(), &loading, sizeof pieces.buffer), noErr);
+      ASSERT_EQ(film.show(pieces.buffer, static_cast<std::int32_t>(size)), noErr);
+      EXPECT_EQ(film.difference(), 0);
+    }
+    EXPECT_EQ(SetCSequenceFlushProc(film.writer(), nullptr, 0), noErr);
+    EXPECT_EQ(film.compress(), noErr) << "without a limit again";
+  }
 }
 
 }  // namespace
