@@ -109,6 +109,11 @@ OSErr VIPixelBufferCreateWithBytes(MRAllocatorRef allocator, std::int32_t width,
     if (records[i].offset < 0 || records[i].bytesPerRow < 0) return paramErr;
     layout.planes[i].offset = static_cast<std::size_t>(+records[i].offset);
     layout.planes[i].bytesPerRow = static_cast<std::size_t>(+records[i].bytesPerRow);
+    // All rows together are the size of all planes, as in buffers with memory of their own.
+    const std::size_t end = layout.planes[i].offset +
+                            layout.planes[i].bytesPerRow * static_cast<std::size_t>(layout.planes[i].height),
+                      rows = static_cast<std::size_t>(height);
+    layout.bytesPerRow = std::max(layout.bytesPerRow, (end + rows - 1) / rows);
   }
   auto* const made = createInstance<VIPixelBuffer>(allocator, VIPixelBufferGetTypeID());
   if (!made) return memFullErr;

@@ -42,7 +42,8 @@ using VIPixelBufferReleaseBytesCallback = void (*)(void* data, const void* base)
 OSErr VIPixelBufferCreate(MRAllocatorRef allocator, std::int32_t width, std::int32_t height, OSType format,
                           MRDictionaryRef attributes, VIPixelBufferRef* buffer);
 // Over memory of the caller's, which the procedure (or NULL) gives back when the buffer goes; if this fails
-// it is not called. The planes of a planar format lie behind one VIPlaneRecord each.
+// it is not called. The planes of a planar format lie behind one VIPlaneRecord each, which say how long their
+// rows are: 0 will do for `bytesPerRow` then.
 OSErr VIPixelBufferCreateWithBytes(MRAllocatorRef allocator, std::int32_t width, std::int32_t height,
                                    OSType format, void* base, std::size_t bytesPerRow,
                                    VIPixelBufferReleaseBytesCallback release, void* data,

@@ -37,6 +37,27 @@ TEST(Transfers, TouchNothingBehindTheLastPixel) {
   }
 }
 
+// Cameras and decoders deliver planes in memory of their own, and say how long the rows of the first one are.
+TEST(Transfers, TakePlanesFromMemoryOfClients) {
+  for (const OSType format : {OSType{'y420'}, OSType{'a2vy'}}) {
+    const PlainImage picture(format, 19, 9);
+    picture.fill(gradient);
+    Owned<VIPixelBufferRef> wrapped;
+    ASSERT_EQ(
+        VIPixelBufferCreateWithBytes(nullptr, 19, 9, format, VIPixelBufferGetBaseAddress(picture.buffer()),
+                                     VIPixelBufferGetBytesPerRowOfPlane(picture.buffer(), 0), nullptr,
+                                     nullptr, nullptr, wrapped.out()),
+        noErr);
+    const PlainImage source(wrapped);
+    for (const Part& part : {Part{0, 0, 19, 9}, Part{0, 0, 27, 13}}) {
+      SCOPED_TRACE(nameOf(format) + ", " + std::to_string(part.width));
+      const PlainImage copy(32, part.width, part.height);
+      ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(wrapped, copy.buffer(), 'sc2c', 0), noErr);
+      EXPECT_LE(worstPixel(source, {0, 0, 19, 9}, copy, part), 8);
+    }
+  }
+}
+
 // Where pixels share nothing, a row of an odd number of them has no room for another one.
 TEST(Transfers, KeepToPlanesOfOddWidth) {
   constexpr int width = 5, height = 2;
