@@ -8,6 +8,10 @@
 // Draws a part of the source into the current port, for a source without pixels.
 using BandFiller = std::function<OSErr(const Rect& from, const Rect& to)>;
 
+// The part of the source that the client means. Without one that is what the sequence's port shows, where the
+// pixels are its own: those of a window are the whole screen's.
+Rect sourceRectOf(ICMSequence sequence, PixMapHandle source, const Rect* given);
+
 struct CompressionWork {
   const PixMap* pixels;
   void* data;  // the buffer

@@ -9,6 +9,7 @@
 #include "host/grevel/port_state.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/references.h"
+#include "imagesequence/compression.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/frame_times.h"
 #include "imagesequence/sequence.h"
@@ -138,7 +139,7 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
   const SavedWorld before;
   sequence->flags = flags;
-  sequence->sourceRect = sourceRect ? *sourceRect : (*source)->bounds;
+  sequence->sourceRect = sourceRectOf(sequence, source, sourceRect);
   SetGWorld(sequence->port, sequence->device);
   SequenceShared& shared = *sequence->shared;
   shared.dataSize = dataSize;

@@ -7,6 +7,7 @@
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/references.h"
+#include "imagesequence/compression.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
@@ -30,6 +31,14 @@ OSErr findCompressor(OSType codecType, Component codec, bool isTemporal, CodecIn
 }
 
 }  // namespace
+
+Rect sourceRectOf(ICMSequence sequence, PixMapHandle source, const Rect* given) {
+  if (given) return *given;
+  Rect shown = (*source)->bounds;
+  if (IsValidPort(sequence->port) && GetPortPixMap(sequence->port) == source)
+    GetPortBounds(sequence->port, &shown);
+  return shown;
+}
 
 OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle previous,
                             const Rect* sourceRect, const Rect* previousRect, std::int16_t depth,
@@ -57,7 +66,7 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
   sequence->codecType = sequence->typeName = codecType;
   sequence->depth = bestDepth;
   GetGWorld(&sequence->port, &sequence->device);
-  sequence->sourceRect = sourceRect ? *sourceRect : (*source)->bounds;
+  sequence->sourceRect = sourceRectOf(sequence, source, sourceRect);
   sequence->flags = flags;
   sequence->colors = colors;
   sequence->wantedCodec = codec;

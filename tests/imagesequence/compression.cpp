@@ -4,6 +4,7 @@
 
 #include "converter.h"
 #include "halves.h"
+#include "host/windows.h"
 
 namespace {
 
@@ -109,6 +110,28 @@ TEST_F(Compression, MakesFramesAndTheirDescription) {
   Sequence shown(description, back.world);
   ASSERT_EQ(shown.draw(data.left, data.right), noErr);
   EXPECT_EQ(back.at(15, 5), blue);
+}
+
+TEST_F(Compression, RecordsOfAWindowOnlyWhatLiesInIt) {
+  constexpr Rect place{40, 50, 55, 80}, all{0, 0, 15, 30};
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &place, &window), noErr);
+  ShowWindow(window);
+  const CGrafPtr port = GetWindowPort(window);
+  SetGWorld(port, nullptr);
+  RGBForeColor(&blueColor);
+  PaintRect(&all);
+  const PixMapHandle pixels = GetPortPixMap(port);
+  ASSERT_EQ(CompressSequenceBegin(&sequence, pixels, nullptr, nullptr, nullptr, 0, 'half', anyCodec, 0x200, 0,
+                                  0, nullptr, 0, description),
+            noErr);
+  EXPECT_EQ(description->width, 30);
+  EXPECT_EQ(description->height, 15);
+  wantedFormat = 32;
+  ASSERT_EQ(CompressSequenceFrame(sequence, pixels, nullptr, 0, &data, &dataSize, &answer, nullptr), noErr);
+  EXPECT_EQ(data.left, blue);
+  EXPECT_EQ(data.right, blue);
+  DisposeWindow(window);
 }
 
 TEST_F(Compression, GivesTheCompressorWhatItWants) {
