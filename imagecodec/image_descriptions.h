@@ -13,6 +13,9 @@ inline bool isImageDescription(ImageDescriptionHandle description) {
   return size >= Size{sizeof(ImageDescription)} && (*description)->size <= size;
 }
 
+// Whether an index means the same in both tables. NULL agrees with any.
+bool areSameColors(CTabHandle one, CTabHandle other);
+
 // How an image is being compressed.
 struct CompressedFormat {
   OSType codec;

@@ -100,6 +100,16 @@ bool isWhole(OSType format, std::int32_t width, std::int32_t height, const void*
   return true;
 }
 
+// A pixel buffer has no colours: its indices always stand for those of its depth.
+bool hasOwnColors(ImageDescriptionHandle description) {
+  const std::int16_t depth = (*description)->depth;
+  const OwnedHandle usual(reinterpret_cast<Handle>(GetCTable(depth)));
+  CTabHandle colors = nullptr;
+  if (!usual || GetImageDescriptionCTable(description, &colors) != noErr) return false;
+  const OwnedHandle owned(reinterpret_cast<Handle>(colors));
+  return !areSameColors(colors, reinterpret_cast<CTabHandle>(Handle{usual}));
+}
+
 }  // namespace
 
 OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescriptionHandle description,
@@ -111,6 +121,7 @@ OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescript
   const OSType codec = (*description)->codec;
   const OSType format = codec == 'raw ' ? static_cast<OSType>(+(*description)->depth) : codec;
   if (!icmAndVistrelBothKnowPixelFormat(format)) return depthErr;
+  if (codec == 'raw ' && hasOwnColors(description)) return depthErr;
   std::int32_t width, height, rowBytes;
   OSErr error = read(description, 'encw', &width);
   if (error == noErr) error = read(description, 'ench', &height);

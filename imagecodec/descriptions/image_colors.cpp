@@ -1,5 +1,7 @@
 // The colour table of an image description.
+#include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "host/errors.h"
 #include "host/memory.h"
@@ -41,7 +43,21 @@ std::int16_t numberOf(const ColorTable& table) {
   return seed < 128 ? static_cast<std::int16_t>(seed) : 0;
 }
 
+std::span<const ColorSpec> entriesOf(CTabHandle table) {
+  const Size size = QRMemGetHandleSize(reinterpret_cast<Handle>(table));
+  if (size < Size{sizeof(ColorTable)}) return {};
+  const Size room = (size - Size{sizeof(ColorTable)}) / Size{sizeof(ColorSpec)} + 1;
+  return {(*table)->entries, static_cast<std::size_t>(std::clamp<Size>((*table)->last + 1, 0, room))};
+}
+
 }  // namespace
+
+bool areSameColors(CTabHandle one, CTabHandle other) {
+  if (!one || !other || one == other) return true;
+  const std::span<const ColorSpec> a = entriesOf(one), b = entriesOf(other);
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](const ColorSpec& x, const ColorSpec& y) { return x.color() == y.color(); });
+}
 
 OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors) {
   InitCodecManager();

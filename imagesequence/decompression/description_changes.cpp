@@ -59,11 +59,8 @@ bool haveSameColors(ImageDescriptionHandle a, ImageDescriptionHandle b) {
       GetImageDescriptionCTable(b, reinterpret_cast<CTabHandle*>(tables[1].out())) != noErr) {
     return false;
   }
-  // Each has a seed of its own.
-  constexpr std::size_t seedSize = sizeof(ColorTable::seed);
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(tables[0]));
-  return size == static_cast<std::size_t>(QRMemGetHandleSize(tables[1])) && size >= seedSize &&
-         std::memcmp(*tables[0] + seedSize, *tables[1] + seedSize, size - seedSize) == 0;
+  const auto table = [&](int i) { return reinterpret_cast<CTabHandle>(Handle{tables[i]}); };
+  return areSameColors(table(0), table(1));
 }
 
 // What counts when no codec has an opinion.

@@ -49,7 +49,7 @@ OSErr ICMCreateUsablePixelBufferAttributes(MRAllocatorRef allocator, std::uint32
 
 // A buffer over uncompressed data, with attachments that say what the description says. With flag 1 it copies
 // the data and never calls the procedure, else the procedure gives the data back. Without data it only checks
-// whether there could be such a buffer. depthErr: not of these pixels.
+// whether there could be such a buffer. depthErr: not of these pixels, or not with a palette of their own.
 OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescriptionHandle description,
                                          void* data, std::size_t dataSize, std::uint32_t flags,
                                          VIPixelBufferReleaseBytesCallback release, void* releaseData,
