@@ -18,6 +18,7 @@
 #include "imagecodec/pixels/plain_pixels.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
+#include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/matrices.h"
@@ -334,6 +335,15 @@ void copyToScreen(const Transfer& transfer) {
   SetGDevice(before);
 }
 
+// Whether the copy is to be recorded, hidden or left to the port's own procedures, and Grevel, which does
+// that with all others, does not know the pixels.
+bool needsPixelProcedure(const BitMap* from, const BitMap* to) {
+  CGrafPtr port;
+  GetPort(&port);
+  return asPixMap(from) && hasOwnFormat(from) && !isPlainPort(port) &&
+         (**GetPortPixMap(port)).baseAddr == to->baseAddr;
+}
+
 }  // namespace
 
 void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
@@ -355,7 +365,11 @@ OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, 
   InitCodecManager();
   LMSetGVErr(noErr);
   return withoutExceptions([&]() -> OSErr {
-    if (GetScreenOfPixels(to) == GetMainDevice()) {
+    if (needsPixelProcedure(from, to)) {
+      MatrixRecord matrix;
+      RectMatrix(&matrix, fromRect, toRect);
+      StdPix(asPixMap(from), fromRect, &matrix, mode, mask, nullptr, nullptr, drawsThroughPortsBits);
+    } else if (GetScreenOfPixels(to) == GetMainDevice()) {
       copyToScreen({from, to, *fromRect, *toRect, mode, mask});
     } else {
       DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);

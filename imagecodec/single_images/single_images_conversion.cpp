@@ -52,7 +52,7 @@ OSErr ConvertImage(ImageDescriptionHandle sourceDescription, const void* sourceD
   pixels.colorTable = colors ? colors : own;
   ICMSequence sequence;
   OSErr error = CompressSequenceBegin(&sequence, &address, nullptr, &pixels.bounds, nullptr, depth, codecType,
-                                      any.asComponent(), quality, 0, 0, pixels.colorTable, 0, description);
+                                      any.asComponent(), quality, 0, 0, colors, 0, description);
   if (error != noErr) return error;
   const CompressedImage image{sourceDescription, sourceData};
   const BandFiller fill = [&](const Rect& from, const Rect& to) { return DCIFillBandProc(image, from, to); };

@@ -4,6 +4,7 @@
 #include "imagesequence/chain/buffer_attributes.h"
 #include "imagesequence/chain/steps.h"
 #include "imagesequence/sequence.h"
+#include "imagesession/pixels/formats.h"
 
 namespace {
 
@@ -52,6 +53,13 @@ OSType ownFormat(OSType codec, std::int16_t depth) {
   return depth == 16 || depth == 24 ? static_cast<OSType>(depth) : 32;
 }
 
+// Whether pixels next to each other come to share colours that were their own. What a codec of another type
+// reads is not known.
+bool beginsToShareColors(OSType from, OSType to) {
+  const PixelFormat *const before = findPixelFormat(from), *const after = findPixelFormat(to);
+  return before && after && !before->sharesColors() && after->sharesColors();
+}
+
 constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values) {
   std::int16_t smallest = 0;
   for (const std::int16_t value : values) {
@@ -74,10 +82,8 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   const DepthClass output = getDepthClassFromPixelFormat(step->format);
 
   // Only few codecs count bits, and the size of an unknown type is asked of its codecs.
-  const auto inputBits = [&]() -> Cost {
-    const OSType format = chain_ || type_ != 'raw ' ? format_ : static_cast<OSType>(depth_);
-    return getDepthClassFromPixelFormat(format).bitsPerPixel;
-  };
+  const OSType inputFormat = chain_ || type_ != 'raw ' ? format_ : static_cast<OSType>(depth_);
+  const auto inputBits = [&]() -> Cost { return getDepthClassFromPixelFormat(inputFormat).bitsPerPixel; };
   const std::int32_t* const c = offer.costs.coefficients;
   const Cost forInput = scales ? c[7] : c[2], forOutput = scales ? c[8] : c[3];
   Cost own = scales ? Cost(c[4]) + Cost(c[5]) * from + Cost(c[6]) * to : Cost(c[0]) + Cost(c[1]) * from;
@@ -100,6 +106,11 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
     // Scaling is better done while all colours are there.
     if (scales && input.depth > output.depth && wanted.depth >= output.depth) loss = loss + Cost(500) * area;
   }
+  // Of what only lies between two codecs all colours are wanted.
+  const bool losesPalette = isIndexed(step->format) && step->colors != ColorRelation::source &&
+                            !(chain_ && chain_->colors == ColorRelation::destination);
+  if (!step->isComplete && (losesPalette || beginsToShareColors(inputFormat, step->format)))
+    loss = loss + Cost(5000) * area;
   const int before = step->count - 1;
   const Cost length = before >= 3 ? std::int64_t{100000} << (before - 3) : 0;
   step->baseCost = (Cost(chain_ ? chain_->baseCost : 0) + loss + length + preferenceOf(step->format)).value();

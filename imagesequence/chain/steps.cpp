@@ -425,10 +425,12 @@ void StepMaker::configureChain(const Offer& offer, const Share& share, bool clip
   if (wish_.flags & chainFillsBuffers) {
     step->isComplete = GetMatrixType(&share.matrix) <= scaleMatrixType && isFormatForBuffers(step->format);
   }
-  // Dithering is for the last one, which loses colours, and for the one that shrinks: it looks at every
-  // pixel.
-  const bool isScaled = GetMatrixType(&share.matrix) >= scaleMatrixType;
-  if (copies && (step->isComplete || (isScaled && wish_.mode == ditherMode))) step->mode = wish_.mode;
+  // Dithering is for the last one, for the one that loses colours, and for the one that shrinks: it looks at
+  // every pixel.
+  const bool isScaled = GetMatrixType(&share.matrix) >= scaleMatrixType,
+             losesColors = isIndexed(step->format) && !isIndexed(chain_ ? format_ : OSType(depth_));
+  if (copies && (step->isComplete || ((isScaled || losesColors) && wish_.mode == ditherMode)))
+    step->mode = wish_.mode;
   // A buffer for others begins at the origin.
   step->isTerminal =
       clips || !copies || offer.isTerminal || share.isTerminal || !isAtOrigin(step->destination);
@@ -444,7 +446,7 @@ bool StepMaker::chooseColors(const Offer& offer, ChainStep* step) const {
       isIndexed(sourceDepth) && (format == sourceDepth || format == (sourceDepth & ~greys));
   if (wish_.flags & chainEndsInBuffer) {
     if (hasSourceDepth) step->colors = ColorRelation::source;
-    return format <= 40 && format != 24;
+    return hasSourceDepth || format == 16 || format == 32;
   }
   if (isIndexed(wanted) && (format & ~greys) == (wanted & ~greys)) {
     if (format & greys && !(wanted & greys)) return false;

@@ -1,13 +1,14 @@
 #include "imagesequence/compression.h"
 
 #include <algorithm>
-#include <string_view>
 #include <utility>
 
 #include "host/clock.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/port_state.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
+#include "imagesequence/chain/classes.h"
 #include "imagesequence/compression/frame_compression.h"
 #include "imagesequence/compression/previous_frame.h"
 #include "imagesequence/screens/screen_access.h"
@@ -30,7 +31,9 @@ class Compression {
   OSErr run();
 
  private:
+  OSErr chooseColors();
   CachedCodec* findCompressor(OSErr* error);
+  bool canBuildOnPrevious() const;
   void chooseKeyFrame();
   void fillParameters();
   OSErr chooseCompressor();
@@ -58,12 +61,36 @@ class Compression {
   Rect size_{}, place_{};     // of the frame as the compressor wants it, and where in it the source lies
 };
 
+// An index means the same in all frames. Where the client says nothing, they have the colours of the first
+// one, as far as its compressed form has room for them.
+OSErr Compression::chooseColors() {
+  if (sequence_->colors || sequence_->depth > 8) return noErr;
+  const PixMap& source = *work_.pixels;
+  Handle colors = nullptr;
+  if (isIndexed(formatOf(source)) && source.colorTable && source.pixelSize <= sequence_->depth) {
+    colors = reinterpret_cast<Handle>(source.colorTable);
+    if (const OSErr error = QRMemHandToHand(&colors)) return error;
+  } else {
+    colors = reinterpret_cast<Handle>(GetCTable(sequence_->depth));
+    if (!colors) return memFullErr;
+  }
+  sequence_->colors = sequence_->compression.ownColors = reinterpret_cast<CTabHandle>(colors);
+  return noErr;
+}
+
+// What lies in the frame before under an index may have another colour there.
+bool Compression::canBuildOnPrevious() const {
+  const PixMapHandle previous = sequence_->compression.previousFrame;
+  return !previous || !isIndexed(formatOf(**previous)) || sequence_->depth > 8 ||
+         areSameColors((*previous)->colorTable, sequence_->colors);
+}
+
 void Compression::chooseKeyFrame() {
   std::int32_t& sinceKey = sequence_->compression.framesSinceKey;
   const bool isFirst = sinceKey < 0;
   const bool isDue = isFirst || sequence_->compression.keyFrameRate <= sinceKey;
   if (isFirst) sinceKey = 0;
-  if (!isDue && sequence_->compression.temporalQuality != 0 && isTemporal()) return;
+  if (!isDue && sequence_->compression.temporalQuality != 0 && isTemporal() && canBuildOnPrevious()) return;
   sinceKey = 0;
   sequence_->flags |= frameIsKeyFrame;
 }
@@ -143,17 +170,6 @@ void Compression::chooseSize() {
   image.height = size_.bottom;
 }
 
-// Whether indices in the source mean the colours that the client wants.
-static bool haveWantedColors(CTabHandle source, CTabHandle wanted) {
-  if (!source || !wanted || source == wanted || (*source)->seed == (*wanted)->seed) return true;
-  const auto bytes = [](CTabHandle table) {
-    const std::string_view all(reinterpret_cast<const char*>(*table),
-                               static_cast<std::size_t>(QRMemGetHandleSize(reinterpret_cast<Handle>(table))));
-    return all.substr(std::min(all.size(), sizeof(ColorTable::seed)));
-  };
-  return bytes(source) == bytes(wanted);
-}
-
 bool Compression::isAsWanted(OSType format) const {
   if (work_.fillBand) return false;
   const PixMap& source = *work_.pixels;
@@ -163,7 +179,7 @@ bool Compression::isAsWanted(OSType format) const {
   // A part of the frame may lie on another screen.
   Rect inside;
   const bool isWhole = SectRect(&rect, &source.bounds, &inside) && inside == rect;
-  if (format <= 8 && !haveWantedColors(source.colorTable, sequence_->colors)) return false;
+  if (format <= 8 && !areSameColors(source.colorTable, sequence_->colors)) return false;
   return isWhole && format == formatOf(source) && size_ == sizeOf(rect) && place_ == size_ &&
          wants.extendWidth == 0 && wants.extendHeight == 0 &&
          (bitOffset % 8 == 0 || wants.flags & codecTakesAnyBit);
@@ -352,6 +368,7 @@ OSErr Compression::run() {
   shared.completion = isReal ? *work_.completion : ICMCompletionProcRecord{};
   const CodecThreadState* thread = ICMGetPerThreadStorage();
   OSErr error = thread && thread->isCancelled ? codecAborted : noErr;
+  if (error == noErr) error = chooseColors();
   if (error == noErr) {
     chooseKeyFrame();
     fillParameters();

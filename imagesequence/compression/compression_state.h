@@ -18,6 +18,8 @@ struct CompressionState {
   GWorldPtr previousBuffer;
   ICMSequence auxiliary;  // decompresses frames into that buffer
 
+  CTabHandle ownColors;  // where the client gave none
+
   ICMSequence conversion;           // brings the source into a format that Grevel does not know
   struct FrameCompression* frames;  // see frame_compression.h
 };

@@ -3,9 +3,12 @@
 #include <new>
 #include <utility>
 
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/owned.h"
 #include "imagecodec/pixel_formats.h"
+#include "imagesequence/compression/previous_frame.h"
 #include "imagesession/buffer_attributes.h"
 #include "imagesession/compression_session.h"
 #include "imagesession/numbers.h"
@@ -84,35 +87,53 @@ OSErr begin(ICMSequence sequence, VIPixelBufferRef buffer) {
   return error;
 }
 
-// The frame's pixels where they are, or a copy of 32 bits when no pixel buffer has such pixels.
-OSErr makeBuffer(ICMSequence sequence, const PixMap& pixels, bool isWithin, VIPixelBufferRef* buffer) {
+// Draws the frame into a buffer of 32 bits.
+OSErr drawIntoBuffer(const CompressionWork& work, const Rect& rect, VIPixelBufferRef buffer) {
+  const Rect bounds = sizeOf(rect);
+  GWorldPtr made = nullptr;
+  const OSErr error =
+      KMNewGWorldFromPtr(&made, 32, &bounds, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(buffer),
+                         static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(buffer)));
+  if (error != noErr) return error;
+  const OwnedWorld world(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
+  if (work.fillBand) return (*work.fillBand)(rect, bounds);
+  LMSetGVErr(noErr);
+  DoCopyBits(work.pixels, *GetPortPixMap(made), &rect, &bounds, copyMode, nullptr, false, nullptr);
+  return GVError();
+}
+
+// Whether the pixels can stay where they are. A pixel buffer has no colours of its own, for which indices
+// could stand.
+bool fitsPixelBuffer(const PixMap& pixels, const Rect& rect) {
+  const OSType format = formatOf(pixels);
+  Rect inside;
+  const bool isWithin = SectRect(&rect, &pixels.bounds, &inside) && inside == rect;
+  const bool isAtCorner = rect.left == pixels.bounds.left && rect.top == pixels.bounds.top;
+  return isWithin && (isDepth(format) ? pixels.pixelSize > 8 : isAtCorner) &&
+         icmAndVistrelBothKnowPixelFormat(format);
+}
+
+// The frame's pixels where they are, or else a copy of 32 bits.
+OSErr makeBuffer(ICMSequence sequence, const CompressionWork& work, VIPixelBufferRef* buffer) {
   const Rect& rect = sequence->sourceRect;
   const std::int32_t width = rect.right - rect.left, height = rect.bottom - rect.top;
-  const OSType format = formatOf(pixels);
-  const std::int32_t bitOffset = (rect.left - pixels.bounds.left) * pixels.pixelSize;
-  if (isWithin && bitOffset % 8 == 0 && icmAndVistrelBothKnowPixelFormat(format) &&
-      (isDepth(format) || (rect.left == pixels.bounds.left && rect.top == pixels.bounds.top))) {
-    const PixMapForCodec source(pixels);
+  if (!work.fillBand && fitsPixelBuffer(*work.pixels, rect)) {
+    const PixMapForCodec source(*work.pixels);
+    const Rect& bounds = source.record.bounds;
     const auto rowBytes = static_cast<std::ptrdiff_t>(KMGetPixMapPtrRowBytes(&source.record));
-    return VIPixelBufferCreateWithBytes(
-        nullptr, width, height, format,
-        source.record.baseAddr + (rect.top - pixels.bounds.top) * rowBytes + bitOffset / 8,
-        static_cast<std::size_t>(rowBytes), nullptr, nullptr, nullptr, buffer);
+    return VIPixelBufferCreateWithBytes(nullptr, width, height, formatOf(*work.pixels),
+                                        source.record.baseAddr + (rect.top - bounds.top) * rowBytes +
+                                            (rect.left - bounds.left) * source.record.pixelSize / 8,
+                                        static_cast<std::size_t>(rowBytes), nullptr, nullptr, nullptr,
+                                        buffer);
   }
   Owned<VIPixelBufferRef> made;
   OSErr error = VIPixelBufferCreate(nullptr, width, height, 32, nullptr, made.out());
   if (error == noErr) error = VIPixelBufferLockBaseAddress(made, 0);
   if (error != noErr) return error;
-  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
-  GWorldPtr world = nullptr;
-  error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(made),
-                             static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(made)));
-  if (error == noErr) {
-    LMSetGVErr(noErr);
-    DoCopyBits(&pixels, *GetPortPixMap(world), &rect, &bounds, copyMode, nullptr, false, nullptr);
-    error = GVError();
-    DisposeGWorld(world);
-  }
+  error = drawIntoBuffer(work, rect, made);
   VIPixelBufferUnlockBaseAddress(made, 0);
   if (error == noErr) *buffer = made.give();
   return error;
@@ -128,11 +149,8 @@ bool takesFramesOnly(ComponentInstance codec) {
 }
 
 OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, CodecCompressParams* parameters) {
-  const Rect& rect = sequence->sourceRect;
-  Rect inside;
-  const bool isWithin = SectRect(&rect, &work.pixels->bounds, &inside) && inside == rect;
   Owned<VIPixelBufferRef> buffer;
-  OSErr error = makeBuffer(sequence, *work.pixels, isWithin, buffer.out());
+  OSErr error = makeBuffer(sequence, work, buffer.out());
   if (error == noErr) error = begin(sequence, buffer);
   if (error != noErr) return error;
   FrameCompression& frames = *sequence->compression.frames;

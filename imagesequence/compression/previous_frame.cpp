@@ -84,4 +84,5 @@ void endCompression(ICMSequence sequence) {
   if (state.conversion) RemoveChannel(std::exchange(state.conversion, nullptr));
   if (state.auxiliary) RemoveChannel(std::exchange(state.auxiliary, nullptr));
   if (state.previousBuffer) DisposeGWorld(std::exchange(state.previousBuffer, nullptr));
+  if (state.ownColors) QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(state.ownColors, nullptr)));
 }
