@@ -1,5 +1,6 @@
 // Pictures of every kind through the calls that take or make one. Each must come out as it went in.
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <functional>
 #include <vector>
@@ -377,5 +378,67 @@ TEST(EveryPicture, IsRecordedInItsColoursWhenTheyChange) {
       CDSequenceEnd(recording);
       CDSequenceEnd(playing);
     }
+  }
+}
+
+namespace {
+
+constexpr Rect large{0, 0, 2 * height, 2 * width};
+
+// The mean of a square of pixels.
+std::array<int, 3> meanOf(const PaintedWorld& world, int left, int top, int side) {
+  std::array<int, 3> sums{};
+  for (int v = top; v < top + side; ++v) {
+    for (int h = left; h < left + side; ++h) {
+      const RGBColor color = world.at(h, v);
+      sums[0] += color.red >> 8;
+      sums[1] += color.green >> 8;
+      sums[2] += color.blue >> 8;
+    }
+  }
+  for (int& sum : sums) sum /= side * side;
+  return sums;
+}
+
+}  // namespace
+
+// Colours are lost as late as possible, and only where the destination has none for them.
+TEST(EveryPicture, IsEnlargedInItsColours) {
+  constexpr struct {
+    std::int16_t from, to;
+    int side, tolerance;  // of the squares that are compared, and of their colours
+  } cases[] = {{16, 32, 1, 1}, {32, 32, 1, 1},  {32, 16, 1, 9},
+               {8, 32, 1, 1},  {32, 8, 14, 24}, {32, 4, 14, 50}};
+  MatrixRecord twice = identityMatrix;
+  twice.a = twice.d = 0x20000;
+  const PaintedWorld matte(large, 8, false);
+  PaintRect(&large);
+  for (const auto& each : cases) {
+    const PaintedWorld original(bounds, each.from);
+    const PixMapHandle map = original.pixels();
+    ImageDescriptionHandle description = nullptr;
+    ASSERT_EQ(MakeImageDescriptionForPixMap(map, &description), noErr);
+    for (const bool isMatted : {false, true}) {
+      for (const std::int16_t mode : {copyMode, ditherMode}) {
+        if (each.to <= 8 && mode == copyMode) continue;
+        SCOPED_TRACE(testing::Message() << each.from << " to " << each.to << " bits"
+                                        << (isMatted ? ", behind a matte" : "") << ", mode " << mode);
+        const PaintedWorld shown(large, each.to, false);
+        ASSERT_EQ(FDecompressImage(GetPixBaseAddr(map), description, shown.pixels(), nullptr, &twice, mode,
+                                   nullptr, isMatted ? matte.pixels() : nullptr, nullptr, 0x200, anyCodec,
+                                   KMGetPixMapHandleRowBytes(map) * height, nullptr, nullptr),
+                  noErr);
+        int most = 0;
+        for (int v = 0; v + each.side <= 2 * height; v += each.side) {
+          for (int h = 0; h + each.side <= 2 * width; h += each.side) {
+            const auto got = meanOf(shown, h, v, each.side),
+                       wanted = meanOf(original, h / 2, v / 2, std::max(each.side / 2, 1));
+            for (std::size_t i = 0; i < 3; ++i) most = std::max(most, std::abs(got[i] - wanted[i]));
+          }
+        }
+        EXPECT_LE(most, each.tolerance);
+      }
+    }
+    DisposeHandle(reinterpret_cast<Handle>(description));
   }
 }
