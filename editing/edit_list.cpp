@@ -225,8 +225,12 @@ void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to) {
 
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end) {
   std::vector<EditPiece> pieces;
-  TimeValue64 editStart = 0;
-  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < end; ++i) {
+  // Long films are copied in many short pieces.
+  const std::int32_t first = GetTrackEditIndex_priv(track, limitedTimeValue(start));
+  TimeValue editsStart = 0;
+  GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr);
+  TimeValue64 editStart = editsStart;
+  for (std::int32_t i = std::max(first - 1, 0); i < (*track)->edits.count && editStart < end; ++i) {
     const TrackEditEntry edit = trackEdits(track)[i];
     const TimeValue64 editEnd = editStart + edit.trackDuration;
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);

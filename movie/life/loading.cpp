@@ -10,6 +10,7 @@
 #include "movie/data_size.h"
 #include "movie/edits.h"
 #include "movie/records.h"
+#include "movie/time_scale.h"
 
 namespace {
 
@@ -60,8 +61,11 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
   const std::int64_t start = std::max(time, 0);
   const std::int64_t end = std::min<std::int64_t>(std::int64_t{time} + duration, (*track)->duration);
   OSErr result = noErr;
-  std::int64_t editStart = 0;
-  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < end; ++i) {
+  const std::int32_t first = GetTrackEditIndex_priv(track, limitedTimeValue(start));
+  TimeValue editsStart = 0;
+  GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr);
+  std::int64_t editStart = editsStart;
+  for (std::int32_t i = std::max(first - 1, 0); i < (*track)->edits.count && editStart < end; ++i) {
     const TrackEditEntry edit = trackEdits(track)[i];
     const std::int64_t editEnd = editStart + edit.trackDuration;
     const std::int64_t from = std::max(start, editStart), to = std::min(end, editEnd);

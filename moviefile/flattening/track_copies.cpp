@@ -43,7 +43,7 @@ class Copying {
       longestPreroll = std::max(longestPreroll, one.preroll);
     }
     if (const OSErr error = copyPreloaded()) return error;
-    std::int64_t time = -std::int64_t{longestPreroll}, nextLoad = time, nextMerge = 15 * second;
+    std::int64_t time = -std::int64_t{longestPreroll}, nextLoad = time;
     while (time < settings_.end) {
       if (settings_.loadsAhead && time >= nextLoad) {
         constexpr int slicesAhead = 8;
@@ -52,7 +52,6 @@ class Copying {
         }
         nextLoad = time + std::int64_t{slicesAhead} * settings_.slice;
       }
-      const bool mergesEdits = nextMerge < time;
       bool onlyWaits = true;
       for (TrackCopy& one : copies_) {
         if (one.isDone) continue;
@@ -61,10 +60,9 @@ class Copying {
           continue;
         }
         onlyWaits = false;
-        if (mergesEdits) consolidateEdits_priv(one.target);
+        joinEdits(one);
         if (const OSErr error = copySlice(one, time + one.preroll, second)) return error;
       }
-      if (mergesEdits) nextMerge = time + 15 * second;
       if (onlyWaits) {
         // Nobody has anything before the shortest of these waits is over.
         std::int64_t wait = INT64_MAX;
@@ -113,6 +111,13 @@ class Copying {
       one.isDone = true;
     }
     return noErr;
+  }
+
+  // That looks at all of them, so it waits until there are twice as many as last time.
+  static void joinEdits(TrackCopy& one) {
+    if ((*one.target)->edits.count <= one.mostEdits) return;
+    consolidateEdits_priv(one.target);
+    one.mostEdits = std::max(one.mostEdits, 2 * (*one.target)->edits.count);
   }
 
   static OSErr copy(TrackCopy& one, std::int64_t start, std::int64_t end) {
