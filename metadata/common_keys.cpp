@@ -29,13 +29,17 @@ constexpr CommonKey table[] = {
 
 std::string_view lastWord(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
+// Names without a domain are nobody's own: "title" is one whoever wrote it, "org.example.reel.title" is not.
+bool isNameOf(const CommonKey& key, std::string_view name) {
+  if (name.find('.') != name.npos) return name == key.metaData;
+  return !name.empty() && (name == lastWord(key.metaData) || name == key.otherWord);
+}
+
 }  // namespace
 
 const std::span<const CommonKey> gCommonKeys = table;
 
 OSType commonKeyNamed(std::string_view name) {
-  const std::string_view word = lastWord(name);
-  const auto row = std::ranges::find_if(
-      table, [&](const CommonKey& key) { return word == lastWord(key.metaData) || word == key.otherWord; });
-  return word.empty() || row == std::end(table) ? 0 : row->code;
+  const auto row = std::ranges::find_if(table, [&](const CommonKey& key) { return isNameOf(key, name); });
+  return row == std::end(table) ? 0 : row->code;
 }

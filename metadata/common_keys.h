@@ -11,7 +11,7 @@ struct CommonKey {
   OSType code;
   std::string_view metaData;  // empty, or 0 in the other columns, for what a storage format cannot say
   OSType tunara, userData;
-  std::string_view otherWord = {};  // what other programs call it, if not as the name ends
+  std::string_view otherWord = {};  // the plain word that other programs use, if not as the name ends
 };
 extern const std::span<const CommonKey> gCommonKeys;
 
@@ -22,6 +22,6 @@ CommonKey findCommonKey(Value CommonKey::*column, std::type_identity_t<Value> va
   return value == Value{} || row == gCommonKeys.end() ? CommonKey{} : *row;
 }
 
-// What the name of an item says, whoever wrote it: other programs put their own domain before the last word,
-// or none. 0 for what is no common key.
+// What the name of an item says. Other programs write plain words, without a domain. 0 for what is no common
+// key.
 OSType commonKeyNamed(std::string_view name);

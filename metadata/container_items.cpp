@@ -13,6 +13,14 @@ OSType codeIn(OSType nameSpace, std::string_view key) {
   return *reinterpret_cast<const Big<OSType>*>(key.data());
 }
 
+OSErr readLocale(std::string_view name, ValueLocale* locale) {
+  std::uint32_t language = 0, country = 0;
+  const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(name.data(), static_cast<std::int32_t>(name.size()),
+                                                        &language, &country, nullptr, nullptr);
+  *locale = {{language}, {country}};
+  return error;
+}
+
 }  // namespace
 
 // --- What both have in common
@@ -37,19 +45,24 @@ OSErr ContainerItems::count(const MetaDataKey& key, std::uint32_t* count) {
   return error == noSuchMetaDataItem ? OSErr{noErr} : error;
 }
 
-OSErr ContainerItems::add(const MetaDataKey& key, const void* value, std::uint32_t size,
-                          std::uint32_t dataType, ItemNumber* item) {
+OSErr ContainerItems::add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) {
   if (!key.isGiven()) return paramErr;
-  OSErr error = insert(key, item);
+  ValueLocale locale;
+  OSErr error = readLocale(value.locale, &locale);
+  if (error == noErr) error = insert(key, item);
   if (error != noErr) return error;
-  error = KMMDItemAddInlineValueAtom(container_, *item, 1, dataType, value, size);
+  error = KMMDItemAddInlineValueAtom(container_, *item, 1, value.dataType, value.bytes, value.size);
+  if (error == noErr && !value.locale.empty()) error = KMMDValueSetLocale(container_, *item, 1, locale);
   if (error != noErr) KMMDContainerRemoveItem(container_, *item);
   return error;
 }
 
-OSErr ContainerItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) {
-  const OSErr error = KMMDValueSetData(container_, item, 1, value, size);
-  return error == noErr ? KMMDValueSetKnownDataType(container_, item, 1, dataType) : error;
+OSErr ContainerItems::set(ItemNumber item, const MetaDataItemValue& value) {
+  ValueLocale locale;
+  OSErr error = readLocale(value.locale, &locale);
+  if (error == noErr) error = KMMDValueSetData(container_, item, 1, value.bytes, value.size);
+  if (error == noErr) error = KMMDValueSetKnownDataType(container_, item, 1, value.dataType);
+  return error == noErr && !value.locale.empty() ? KMMDValueSetLocale(container_, item, 1, locale) : error;
 }
 
 OSErr ContainerItems::remove(ItemNumber item) {
@@ -120,11 +133,9 @@ OSErr ContainerItems::writeProperty(ItemNumber item, OSType property, const void
     const OSErr error = readValue(value, size, &dataType);
     return error == noErr ? KMMDValueSetKnownDataType(container_, item, 1, dataType) : error;
   }
-  std::uint32_t language = 0, country = 0;
-  const OSErr error =
-      KMMetaDataPrivGetLanguageCodeInfo(static_cast<const char*>(value), static_cast<std::int32_t>(size),
-                                        &language, &country, nullptr, nullptr);
-  return error == noErr ? KMMDValueSetLocale(container_, item, 1, {{language}, {country}}) : error;
+  ValueLocale locale;
+  const OSErr error = readLocale({static_cast<const char*>(value), value ? size : 0}, &locale);
+  return error == noErr ? KMMDValueSetLocale(container_, item, 1, locale) : error;
 }
 
 // --- 'mdta'. Any key format but the common one is a namespace.

@@ -10,9 +10,8 @@ class ContainerItems : public ItemStore {
 
   OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
   OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
-  OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
-            ItemNumber* item) override;
-  OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) override;
+  OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) override;
+  OSErr set(ItemNumber item, const MetaDataItemValue& value) override;
   OSErr remove(ItemNumber item) override;
   OSErr removeAll(const MetaDataKey& key) override;
   OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) override;

@@ -70,9 +70,8 @@ class ItemStore {
   virtual OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) = 0;
   virtual OSErr count(const MetaDataKey& key, std::uint32_t* count) = 0;
   // The value may come without an address: an item of user data is then empty, any other only takes the size.
-  virtual OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
-                    ItemNumber* item) = 0;
-  virtual OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) = 0;
+  virtual OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) = 0;
+  virtual OSErr set(ItemNumber item, const MetaDataItemValue& value) = 0;
   virtual OSErr remove(ItemNumber item) = 0;
   virtual OSErr removeAll(const MetaDataKey& key) = 0;
   // Tells the size in any case, and copies what the storage format lets a buffer of this size have.

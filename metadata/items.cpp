@@ -181,26 +181,34 @@ OSErr KMMetaDataGetItemValue_priv(KMMetaDataContext metaData, KMMetaDataItem ite
   return error;
 }
 
-OSErr KMMetaDataAddItem_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
-                             const void* key, std::uint32_t keySize, const void* value, std::uint32_t size,
-                             std::uint32_t dataType, KMMetaDataItem* item) {
+OSErr addMetaDataItem(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat, const void* key,
+                      std::uint32_t keySize, const MetaDataItemValue& value, KMMetaDataItem* item) {
   if (item) *item = 0;
   const MetaDataHold object(metaData);
   if (object.error != noErr) return object.error;
   ItemNumber number = 0;
   const OSErr error = changeItems(*object, storageFormat, [&](ItemStore& items) {
-    return items.add({keyFormat, key, keySize}, value, size, dataType, &number);
+    return items.add({keyFormat, key, keySize}, value, &number);
   });
   if (error == noErr && item) *item = itemOf(storageFormat, number);
   return error;
 }
 
-OSErr KMMetaDataSetItem_priv(KMMetaDataContext metaData, KMMetaDataItem item, const void* value,
-                             std::uint32_t size, std::uint32_t dataType) {
+OSErr KMMetaDataAddItem_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
+                             const void* key, std::uint32_t keySize, const void* value, std::uint32_t size,
+                             std::uint32_t dataType, KMMetaDataItem* item) {
+  return addMetaDataItem(metaData, storageFormat, keyFormat, key, keySize, {value, size, dataType}, item);
+}
+
+OSErr setMetaDataItem(KMMetaDataContext metaData, KMMetaDataItem item, const MetaDataItemValue& value) {
   const ItemHold object(metaData, item);
   if (object.error != noErr) return object.error;
   return changeItems(*object, object.storageFormat,
-                     [&](ItemStore& items) { return items.set(numberOf(item), value, size, dataType); });
+                     [&](ItemStore& items) { return items.set(numberOf(item), value); });
+}
+OSErr KMMetaDataSetItem_priv(KMMetaDataContext metaData, KMMetaDataItem item, const void* value,
+                             std::uint32_t size, std::uint32_t dataType) {
+  return setMetaDataItem(metaData, item, {value, size, dataType});
 }
 
 OSErr KMMetaDataRemoveItem_priv(KMMetaDataContext metaData, KMMetaDataItem item) {
@@ -272,11 +280,12 @@ MRTypeRef KMMetaDataCreateDataAsMRType_priv(const void* bytes, std::uint32_t siz
     return MRStringCreateWithBytes(nullptr, bytes, length, stringEncoding, true);
   };
   // The bytes of a number, whose high byte comes first.
-  const auto number = [&](MRNumberKind kind, auto stored) {
+  const auto wider = [&](MRNumberKind kind, auto stored, auto value) {
     std::memcpy(&stored, bytes, sizeof stored);
-    const auto value = stored.value();
+    value = static_cast<decltype(value)>(stored.value());
     return MRNumberCreate(nullptr, kind, &value);
   };
+  const auto number = [&](MRNumberKind kind, auto stored) { return wider(kind, stored, stored.value()); };
   switch (dataType) {
     case metaDataUTF8:
       return string(encodingUTF8);
@@ -284,9 +293,15 @@ MRTypeRef KMMetaDataCreateDataAsMRType_priv(const void* bytes, std::uint32_t siz
       return string(encodingUTF16);
     case metaDataText:
       return string(encoding == unknownEncoding ? TextEncoding{encodingRoman} : encoding);
-    case metaDataSigned:
     case metaDataUnsigned:
-      // Mirel has no unsigned numbers: they keep their bits.
+      // Mirel has no unsigned numbers: the next wider kind has room for all of them.
+      if (size == 1) return wider(kMRNumberSInt16, Big<std::uint8_t>(), std::int16_t{});
+      if (size == 2) return wider(kMRNumberSInt32, Big<std::uint16_t>(), std::int32_t{});
+      if (size == 4) return wider(kMRNumberSInt64, Big<std::uint32_t>(), std::int64_t{});
+      if (size == 8 && *static_cast<const std::int8_t*>(bytes) < 0)
+        return wider(kMRNumberFloat64, Big<std::uint64_t>(), double{});
+      [[fallthrough]];
+    case metaDataSigned:
       if (size == 1) return number(kMRNumberSInt8, Big<std::int8_t>());
       if (size == 2) return number(kMRNumberSInt16, Big<std::int16_t>());
       if (size == 4) return number(kMRNumberSInt32, Big<std::int32_t>());

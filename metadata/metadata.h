@@ -1,6 +1,8 @@
 // Metadata objects inside the library. The calls that clients have too are described in kinemo/metadata.h.
 #pragma once
 
+#include <string>
+
 #include "kinemo/metadata.h"
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
@@ -40,6 +42,17 @@ OSErr KMMetaDataSetItem_priv(KMMetaDataContext metaData, KMMetaDataItem item, co
 OSErr KMMetaDataRemoveItem_priv(KMMetaDataContext metaData, KMMetaDataItem item);
 OSErr KMMetaDataRemoveItemsWithKey_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
                                         const void* key, std::uint32_t keySize);
+
+// The same two with a value that has a language. In user data it takes the place of the text in this
+// language.
+struct MetaDataItemValue {
+  const void* bytes;
+  std::uint32_t size, dataType;
+  std::string locale = {};  // an empty one says nothing
+};
+OSErr addMetaDataItem(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat, const void* key,
+                      std::uint32_t keySize, const MetaDataItemValue& value, KMMetaDataItem* item);
+OSErr setMetaDataItem(KMMetaDataContext metaData, KMMetaDataItem item, const MetaDataItemValue& value);
 
 OSErr KMMetaDataGetItemPropertyInfo_priv(KMMetaDataContext metaData, KMMetaDataItem item,
                                          OSType propertyClass, OSType property, OSType* type,

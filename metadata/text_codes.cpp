@@ -54,6 +54,11 @@ TextEncoding encodingUnder(std::int16_t language, std::string_view stored) {
   return stored.starts_with(lowByteFirst) ? encodingUTF16LittleEndian : encodingUTF8;
 }
 
+bool isTextIn(std::string_view text, TextEncoding encoding) {
+  const std::optional<std::string> unicode = convert(text, encoding, encodingUTF16);
+  return !unicode || convert(*unicode, encodingUTF16, encoding) == text;
+}
+
 std::optional<std::string> textUnder(std::int16_t language, std::string_view text, TextEncoding encoding) {
   const bool isWide = encoding == encodingUTF16 || encoding == encodingUTF16LittleEndian;
   const std::string_view mark = encoding == encodingUTF16 ? highByteFirst : lowByteFirst;

@@ -19,5 +19,8 @@ std::int16_t packedCodeOf(std::int16_t language);
 TextEncoding encodingUnder(std::int16_t language, std::uint32_t dataType);
 TextEncoding encodingUnder(std::int16_t language, std::string_view stored);
 
+// Whether the bytes mean something in an encoding, as far as this machine knows it.
+bool isTextIn(std::string_view text, TextEncoding encoding);
+
 // The text as it is stored under a code. Nothing when that encoding lacks one of its characters.
 std::optional<std::string> textUnder(std::int16_t language, std::string_view text, TextEncoding encoding);

@@ -1,5 +1,7 @@
 #include "metadata/user_data_items.h"
 
+#include <algorithm>
+
 #include "kinemo/error_numbers.h"
 #include "metadata/common_keys.h"
 #include "metadata/language_codes.h"
@@ -13,9 +15,34 @@ constexpr std::uint32_t exactLanguage = 1;
 std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
   const bool isAddress = name.type == 'href' || name.type == 'next';
   if (!holdsTexts(name.type) && !isAddress) return metaDataBytes;
+  const bool isPlain = std::ranges::all_of(value, [](char c) { return static_cast<signed char>(c) >= 0; });
+  if (isAddress && !isPlain && isTextIn(value, encodingUTF8)) return metaDataUTF8;
   if (isClassicCode(name.language)) return metaDataText;
   const TextEncoding encoding = encodingUnder(name.language, value);
   return encoding == encodingUTF8 ? metaDataUTF8 : encoding == encodingUTF16 ? metaDataUTF16 : metaDataBytes;
+}
+
+std::string_view bytesOf(const MetaDataItemValue& value) {
+  return {static_cast<const char*>(value.bytes), value.bytes ? value.size : 0};
+}
+bool isText(const MetaDataItemValue& value) {
+  return value.dataType >= metaDataUTF8 && value.dataType <= metaDataText;
+}
+
+// The code of a locale's language, of the same kind as the one before if the language has such a code. An
+// empty name is no language.
+OSErr codeForLocale(std::int16_t before, std::string_view locale, std::int16_t* language) {
+  std::uint16_t packed = 0, classic = 0;
+  const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
+      locale.data(), static_cast<std::int32_t>(locale.size()), nullptr, nullptr, &packed, &classic);
+  if (error != noErr) return error;
+  const bool staysClassic = isClassicCode(before) && (packed == 0 || classic != anyLanguage);
+  if (packed == 0) {
+    *language = staysClassic ? anyLanguage : undeterminedLanguage;
+  } else {
+    *language = static_cast<std::int16_t>(staysClassic ? classic : packed);
+  }
+  return noErr;
 }
 
 }  // namespace
@@ -88,19 +115,17 @@ OSErr UserDataItems::count(const MetaDataKey& key, std::uint32_t* count) {
   return error == noSuchMetaDataItem ? OSErr{noErr} : error;
 }
 
-OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_t size,
-                         std::uint32_t dataType, ItemNumber* item) {
+OSErr UserDataItems::add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) {
   constexpr std::int16_t mostItems = 255;
   OSType type = 0;
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
   if (error != noErr) return error;
-  const std::string_view given(static_cast<const char*>(value), value ? size : 0);
+  const std::string_view given = bytesOf(value);
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
-    if (dataType < metaDataUTF8 || dataType > metaDataText) return paramErr;
-    if (dataType != metaDataText) name.language = undeterminedLanguage;
-    error = put(name, name.language, given, encodingUnder(name.language, dataType));
+    if (!isText(value)) return paramErr;
+    error = addText(name, value);
   } else {
     const std::int16_t count = CountUserDataType_priv(list_, type);
     if (count >= mostItems) return badMetaData;
@@ -113,13 +138,15 @@ OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_
   return error;
 }
 
-OSErr UserDataItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) {
+OSErr UserDataItems::set(ItemNumber item, const MetaDataItemValue& value) {
   UserDataItemName* name = nameOf(item);
   if (!name) return badMetaDataItem;
-  const bool isTyped = holdsTexts(name->type) && dataType >= metaDataUTF8 && dataType <= metaDataText;
-  if (!isTyped) return writeProperty(item, 'valu', value, size);
-  return put(*name, name->language, {static_cast<const char*>(value), value ? size : 0},
-             encodingUnder(name->language, dataType));
+  if (!holdsTexts(name->type) || !isText(value)) return write(*name, bytesOf(value));
+  std::int16_t language = name->language;
+  const OSErr error =
+      value.locale.empty() ? OSErr{noErr} : codeForLocale(name->language, value.locale, &language);
+  return error == noErr ? put(*name, language, bytesOf(value), encodingUnder(language, value.dataType))
+                        : error;
 }
 
 OSErr UserDataItems::remove(ItemNumber item) {
@@ -205,9 +232,38 @@ OSErr UserDataItems::put(UserDataItemName& name, std::int16_t language, std::str
 OSErr UserDataItems::moveText(UserDataItemName& name, std::int16_t language) {
   if (language == name.language) return noErr;
   std::string_view found;
-  const OSErr error = read(name, &found);
+  if (const OSErr error = read(name, &found)) return error;
   const std::string text(found);  // the list moves
-  return error == noErr ? put(name, language, text, encodingUnder(name.language, text)) : error;
+  TextEncoding encoding = encodingUnder(name.language, text);
+  // Whoever wrote a classic text without a language meant the encoding of the one that it gets now.
+  const TextEncoding meant = encodingUnder(language, metaDataText);
+  if (name.language == anyLanguage && isTextIn(text, meant)) encoding = meant;
+  return put(name, language, text, encoding);
+}
+
+OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& value) {
+  std::uint16_t packed = 0, classic = anyLanguage;
+  const OSErr error =
+      KMMetaDataPrivGetLanguageCodeInfo(value.locale.data(), static_cast<std::int32_t>(value.locale.size()),
+                                        nullptr, nullptr, &packed, &classic);
+  if (error != noErr) return error;
+  if (packed == 0) {
+    name.language = value.dataType == metaDataText ? anyLanguage : undeterminedLanguage;
+    return put(name, name.language, bytesOf(value), encodingUnder(name.language, value.dataType));
+  }
+  // A language has two codes, and a film may have a text under either, or both.
+  const UserDataItemName names[] = {{name.type, static_cast<std::int16_t>(packed), name.index},
+                                    {name.type, static_cast<std::int16_t>(classic), name.index}};
+  const auto isThere = [&](const UserDataItemName& one) {
+    std::string_view text;
+    return one.language != anyLanguage && read(one, &text) == noErr;
+  };
+  const bool hasPacked = isThere(names[0]), hasClassic = isThere(names[1]);
+  const bool goesClassic = !hasPacked && (hasClassic || value.dataType == metaDataText);
+  name = names[goesClassic && names[1].language != anyLanguage];
+  const OSErr result = put(name, name.language, bytesOf(value), encodingUnder(name.language, value.dataType));
+  if (result != noErr || !hasPacked || !hasClassic) return result;
+  return RemoveUserDataTextPriv(list_, name.type, name.index, names[1].language, exactLanguage);
 }
 
 OSErr UserDataItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) {
@@ -284,13 +340,7 @@ OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void*
     const OSErr error = readValue(value, size, &language);
     return error == noErr ? moveText(*name, language) : error;
   }
-  std::uint16_t packed = 0, classic = 0;
-  const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
-      static_cast<const char*>(value), static_cast<std::int32_t>(size), nullptr, nullptr, &packed, &classic);
-  if (error != noErr) return error;
-  // The code is of the same kind as before, if the language has one. An empty name is no language.
-  constexpr std::uint16_t noClassicCode = 32767;
-  if (packed == 0) return moveText(*name, isClassicCode(name->language) ? anyLanguage : undeterminedLanguage);
-  const bool staysClassic = isClassicCode(name->language) && classic != noClassicCode;
-  return moveText(*name, static_cast<std::int16_t>(staysClassic ? classic : packed));
+  const OSErr error =
+      codeForLocale(name->language, {static_cast<const char*>(value), value ? size : 0}, &language);
+  return error == noErr ? moveText(*name, language) : error;
 }

@@ -12,9 +12,8 @@ class UserDataItems : public ItemStore {
 
   OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
   OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
-  OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
-            ItemNumber* item) override;
-  OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) override;
+  OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) override;
+  OSErr set(ItemNumber item, const MetaDataItemValue& value) override;
   OSErr remove(ItemNumber item) override;
   OSErr removeAll(const MetaDataKey& key) override;
   OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) override;
@@ -43,6 +42,8 @@ class UserDataItems : public ItemStore {
   // when another text has that code.
   OSErr put(UserDataItemName& name, std::int16_t language, std::string_view text, TextEncoding encoding);
   OSErr moveText(UserDataItemName& name, std::int16_t language);
+  // Puts a text into the first item of its type, in place of the one in the same language.
+  OSErr addText(UserDataItemName& name, const MetaDataItemValue& value);
 
   UserData list_;
   std::vector<UserDataItemName>& names_;

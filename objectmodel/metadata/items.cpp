@@ -6,6 +6,7 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 #include "kinemo/text_encodings.h"
+#include "metadata/language_codes.h"
 #include "objectmodel/settings/preferences.h"
 
 namespace {
@@ -36,14 +37,22 @@ bool isEndOfItems(OSErr error, OSType storageFormat) {
   return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
 }
 
-OSErr setItemLocale(KMMetaDataContext metaData, KMMetaDataItem item,
-                    const std::optional<std::string>& locale) {
-  std::uint32_t flags = 0;
-  KMMetaDataGetItemPropertyInfo_priv(metaData, item, itemClass, 'loc ', nullptr, nullptr, &flags);
-  if (!locale || *locale == readItemLocale(metaData, item) || !(flags & metaDataPropertyWritable))
-    return noErr;
-  const auto size = static_cast<std::uint32_t>(locale->empty() ? 0 : locale->size() + 1);
-  return KMMetaDataSetItemProperty_priv(metaData, item, itemClass, 'loc ', size, locale->c_str());
+// User data keeps the language of a locale, and not the country.
+std::string languageIn(const std::string& locale) {
+  std::uint32_t language = 0;
+  std::string name;
+  KMGetLanguageCodeInfoFromLocale(locale.data(), static_cast<std::int32_t>(locale.size()), &language, nullptr,
+                                  nullptr, nullptr);
+  KMMetaDataPrivGetLocaleCString(language, 0, &name);
+  return name;
+}
+
+bool isTextOfUserData(KMMetaDataContext metaData, KMMetaDataItem item) {
+  return readItemCode(metaData, item, 'sfmt') == 'udta' && readItemCode(metaData, item, 'key ') >> 24 == 0xA9;
+}
+
+MetaDataItemValue itemValueOf(const MetaDataValue& value, const std::string& locale) {
+  return {value.bytes.data(), static_cast<std::uint32_t>(value.bytes.size()), value.type, locale};
 }
 
 }  // namespace
@@ -62,7 +71,9 @@ std::string readItemProperty(KMMetaDataContext metaData, KMMetaDataItem item, OS
 }
 
 std::string readItemLocale(KMMetaDataContext metaData, KMMetaDataItem item) {
-  return readItemProperty(metaData, item, 'loc ').c_str();
+  // "Undetermined" is what texts in Unicode are under when nothing is known of their language.
+  const std::string locale = readItemProperty(metaData, item, 'loc ').c_str();
+  return locale == "und" ? "" : locale;
 }
 
 OSType readItemCode(KMMetaDataContext metaData, KMMetaDataItem item, OSType property) {
@@ -97,7 +108,13 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
   const bool haveLocales =
       std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
   if (request.locale && haveLocales) {
-    std::erase_if(candidates, [&](const Candidate& c) { return c.locale != request.locale; });
+    const std::string language = languageIn(*request.locale);
+    const auto isMeant = [&](const Candidate& c) {
+      return c.locale == request.locale ||
+             (c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
+    };
+    std::erase_if(candidates, [&](const Candidate& c) { return !isMeant(c); });
+    std::ranges::stable_partition(candidates, [&](const Candidate& c) { return c.locale == request.locale; });
   } else {
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.rank < b.rank; });
@@ -109,25 +126,24 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
 
 OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
                        const MetaDataValue& value) {
-  KMMetaDataItem item = 0;
-  OSErr error = KMMetaDataAddItem_priv(metaData, request.storageFormat, request.keyFormat, request.key.data(),
-                                       static_cast<std::uint32_t>(request.key.size()), value.bytes.data(),
-                                       static_cast<std::uint32_t>(value.bytes.size()), value.type, &item);
-  if (error != noErr) return error;
-  error = setItemLocale(metaData, item, request.locale);
-  if (error != noErr) KMMetaDataRemoveItem_priv(metaData, item);
-  return error;
+  const OSType storageFormat = request.storageFormat ? request.storageFormat : request.formatForNew;
+  return addMetaDataItem(metaData, storageFormat, request.keyFormat, request.key.data(),
+                         static_cast<std::uint32_t>(request.key.size()),
+                         itemValueOf(value, request.locale.value_or("")), nullptr);
 }
 
 OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
                        const MetaDataValue& value) {
   KMMetaDataItem item = 0;
-  OSErr error = GetMetaDataItemForKey(metaData, request, &item);
-  if (error == noErr) {
-    error = KMMetaDataSetItem_priv(metaData, item, value.bytes.data(),
-                                   static_cast<std::uint32_t>(value.bytes.size()), value.type);
-  }
+  const OSErr error = GetMetaDataItemForKey(metaData, request, &item);
   if (error == noSuchMetaDataItem || error == noSuchMetaDataKey)
     return AddMetaDataValue(metaData, request, value);
-  return error == noErr ? setItemLocale(metaData, item, request.locale) : error;
+  if (error != noErr) return error;
+  // A number has no place among the texts of user data.
+  const bool isText = value.type >= metaDataUTF8 && value.type <= metaDataText;
+  if (request.storageFormat == 0 && !isText && isTextOfUserData(metaData, item))
+    return AddMetaDataValue(metaData, request, value);
+  // An item that has a language was chosen for it.
+  const bool getsLocale = request.locale && readItemLocale(metaData, item).empty();
+  return setMetaDataItem(metaData, item, itemValueOf(value, getsLocale ? *request.locale : ""));
 }

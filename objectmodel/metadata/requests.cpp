@@ -46,7 +46,7 @@ std::uint32_t typeOfText(TextEncoding encoding) {
   }
 }
 
-constexpr TextEncoding anyEncoding = 0xFFFFFFFF;  // the classic one where that will do
+constexpr TextEncoding anyEncoding = 0xFFFFFFFF;
 
 OSErr readText(ComponentMessage message, TextEncoding encoding, MetaDataValue* value) {
   Owned<MRStringRef> text;
@@ -58,8 +58,9 @@ OSErr readText(ComponentMessage message, TextEncoding encoding, MetaDataValue* v
     return noErr;
   }
   if (encoding == anyEncoding) {
-    const bool isClassic = encode(text, encodingRoman).has_value();
-    encoding = isClassic ? encodingRoman : encodingUTF8;
+    // What is beyond ASCII would be read in the classic encoding of the language that the item has or gets.
+    const bool isPlain = encode(text, encodingASCII).has_value();
+    encoding = isPlain ? encodingRoman : encodingUTF8;
   }
   // In files the high byte comes first.
   if (encoding == encodingUTF16LittleEndian) encoding = encodingUTF16BigEndian;
@@ -85,7 +86,9 @@ OSErr readAnyNumber(ComponentMessage message, MetaDataValue* value) {
   if (error != noErr) return error;
   if (!number) return paramErr;
   std::int64_t whole = 0;
-  if (MRNumberGetType(number) >= kMRNumberFloat32)
+  if (MRNumberGetType(number) == kMRNumberFloat32)
+    return readNumber<float>(message, 'sing', metaDataFloat32, value);
+  if (MRNumberGetType(number) > kMRNumberFloat32)
     return readNumber<double>(message, 'doub', metaDataFloat64, value);
   MRNumberGetValue(number, kMRNumberSInt64, &whole);
   if (whole == static_cast<std::int32_t>(whole))
@@ -96,11 +99,11 @@ OSErr readAnyNumber(ComponentMessage message, MetaDataValue* value) {
 }
 
 // An object of any kind is what it turns out to be.
-OSErr readTypeOfData(ComponentMessage message, OSType* type) {
-  OSErr error = GetNamedComponentMessageParameterInfo(message, 0, 'data', type, nullptr, nullptr);
+OSErr readTypeOf(ComponentMessage message, OSType parameter, OSType* type) {
+  OSErr error = GetNamedComponentMessageParameterInfo(message, 0, parameter, type, nullptr, nullptr);
   if (error != noErr || *type != 'mrty') return error;
   Owned<MRTypeRef> object;
-  error = getParameter(message, 'data', 'mrty', &object);
+  error = getParameter(message, parameter, 'mrty', &object);
   if (error == noErr && object) *type = typeOfCoreObject(object);
   return error;
 }
@@ -152,6 +155,26 @@ OSErr readData(ComponentMessage message, OSType type, TextEncoding encoding, Met
   }
 }
 
+// The key as it is written: a code is its four characters.
+OSErr readKeyBytes(ComponentMessage message, std::string* key) {
+  OSType type = 0;
+  OSErr error = readTypeOf(message, 'key ', &type);
+  if (error != noErr) return error;
+  if (type == 'code' || type == 'long' || type == 'ui32' || type == 'mrnm') {
+    OSType code = 0;
+    error = getParameter(message, 'key ', 'code', &code);
+    const Big<OSType> written = code;
+    key->assign(reinterpret_cast<const char*>(&written), sizeof written);
+    return error;
+  }
+  Owned<MRDataRef> data;
+  error = getParameter(message, 'key ', 'mrdt', &data);
+  if (error != noErr) return error;
+  if (!data) return paramErr;
+  *key = bytesOf(data);
+  return noErr;
+}
+
 }  // namespace
 
 std::string bytesOf(OSType code) { return {reinterpret_cast<const char*>(&code), sizeof code}; }
@@ -171,11 +194,8 @@ OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* l
 
 // One of up to four bytes is a code for the formats whose keys are codes.
 OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request) {
-  Owned<MRDataRef> data;
-  OSErr error = getParameter(message, 'key ', 'mrdt', &data);
+  OSErr error = readKeyBytes(message, &request->key);
   if (error != noErr) return error;
-  if (!data) return paramErr;
-  request->key = bytesOf(data);
   const bool isShort = request->key.size() <= sizeof(OSType);
   request->keyFormat = storageFormat == 'tnrs' ? (isShort ? 'tnsk' : 'tnlk') : storageFormat;
   error = getOptionalParameter(message, 'keyf', 'code', &request->keyFormat);
@@ -195,12 +215,13 @@ OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet,
     request->storageFormat = property == 'udat' ? 'udta' : property;
     error = readMetaDataKey(message, request->storageFormat, request);
   } else if (contains(userDataKeys, property)) {
-    *request = {isSet ? OSType{'udta'} : OSType{0}, 'udta', bytesOf(property)};
+    *request = {0, 'udta', bytesOf(property)};
+    request->formatForNew = 'udta';
   } else if (contains(commonKeys, property)) {
     // Not all of them have a name in the usual format.
     const bool hasName = !findCommonKey(&CommonKey::code, property).metaData.empty();
-    const OSType usual = hasName ? 'mdta' : 'udta';
-    *request = {isSet ? usual : OSType{0}, 'comn', bytesOf(property)};
+    *request = {0, 'comn', bytesOf(property)};
+    request->formatForNew = hasName ? 'mdta' : 'udta';
   } else {
     return noSuchProperty;
   }
@@ -216,7 +237,7 @@ OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value) {
   OSErr error = getOptionalParameter(message, 'vcod', 'ui32', &encoding);
   if (error != noErr) return error;
   OSType type = 0;
-  error = readTypeOfData(message, &type);
+  error = readTypeOf(message, 'data', &type);
   if (error != noErr) return error;
   error = readData(message, type, encoding, value);
   if (error != noErr) return error;

@@ -9,10 +9,11 @@
 #include "metadata/metadata.h"
 
 struct MetaDataRequest {
-  OSType storageFormat = 0, keyFormat = 0;
-  std::string key;  // the bytes; a code in the machine's order
+  OSType storageFormat = 0, keyFormat = 0;  // 0 stands for all storage formats
+  std::string key;                          // the bytes; a code in the machine's order
   std::uint32_t index = 1;
   std::optional<std::string> locale;  // an empty one is an item's without a language; none: whatever suits
+  OSType formatForNew = 0;            // where an item goes that is in none of all storage formats
 };
 
 struct MetaDataValue {
@@ -26,6 +27,7 @@ std::string bytesOf(MRDataRef data);
 bool hasCodes(OSType keyFormat);
 
 // A property names an item, or a format in which the message has the key. `isSet`: to store a value.
+// One under a common key goes into the item that a question would find.
 OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet, MetaDataRequest* request);
 // The parts of a request by themselves.
 OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request);

@@ -29,6 +29,8 @@ class TitledFilm {
     return error;
   }
 
+  Movie movie() const { return film_->movie; }
+
   KMMetaDataContext metaData = nullptr;
 
  private:
@@ -49,6 +51,26 @@ TEST(TitlesFromElsewhere, AreReadThereAfterAChangeHere) {
     EXPECT_EQ(KMMetaDataSetItem(film.metaData, item, text.data(), static_cast<std::uint32_t>(text.size()),
                                 metaDataUTF8),
               noErr);
+    EXPECT_EQ(film.save(), noErr);
+    EXPECT_EQ(ffprobe("film.mov", "format_tags=title,comment"), (std::vector<std::string>{text + ",More"}));
+  }
+  ExitMovies();
+}
+
+TEST(TitlesFromElsewhere, AreGoneWhenScriptsRenameTheFilm) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const std::string format : {"", "-f mp4", "-movflags use_metadata_tags"}) {
+    SCOPED_TRACE(format);
+    const TitledFilm film("-metadata title=Old -metadata comment=More " + format);
+    KMObjectToken object{};
+    ASSERT_EQ(KMGetMovieObjectToken(&object, film.movie()), noErr);
+    const std::string text = "Grüße Привет";
+    MRStringRef title =
+        MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8, false);
+    EXPECT_EQ(KMSetObjectProperty(object, 'meta', 'name', 'mrst', &title, sizeof title, 0, nullptr, 0),
+              noErr);
+    MRRelease(title);
     EXPECT_EQ(film.save(), noErr);
     EXPECT_EQ(ffprobe("film.mov", "format_tags=title,comment"), (std::vector<std::string>{text + ",More"}));
   }

@@ -170,6 +170,14 @@ TEST_F(MetaDataItems, TextsOfUserDataChangeTheirLanguage) {
   EXPECT_EQ(writeNumber<std::uint16_t>(bytes, 'lang', 1), propertyIsReadOnly);
 }
 
+TEST_F(MetaDataItems, ClassicTextsAreReadInTheLanguageThatTheyGet) {
+  const std::string tokyo = "\x93\x8C\x8B\x9E";
+  const KMMetaDataItem text = add('udta', 'comn', 'name', tokyo, metaDataText);
+  EXPECT_EQ(write(text, 'loc ', "ja"), noErr);
+  EXPECT_EQ(read(text, 'valu'), "bbuf " + tokyo);
+  EXPECT_EQ(read(text, 'dtyp'), "ui32 3");
+}
+
 TEST_F(MetaDataItems, ValuesBecomeObjects) {
   struct {
     std::uint32_t dataType;
@@ -180,7 +188,10 @@ TEST_F(MetaDataItems, ValuesBecomeObjects) {
       {metaDataUTF16, std::string("\0a\0b", 4), "ab"},
       {metaDataText, "\xFC", "\xC3\xBC"},
       {metaDataSigned, "\xFF", "-1"},
-      {metaDataUnsigned, "\xFF\xFE", "-2"},
+      {metaDataUnsigned, "\xFF", "255"},
+      {metaDataUnsigned, "\xFF\xFE", "65534"},
+      {metaDataUnsigned, "\xFF\xFF\xFF\xFE", "4294967294"},
+      {metaDataUnsigned, std::string("\x80\0\0\0\0\0\0\0", 8), "9223372036854775808"},
       {metaDataSigned, std::string("\0\1\0\0", 4), "65536"},
       {metaDataSigned, bigEndian(std::int64_t{-1} << 40), "-1099511627776"},
       {metaDataFloat32, bigEndian(1.5f), "1.5"},

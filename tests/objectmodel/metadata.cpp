@@ -3,6 +3,8 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "kinemo/object_navigation.h"
+#include "kinemo/user_data.h"
+#include "objectmodel/core_values.h"
 #include "tests/objectmodel/movie_object.h"
 
 namespace {
@@ -73,9 +75,12 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
   MRStringRef string = unusual;
   const std::int64_t large = 5'000'000'000;
   const double half = 0.5;
+  const float quarter = 0.25;
   const Owned<MRNumberRef> whole(MRNumberCreate(nullptr, kMRNumberSInt32, &number)),
       wide(MRNumberCreate(nullptr, kMRNumberSInt64, &large)),
-      fraction(MRNumberCreate(nullptr, kMRNumberFloat64, &half));
+      fraction(MRNumberCreate(nullptr, kMRNumberFloat64, &half)),
+      narrow(MRNumberCreate(nullptr, kMRNumberFloat32, &quarter));
+  MRTypeRef narrowNumber = narrow;
   MRTypeRef wholeNumber = whole, wideNumber = wide, broken = fraction, anyText = unusual;
   const struct {
     OSType type;
@@ -85,12 +90,13 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
     std::uint32_t storedType;
   } cases[] = {
       {'long', 4, &number, "\1\2\3\4", metaDataSigned},
-      {'cstr', 6, "caf\x8E!", "caf\x8E!", metaDataText},
+      {'cstr', 6, "caf\x8E!", "caf\xC5\xBD!", metaDataUTF8},
       {'mrst', sizeof string, &string, "\xE2\x98\x83", metaDataUTF8},
       {'mrty', sizeof anyText, &anyText, "\xE2\x98\x83", metaDataUTF8},
       {'mrty', sizeof wholeNumber, &wholeNumber, "\1\2\3\4", metaDataSigned},
       {'mrnm', sizeof wideNumber, &wideNumber, std::string("\0\0\0\1\x2A\5\xF2\0", 8), metaDataSigned},
       {'mrnm', sizeof broken, &broken, std::string("\x3F\xE0\0\0\0\0\0\0", 8), metaDataFloat64},
+      {'mrnm', sizeof narrowNumber, &narrowNumber, std::string("\x3E\x80\0\0", 4), metaDataFloat32},
   };
   KMMetaDataContext metaData = nullptr;
   ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);
@@ -106,6 +112,48 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
     EXPECT_EQ(type, c.storedType);
   }
   KMMetaDataRelease(metaData);
+}
+
+TEST_F(MetaDataMessages, AreReadAsTheyWereSetInEveryLanguage) {
+  for (const OSType format : {'mdta', 'tnrs', 'udta'}) {
+    for (const char* locale : {"", "en_US", "ru_RU", "ja_JP", "fil"}) {
+      const std::vector<ComponentMsgParam> where{{'sfmt', 'code', 4, 0, &format}, text('loc ', locale)};
+      for (const std::string title : {"Plain", "Café", "Привет", "東京", "🎬"}) {
+        const Owned<MRStringRef> string = coreString(title, encodingUTF8);
+        MRStringRef given = string, found = nullptr;
+        EXPECT_EQ(write('name', 'mrst', sizeof given, &given, where), noErr) << title << " " << locale;
+        EXPECT_EQ(KMGetObjectProperty(token, 'meta', 'name', 'mrst', &found, sizeof found, nullptr,
+                                      where.data(), static_cast<std::int32_t>(where.size())),
+                  noErr)
+            << title << " " << locale;
+        EXPECT_TRUE(found && MREqual(found, given)) << title << " " << locale << " " << format;
+        if (found) MRRelease(found);
+      }
+    }
+  }
+}
+
+TEST_F(MetaDataMessages, LeaveWhatOtherProgramsStoreAlone) {
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);
+  const std::string key = "org.example.reel.title", own = "Reel 7";
+  KMMetaDataItem item = 0;
+  ASSERT_EQ(KMMetaDataAddItem(metaData, 'mdta', 'mdta', key.data(), static_cast<std::uint32_t>(key.size()),
+                              own.data(), static_cast<std::uint32_t>(own.size()), metaDataUTF8, &item),
+            noErr);
+  EXPECT_EQ(read('name'), std::to_string(noSuchMetaDataItem));
+  EXPECT_EQ(write('name', "My film"), noErr);
+  char value[16] = "";
+  EXPECT_EQ(KMMetaDataGetItemValue(metaData, item, value, sizeof value, nullptr), noErr);
+  EXPECT_EQ(value, own);
+  KMMetaDataRelease(metaData);
+
+  // User data by a code, as scripts and programs give it.
+  const OSType code = 'abcd';
+  EXPECT_EQ(write('udat', "x", {{'key ', 'code', 4, 0, &code}}), noErr);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), code), 1);
+  EXPECT_EQ(write('udat', "y", {text('key ', "abcd")}), noErr);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), code), 1);
 }
 
 TEST_F(MetaDataMessages, ChooseAmongLocales) {
