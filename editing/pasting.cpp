@@ -1,5 +1,6 @@
 // Data of other kinds, which importers put into a movie.
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "editing/clipboard.h"
@@ -36,12 +37,20 @@ OSErr openImporter(OSType type, OwnedInstance* importer) {
 }
 
 // Text begins with a mark that says whether it is Unicode.
+constexpr unsigned char unicodeMark[] = {0xFE, 0xFF};
+OSErr markAsUnicode(Handle text) {
+  return QRMemMunger(text, 0, nullptr, 0, unicodeMark, sizeof unicodeMark) < 0 ? memFullErr : noErr;
+}
+bool isMarked(Handle text) {
+  const std::size_t size = sizeof unicodeMark;
+  return static_cast<std::size_t>(QRMemGetHandleSize(text)) >= size &&
+         (std::memcmp(*text, "\xFE\xFF", size) == 0 || std::memcmp(*text, "\xFF\xFE", size) == 0);
+}
+
 OSErr readClipboard(OSType type, Handle data) {
   type = importedType(type);
-  if (type == 'TEXT' && GetScrapFlavorData(unicodeText, data) == noErr && QRMemGetHandleSize(data) > 0) {
-    constexpr unsigned char mark[] = {0xFE, 0xFF};
-    return QRMemMunger(data, 0, nullptr, 0, mark, sizeof mark) < 0 ? memFullErr : noErr;
-  }
+  if (type == 'TEXT' && GetScrapFlavorData(unicodeText, data) == noErr && QRMemGetHandleSize(data) > 0)
+    return markAsUnicode(data);
   const OSErr error = GetScrapFlavorData(type, data);
   return error == noErr && QRMemGetHandleSize(data) > 0 ? OSErr{noErr} : memFullErr;
 }
@@ -133,6 +142,12 @@ OSErr paste(Handle data, OSType type, Movie movie, std::uint32_t flags, Componen
     data = own;
   } else if (type == 0) {
     return paramErr;
+  } else if (type == unicodeText && !isMarked(data)) {
+    error = QRMemHandToHand(&data);
+    if (error != noErr) return error;
+    own.reset(data);
+    error = markAsUnicode(own);
+    if (error != noErr) return error;
   }
   if (!importer) {
     error = openImporter(type, &opened);

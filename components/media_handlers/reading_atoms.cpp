@@ -7,6 +7,7 @@
 #include "atoms.h"
 #include "handler.h"
 #include "host/memory.h"
+#include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
@@ -59,6 +60,17 @@ void readSettings(std::string_view minf, MediaHandler* handler) {
     handler->opColor = {graphics.red, graphics.green, graphics.blue};
   }
   if (video.empty()) handler->balance = reader.take<Big<std::int16_t>>();
+}
+
+OSErr readProperties(std::string_view minf, KMAtomContainer* properties) {
+  const std::string_view stored = find(minf, 'code');
+  if (stored.empty()) return noErr;
+  OwnedHandle copy;
+  const OSErr error = QRMemPtrToHand(stored.data(), copy.out(), static_cast<Size>(stored.size()));
+  if (error) return error;
+  if (*properties) KMDisposeAtomContainer(*properties);
+  *properties = reinterpret_cast<KMAtomContainer>(copy.release());
+  return noErr;
 }
 
 // --- What samples refer to. Equal references and descriptions become one, so their numbers may change.
@@ -327,7 +339,8 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   const std::string_view minf{*state->buffer + state->offset + sizeof(AtomHead), size - sizeof(AtomHead)};
   readSettings(minf, handler);
   std::vector<std::int16_t> dataRefs;
-  error = readDataRefs(minf, handler->data(), &dataRefs);
+  error = readProperties(minf, &handler->properties);
+  if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(find(minf, 'stbl'), handler, dataRefs);
   if (error) return error;
   state->offset += size;

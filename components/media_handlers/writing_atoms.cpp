@@ -35,6 +35,12 @@ void putSettings(AtomBuilder& out, const MediaHandler& handler) {
   }
 }
 
+void putProperties(AtomBuilder& out, KMAtomContainer properties) {
+  if (!properties) return;
+  const auto data = reinterpret_cast<Handle>(properties);
+  out.atom('code', [&] { out.putBytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data))); });
+}
+
 // `movie` is where the movie is being written: data that lies there lies in the movie's own file.
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
@@ -239,6 +245,7 @@ OSErr putMediaInfo(MediaHandler* handler, PublicMovieWriteState* state) {
   OSErr error = noErr;
   out.atom('minf', [&] {
     putSettings(out, *handler);
+    putProperties(out, handler->properties);
     error = putDataRefs(out, handler->data(), *state);
     if (!error) error = putSamples(out, handler->samples(), handler->data());
   });

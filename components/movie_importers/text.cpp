@@ -15,27 +15,42 @@ constexpr TimeValue lineDuration = 2 * 600;
 constexpr std::int64_t longestText = 16 << 20;
 constexpr std::int16_t width = 320, height = 48;
 
-// In the encoding of text media. What is no Unicode is in it already.
+// In the encoding of text media, or in UTF-8 where that lacks a letter. What is no Unicode is in it already.
 std::string convert(const std::string& bytes) {
   const auto length = static_cast<MRIndex>(bytes.size());
   const bool isWide = bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
   const Owned<MRStringRef> text(
       MRStringCreateWithBytes(nullptr, bytes.data(), length, isWide ? encodingUTF16 : encodingUTF8, true));
   if (!text) return bytes;
-  std::string converted(bytes.size(), '\0');  // no character gets longer
-  MRIndex used = 0;
-  MRStringGetBytes(text, {0, MRStringGetLength(text)}, encodingRoman, '?', false, converted.data(), length,
-                   &used);
-  converted.resize(static_cast<std::size_t>(used));
-  return converted;
+  for (const TextEncoding encoding : {encodingRoman, encodingUTF8}) {
+    const Owned<MRDataRef> converted(MRStringCreateExternalRepresentation(nullptr, text, encoding, 0));
+    if (!converted) continue;
+    return {reinterpret_cast<const char*>(MRDataGetBytes(converted)),
+            static_cast<std::size_t>(MRDataGetLength(converted))};
+  }
+  return bytes;
+}
+
+// Where a piece of text ends that is no longer than `longest`, without cutting a character of UTF-8.
+std::size_t endOfPiece(const std::string& text, std::size_t start, std::size_t longest) {
+  const auto isInside = [&](std::size_t place) { return (text[place] & 0xC0) == 0x80; };
+  std::size_t end = start + longest;
+  for (int back = 0; back < 3 && isInside(end); ++back) --end;
+  return isInside(end) ? start + longest : end;
 }
 
 std::vector<std::string> linesOf(const std::string& text) {
   std::vector<std::string> lines;
   for (std::size_t start = 0; start < text.size();) {
-    const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
     constexpr std::size_t longestLine = INT16_MAX;
-    lines.push_back(text.substr(start, std::min(end - start, longestLine)));
+    const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+    if (end - start > longestLine) {
+      const std::size_t next = endOfPiece(text, start, longestLine);
+      lines.push_back(text.substr(start, next - start));
+      start = next;
+      continue;
+    }
+    lines.push_back(text.substr(start, end - start));
     start = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
   }
   return lines;

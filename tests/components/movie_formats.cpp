@@ -1,11 +1,15 @@
 // The exporters and importers that everybody has.
 #include <algorithm>
 
+#include "host/mirel/mirel.h"
+#include "kinemo/atoms.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/media_handlers.h"
 #include "kinemo/movie_creation.h"
 #include "kinemo/text_descriptions.h"
 #include "tests/editing/files.h"
+#include "tests/support/bytes.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -204,6 +208,71 @@ TEST_F(MovieFormats, TextIsShownLineByLine) {
   const MovieIn saved("notes.mov");
   ASSERT_TRUE(saved.movie);
   EXPECT_EQ(GetMovieDuration(saved.movie), GetMovieDuration(opened.movie));
+}
+
+TEST_F(MovieFormats, TextsKeepTheirLettersWhateverTheyAreWrittenIn) {
+  std::string longText;
+  while (longText.size() < 70'000) longText += "Да ";
+  const std::string russian = "Привет", hello = "Hi 🎬", mark = "\xEF\xBB\xBF";
+  const std::string wide("\x4\x1F\x4\x40", 4);  // "Пр"
+  const struct {
+    OSType type;
+    std::string bytes, text;
+  } cases[] = {{'TEXT', russian, russian},  {'TEXT', mark + russian, russian},
+               {'TEXT', hello, hello},      {'TEXT', "\xFE\xFF" + wide, "Пр"},
+               {'utxt', wide, "Пр"},        {'utxt', "\xFE\xFF" + wide, "Пр"},
+               {'TEXT', "Caf\xE9", "Café"}, {'TEXT', longText, longText}};
+  const auto textOf = [](Movie movie) {
+    std::string all;
+    for (TimeValue time = 0; time < GetMovieDuration(movie); time += 2 * GetMovieTimeScale(movie)) {
+      MRStringRef line = nullptr;
+      const OwnedHandle sample(NewHandle(0));
+      const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+      GetMediaSample(media, sample, 0, nullptr, time * GetMediaTimeScale(media) / GetMovieTimeScale(movie),
+                     nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr);
+      const auto size = static_cast<MRIndex>(GetHandleSize(sample)) - 2;
+      for (const TextEncoding encoding : {encodingUTF8, encodingRoman}) {
+        if (!line) line = MRStringCreateWithBytes(nullptr, *sample + 2, size, encoding, false);
+      }
+      std::string utf8(static_cast<std::size_t>(size) * 3 + 1, '\0');
+      MRStringGetCString(line, utf8.data(), static_cast<MRIndex>(utf8.size()), encodingUTF8);
+      MRRelease(line);
+      all += utf8.c_str();
+    }
+    return all;
+  };
+  for (const auto& [type, bytes, text] : cases) {
+    const Movie movie = NewMovie(0);
+    OwnedHandle data;
+    PtrToHand(bytes.data(), data.out(), static_cast<Size>(bytes.size()));
+    PasteHandleIntoMovie(data, type, movie, 0, nullptr);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    EXPECT_TRUE(textOf(movie) == text) << text.substr(0, 20);
+    DisposeMovie(movie);
+    if (type != 'TEXT') continue;
+    write("notes.txt", bytes);
+    const MovieIn opened("notes.txt");
+    ASSERT_TRUE(opened.movie);
+    EXPECT_TRUE(textOf(opened.movie) == text) << text.substr(0, 20);
+  }
+}
+
+TEST_F(MovieFormats, WhatProgramsKeepWithAMediaIsSaved) {
+  write("notes.txt", "One");
+  const MovieIn opened("notes.txt");
+  KMAtomContainer own = nullptr, found = nullptr;
+  ASSERT_EQ(KMNewAtomContainer(&own), noErr);
+  EXPECT_EQ(KMInsertChild(own, 0, 'mine', 1, 0, 4, "data", nullptr), noErr);
+  EXPECT_EQ(SetMediaPropertyAtom(GetTrackMedia(GetMovieIndTrack(opened.movie, 1)), own), noErr);
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(opened.movie, stored), noErr);
+  Movie saved = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&saved, stored, newMovieDontResolveDataRefs, nullptr), noErr);
+  EXPECT_EQ(GetMediaPropertyAtom(GetTrackMedia(GetMovieIndTrack(saved, 1)), &found), noErr);
+  EXPECT_TRUE(found && EqualHandles(found, own));
+  if (found) KMDisposeAtomContainer(found);
+  KMDisposeAtomContainer(own);
+  DisposeMovie(saved);
 }
 
 TEST_F(MovieFormats, TextIsPasted) {
