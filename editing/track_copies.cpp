@@ -7,6 +7,7 @@
 #include "editing/mattes.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
 #include "metadata/language_codes.h"
@@ -17,6 +18,7 @@
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/media.h"
+#include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/settings.h"
 #include "movie/track.h"
@@ -79,6 +81,7 @@ OSErr copyMediaSettings(Media from, Media to) {
   (*to)->language = (*from)->language;
   (*to)->quality = (*from)->quality;
   OSErr error = copyHandle((*from)->extendedLanguageTag, &(*to)->extendedLanguageTag);
+  if (error == noErr) error = copyHandle((*from)->handlerName, &(*to)->handlerName);
   if (error == noErr) error = CopyMediaUserData_priv(from, to, 'rplc');
   if (error == noErr) error = copyMetaDataTo(to, from);
   if (error != noErr || !(*from)->handler || !(*to)->handler) return error;
@@ -95,6 +98,9 @@ OSErr copySettings(Track from, Track to) {
   if (error == noErr) error = copyClip(from, to);
   if (error == noErr) error = CopyTrackUserData_priv(from, to, 'rplc');
   if (error == noErr) error = copyMetaDataTo(to, from);
+  Owned<MRTypeRef> profile;
+  if (error == noErr) error = KMCopyTrackProfileInformation_priv(from, profile.out());
+  if (error == noErr) error = KMSetTrackProfileInformation_priv(to, profile);
   if (error != noErr) return error;
   constexpr std::uint32_t allFlags = 0x00FFFFFF;
   SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "foundation/mutexes.h"
 #include "kinemo/metadata.h"
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
@@ -78,7 +79,20 @@ OSErr KMMetaDataSetContainerProperty_priv(KMMetaDataContext metaData, OSType sto
                                           OSType propertyClass, OSType property, std::uint32_t size,
                                           const void* value);
 
-// The atom 'meta' to be stored, which belongs to the object; NULL when there is nothing to say.
+// A metadata object may be in use on another thread. Whoever reads or changes what it shows in any other way,
+// on the movie's own thread, holds its lock meanwhile. NULL has none.
+class MetaDataLock {
+ public:
+  explicit MetaDataLock(KMMetaDataContext metaData);
+
+ private:
+  MutexHold hold_;
+};
+// The owner ends: when this returns nobody reaches it through the object any more.
+void leaveMetaData(KMMetaDataContext metaData);
+
+// The atom 'meta' to be stored, which belongs to the object and is good as long as its lock is held; NULL
+// when there is nothing to say.
 OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom);
 
 // Gives a movie, track or media a copy of what another one's object has in the storage format 'mdta'. Nothing

@@ -120,6 +120,17 @@ MetaDataHold::MetaDataHold(KMMetaDataContext metaData)
       lock(record ? record->mutex : nullptr),
       error(record && record->owner.isThere() ? noErr : badMetaData) {}
 
+MetaDataLock::MetaDataLock(KMMetaDataContext metaData)
+    : hold_([&] {
+        MetaDataRecord* const record = recordOf(metaData);
+        return record ? record->mutex : nullptr;
+      }()) {}
+
+void leaveMetaData(KMMetaDataContext metaData) {
+  const MetaDataLock lock(metaData);
+  if (MetaDataRecord* const record = recordOf(metaData)) record->owner.leave();
+}
+
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData) { return MRRetain(metaData); }
 void KMMetaDataRelease_priv(KMMetaDataContext metaData) { MRRelease(metaData); }
 

@@ -18,6 +18,7 @@ struct MetaDataOwner {
   void hasChanged() const {
     if (isThere()) bumpOwnerSeed(owner, kind);
   }
+  void leave() { record_ = {}; }
 
  private:
   bool isRecord() const { return kind == 'moov' || kind == 'trak' || kind == 'mdia'; }

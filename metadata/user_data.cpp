@@ -51,6 +51,7 @@ Size placeOf(UserData userData, const UserDataItem* item) {
 template <typename Owner>
 UserData listOf(Owner owner, OSType kind) {
   if (!isValid(owner)) return nullptr;
+  const MetaDataLock lock((*owner)->metaData);
   if (!(*owner)->userData) {
     OSErr error = noErr;
     const Handle made = QRMemNewHandleClear(emptySize, &error);
@@ -63,6 +64,21 @@ UserData listOf(Owner owner, OSType kind) {
     (*owner)->userData = list;
   }
   return (*owner)->userData;
+}
+
+KMMetaDataContext metaDataOfOwner(UserData list) {
+  if (!isUserData(list)) return nullptr;
+  const Word owner = (*list)->owner;
+  switch ((*list)->ownerKind) {
+    case 'moov':
+      return (*owner.to<Movie>())->metaData;
+    case 'trak':
+      return (*owner.to<Track>())->metaData;
+    case 'mdia':
+      return (*owner.to<Media>())->metaData;
+    default:
+      return nullptr;
+  }
 }
 
 // Whether a movie, track or media still has the list.
@@ -87,6 +103,7 @@ OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr in
 }
 
 OSErr add(UserData userData, Handle data, OSType type) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData) || !data) return paramErr;
   metaDataToUserData(userData, type);
   const Size dataSize = QRMemGetHandleSize(data);
@@ -106,6 +123,7 @@ OSErr add(UserData userData, Handle data, OSType type) {
 }
 
 OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, std::int32_t index) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) return userDataNotFound;
   if (size < 0 || (!data && size > 0)) return paramErr;
   index = index ? index : 1;
@@ -147,6 +165,8 @@ OSErr merge(UserData from, UserData to) {
 }
 
 }  // namespace
+
+UserDataLock::UserDataLock(UserData list) : MetaDataLock(metaDataOfOwner(list)) {}
 
 bool isUserData(UserData list) {
   if (!list || !*list || QRMemGetHandleSize(asHandle(list)) < emptySize) return false;
@@ -204,6 +224,7 @@ UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t ind
 }
 
 std::int16_t CountUserDataTypePriv(UserData userData, OSType type) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
@@ -243,6 +264,7 @@ OSErr DisposeUserData_priv(UserData userData) {
 }
 
 OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData) || !items) return recorded(paramErr);
   metaDataToUserData(userData, 'meta');
   const Size size = QRMemGetHandleSize(asHandle(userData)) - emptySize;
@@ -252,6 +274,7 @@ OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
 }
 
 std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
@@ -264,6 +287,7 @@ std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
 }
 
 OSType GetNextUserDataType_priv(UserData userData, OSType type) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
@@ -290,15 +314,17 @@ OSType GetNextUserDataType_priv(UserData userData, OSType type) {
 }
 
 OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index) {
+  const UserDataLock lock(userData);
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) return recorded(userDataNotFound);
   if (!data) return noErr;
-  const HandleLock lock(asHandle(userData));
+  const HandleLock stays(asHandle(userData));
   return recorded(QRMemPtrToXHand(item->data(), data, item->dataSize()));
 }
 
 OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
                                   std::int32_t index) {
+  const UserDataLock lock(userData);
   UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
   if (!item) return userDataNotFound;
   if (!data) return noErr;
@@ -312,6 +338,7 @@ OSErr GetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OST
 }
 
 OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index, std::int32_t* size) {
+  const UserDataLock lock(userData);
   if (!size) return noErr;
   *size = 0;
   const UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
@@ -329,6 +356,7 @@ OSErr AddUserData_priv(UserData userData, Handle data, OSType type) {
 }
 
 OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
+  const UserDataLock lock(userData);
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) return recorded(userDataNotFound);
   const OSErr error = resizePart(userData, placeOf(userData, item), static_cast<Size>(item->size), 0);
@@ -338,6 +366,7 @@ OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
 
 OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
   *copy = nullptr;
+  const MetaDataLock lock((*from)->metaData);
   auto handle = reinterpret_cast<Handle>((*from)->userData);
   if (!handle) return noErr;
   metaDataToUserData((*from)->userData, 'meta');
@@ -348,6 +377,7 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
 }
 
 OSErr RemoveUserDataAllPriv(UserData userData) {
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) return nilHandleErr;
   if (const OSErr error = QRMemSetHandleSize(asHandle(userData), emptySize)) return error;
   std::memset(*asHandle(userData) + itemsStart, 0, sizeof(UserDataTerminator));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kinemo/user_data.h"
+#include "metadata/metadata.h"
 
 // A list is one handle: who owns it, then its items as they lie in a 'udta' atom, then a zero of four bytes.
 struct UserDataRecord {
@@ -11,6 +12,12 @@ struct UserDataRecord {
 
 // Whether this is a list whose owner, if it has one, is still there. Clients keep both for too long.
 bool isUserData(UserData list);
+
+// The lock of the owner's metadata, which show the list as well. Held while the list is read or changed.
+class UserDataLock : public MetaDataLock {
+ public:
+  explicit UserDataLock(UserData list);
+};
 
 // The data follows. What does not fit its list ends the list there.
 struct UserDataItem {
@@ -56,7 +63,7 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy);
 // Leaves an empty list. Nobody is told, except a movie's metadata.
 OSErr RemoveUserDataAllPriv(UserData userData);
 
-// Where an item lies, until the handle moves; NULL when there is none.
+// Where an item lies, until the handle moves or its lock is released; NULL when there is none.
 UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index);
 // Gives a part of the list another size; what is behind it moves.
 OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize);

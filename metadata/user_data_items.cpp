@@ -22,10 +22,10 @@ std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
   return encoding == encodingUTF8 ? metaDataUTF8 : encoding == encodingUTF16 ? metaDataUTF16 : metaDataBytes;
 }
 
-std::string_view bytesOf(const MetaDataItemValue& value) {
+std::string_view givenBytes(const MetaDataItemValue& value) {
   return {static_cast<const char*>(value.bytes), value.bytes ? value.size : 0};
 }
-bool isText(const MetaDataItemValue& value) {
+bool isTextValue(const MetaDataItemValue& value) {
   return value.dataType >= metaDataUTF8 && value.dataType <= metaDataText;
 }
 
@@ -121,10 +121,10 @@ OSErr UserDataItems::add(const MetaDataKey& key, const MetaDataItemValue& value,
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
   if (error != noErr) return error;
-  const std::string_view given = bytesOf(value);
+  const std::string_view given = givenBytes(value);
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
-    if (!isText(value)) return paramErr;
+    if (!isTextValue(value)) return paramErr;
     error = addText(name, value);
   } else {
     const std::int16_t count = CountUserDataType_priv(list_, type);
@@ -141,11 +141,11 @@ OSErr UserDataItems::add(const MetaDataKey& key, const MetaDataItemValue& value,
 OSErr UserDataItems::set(ItemNumber item, const MetaDataItemValue& value) {
   UserDataItemName* name = nameOf(item);
   if (!name) return badMetaDataItem;
-  if (!holdsTexts(name->type) || !isText(value)) return write(*name, bytesOf(value));
+  if (!holdsTexts(name->type) || !isTextValue(value)) return write(*name, givenBytes(value));
   std::int16_t language = name->language;
   const OSErr error =
       value.locale.empty() ? OSErr{noErr} : codeForLocale(name->language, value.locale, &language);
-  return error == noErr ? put(*name, language, bytesOf(value), encodingUnder(language, value.dataType))
+  return error == noErr ? put(*name, language, givenBytes(value), encodingUnder(language, value.dataType))
                         : error;
 }
 
@@ -249,7 +249,7 @@ OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& va
   if (error != noErr) return error;
   if (packed == 0) {
     name.language = value.dataType == metaDataText ? anyLanguage : undeterminedLanguage;
-    return put(name, name.language, bytesOf(value), encodingUnder(name.language, value.dataType));
+    return put(name, name.language, givenBytes(value), encodingUnder(name.language, value.dataType));
   }
   // A language has two codes, and a film may have a text under either, or both.
   const UserDataItemName names[] = {{name.type, static_cast<std::int16_t>(packed), name.index},
@@ -261,7 +261,7 @@ OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& va
   const bool hasPacked = isThere(names[0]), hasClassic = isThere(names[1]);
   const bool goesClassic = !hasPacked && (hasClassic || value.dataType == metaDataText);
   name = names[goesClassic && names[1].language != anyLanguage];
-  const OSErr result = put(name, name.language, bytesOf(value), encodingUnder(name.language, value.dataType));
+  const OSErr result = put(name, name.language, givenBytes(value), encodingUnder(name.language, value.dataType));
   if (result != noErr || !hasPacked || !hasClassic) return result;
   return RemoveUserDataTextPriv(list_, name.type, name.index, names[1].language, exactLanguage);
 }

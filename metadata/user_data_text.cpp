@@ -58,6 +58,7 @@ OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSiz
 }
 
 OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t language, bool isExact) {
+  const UserDataLock lock(userData);
   UserDataText* text = nullptr;
   UserDataItem* item = findUserDataStringPriv(userData, type, index, language, &text, isExact);
   if (!item) return userDataNotFound;
@@ -69,6 +70,7 @@ OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t la
 
 OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language,
           bool isExact) {
+  const UserDataLock lock(userData);
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) {
     if (index != 1) return userDataNotFound;
@@ -136,9 +138,10 @@ OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index
 
 OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
                                   std::int16_t language) {
+  const UserDataLock lock(userData);
   UserDataText* const found = find(userData, type, index, language);
   if (!found) return userDataNotFound;
-  const HandleLock lock(handleOf(userData));
+  const HandleLock stays(handleOf(userData));
   return QRMemPtrToXHand(found->characters(), text, Size{found->length});
 }
 OSErr GetUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
@@ -153,6 +156,7 @@ OSErr GetUserDataText_priv(UserData userData, Handle text, OSType type, std::int
 OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t index, std::int16_t language,
                                 void* buffer, std::uint32_t size) {
   if (!buffer || size == 0) return noErr;
+  const UserDataLock lock(userData);
   UserDataText* const found = find(userData, type, index, language);
   if (!found) return userDataNotFound;
   std::memcpy(buffer, found->characters(), std::min<std::uint32_t>(size, found->length));
@@ -163,6 +167,7 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
                                  std::uint32_t* size) {
   if (!size) return noErr;
   *size = 0;
+  const UserDataLock lock(userData);
   const UserDataText* const found = find(userData, type, index, language);
   if (!found) return userDataNotFound;
   *size = found->length;
@@ -170,6 +175,7 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
 }
 
 std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_t index) {
+  const UserDataLock lock(userData);
   UserDataItem* const item = findUserData_priv(userData, type, index);
   return item ? countTexts(*item) : 0;
 }
@@ -178,6 +184,7 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
                                std::uint16_t current, std::uint16_t* language) {
   if (!language) return noErr;
   *language = 0;
+  const UserDataLock lock(userData);
   UserDataItem* const item = findUserData_priv(userData, type, index);
   if (!item) return userDataNotFound;
   // A file from elsewhere may have a language twice; going back to it would never end.

@@ -114,6 +114,7 @@ void takeDownMovie(Movie movie) {
   endUpdateCheck(movie);
   if ((*movie)->rate != 0) SetMovieRate_priv(movie, 0);
   (*movie)->disposing = true;
+  leaveMetaData((*movie)->metaData);
   endOutput(movie);
   forgetEditStates(movie);
   disposeTracks(movie);

@@ -60,6 +60,7 @@ void DisposeMedia_priv(Media media) {
   closeHandler(media, !movieLives || (*movie)->disposing);
 
   const MediaType& record = **media;
+  leaveMetaData(record.metaData);
   for (Handle handle : {record.extendedLanguageTag, record.substituteHandlerData, record.handlerName,
                         record.inputMap, reinterpret_cast<Handle>(record.userData)}) {
     if (handle) QRMemDisposeHandle(handle);

@@ -5,11 +5,13 @@
 #include "foundation/atoms.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
+#include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/settings.h"
 #include "movie/valid.h"
@@ -28,6 +30,7 @@ OSErr copyClip(Movie from, Movie to) {
 OSErr copyUserData(Movie from, Movie to) {
   UserData copy = nullptr;
   if (const OSErr error = copyUserDataFor(to, from, &copy)) return error;
+  const MetaDataLock lock((*to)->metaData);
   if (UserData old = std::exchange((*to)->userData, copy)) DisposeUserData_priv(old);
   KMMetaDataPrivTunaraSyncFromUserData((*to)->metaData);
   return noErr;
@@ -40,6 +43,12 @@ OSErr copyProperties(Movie from, Movie to) {
   if (copy) setAtomDataFlags_priv(copy, 0);
   const OwnedHandle old(std::exchange((*to)->info.propertyAtom, copy));
   return noErr;
+}
+
+OSErr copyProfile(Movie from, Movie to) {
+  Owned<MRTypeRef> profile;
+  const OSErr error = KMCopyMovieProfileInformation_priv(from, profile.out());
+  return error == noErr ? KMSetMovieProfileInformation_priv(to, profile) : error;
 }
 
 OSErr copyColorTable(Movie from, Movie to) {
@@ -57,7 +66,7 @@ OSErr copySettings(Movie from, Movie to) {
   (*to)->matrix = ownMatrixOf(from);
   for (const auto copy :
        {copyClip, copyUserData, +[](Movie source, Movie owner) { return copyMetaDataTo(owner, source); },
-        copyProperties, copyColorTable}) {
+        copyProperties, copyProfile, copyColorTable}) {
     if (const OSErr error = copy(from, to)) return error;
   }
   const OSErr error = SetMovieCompositeBufferFlags_priv(to, (*from)->coverage.bufferFlags);

@@ -97,6 +97,7 @@ void InternalDisposeTrack_priv(Track track) {
   if (isMovie(movie) && !(*movie)->disposing) forgetReferencesTo(track, movie);
 
   const TrackType& record = **track;
+  leaveMetaData(record.metaData);
   KMWorkContextRelease(record.workContext);
   if (record.objectToken != KMObjectToken{}) KMDisposeObjectToken(record.objectOwner);
   trackVisualContextRelease(track);

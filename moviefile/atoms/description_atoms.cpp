@@ -79,6 +79,7 @@ OSErr GetMediaMetaDataAtom(PublicMovieReadState* state, Word media) {
 }
 OSErr PutMetaDataAtom(PublicMovieWriteState* state, KMMetaDataContext metaData) {
   if (!metaData) return noErr;
+  const MetaDataLock lock(metaData);
   Handle atom = nullptr;
   const OSErr error = metaDataAtom(metaData, &atom);
   return error == noErr && atom ? PutSizedHandle_priv(state, atom) : error;

@@ -79,5 +79,6 @@ OSErr PutUserData_priv(PublicMovieWriteState* state, UserData userData) {
 OSErr PutUserDataAtom_priv(PublicMovieWriteState* state, UserData userData) {
   if (!userData) return noErr;
   if (!isUserData(userData)) return paramErr;
+  const UserDataLock lock(userData);
   return putAtom(state, 'udta', [&] { return PutUserData_priv(state, userData); });
 }

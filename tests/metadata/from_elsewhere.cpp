@@ -77,6 +77,20 @@ TEST(TitlesFromElsewhere, AreGoneWhenScriptsRenameTheFilm) {
   ExitMovies();
 }
 
+TEST(TitlesFromElsewhere, StayWithTracksThatAreFlattened) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  {
+    const TitledFilm film("-metadata title=Old -metadata:s:v handler_name=Kommentar");
+    const Movie flat = FlattenMovieDataToDataRef(film.movie(), flattenAddMovieToDataFork, refOf("flat.mov"),
+                                                 'alis', 'TEST', 0, 0);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    if (flat) DisposeMovie(flat);
+    EXPECT_EQ(ffprobe("flat.mov", "stream_tags=handler_name"), std::vector<std::string>{"Kommentar"});
+  }
+  ExitMovies();
+}
+
 TEST(TitlesFromElsewhere, HaveTheNamesThatTheirTableSays) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_EQ(EnterMovies(), noErr);

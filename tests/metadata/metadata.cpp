@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "host/mirel/mirel.h"
@@ -363,6 +364,50 @@ TEST_F(MetaData, IsStoredAndCopiedWithItsMovie) {
   }
   metaData_ = own;
   for (Movie copy : copies) DisposeMovie(copy);
+}
+
+TEST_F(MetaData, AreSavedWholeWhileAnotherThreadChangesThem) {
+  const KMMetaDataItem comment = add('mdta', 'comn', 'cmmt', "stays"),
+                       title = add('mdta', 'comn', 'name', "x");
+  const KMMetaDataItem shown = add('udta', 'comn', 'name', "x");
+  std::atomic<bool> isOver = false;
+  std::thread other([&] {
+    for (std::uint32_t i = 0; !isOver; ++i) {
+      const std::string text(i * 7919 % 3000, 'x');
+      for (const KMMetaDataItem item : {title, shown})
+        KMMetaDataSetItem(metaData_, item, text.data(), static_cast<std::uint32_t>(text.size()),
+                          metaDataUTF8);
+    }
+  });
+  const UserData list = GetMovieUserData(movie_);
+  for (int i = 0; i < 200; ++i) {
+    const std::string own(static_cast<std::size_t>(i * 13), 'y');
+    EXPECT_EQ(SetUserDataItem(list, own.data(), static_cast<std::int32_t>(own.size()), 'mine', 1), noErr);
+    const OwnedHandle stored = handleOf("");
+    ASSERT_EQ(PutMovieIntoHandle(movie_, stored), noErr);
+    Movie saved = nullptr;
+    ASSERT_EQ(NewMovieFromHandle(&saved, stored, newMovieDontResolveDataRefs, nullptr), noErr) << i;
+    KMMetaDataContext read = nullptr;
+    KMCopyMovieMetaData(saved, &read);
+    const OSType key = 'cmmt';
+    KMMetaDataItem item = 0;
+    char value[8] = "";
+    EXPECT_EQ(KMMetaDataGetNextItem(read, 'mdta', 0, 'comn', &key, sizeof key, &item), noErr) << i;
+    KMMetaDataGetItemValue(read, item, value, sizeof value, nullptr);
+    EXPECT_STREQ(value, "stays");
+    std::string found(own.size(), '\0');
+    EXPECT_EQ(GetUserDataItem(GetMovieUserData(saved), found.data(), static_cast<std::int32_t>(found.size()),
+                              'mine', 1),
+              i ? noErr : paramErr);
+    EXPECT_EQ(found, own);
+    KMMetaDataRelease(read);
+    DisposeMovie(saved);
+  }
+  // The other thread goes on when the movie has gone.
+  DisposeMovie(std::exchange(movie_, nullptr));
+  EXPECT_EQ(value(comment), "-2173");
+  isOver = true;
+  other.join();
 }
 
 TEST_F(MetaData, ObjectsOutliveTheirOwners) {
