@@ -3,6 +3,7 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "host/text.h"
@@ -81,6 +82,9 @@ class Parse {
   void start(const char* name, const char** attributes);
   void end(const char* name);
   void instruct(const char* target, const char* data);
+  void comment(const char* text);
+  void enterRawText(bool isInside);
+  void tellText(CharDataHandlerUPP handler);
   void answer(ComponentResult result) {
     if (result == noErr) return;
     answer_ = result;
@@ -106,6 +110,7 @@ class Parse {
   std::vector<Open> open_;
   std::vector<XMLContent> contents_;  // of all open elements, the innermost one's last
   std::string text_;
+  std::string heard_;  // text that a handler has still to hear of
 };
 
 ComponentResult Parse::run(ParseReport* report) {
@@ -121,11 +126,26 @@ ComponentResult Parse::run(ParseReport* report) {
   XML_SetProcessingInstructionHandler(expat, [](void* parse, const char* target, const char* data) {
     go(parse, [&](Parse& p) { p.instruct(target, data); });
   });
-  if (document_) {
+  if (document_ || handlers_.characters || handlers_.rawText) {
     XML_SetCharacterDataHandler(expat, [](void* parse, const char* text, int length) {
-      go(parse, [&](Parse& p) { p.text_.append(text, static_cast<std::size_t>(length)); });
+      go(parse, [&](Parse& p) {
+        const std::string_view piece(text, static_cast<std::size_t>(length));
+        if (p.document_) p.text_ += piece;
+        if (p.handlers_.characters || p.handlers_.rawText) p.heard_ += piece;
+      });
     });
   }
+  if (handlers_.rawText) {
+    XML_SetCdataSectionHandler(
+        expat, [](void* parse) { go(parse, [](Parse& p) { p.enterRawText(true); }); },
+        [](void* parse) { go(parse, [](Parse& p) { p.enterRawText(false); }); });
+  }
+  if (handlers_.comment) {
+    XML_SetCommentHandler(
+        expat, [](void* parse, const char* text) { go(parse, [&](Parse& p) { p.comment(text); }); });
+  }
+  if (handlers_.startDocument) answer_ = handlers_.startDocument(handlers_.refCon);
+  if (answer_ != noErr) return answer_;
   std::string_view rest = bytes_;
   XML_Status status = XML_STATUS_OK;
   do {
@@ -133,13 +153,31 @@ ComponentResult Parse::run(ParseReport* report) {
     rest.remove_prefix(piece.size());
     status = XML_Parse(expat, piece.data(), static_cast<int>(piece.size()), rest.empty());
   } while (status == XML_STATUS_OK && !rest.empty());
+  if (answer_ == noErr && status == XML_STATUS_OK && handlers_.endDocument)
+    answer_ = handlers_.endDocument(handlers_.refCon);
   if (answer_ != noErr || status == XML_STATUS_OK) return answer_;
   *report = {static_cast<std::int32_t>(XML_GetCurrentLineNumber(expat)),
              XML_ErrorString(XML_GetErrorCode(expat))};
   return invalidXMLErr;
 }
 
+// Text comes in pieces, and a handler hears it whole.
+void Parse::tellText(CharDataHandlerUPP handler) {
+  const std::string text = std::exchange(heard_, {});
+  if (handler && !text.empty())
+    answer(handler((isPlainBytes_ ? backToBytes(text) : text).c_str(), handlers_.refCon));
+}
+
+void Parse::enterRawText(bool isInside) { tellText(isInside ? handlers_.characters : handlers_.rawText); }
+
+void Parse::comment(const char* text) {
+  tellText(handlers_.characters);
+  if (answer_ == noErr) answer(handlers_.comment(text, handlers_.refCon));
+}
+
 void Parse::start(const char* name, const char** attributes) {
+  tellText(handlers_.characters);
+  if (answer_ != noErr) return;
   if (document_) {
     keepText();
     const DeclaredElement* declared = findDeclared(vocabulary_, name);
@@ -183,6 +221,8 @@ void Parse::keepText() {
 }
 
 void Parse::end(const char* name) {
+  tellText(handlers_.characters);
+  if (answer_ != noErr) return;
   if (document_) {
     keepText();
     Open open = open_.back();
@@ -211,7 +251,8 @@ void Parse::end(const char* name) {
 
 // The data of an instruction looks like the attributes of a tag, so it is read as one.
 void Parse::instruct(const char* target, const char* data) {
-  if (!handlers_.preprocessInstruction) return;
+  tellText(handlers_.characters);
+  if (!handlers_.preprocessInstruction || answer_ != noErr) return;
   const std::string tag = "<data " + std::string(data) + "/>";
   const Expat expat(XML_ParserCreate("UTF-8"), XML_ParserFree);
   if (!expat) return answer(memFullErr);

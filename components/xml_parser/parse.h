@@ -15,6 +15,11 @@ struct Handlers {
   StartElementHandlerUPP startElement = nullptr;
   EndElementHandlerUPP endElement = nullptr;
   PreprocessInstructionHandlerUPP preprocessInstruction = nullptr;
+  StartDocumentHandlerUPP startDocument = nullptr;
+  EndDocumentHandlerUPP endDocument = nullptr;
+  CharDataHandlerUPP characters = nullptr;
+  CommentHandlerUPP comment = nullptr;
+  CDataHandlerUPP rawText = nullptr;
 };
 
 struct ParseReport {

@@ -90,6 +90,11 @@ constexpr ComponentOperation operations[] = {
     {XMLParseSetEventParseRefConSelector, receiveCall<setHandler<&Handlers::refCon>>},
     {XMLParseSetStartElementHandlerSelector, receiveCall<setHandler<&Handlers::startElement>>},
     {XMLParseSetEndElementHandlerSelector, receiveCall<setHandler<&Handlers::endElement>>},
+    {XMLParseSetStartDocumentHandlerSelector, receiveCall<setHandler<&Handlers::startDocument>>},
+    {XMLParseSetEndDocumentHandlerSelector, receiveCall<setHandler<&Handlers::endDocument>>},
+    {XMLParseSetCharDataHandlerSelector, receiveCall<setHandler<&Handlers::characters>>},
+    {XMLParseSetCommentHandlerSelector, receiveCall<setHandler<&Handlers::comment>>},
+    {XMLParseSetCDataHandlerSelector, receiveCall<setHandler<&Handlers::rawText>>},
     {XMLParseSetPreprocessInstructionHandlerSelector,
      receiveCall<setHandler<&Handlers::preprocessInstruction>>},
 };

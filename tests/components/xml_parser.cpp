@@ -53,7 +53,33 @@ ComponentResult hearInstruction(const char* target, const char** attributes, Wor
   return heard.to<Heard*>()->add("?" + std::string(target), attributes);
 }
 
+template <char mark>
+ComponentResult hearText(const char* text, Word heard) {
+  return heard.to<Heard*>()->add(mark + std::string(text), nullptr);
+}
+template <char mark>
+ComponentResult hearDocument(Word heard) {
+  return heard.to<Heard*>()->add(std::string(1, mark), nullptr);
+}
+
 }  // namespace
+
+TEST_F(XMLParser, TellsItsHandlersOfTexts) {
+  Heard heard;
+  XMLParseSetEventParseRefCon(parser, &heard);
+  XMLParseSetStartElementHandler(parser, hearStart);
+  XMLParseSetStartDocumentHandler(parser, hearDocument<'('>);
+  XMLParseSetEndDocumentHandler(parser, hearDocument<')'>);
+  XMLParseSetCharDataHandler(parser, hearText<'='>);
+  XMLParseSetCommentHandler(parser, hearText<'!'>);
+  const std::string xml = "<a>one &amp; <!--two--><b>three</b><![CDATA[<four>]]></a>";
+  EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), 0);
+  EXPECT_EQ(heard.text, "(;a;=one & ;!two;b;=three;=<four>;);");
+  XMLParseSetCDataHandler(parser, hearText<'#'>);
+  heard = {};
+  EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), 0);
+  EXPECT_EQ(heard.text, "(;a;=one & ;!two;b;=three;#<four>;);");
+}
 
 TEST_F(XMLParser, TellsItsHandlers) {
   Heard heard;

@@ -16,11 +16,11 @@ KINEMO_CALL(   10, XMLParseAddAttributeValueKind,           Word, Word, Word, Wo
 KINEMO_CALL(   11, XMLParseAddNameSpace,                    Word, Word)
 KINEMO_CALL(   12, XMLParseSetOffsetAndLimit,               Word, Word)
 KINEMO_CALL(   13, XMLParseSetEventParseRefCon,             Word)                    // reference constant of all handlers
-KINEMO_CALL(   14, XMLParseSetStartDocumentHandler,         Word)
-KINEMO_CALL(   15, XMLParseSetEndDocumentHandler,           Word)
+KINEMO_CALL(   14, XMLParseSetStartDocumentHandler,         Word)                    // (reference constant)
+KINEMO_CALL(   15, XMLParseSetEndDocumentHandler,           Word)                    // (reference constant)
 KINEMO_CALL(   16, XMLParseSetStartElementHandler,          Word)                    // (name, attributes, reference constant)
 KINEMO_CALL(   17, XMLParseSetEndElementHandler,            Word)                    // (name, reference constant)
-KINEMO_CALL(   18, XMLParseSetCharDataHandler,              Word)
+KINEMO_CALL(   18, XMLParseSetCharDataHandler,              Word)                    // (text between two tags, reference constant)
 KINEMO_CALL(   19, XMLParseSetPreprocessInstructionHandler, Word)                    // (name, attributes, reference constant)
-KINEMO_CALL(   20, XMLParseSetCommentHandler,               Word)
-KINEMO_CALL(   21, XMLParseSetCDataHandler,                 Word)
+KINEMO_CALL(   20, XMLParseSetCommentHandler,               Word)                    // (text, reference constant)
+KINEMO_CALL(   21, XMLParseSetCDataHandler,                 Word)                    // (text, reference constant); without it the text is character data
