@@ -102,7 +102,8 @@ class Memory {
       from.free.pop_back();
       if (flags & kmsAllocCleared) std::memset(static_cast<void*>(head + 1), 0, size);
     } else if (makesNew) {
-      from.free.reserve(from.blocks + 1);  // so that giving back needs no memory
+      // So that giving back needs no memory.
+      if (from.free.capacity() <= from.blocks) from.free.reserve(2 * std::size_t{from.blocks} + 1);
       head = static_cast<Head*>(std::calloc(1, sizeof(Head) + from.size));
       if (!head) return nullptr;
       ++from.blocks;

@@ -3,7 +3,13 @@
 // A search answers a new atom container with an atom for each component that suits, the best one first. The
 // atom's number is the component. Packetizers ('rtpm') and reassemblers ('rtpr') say what they can do in
 // their resources 'pcki' and 'rsmi' with ID 1: records, one behind the other, of which the atom holds the one
-// that suits.
+// that suits. A record holds, with the high byte of each number first:
+//
+//   only in 'pcki'   the media type and the data format (0: any), 4 bytes of 0, the capabilities below, each
+//                    in 4 bytes; the type of matrix in one byte; 3 bytes of 0
+//   count            4 bytes, and so many characteristics: a code and a value, 4 bytes each
+//   payload          4 bytes of flags (1: it has a number, 2: a name), the number in one byte, 3 bytes of 0
+//   name             of the payload, with a closing zero, then zeros up to a multiple of 4 bytes
 #pragma once
 
 #include "host/components.h"

@@ -23,11 +23,7 @@ namespace {
 
 constexpr std::uint32_t usualLimit = 4096;
 
-std::mutex listMutex;
-std::vector<KMSLogRef>& globalLogs() {
-  static auto* const logs = new std::vector<KMSLogRef>;
-  return *logs;
-}
+std::mutex listMutex;  // of the logs that are found by an identifier
 
 bool hasKey(const char* name) {
   bool value = false;
@@ -175,6 +171,44 @@ namespace {
 
 constinit LiveSet<KMSLog> liveLogs;
 
+// Those that somebody has opened. Logs that are gone leave when another one is made.
+class OpenLogs {
+ public:
+  static void add(KMSLogRef log) {
+    const std::lock_guard hold(mutex_);
+    std::erase_if(all(), [](KMSLogRef one) { return !liveLogs.has(one); });
+    all().push_back(log);
+    static const bool isAtEnd = std::atexit(closeAll) == 0;
+    if (!isAtEnd) log->flags |= kmsLogFlushes;
+  }
+  // Held; nothing when none has the identifier.
+  static Kept<KMSLog> find(OSType identifier) {
+    const std::lock_guard hold(mutex_);
+    for (KMSLogRef each : all()) {
+      Kept<KMSLog> log = liveLogs.find(each);
+      if (log && log->identifier == identifier) return log;
+    }
+    return Kept<KMSLog>(nullptr);
+  }
+
+ private:
+  // What was written shortly before the process ends is wanted most.
+  static void closeAll() {
+    const std::lock_guard hold(mutex_);
+    for (KMSLogRef each : all()) {
+      if (const Kept<KMSLog> log = liveLogs.find(each)) {
+        log->flush();
+        log->close();
+      }
+    }
+  }
+  static std::vector<KMSLogRef>& all() {
+    static auto* const logs = new std::vector<KMSLogRef>;
+    return *logs;
+  }
+  static inline constinit std::mutex mutex_;
+};
+
 OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogRef* log) {
   *log = nullptr;
   auto* const made = makeRecord<KMSLog>();
@@ -193,6 +227,13 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
   });
   if (error == noErr && !liveLogs.add(made)) error = memFullErr;
   if (error == noErr) {
+    error = withoutExceptions([&] {
+      OpenLogs::add(made);
+      return OSErr{noErr};
+    });
+    if (error != noErr) liveLogs.remove(made);
+  }
+  if (error == noErr) {
     *log = made;
   } else {
     letGo(made);
@@ -203,14 +244,6 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
 OSErr write(KMSLogRef log, std::string_view text, std::uint32_t flags) {
   const Kept<KMSLog> held = liveLogs.find(log);
   return held ? held->write(text, flags) : OSErr{paramErr};
-}
-
-// What was written shortly before the process ends is wanted most.
-void writeGlobalLogs() {
-  const std::lock_guard hold(listMutex);
-  for (KMSLogRef each : globalLogs()) {
-    if (const Kept<KMSLog> log = liveLogs.find(each)) log->flush();
-  }
 }
 
 }  // namespace
@@ -240,24 +273,17 @@ OSErr KMSLogNewLogForInstance(Component component, const char* prefix, std::uint
 OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
   return withoutExceptions([&]() -> OSErr {
     const std::lock_guard hold(listMutex);
-    std::vector<KMSLogRef>& logs = globalLogs();
-    std::erase_if(logs, [](KMSLogRef one) { return !liveLogs.has(one); });
-    auto found =
-        std::find_if(logs.begin(), logs.end(), [&](KMSLogRef one) { return one->identifier == identifier; });
-    if (found == logs.end()) {
+    const Kept<KMSLog> known = OpenLogs::find(identifier);
+    KMSLogRef found = known.get();
+    if (!found) {
       if (!create) return noErr;
       std::string name;
       for (int shift = 24; shift >= 0; shift -= 8) name += static_cast<char>(identifier >> shift);
-      KMSLogRef made = nullptr;
-      if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &made)) return error;
-      made->identifier = identifier;
-      logs.push_back(made);
-      static const bool isAtEnd = std::atexit(writeGlobalLogs) == 0;
-      if (!isAtEnd) made->flags |= kmsLogFlushes;
-      found = logs.end() - 1;
+      if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &found)) return error;
+      found->identifier = identifier;
     }
-    KMSLogRetain(*found);
-    *log = *found;
+    KMSLogRetain(found);
+    *log = found;
     return noErr;
   });
 }

@@ -67,6 +67,7 @@ void KMSPresDUpdateStatusHandler(const Presentation& presentation) {
   if (!handler) return;
   const KMSMediaParams& media = presentation.mediaParams;
   KMSStatusHSetGWorld(handler, media.port, media.device);
+  KMSStatusHSetVisualContext(handler, presentation.visualContext);  // the port has taken its place
   KMSStatusHSetClip(handler, media.clip);
   KMSStatusHSetGraphicsMode(handler, media.graphicsMode, &media.operationColor);
   KMSStatusHSetMatrix(handler, &media.matrix);

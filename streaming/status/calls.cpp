@@ -152,9 +152,10 @@ OSErr KMSStatusHSetPresentation(KMSStatusHandler id, KMSPresentation presentatio
       }
       forget(handler, presentation);
       handler.presentations.push_back(presentation);
+      // First whether it sends its place, or a handler would lose its own.
+      KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
       // Nobody else would dispose of one that it owns already, and its movie would play on.
       KMSPresSetStatusHandler(presentation, id, owns(presentation, id));
-      KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
       Handle editList = nullptr;
       if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr)
         handler.editList = LentHandle(editList);

@@ -58,6 +58,20 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   ExitMovies();
 }
 
+TEST(StreamingLogs, KeepTheLastLinesOfAProgramThatEnds) {
+  const auto end = [] {
+    EnterMovies();
+    KMSLogRef log = nullptr, empty = nullptr;
+    KMSLogNewLog("last.log", kmsLogOverwrites, &log);
+    KMSLogNewLog("unused.log", 0, &empty);
+    KMSLogWriteString(log, "last words", 0);
+    std::exit(0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+  EXPECT_EQ(contentsOf(findFile("last.log")), "last words");
+  EXPECT_TRUE(findFile("unused.log").empty());
+}
+
 // Whatever cannot be had, the program goes on.
 TEST(StreamingCalls, OutliveShortMemory) {
   EnterMovies();

@@ -451,6 +451,25 @@ TEST_F(StatusHandlers, ServeSeveralPresentationsUntilTheseAreGone) {
   KMSStatusHDisposeHandler(other);
 }
 
+TEST_F(StatusHandlers, KeepTheirOwnPlaceAndTheContextOfTheirPresentation) {
+  TestConductor conductor;
+  const TestPresentation presentation(conductor);
+  Owned<KMVisualContext> context;
+  ASSERT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context.out()), noErr);
+  const auto matrix = [&] {
+    MatrixRecord found{};
+    KMSStatusHGetMatrix(handler, &found);
+    return found.matrix[2][0] >> 16;
+  };
+  make(100, kmsStatusHasOwnPlace);
+  EXPECT_EQ(KMSStatusHSetPresentation(handler, presentation), noErr);
+  EXPECT_EQ(matrix(), 10);
+
+  KMSPresSetVisualContext(presentation, 0, context);
+  for (const bool sends : {true, false, true}) KMSPresSetSendMediaParamsToStatusH(presentation, sends);
+  EXPECT_EQ(findStatusHandler(handler)->visualContext, context.get());
+}
+
 TEST_F(StatusHandlers, EndWithThePresentationThatMadeThem) {
   TestConductor conductor;
   KMSStatusHandler own = 0;
