@@ -260,6 +260,8 @@ OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* file
   return withoutExceptions([&] {
     std::string specs;
     const std::int16_t count = KMCountChildrenOfType_priv(container, operation, 'alis');
+    // Whoever makes an operation by itself need not know of the aliases.
+    if (count == 0) getAtomText(container, operation, 'dfdt', INT32_MAX, &specs);
     for (std::int16_t i = 1; i <= count; ++i) {
       const OwnedHandle alias(QRMemNewHandle(0));
       const KMAtom atom = KMFindChildByIndex_priv(container, operation, 'alis', i, nullptr);

@@ -4,6 +4,9 @@
 #include <cstring>
 
 #include "foundation/resource_file.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
 
 namespace {
 char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 32) : letter; }
@@ -71,6 +74,28 @@ std::string percentEncoded(std::string_view text) {
     encoded += isPlain ? std::string(1, each) : "%" + hexadecimal(&each, 1);
   }
   return encoded;
+}
+
+std::string textForDialog(std::string_view text) {
+  std::string shown(text);
+  const Owned<MRStringRef> string(
+      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8, false));
+  if (string) {
+    const MRRange all{0, MRStringGetLength(string)};
+    const MRIndex room = MRStringGetMaximumSizeForEncoding(all.length, encodingRoman);
+    shown.resize(static_cast<std::size_t>(room));
+    MRIndex used = 0;
+    MRStringGetBytes(string, all, encodingRoman, '?', false, shown.data(), room, &used);
+    shown.resize(static_cast<std::size_t>(used));
+  }
+  for (std::size_t i = 0; (i = shown.find('\n', i)) != shown.npos;) {
+    if (i > 0 && shown[i - 1] == '\r') {
+      shown.erase(i, 1);
+    } else {
+      shown[i] = '\r';
+    }
+  }
+  return shown;
 }
 
 std::string_view textOf(Handle handle) {

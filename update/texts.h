@@ -25,6 +25,10 @@ std::string percentDecoded(std::string_view text);
 // Everything but letters, digits, "/", "-" and "_" becomes "%" and two digits.
 std::string percentEncoded(std::string_view text);
 
+// What vendors write, for a dialog: they write UTF-8 and end lines in any way, and dialogs show Halden Roman
+// with a carriage return at the end of a line.
+std::string textForDialog(std::string_view text);
+
 std::string_view textOf(Handle handle);
 OSErr makeTextHandle(std::string_view text, Handle* handle);
 

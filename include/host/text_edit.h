@@ -9,10 +9,11 @@
 
 struct TERec {
   Rect destination, view;
+  std::int32_t scrolled;  // how far the text lies above its destination
   std::int16_t lineHeight, fontAscent;
-  std::int16_t selectionStart, selectionEnd;  // bytes
-  std::int16_t length;                        // of the text
-  std::int16_t lineCount;
+  std::int32_t selectionStart, selectionEnd;  // bytes
+  std::int32_t length;                        // of the text
+  std::int32_t lineCount;
   std::int16_t justification;
   CGrafPtr port;
   Handle text;  // belongs to the record
@@ -35,7 +36,7 @@ void TEActivate(TEHandle edit);  // shows selection and caret
 void TEDeactivate(TEHandle edit);
 void TEIdle(TEHandle edit);  // lets the caret blink
 void TEUpdate(const Rect* rect, TEHandle edit);
-void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit);
+void TEScroll(std::int32_t dh, std::int32_t dv, TEHandle edit);
 void TESelView(TEHandle edit);  // scrolls until the selection is seen
 
 void TEKey(char character, TEHandle edit);  // also arrows and backspace
@@ -53,7 +54,7 @@ OSErr TEFromScrap();
 
 // The height of some lines, counted from 1.
 std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit);
-std::int16_t TEGetOffset(Point local, TEHandle edit);
+std::int32_t TEGetOffset(Point local, TEHandle edit);
 Point TEGetPoint(std::int16_t offset, TEHandle edit);
 
 // Draws text into a rectangle of the current port, erased first, in as many lines as it takes.

@@ -123,4 +123,9 @@ TEST_F(DeferredActions, TheUpdaterFindsFilesAgain) {
   OwnedHandle found;
   EXPECT_EQ(getDeferredFiles(left.container(), operation(left), found.out()), noErr);
   EXPECT_EQ(textOf(Handle{found}), textOf(Handle{files}));
+  // Operations of other programs have no aliases.
+  KMRemoveAtom(left.container(), KMFindChildByID(left.container(), operation(left), 'alis', 1, nullptr));
+  found.reset();
+  EXPECT_EQ(getDeferredFiles(left.container(), operation(left), found.out()), noErr);
+  EXPECT_EQ(textOf(Handle{found}), textOf(Handle{files}));
 }

@@ -80,19 +80,6 @@ void readAttribute(AnnouncementCondition* condition, std::string_view name, cons
   }
 }
 
-// The document's texts are UTF-8, unless it named no encoding, and dialogs show Halden Roman.
-std::string textForDialog(const char* text) {
-  const Owned<MRStringRef> string(MRStringCreateWithCString(nullptr, text, encodingUTF8));
-  if (!string) return text;
-  const MRIndex length = MRStringGetLength(string),
-                room = MRStringGetMaximumSizeForEncoding(length, encodingRoman);
-  std::string shown(static_cast<std::size_t>(room), 0);
-  MRIndex used = 0;
-  MRStringGetBytes(string, {0, length}, encodingRoman, '?', false, shown.data(), room, &used);
-  shown.resize(static_cast<std::size_t>(used));
-  return shown;
-}
-
 void readAttribute(AnnouncementMessage* message, std::string_view name, const char* value) {
   if (name == "text") message->text = textForDialog(value);
   if (name == "ok") message->firstButton = textForDialog(value).substr(0, 255);

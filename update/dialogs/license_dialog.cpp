@@ -1,11 +1,13 @@
 // A license agreement to read and to agree to.
 #include <algorithm>
+#include <climits>
 
 #include "host/grevel.h"
 #include "host/grevel/text.h"
 #include "host/text_edit.h"
 #include "update/dialogs/dialogs.h"
 #include "update/installing/installation.h"
+#include "update/texts.h"
 
 namespace {
 
@@ -13,14 +15,14 @@ constexpr std::int16_t textItem = 4, scrollItem = 5;
 
 TEHandle textOfBar(ControlRef bar) { return GetControlReference(bar).to<TEHandle>(); }
 
-void rTEScroll(std::int16_t horizontal, std::int16_t vertical, TEHandle text) {
+void scrollTo(int line, TEHandle text) {
   CGrafPtr port;
   GetPort(&port);
   SetPort((*text)->port);
   RGBColor background;
   GetBackColor(&background);
   BackColor(whiteColor);
-  TEScroll(horizontal, vertical, text);
+  TEScroll(0, (*text)->scrolled - line * (*text)->lineHeight, text);
   RGBBackColor(&background);
   SetPort(port);
 }
@@ -39,17 +41,12 @@ void packageLicenseScrollBarAction(ControlRef bar, std::int16_t part) {
   const int value = GetControlValue(bar);
   const int next = std::clamp<int>(value + linesOf(part), GetControlMinimum(bar), GetControlMaximum(bar));
   if (next == value) return;
-  const TEHandle text = textOfBar(bar);
-  rTEScroll(0, static_cast<std::int16_t>((value - next) * (*text)->lineHeight), text);
+  scrollTo(next, textOfBar(bar));
   SetControlValue(bar, static_cast<std::int16_t>(next));
 }
 
 void followThumb(ControlRef bar, Point start) {
-  if (TrackControl(bar, start) == 0) return;
-  const TEHandle text = textOfBar(bar);
-  const int height = (*text)->lineHeight;
-  const int line = ((*text)->view.top - (*text)->destination.top) / height;
-  rTEScroll(0, static_cast<std::int16_t>(height * (line - GetControlValue(bar))), text);
+  if (TrackControl(bar, start) != 0) scrollTo(GetControlValue(bar), textOfBar(bar));
 }
 
 bool packageLicenseDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
@@ -111,22 +108,22 @@ OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees) {
   *agrees = false;
   ServiceDialog dialog(id, dialogHasCancelItem | dialogTracksCursor);
   if (!dialog.isThere()) return resNotFound;
-  const std::unique_ptr<TERec*, DisposesText> text(makeText(dialog, license.text));
+  const std::unique_ptr<TERec*, DisposesText> text(makeText(dialog, textForDialog(license.text)));
   if (!text) return memFullErr;
   const TERec& record = **text;
   const int height = std::max<int>(1, record.lineHeight), room = record.view.bottom - record.view.top;
   const int beyond = std::max(0, record.lineCount * height - room);
+  const int mostLines = std::min((beyond + height - 1) / height, INT16_MAX);
   Rect place;
   GetDialogItem(dialog, scrollItem, nullptr, nullptr, &place);
-  const ControlRef bar =
-      NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
-                 static_cast<std::int16_t>((beyond + height - 1) / height), scrollBar, text.get());
+  const ControlRef bar = NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
+                                    static_cast<std::int16_t>(mostLines), scrollBar, text.get());
   if (!bar) return memFullErr;
   SetDialogItem(dialog, scrollItem, controlItem | disabledItem, bar, &place);
   dialog.setDrawing(logoItem, updateCheckDrawKMPict);
   dialog.setDrawing(textItem, packageLicenseDrawTextBox);
-  dialog.setTitle(agreeButton, license.agreeTitle);
-  dialog.setTitle(disagreeButton, license.disagreeTitle);
+  dialog.setTitle(agreeButton, textForDialog(license.agreeTitle));
+  dialog.setTitle(disagreeButton, textForDialog(license.disagreeTitle));
   dialog.show();
   *agrees = dialog.runToButton(packageLicenseDialogFilterProc) == agreeButton;
   return noErr;

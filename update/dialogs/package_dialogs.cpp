@@ -26,9 +26,10 @@ class NameList {
                          &list_) != noErr)
       return;
     LAddRow(static_cast<std::int16_t>(names.size()), 0, list_);
-    for (std::size_t i = 0; i < names.size(); ++i)
-      LSetCell(names[i].data(), static_cast<std::int16_t>(names[i].size()), {static_cast<std::int16_t>(i), 0},
-               list_);
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const std::string name = textForDialog(names[i]);
+      LSetCell(name.data(), static_cast<std::int16_t>(name.size()), {static_cast<std::int16_t>(i), 0}, list_);
+    }
   }
   ~NameList() {
     if (list_) LDispose(list_);
@@ -104,7 +105,7 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   constexpr std::int16_t id = -19081, checkItem = 4, messageItem = 5, listItem = 6;
   KMUpdateDialogState state;
   state.packages = packages;
-  state.text = texts.message;
+  state.text = textForDialog(texts.message);
   ServiceDialog dialog(id, usual, &state);
   if (!dialog.isThere()) return resNotFound;
   const NameList list(dialog, listItem, names);
@@ -112,9 +113,9 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   dialog.setDrawing(logoItem, updateCheckDrawKMPict);
   dialog.setDrawing(messageItem, packageInstallDrawPackageListTitle);
   dialog.setDrawing(listItem, packageInstallDrawPackageListBox);
-  dialog.setTitle(okButton, texts.installTitle);
-  dialog.setTitle(cancelButton, texts.cancelTitle);
-  dialog.setTitle(checkItem, texts.checkTitle);
+  dialog.setTitle(okButton, textForDialog(texts.installTitle));
+  dialog.setTitle(cancelButton, textForDialog(texts.cancelTitle));
+  dialog.setTitle(checkItem, textForDialog(texts.checkTitle));
   dialog.setCheck(checkItem, *check);
   if (texts.checkTitle.empty()) HideDialogItem(dialog, checkItem);
   dialog.show();

@@ -19,9 +19,8 @@ ServiceDialog::~ServiceDialog() {
 
 void ServiceDialog::setText(std::int16_t item, std::string_view text) {
   ControlRef control = nullptr;
-  Str255 name;
-  copyText(text, name);
-  if (GetDialogItemAsControl(dialog_, item, &control) == noErr) SetDialogItemText(control, name);
+  if (GetDialogItemAsControl(dialog_, item, &control) == noErr)
+    SetControlData(control, 0, 'text', static_cast<Size>(text.size()), text.data());
 }
 void ServiceDialog::setTitle(std::int16_t item, std::string_view title) {
   ControlRef control = nullptr;
@@ -116,7 +115,7 @@ std::string updateText(std::int16_t list, std::int16_t index) {
 void setReplacements(std::string_view name, OSErr error) {
   Str255 nameText, number;
   constexpr unsigned char nothing[] = {0};
-  copyText(name, nameText);
+  copyText(textForDialog(name), nameText);
   copyText(std::to_string(error == noErr ? -1 : error), number);
   ParamText(nameText, nothing, nothing, number);
 }

@@ -16,6 +16,7 @@
 #include "update/preference_atoms.h"
 #include "update/responses.h"
 #include "update/state.h"
+#include "update/texts.h"
 
 namespace {
 
@@ -40,13 +41,20 @@ std::string pageOf(const StoredDescription& missing) {
   return site.address + "main/php/KMComponents.php" + query;
 }
 
-void showNotice(const StoredDescription& missing) {
+// The words of whoever reported it come before the usual ones.
+std::string ownMessage(KMAtomContainer list, KMAtom atom) {
+  std::string text;
+  getAtomText(list, atom, 'msg ', INT32_MAX, &text);
+  return textForDialog(text);
+}
+
+void showNotice(const StoredDescription& missing, const std::string& ownText) {
   constexpr std::int16_t id = -19082, openButton = 1, logoItem = 3, messageItem = 4, message = 1;
   {
     ServiceDialog dialog(id, dialogHasDefaultItem | dialogHasCancelItem | dialogTracksCursor);
     if (!dialog.isThere()) return;
     dialog.setDrawing(logoItem, updateCheckDrawKMPict);
-    dialog.setText(messageItem, updateText(updateTexts, message));
+    dialog.setText(messageItem, ownText.empty() ? updateText(updateTexts, message) : ownText);
     dialog.show();
     if (dialog.runToButton() != openButton) return;
   }
@@ -106,7 +114,7 @@ void installMissingSoftware(bool takesStoredList) {
     const KMAtom atom = KMFindChildByIndex_priv(pending, rootAtom, 'miss', 1, nullptr);
     if (atom) readMissingItem(pending, atom, &first);
     const bool isFlash = first.description.type == 'mhlr' && first.description.subtype == 'flsh';
-    if (!isFlash) showNotice(first.description);
+    if (!isFlash) showNotice(first.description, ownMessage(pending, atom));
     updateStoredList(pending);
   });
   state.noticeIsShown = false;

@@ -98,13 +98,14 @@ class EditText : public ControlState {
       return;
     }
     (*edit_)->destination = (*edit_)->view = inside;
+    (*edit_)->scrolled = 0;
     if (title != text()) setText(title);
     TECalText(edit_);
   }
 
   bool takesFocus() const override { return true; }
   void focusChanged() override {
-    if (edit_ && hasFocus && (*edit_)->selectionStart == (*edit_)->selectionEnd) select(0, INT16_MAX);
+    if (edit_ && hasFocus && (*edit_)->selectionStart == (*edit_)->selectionEnd) select(0, INT32_MAX);
   }
 
   std::int16_t follow(Point start, std::uint32_t modifiers) override {
@@ -113,12 +114,12 @@ class EditText : public ControlState {
     if (!edit_) return 0;
     const UXViewRef held = UXViewRetain(view);
     const std::shared_ptr<ControlState> self = view->control;
-    std::int16_t last = TEGetOffset(start, edit_);
+    std::int32_t last = TEGetOffset(start, edit_);
     const TextRange pressed = pressedPart(last, modifiers);
     selectFrom(pressed, last);
     followMouse([&](Point mouse) {
       if (!UXViewGetWindow(view)) return false;
-      const std::int16_t now = TEGetOffset(localOf(mouse), edit_);
+      const std::int32_t now = TEGetOffset(localOf(mouse), edit_);
       if (now != last) selectFrom(pressed, now);
       last = now;
       return true;
@@ -141,7 +142,7 @@ class EditText : public ControlState {
           TEPaste(edit_);
           break;
         case 'a':
-          select(0, INT16_MAX);
+          select(0, INT32_MAX);
           return ownPart;
         default:
           return 0;
@@ -184,7 +185,7 @@ class EditText : public ControlState {
     }
     if (tag == selectionTag && edit_) {
       *actual = 4;
-      const std::int16_t range[] = {(*edit_)->selectionStart, (*edit_)->selectionEnd};
+      const std::int16_t range[] = {cut((*edit_)->selectionStart), cut((*edit_)->selectionEnd)};
       if (data && size >= *actual) std::memcpy(data, range, sizeof range);
       return noErr;
     }

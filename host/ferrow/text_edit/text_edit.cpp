@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int mostText = 32000;
+constexpr Size mostText = 16 << 20;
 
 std::string_view textOf(const TERec& edit) { return {*edit.text, static_cast<std::size_t>(edit.length)}; }
 
@@ -57,6 +57,9 @@ std::vector<TextLine> linesOf(const TERec& edit) {
   return breakLines(textOf(edit), edit.destination.right - edit.destination.left);
 }
 
+// Of the first line, in the port; it may lie far outside.
+int topOf(const TERec& edit) { return edit.destination.top - edit.scrolled; }
+
 int widthOfPart(const TERec& edit, int start, int end) {
   return widthOfLine(
       textOf(edit).substr(static_cast<std::size_t>(start), static_cast<std::size_t>(end - start)));
@@ -79,7 +82,7 @@ Point pointOf(const TERec& edit, int offset) {
   const EditPort port(edit);
   const std::vector<TextLine> lines = linesOf(edit);
   const std::size_t i = lineAt(lines, offset);
-  return {cut(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
+  return {cut(topOf(edit) + (static_cast<int>(i) + 1) * edit.lineHeight),
           cut(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
 }
 
@@ -98,7 +101,7 @@ void draw(const TERec& edit, const Rect& area) {
   const std::vector<TextLine> lines = linesOf(edit);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const TextLine& line = lines[i];
-    const int top = edit.destination.top + static_cast<int>(i) * edit.lineHeight;
+    const int top = topOf(edit) + static_cast<int>(i) * edit.lineHeight;
     if (top + edit.lineHeight <= visible.top) continue;
     if (top >= visible.bottom) break;
     const int left = leftOf(edit, line);
@@ -111,11 +114,11 @@ void draw(const TERec& edit, const Rect& area) {
     }
     RGBForeColor(&ink);
     MoveTo(cut(left), cut(top + edit.fontAscent));
-    DrawText(*edit.text, cut(line.start), cut(line.visibleEnd - line.start));
+    DrawText(*edit.text + line.start, 0, cut(line.visibleEnd - line.start));
   }
   if (showsCaret(edit)) {
     const std::size_t i = lineAt(lines, edit.selectionStart);
-    const int top = edit.destination.top + static_cast<int>(i) * edit.lineHeight;
+    const int top = topOf(edit) + static_cast<int>(i) * edit.lineHeight;
     const int h = leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, edit.selectionStart);
     ::line(top, h, top + edit.lineHeight - 1, h, ink);
   }
@@ -127,8 +130,8 @@ void replaceSelection(TEHandle handle, const char* text, Size length) {
   Munger(edit.text, edit.selectionStart, nullptr, edit.selectionEnd - edit.selectionStart, text ? text : "",
          length);
   if (MemError() != noErr) return;
-  edit.length = static_cast<std::int16_t>(GetHandleSize(edit.text));
-  edit.selectionStart = edit.selectionEnd = static_cast<std::int16_t>(edit.selectionStart + length);
+  edit.length = static_cast<std::int32_t>(GetHandleSize(edit.text));
+  edit.selectionStart = edit.selectionEnd = static_cast<std::int32_t>(edit.selectionStart + length);
   TECalText(handle);
   draw(edit, edit.view);
 }
@@ -201,7 +204,7 @@ void TESetText(const void* text, Size length, TEHandle handle) {
   TERec& edit = **handle;
   length = std::clamp<Size>(length, 0, mostText);
   if (QRMemPtrToXHand(text, edit.text, length) != noErr) return;
-  edit.length = static_cast<std::int16_t>(length);
+  edit.length = static_cast<std::int32_t>(length);
   edit.selectionStart = edit.selectionEnd = edit.length;
   TECalText(handle);
 }
@@ -219,7 +222,7 @@ void TECalText(TEHandle handle) {
     GetFontMetrics(&font);
     edit.lineHeight = cut(font.ascent + font.descent + font.leading);
     edit.fontAscent = font.ascent;
-    edit.lineCount = cut(static_cast<int>(linesOf(edit).size()));
+    edit.lineCount = static_cast<std::int32_t>(linesOf(edit).size());
   });
 }
 void TESetAlignment(TextJustification justification, TEHandle edit) {
@@ -256,10 +259,11 @@ void TEUpdate(const Rect* rect, TEHandle edit) {
   withoutExceptions([&] { draw(**edit, *rect); });
 }
 
-void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit) {
+void TEScroll(std::int32_t dh, std::int32_t dv, TEHandle edit) {
   if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
-    OffsetRect(&(*edit)->destination, dh, dv);
+    OffsetRect(&(*edit)->destination, cut(dh), 0);
+    (*edit)->scrolled -= dv;
     draw(**edit, (*edit)->view);
   });
 }
@@ -273,7 +277,7 @@ void TESelView(TEHandle handle) {
     if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
     if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
     if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
-    if (dh || dv) TEScroll(cut(dh), cut(dv), handle);
+    if (dh || dv) TEScroll(dh, dv, handle);
   });
 }
 
@@ -328,7 +332,7 @@ void TEKey(char character, TEHandle handle) {
 
 void TEClick(Point local, bool extends, TEHandle edit) {
   if (!isTextEdit(edit)) return;
-  const std::int16_t offset = TEGetOffset(local, edit);
+  const std::int32_t offset = TEGetOffset(local, edit);
   if (extends) {
     TESetSelect(std::min(offset, (*edit)->selectionStart), std::max(offset, (*edit)->selectionEnd), edit);
   } else {
@@ -339,9 +343,8 @@ void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
   if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     TERec& edit = **handle;
-    edit.selectionStart = static_cast<std::int16_t>(std::clamp<std::int32_t>(start, 0, edit.length));
-    edit.selectionEnd =
-        static_cast<std::int16_t>(std::clamp<std::int32_t>(end, edit.selectionStart, edit.length));
+    edit.selectionStart = std::clamp<std::int32_t>(start, 0, edit.length);
+    edit.selectionEnd = std::clamp<std::int32_t>(end, edit.selectionStart, edit.length);
     draw(edit, edit.view);
   });
 }
@@ -389,13 +392,13 @@ std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
   return (std::clamp<std::int32_t>(last, 0, (*edit)->lineCount) - std::max(first, 1) + 1) *
          (*edit)->lineHeight;
 }
-std::int16_t TEGetOffset(Point local, TEHandle handle) {
+std::int32_t TEGetOffset(Point local, TEHandle handle) {
   if (!isTextEdit(handle)) return {};
-  return withoutExceptionsOr<std::int16_t>(0, [&] {
+  return withoutExceptionsOr<std::int32_t>(0, [&] {
     const TERec& edit = **handle;
     const EditPort port(edit);
     const std::vector<TextLine> lines = linesOf(edit);
-    const int row = (local.v - edit.destination.top) / std::max<int>(edit.lineHeight, 1);
+    const int row = (local.v - topOf(edit)) / std::max<int>(edit.lineHeight, 1);
     const TextLine& line =
         lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
     int offset = line.start, place = leftOf(edit, line);
@@ -404,7 +407,7 @@ std::int16_t TEGetOffset(Point local, TEHandle handle) {
       if (place + width / 2 >= local.h) break;
       place += width;
     }
-    return static_cast<std::int16_t>(offset);
+    return static_cast<std::int32_t>(offset);
   });
 }
 Point TEGetPoint(std::int16_t offset, TEHandle edit) {
