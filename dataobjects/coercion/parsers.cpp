@@ -67,9 +67,14 @@ OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, co
   const char* at = SkipCharBuffWhite(text, &length);
   if (length > 0 && (isDigit(*at) || *at == '+' || *at == '-')) {
     std::int64_t number = 0;
-    const OSErr error = readWhole(&number, at, length, end);
-    *result = static_cast<OSType>(std::clamp<std::int64_t>(number, INT32_MIN, UINT32_MAX));
-    return error;
+    const char* behind = at;
+    const OSErr error = readWhole(&number, at, length, &behind);
+    // "2vuy" is a code.
+    if (std::all_of(behind, at + length, isBlank)) {
+      *result = static_cast<OSType>(std::clamp<std::int64_t>(number, INT32_MIN, UINT32_MAX));
+      if (end) *end = behind;
+      return error;
+    }
   }
   for (std::uint32_t count = std::min(length, 4u); count > 0; --count) {
     *result = *result << 8 | static_cast<unsigned char>(*at++);

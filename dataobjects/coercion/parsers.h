@@ -22,7 +22,7 @@ OSErr CharBuff2Float64(double* result, const char* text, std::uint32_t length, c
 // "true", as much of "false" as there is, or a number.
 OSErr CharBuff2Boolean(bool* result, const char* text, std::uint32_t length);
 
-// A number, or up to four characters: "ab" is 0x00006162.
+// A number with nothing but blanks behind it, or up to four characters: "ab" is 0x00006162.
 OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, const char** end);
 
 // "#ff8000", a name, "65535, 0, 0" or "rgb(65535, 0, 0)".

@@ -48,7 +48,8 @@ struct OpaqueKMTween {
   KMAtom sequence = 0;  // the tween itself when it has steps
   Step step;
   TimeValue start = 0, duration = 0;
-  OwnedTweenKind kind;  // NULL for one without a value
+  TimeValue givenDuration = 0;  // by whoever made it; 0: the steps have their own
+  OwnedTweenKind kind;          // NULL for one without a value
 
   // Another tween that turns the time into a time of this one.
   std::unique_ptr<OpaqueKMTween> timing;
@@ -59,12 +60,13 @@ struct OpaqueKMTween {
 
   OSErr create(TimeValue maximum);
   OSErr findStep(Fixed percent, Step* found) const;
-  OSErr enter(const Step& next, TimeValue maximum, bool isFirst);
+  OSErr enter(const Step& next, bool isFirst);
   OSErr findTiming(KMAtomID id);
   OSErr value(TimeValue time, KMTweenRecord& record);
 };
 
 OSErr OpaqueKMTween::create(TimeValue maximum) {
+  givenDuration = maximum;
   Step first{outermost, child(container, outermost, 'data'), 0, fixedOne};
   if (KMCountChildrenOfType(container, outermost, 'seqe') > 0) {
     sequence = outermost;
@@ -76,7 +78,7 @@ OSErr OpaqueKMTween::create(TimeValue maximum) {
   kind = makePlainTween(known);
   if (!kind && known != tweenTrackSlice)
     kind = known == tweenRegion ? makeRegionTween() : makeComponentTween(known);
-  return enter(first, maximum, true);
+  return enter(first, true);
 }
 
 // Behind the last step, that one holds on.
@@ -103,7 +105,7 @@ OSErr OpaqueKMTween::findStep(Fixed percent, Step* found) const {
   return found->tween && found->data ? noErr : paramErr;
 }
 
-OSErr OpaqueKMTween::enter(const Step& next, TimeValue maximum, bool isFirst) {
+OSErr OpaqueKMTween::enter(const Step& next, bool isFirst) {
   KMAtomID before = rootID;
   if (step.data) KMGetAtomTypeAndID(container, step.data, nullptr, &before);
   const bool isOtherTween = next.tween != step.tween;
@@ -114,7 +116,7 @@ OSErr OpaqueKMTween::enter(const Step& next, TimeValue maximum, bool isFirst) {
     readNumber(container, child(container, step.tween, 'twst'), &start);
     readNumber(container, child(container, step.tween, 'twdu'), &duration);
   }
-  if (isFirst && maximum != 0) duration = maximum;
+  if (givenDuration != 0) duration = givenDuration;
   if (kind) {
     if (const OSErr error = kind->begin(container, step.tween, step.data)) return error;
   }
@@ -213,7 +215,7 @@ OSErr OpaqueKMTween::value(TimeValue time, KMTweenRecord& record) {
     if (next.data != step.data && record.version >= 2 && record.flags & KMTweenRecord::allocatesNothing) {
       return unimplementedEntry;
     }
-    if (const OSErr error = enter(next, 0, false)) return error;
+    if (const OSErr error = enter(next, false)) return error;
     record.percent = percentOf(record.percent - step.start, step.end - step.start);
   }
   record.container = container;

@@ -214,7 +214,8 @@ TEST(ValueCoercion, FromTexts) {
       {'bool', "false!", "0"}, {'bool', " 12 ", "1"}, {'bool', "12x", "-"}, {'bool', "+", "-"},
       {'bool', "", "-"},
       {'code', "42", "42"}, {'code', " moovie", std::to_string(OSType{'moov'})}, {'code', "xy", "30841"},
-      {'code', "", "0"}, {'code', "-1", "4294967295"},
+      {'code', "", "0"}, {'code', "-1", "4294967295"}, {'code', " 42 ", "42"},
+      {'code', "2vuy", std::to_string(OSType{'2vuy'})},
       // Colours
       {'cRGB', "#fff", "61440,61440,61440"}, {'cRGB', "#FF8000", "65280,32768,0"},
       {'cRGB', "#112233445566", "4352,13056,21760"},

@@ -127,6 +127,12 @@ TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
   const std::pair<TimeValue, std::int16_t> times[] = {{150, 50},   {300, 100},  {375, 1500},
                                                       {450, 2000}, {600, 2000}, {150, 50}};
   for (const auto& [time, expected] : times) EXPECT_EQ(at<std::int16_t>(time), std::vector{expected}) << time;
+  // Whoever makes it may say how long all of it takes.
+  KMDisposeTween(tween);
+  ASSERT_EQ(KMNewTween(&tween, container, sequence(), 1200), noErr);
+  for (const auto& [time, expected] : times) {
+    EXPECT_EQ(at<std::int16_t>(2 * time), std::vector{expected}) << time;
+  }
 }
 
 TEST_F(Tweens, MayFollowTheTimingOfAnother) {
