@@ -2,12 +2,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dataobjects/parameters.h"
 #include "foundation/data_references.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "kinemo/object_messages.h"
+#include "kinemo/objects.h"
 #include "metadata/metadata.h"
 #include "movie/chapters.h"
 #include "movie/data_size.h"
@@ -59,14 +62,15 @@ OSErr getStructureIsAvailable(const PropertyRead& read) {
   return read.answer(GetMovieLoadState_priv(read.owner) >= structureIsThere);
 }
 
+// Of titles in several languages the one that a script would get, which suits the user.
 OSErr copyMovieNameFromMetaData(Movie movie, MRStringRef* name) {
   KMMetaDataContext metaData = nullptr;
-  OSErr error = KMCopyMovieMetaData_priv(movie, &metaData);
-  const OSType key = 'name';
-  KMMetaDataItem item{};
-  if (error == noErr) error = KMMetaDataGetNextItem_priv(metaData, 0, {}, 'comn', &key, sizeof key, &item);
+  Owned<ComponentMessage> question;
   Owned<MRTypeRef> value;
-  if (error == noErr) error = KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out());
+  OSErr error = KMCopyMovieMetaData_priv(movie, &metaData);
+  if (error == noErr) error = KMCreateMessage(question.out(), 0, nullptr, 'getp', 'name', nullptr, 0, 0);
+  if (error == noErr) error = KMGetMetaDataPropertyWithMessage('meta', 'name', question, metaData);
+  if (error == noErr) error = getParameter(question, 'rslt', 'mrty', &value);
   KMMetaDataRelease_priv(metaData);
   if (error != noErr) return error;
   if (!value || MRGetTypeID(value) != MRStringGetTypeID()) return noSuchMetaDataItem;

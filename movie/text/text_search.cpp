@@ -1,5 +1,6 @@
 #include "movie/text_search.h"
 
+#include <functional>
 #include <tuple>
 #include <utility>
 
@@ -42,6 +43,9 @@ Track getTrack(Movie movie, Track track, bool onlyEnabled) {
   return nullptr;
 }
 
+// Makes the string that is looked for in a track of a language.
+using WantedText = std::function<OSErr(std::int16_t language, MRStringRef* string)>;
+
 struct Hit {
   Track track = nullptr;
   std::int32_t index = 0;  // of the track
@@ -57,8 +61,8 @@ struct Hit {
 // track tells its first one behind the place where the search begins, or before it, and the nearest wins.
 class Search {
  public:
-  Search(Movie movie, const void* text, Size size, std::uint32_t flags, TimeValue start, std::int16_t offset)
-      : movie_(movie), text_(text), size_(size), flags_(flags), start_(start), offset_(offset) {}
+  Search(Movie movie, const WantedText& text, std::uint32_t flags, TimeValue start, std::int16_t offset)
+      : movie_(movie), text_(text), flags_(flags), start_(start), offset_(offset) {}
 
   Hit run(Track first) {
     firstIndex_ = FindTrackIndex_priv(first);
@@ -91,8 +95,7 @@ class Search {
   Hit searchTrack(std::int32_t index) const {
     const Track track = (*movie_)->tracks[index - 1];
     Owned<MRStringRef> string;
-    if (copyTextOfLanguage(text_, size_, GetMediaLanguage_priv((*track)->media), string.out()) != noErr)
-      return {};
+    if (text_(GetMediaLanguage_priv((*track)->media), string.out()) != noErr) return {};
     if (index == firstIndex_)
       return ask(index, string, offset_ < 0 ? 0 : findInPresentSample | findFromOffset, offset_);
     // The text that the track shows now may have come up before the search begins, or with it.
@@ -126,8 +129,7 @@ class Search {
   }
 
   const Movie movie_;
-  const void* const text_;
-  const Size size_;
+  const WantedText& text_;
   const std::uint32_t flags_;
   const TimeValue start_;
   const std::int16_t offset_;  // below 0: not in the text that the first track shows
@@ -154,10 +156,8 @@ void show(Movie movie, const Hit& hit, std::uint32_t flags) {
   MoviesTask_priv(movie, 0);
 }
 
-}  // namespace
-
-OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32_t flags, Track* track,
-                           TimeValue* time, std::int32_t* offset) {
+OSErr searchMovie(Movie movie, const WantedText& text, std::uint32_t flags, Track* track, TimeValue* time,
+             std::int32_t* offset) {
   if (!isValid(movie)) return invalidMovie;
   Track first = getTrack(movie, track ? *track : nullptr, flags & searchTextEnabledTracksOnly);
   if (!first) return nothingToSearch;
@@ -168,11 +168,29 @@ OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32
     start = flags & searchTextBackward ? end : 0;
   }
   const auto givenOffset = static_cast<std::int16_t>(offset ? *offset : -1);
-  const Hit hit = Search(movie, text, size, flags, start, givenOffset).run(first);
+  const Hit hit = Search(movie, text, flags, start, givenOffset).run(first);
   if (hit.time < 0) return static_cast<OSErr>(RSetMoviesError_priv(textNotFound));
   show(movie, hit, flags);
   if (track) *track = hit.track;
   if (time) *time = hit.time;
   if (offset) *offset = hit.offset;
   return static_cast<OSErr>(RSetMoviesError_priv(noErr));
+}
+
+}  // namespace
+
+OSErr searchMovieForString(Movie movie, MRStringRef text, std::uint32_t flags, Track* track, TimeValue* time,
+                           std::int32_t* offset) {
+  const auto same = [&](std::int16_t, MRStringRef* string) {
+    *string = MRRetain(text);
+    return OSErr{noErr};
+  };
+  return searchMovie(movie, same, flags, track, time, offset);
+}
+OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32_t flags, Track* track,
+                           TimeValue* time, std::int32_t* offset) {
+  const auto inLanguage = [&](std::int16_t language, MRStringRef* string) {
+    return copyTextOfLanguage(text, size, language, string);
+  };
+  return searchMovie(movie, inLanguage, flags, track, time, offset);
 }

@@ -140,9 +140,12 @@ OSErr readData(ComponentMessage message, OSType type, TextEncoding encoding, Met
     case 'sing':
       return readNumber<float>(message, type, metaDataFloat32, value);
     case 'doub':
-      return readNumber<double>(message, type, metaDataFloat64, value);
+    case 'fixd':
+    case 'mtme':
+      return readNumber<double>(message, 'doub', metaDataFloat64, value);
     case 'mrnm':
       return readAnyNumber(message, value);
+    case 'code':
     case 'cstr':
     case 'pstr':
     case 'cbuf':

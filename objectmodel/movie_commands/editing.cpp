@@ -1,6 +1,7 @@
 // Selecting and editing, which is the controller's business, and turning the picture.
 #include "editing/editing.h"
 #include "editing/clipboard.h"
+#include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel/pictures.h"
@@ -38,20 +39,18 @@ OSErr getTime(KMOMovieObject& object, ComponentMessage message, OSType name, std
 // ---- The selection
 
 OSErr selectAll(KMOMovieObject& object, OSType, ComponentMessage) {
-  object.SetSelection(0, GetMovieDuration_priv(object.movie()), std::nullopt);
-  return noErr;
+  return object.SetSelection(0, GetMovieDuration_priv(object.movie()), std::nullopt);
 }
 OSErr selectNothing(KMOMovieObject& object, OSType, ComponentMessage) {
   const TimeValue now = GetMovieTime_priv(object.movie(), nullptr);
-  object.SetSelection(now, now, std::nullopt);
-  return noErr;
+  return object.SetSelection(now, now, std::nullopt);
 }
 OSErr select(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::optional<TimeValue> start, end, duration;
   getTime(object, message, 'sels', &start);
   getTime(object, message, 'sele', &end);
   getTime(object, message, 'seld', &duration);
-  object.SetSelection(start, end, duration);
+  object.SetSelection(start, end, duration);  // times that are the wrong way round select nothing else
   return noErr;
 }
 
@@ -117,7 +116,14 @@ OSErr clear(KMOMovieObject& object, OSType, ComponentMessage message) {
   if (error == noErr && !end) error = getTime(object, message, 'ends', &end);
   if (error == noErr && !end) error = getTime(object, message, 'seld', &duration);
   if (error != noErr) return error;
-  if (start || end || duration) object.SetSelection(start, end, duration);
+  if (start || end || duration) {
+    // One end that is given goes with the other one of the selection, which must not move along here.
+    TimeValue oldStart = 0, oldDuration = 0;
+    GetMovieSelection_priv(object.movie(), &oldStart, &oldDuration);
+    if (!duration && !end) end = oldStart + oldDuration;
+    error = object.SetSelection(start.value_or(oldStart), end, duration);
+    if (error != noErr) return error;
+  }
   if (ComponentInstance controller = object.GetController()) return static_cast<OSErr>(MCClear(controller));
   return ClearMovieSelection_priv(object.movie());
 }
@@ -161,9 +167,10 @@ OSErr copyFrame(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::optional<TimeValue> time;
   OSErr error = getTime(object, message, 'time', &time);
   if (error != noErr) return error;
+  const MoviesErrorScope steps;
   PicHandle picture =
       GetMoviePict_priv(object.movie(), time.value_or(GetMovieTime_priv(object.movie(), nullptr)));
-  if (!picture) return propertyNotAvailable;
+  if (!picture) return steps.error() != noErr ? steps.error() : OSErr{propertyNotAvailable};
   const auto bytes = reinterpret_cast<Handle>(picture);
   ClearScrap();
   error = PutScrapFlavor('PICT', *bytes, QRMemGetHandleSize(bytes));

@@ -127,15 +127,18 @@ OSErr goToChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
   ComponentInstance controller = object.GetController();
   if (!controller) return noSuchProperty;
   std::int32_t number = 0;
-  char name[256] = "";
+  Owned<MRStringRef> name;
   MovieChapter chapter;
-  OSErr error = noErr;
-  if (getParameter(message, 'numb', 'long', &number) == noErr) {
+  OSErr error = getParameter(message, 'numb', 'long', &number);
+  if (error == noErr) {
     error = FindTrackChapterByIndex(controller, number, &chapter);
-  } else if (getParameter(message, 'nam1', 'cstr', &name) == noErr) {
-    error = FindTrackChapterByName(controller, name, &chapter);
-  } else {
-    error = FindCurrentChapter(object.movie(), controller, &chapter);
+  } else if (error == noSuchParameter) {
+    error = getParameter(message, 'nam1', 'mrst', &name);
+    if (error == noErr) {
+      error = FindTrackChapterByName(object.movie(), controller, name, &chapter);
+    } else if (error == noSuchParameter) {
+      error = FindCurrentChapter(object.movie(), controller, &chapter);
+    }
   }
   return error != noErr ? error : goTo(object, chapter.start);
 }

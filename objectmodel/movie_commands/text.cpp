@@ -1,7 +1,6 @@
 // Finding text in a movie.
 #include "dataobjects/message.h"
 #include "foundation/movies_error.h"
-#include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/text_search.h"
 #include "movie/movie.h"
@@ -43,23 +42,20 @@ std::uint32_t getFlags(KMOMovieObject& object, ComponentMessage message) {
 }
 
 OSErr findText(KMOMovieObject& object, OSType, ComponentMessage message) {
-  Handle text = nullptr;
+  Owned<MRStringRef> text;
   Track track = nullptr;
   TimeValue time = GetMovieTime_priv(object.movie(), nullptr);
   std::int32_t offset = 0;
   OSErr error = getTrack(object, message, &track);
   if (error == noErr) error = getOptionalParameter(message, 'strt', 'long', &time);
   if (error == noErr) error = getOptionalParameter(message, 'offs', 'long', &offset);
-  if (error == noErr) error = getParameter(message, 'data', 'text', &text);
+  if (error == noErr) error = getParameter(message, 'data', 'mrst', &text);
   if (error != noErr) return error;
   if (!text) return paramErr;
   {
-    const HandleLock lock(text);
     const MoviesErrorScope steps;  // the answer tells of an earlier failure too
-    error = MovieSearchText_priv(object.movie(), *text, QRMemGetHandleSize(text), getFlags(object, message),
-                                 &track, &time, &offset);
+    error = searchMovieForString(object.movie(), text, getFlags(object, message), &track, &time, &offset);
   }
-  letGoOfReadParameter(message, 'data', 'text', &text);
   if (error != noErr) return error;
   KMObjectToken token = noObject;
   error = object.tokenOf(track, &token);

@@ -13,12 +13,14 @@
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
+#include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "moviefile/movie_files.h"
 #include "objectmodel/movie_properties/property.h"
 #include "objectmodel/movies/chapters.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/plug_in_settings.h"
+#include "objectmodel/names.h"
 #include "objectmodel/settings/preferences.h"
 
 namespace {
@@ -41,13 +43,13 @@ OSErr getID(KMOMovieObject& object, OSType, ComponentMessage message) {
 OSErr getName(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::string name;
   GetPluginUserDataItem(object.movie(), "moviename", &name);
-  return setResult(message, name);
+  return setNameResult(message, 'cstr', nameFromStored(name));
 }
 OSErr setNameOrID(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  Str255 text{};
-  const OSErr error = getParameter(message, 'data', 'pstr', &text);
+  Owned<MRStringRef> text;
+  const OSErr error = getParameter(message, 'data', 'mrst', &text);
   if (error != noErr) return error;
-  return SetPluginUserDataItem(object.movie(), id == 'nam1' ? "moviename" : "movieid", stringOf(text));
+  return SetPluginUserDataItem(object.movie(), id == 'nam1' ? "moviename" : "movieid", storedFormOf(text));
 }
 
 OSErr getLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
@@ -168,8 +170,13 @@ OSErr getChapters(KMOMovieObject& object, OSType, ComponentMessage message) {
   ComponentInstance controller = object.GetController();
   if (!controller) return noSuchProperty;
   Owned<MRArrayRef> chapters;
-  const auto error = static_cast<OSErr>(
+  auto error = static_cast<OSErr>(
       KMGetComponentProperty(controller, 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr));
+  // A controller need not have a list of its own.
+  if (error != noErr) {
+    error =
+        KMGetMovieProperty_priv(object.movie(), 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr);
+  }
   return error != noErr ? error : setResult(message, 'mrar', chapters);
 }
 OSErr getCurrentChapter(KMOMovieObject& object, OSType, ComponentMessage message) {

@@ -77,8 +77,7 @@ OSErr setSelection(KMOMovieObject& object, OSType id, ComponentMessage message) 
   if (error != noErr) return error;
   const auto value = static_cast<TimeValue>(time.value);
   const auto only = [&](OSType wanted) { return id == wanted ? std::optional(value) : std::nullopt; };
-  object.SetSelection(only('strs'), only('ends'), only('sdur'));
-  return noErr;
+  return object.SetSelection(only('strs'), only('ends'), only('sdur'));
 }
 
 OSErr getScale(KMOMovieObject& object, OSType, ComponentMessage message) {

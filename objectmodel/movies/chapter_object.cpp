@@ -6,6 +6,7 @@
 #include "objectmodel/movies/chapters.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
+#include "objectmodel/names.h"
 
 namespace {
 
@@ -67,11 +68,8 @@ OSErr KMOChapterObject::GetProperty(OSType propertyClass, OSType property, Compo
       return answer(end);
     case 'numb':
       return setResult(message, 'ui32', number_);
-    default: {
-      const std::string name = static_cast<char>(chapter.name.size()) + chapter.name;
-      return SetNamedComponentMessageParameter(
-          message, 0, 'rslt', 'pstr', static_cast<std::uint32_t>(name.size()), name.data(), replyParameter);
-    }
+    default:
+      return setNameResult(message, 'pstr', GetChapterName(movie, chapter));
   }
 }
 

@@ -1,9 +1,12 @@
 #include "objectmodel/movies/chapters.h"
 
 #include "host/errors.h"
+#include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
 #include "kinemo/controller_actions.h"
+#include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "objectmodel/names.h"
 
 namespace {
 
@@ -18,7 +21,35 @@ OSErr CallForEachChapter(ComponentInstance controller, Visit visit) {
   return noErr;
 }
 
+// What the movie itself calls the chapter that begins at a time; NULL when it has none there.
+Owned<MRStringRef> nameInMovie(MRArrayRef chapters, TimeValue start) {
+  for (MRIndex i = 0; chapters && i < MRArrayGetCount(chapters); ++i) {
+    const auto chapter = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(chapters, i));
+    const auto number = static_cast<MRNumberRef>(MRDictionaryGetValue(chapter, MRLiteral("StartTime")));
+    TimeValue found = -1;
+    if (!number || !MRNumberGetValue(number, kMRNumberSInt32, &found) || found != start) continue;
+    return Owned<MRStringRef>::retained(
+        static_cast<MRStringRef>(MRDictionaryGetValue(chapter, MRLiteral("Name"))));
+  }
+  return {};
+}
+
+Owned<MRArrayRef> chaptersOf(Movie movie) {
+  Owned<MRArrayRef> all;
+  KMGetMovieProperty_priv(movie, 'chap', 'clst', sizeof(MRArrayRef), all.out(), nullptr);
+  return all;
+}
+
+Owned<MRStringRef> nameOfChapter(MRArrayRef all, const MovieChapter& chapter) {
+  const Owned<MRStringRef> name = nameInMovie(all, chapter.start);
+  return name ? name : nameFromStored(chapter.name);
+}
+
 }  // namespace
+
+Owned<MRStringRef> GetChapterName(Movie movie, const MovieChapter& chapter) {
+  return nameOfChapter(chaptersOf(movie), chapter);
+}
 
 OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index, MovieChapter* chapter) {
   if (!controller || index < 1) return paramErr;
@@ -36,10 +67,12 @@ OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count) {
   return CallForEachChapter(controller, [&](const MovieChapter&) { return ++*count > 0; });
 }
 
-OSErr FindTrackChapterByName(ComponentInstance controller, const std::string& name, MovieChapter* chapter) {
+OSErr FindTrackChapterByName(Movie movie, ComponentInstance controller, MRStringRef name,
+                             MovieChapter* chapter) {
   OSErr result = paramErr;
+  const Owned<MRArrayRef> all = chaptersOf(movie);
   CallForEachChapter(controller, [&](const MovieChapter& candidate) {
-    if (IdenticalString(PascalText(candidate.name), PascalText(name)) != 0) return true;
+    if (!isSameName(nameOfChapter(all, candidate), name)) return true;
     *chapter = candidate;
     result = noErr;
     return false;

@@ -4,6 +4,8 @@
 #include <string>
 
 #include "host/component_call.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "kinemo/types.h"
 
 struct MovieChapter {
@@ -12,8 +14,12 @@ struct MovieChapter {
   std::string name;
 };
 
+// The controller tells names in Halden Roman. The movie may know more of their letters.
+Owned<MRStringRef> GetChapterName(Movie movie, const MovieChapter& chapter);
+
 // paramErr without a controller, and when there is no such chapter.
 OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count);
 OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index, MovieChapter* chapter);
-OSErr FindTrackChapterByName(ComponentInstance controller, const std::string& name, MovieChapter* chapter);
+OSErr FindTrackChapterByName(Movie movie, ComponentInstance controller, MRStringRef name,
+                             MovieChapter* chapter);
 OSErr FindCurrentChapter(Movie movie, ComponentInstance controller, MovieChapter* chapter);

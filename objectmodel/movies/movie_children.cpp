@@ -16,6 +16,7 @@
 #include "objectmodel/movies/chapters.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
+#include "objectmodel/names.h"
 #include "objectmodel/panoramas/panorama_objects.h"
 #include "objectmodel/tree/component_objects.h"
 
@@ -70,8 +71,6 @@ std::int32_t countMovieTracks(Movie movie) {
   }
   return count;
 }
-
-bool isNamed(Str255 name, const ChildKey& key) { return IdenticalString(name, key.name) == 0; }
 
 }  // namespace
 
@@ -173,10 +172,8 @@ OSErr KMOMovieObject::ResolveTrack(KMObjectToken* child, const ChildKey& key) {
     return tokenOf(tracks[static_cast<std::size_t>(index - 1)], child);
   }
   for (Track track : tracks) {
-    Str255 name;
-    GetMovieTrackName(track, name);
     if ((key.form == 'ID  ' && GetTrackID_priv(track) == key.value) ||
-        (key.form == 'name' && isNamed(name, key))) {
+        (key.form == 'name' && isSameName(GetMovieTrackName(track), key.name))) {
       return tokenOf(track, child);
     }
   }
@@ -193,7 +190,7 @@ OSErr KMOMovieObject::ResolveController(KMObjectToken* child, const ChildKey& ke
     if (GetComponentInfo(controller, &description, name) != noErr || QRMemGetHandleSize(name) == 0)
       return noSuchObject;
     const HandleLock lock(name);
-    isThisOne = isNamed(reinterpret_cast<unsigned char*>(*name), key);
+    isThisOne = isSameName(nameFromStored(charactersOf(reinterpret_cast<ConstStr255Param>(*name))), key.name);
   } else if (!isThisOne) {
     isThisOne = resolveIndex(key.value, 1) == 1;
   }
@@ -209,7 +206,7 @@ OSErr KMOMovieObject::ResolveChapter(KMObjectToken* child, const ChildKey& key) 
   MovieChapter chapter{};
   OSErr error = noErr;
   if (key.form == 'name') {
-    error = FindTrackChapterByName(controller_, stringOf(key.name), &chapter);
+    error = FindTrackChapterByName(movie_, controller_, key.name, &chapter);
   } else if (key.form == 'rele') {
     error = FindCurrentChapter(movie_, controller_, &chapter);
     if (key.value == 'prev') {
@@ -245,7 +242,7 @@ OSErr KMOMovieObject::ResolveNode(KMObjectToken* child, const ChildKey& key) {
     for (std::int32_t i = 1; i <= count && index == 0; ++i) {
       OwnedContainer info;
       if (KMVRGetNodeInfo(panorama, ids[static_cast<std::size_t>(i - 1)], info.out()) == noErr &&
-          IdenticalString(PascalText(readNodeText(info).name), key.name) == 0) {
+          isSameName(nameFromStored(readNodeText(info).name), key.name)) {
         index = i;
       }
     }

@@ -12,6 +12,7 @@
 #include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/track.h"
+#include "objectmodel/names.h"
 
 namespace {
 
@@ -56,11 +57,12 @@ std::int32_t GetTrackIndex(Movie movie, Track track) {
   return count + 1;
 }
 
-void GetMovieTrackName(Track track, Str255 name) {
-  name[0] = 0;
+Owned<MRStringRef> GetMovieTrackName(Track track) {
   OwnedHandle text(QRMemNewEmptyHandle());
-  if (!text || GetUserData_priv(GetTrackUserData_priv(track), text, 'name', 1) != noErr) return;
-  copyText({*text, static_cast<std::size_t>(QRMemGetHandleSize(text))}, name);
+  if (!text || GetUserData_priv(GetTrackUserData_priv(track), text, 'name', 1) != noErr)
+    return nameFromStored({});
+  const HandleLock lock(text);
+  return nameFromStored({*text, static_cast<std::size_t>(QRMemGetHandleSize(text))});
 }
 
 std::optional<std::int16_t> GetMovieLanguage(Movie movie) {

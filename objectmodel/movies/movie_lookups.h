@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "host/component_call.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "kinemo/types.h"
 
 bool ValidateMovie(Movie movie);                    // whether it is a movie, and still there
@@ -15,7 +17,7 @@ std::int32_t resolveIndex(std::int32_t index, std::int32_t count);
 std::uint32_t RangedRandom(std::uint32_t count);  // 1 to the count; 0 for 0
 
 std::int32_t GetTrackIndex(Movie movie, Track track);  // from 1; one more than there are when it is not there
-void GetMovieTrackName(Track track, Str255 name);      // empty without one
+Owned<MRStringRef> GetMovieTrackName(Track track);     // empty without one
 
 // The language of the first enabled track that has alternates.
 std::optional<std::int16_t> GetMovieLanguage(Movie movie);

@@ -172,24 +172,27 @@ void KMOMovieObject::SetOurMovieVolume(std::int16_t volume) {
   }
 }
 
-void KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
-                                  std::optional<TimeValue> duration) {
+OSErr KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                                   std::optional<TimeValue> duration) {
   TimeValue oldStart = 0, oldDuration = 0;
   GetMovieSelection_priv(movie_, &oldStart, &oldDuration);
   const std::int64_t length = GetMovieDuration_priv(movie_);
   const auto limited = [&](std::int64_t time) {
     return static_cast<TimeValue>(std::clamp<std::int64_t>(time, 0, length));
   };
-  const std::int64_t from = start.value_or(oldStart);
-  const std::int64_t to = duration ? from + *duration : end.value_or(oldStart + oldDuration);
-  if (to < from) return;
+  std::int64_t from = start.value_or(oldStart);
+  std::int64_t to = duration ? from + *duration : end.value_or(oldStart + oldDuration);
+  if (!end && !duration) to = std::max(from, to);
+  if (!start && !duration) from = std::min(from, to);
+  if (to < from) return paramErr;
   const TimeRecord first = timeOfMovie(movie_, limited(from));
   const TimeRecord range = timeOfMovie(movie_, limited(to) - limited(from));
   if (!GetController()) {
     SetMovieSelection_priv(movie_, limited(from), limited(to) - limited(from));
-  } else if (MyMCDoAction(controllerSelectFrom, &first) == noErr) {
-    MyMCDoAction(controllerSelectDuration, &range);
+    return noErr;
   }
+  const OSErr error = MyMCDoAction(controllerSelectFrom, &first);
+  return error == noErr ? MyMCDoAction(controllerSelectDuration, &range) : error;
 }
 
 // ---- Changes

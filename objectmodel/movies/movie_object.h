@@ -52,8 +52,10 @@ class KMOMovieObject : public KMOGenericObject {
 
   // What is left out stays as it is, except that a duration counts from the start. An end before the start
   // changes nothing.
-  void SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
-                    std::optional<TimeValue> duration);
+  // What is not given stays, but a new end of the selection moves the other one along where it would come to
+  // lie behind it. paramErr when what is given lies the wrong way round.
+  OSErr SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                     std::optional<TimeValue> duration);
 
   // The pictures in a second, as the movie expects ('frte') or as it runs ('rrte').
   OSErr GetFrameRate(OSType property, Fixed* rate) const;

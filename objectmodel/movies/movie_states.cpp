@@ -34,6 +34,7 @@ OSErr MovieStates::PostDOMEvent(OSType id) const {
 
 void MovieStates::setAnnounced(bool announced) {
   areAnnounced_ = announced;
+  object_.GetController();  // its actions tell how loading goes on
   if (!announced || std::exchange(haveStarted_, true)) return;
   ready_ = waits;
   network_ = notLoading;

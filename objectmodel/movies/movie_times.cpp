@@ -58,6 +58,9 @@ OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue value) {
 OSErr getTimeParameter(Movie movie, ComponentMessage message, OSType name, TimeRecord* time) {
   *time = timeOfMovie(movie, 0);
   const OSErr error = GetComponentMessageTimeParameter(message, name, time);
-  if (error == noErr && isAboutRoot(message)) ConvertTimeFromRootTimeScale(movie, time);
+  // A record says its own scale. A plain number is a time of the outermost movie.
+  TimeRecord record{};
+  const bool isRecord = getParameter(message, name, 'trcd', &record) == noErr;
+  if (error == noErr && !isRecord && isAboutRoot(message)) ConvertTimeFromRootTimeScale(movie, time);
   return error;
 }

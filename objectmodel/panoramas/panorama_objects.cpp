@@ -5,6 +5,7 @@
 #include "host/pascal_text.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
+#include "objectmodel/names.h"
 
 namespace {
 
@@ -126,7 +127,7 @@ OSErr KMONodeObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
   if (key.form != 'indx') {
     const auto found = std::find_if(all.begin(), all.end(), [&](const HotSpot& hotSpot) {
       return key.form == 'ID  ' ? hotSpot.id == static_cast<std::uint32_t>(key.value)
-                                : IdenticalString(key.name, PascalText(hotSpot.text.name)) == 0;
+                                : isSameName(key.name, nameFromStored(hotSpot.text.name));
     });
     index = static_cast<std::int32_t>(found - all.begin()) + 1;
   }

@@ -158,7 +158,7 @@ OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form
       if (error == noErr) error = resolveSibling(&child, child, form == 'next' ? 1 : -1);
       return error == noErr ? setResult(message, 'mobj', child) : error;
     case 'name':
-      error = getParameter(message, 'valu', 'pstr', &key.name);
+      error = getParameter(message, 'valu', 'mrst', &key.name);
       break;
     case 'indx':
     case 'ID  ':

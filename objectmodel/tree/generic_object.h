@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dataobjects/parameters.h"
+#include "host/mirel/string.h"
 #include "kinemo/objects.h"
 #include "kinemo/properties.h"
 #include "objectmodel/tree/interface_description.h"
@@ -18,7 +19,7 @@ struct ChildKey {
   OSType childClass, subclass;
   OSType form;         // 'indx' 'ID  ' 'rele' 'name'
   std::int32_t value;  // an index from 1, an identifier, a position such as 'firs'
-  Str255 name;
+  Owned<MRStringRef> name;
 };
 
 // Objects are made with std::make_shared: one that answers a message stays for as long as that takes.

@@ -15,6 +15,7 @@
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
+#include "objectmodel/names.h"
 #include "objectmodel/settings/settings_object.h"
 
 namespace {
@@ -247,7 +248,7 @@ OSErr KMOKinemoObject::ResolveMovie(KMObjectToken* child, const ChildKey& key) {
     } else if (key.form == 'name') {
       std::string name;
       error = readMovieName(movie, &name);
-      isWanted = IdenticalString(key.name, PascalText(name)) == 0;
+      isWanted = isSameName(key.name, nameFromStored(name));
     }
     if (error != noErr) return error;
     if (!isWanted) continue;
@@ -259,17 +260,17 @@ OSErr KMOKinemoObject::ResolveMovie(KMObjectToken* child, const ChildKey& key) {
   return noSuchObject;
 }
 
-// Exporters and images by their number or their name.
+// Exporters and images by their number, or the last one that has the name.
 template <typename Object>
 static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Object>>& objects,
                                          const ChildKey& key) {
   const auto count = static_cast<std::int32_t>(objects.size());
   const std::int32_t index = key.form == 'indx' ? resolveIndex(key.value, count) : 0;
   if (index >= 1 && index <= count) return objects[static_cast<std::size_t>(index - 1)];
-  const auto found = std::find_if(objects.begin(), objects.end(), [&](const auto& object) {
-    return key.form == 'name' && IdenticalString(key.name, PascalText(object->name())) == 0;
+  const auto found = std::find_if(objects.rbegin(), objects.rend(), [&](const auto& object) {
+    return key.form == 'name' && isSameName(key.name, nameFromStored(object->name()));
   });
-  return found == objects.end() ? nullptr : *found;
+  return found == objects.rend() ? nullptr : *found;
 }
 
 OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key) {

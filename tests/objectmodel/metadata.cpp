@@ -2,6 +2,7 @@
 #include "kinemo/metadata.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/user_data.h"
 #include "objectmodel/core_values.h"
@@ -156,6 +157,34 @@ TEST_F(MetaDataMessages, LeaveWhatOtherProgramsStoreAlone) {
   EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), code), 1);
 }
 
+TEST_F(MetaDataMessages, AreReadAsTheKindOfNumberThatWasSet) {
+  const auto keeps = [&](OSType type, auto value) {
+    auto found = decltype(value){};
+    EXPECT_EQ(write('year', type, sizeof value, &value), noErr);
+    EXPECT_EQ(KMGetObjectProperty(token, 'meta', 'year', type, &found, sizeof found, nullptr, nullptr, 0),
+              noErr);
+    return found == value;
+  };
+  EXPECT_TRUE(keeps('int8', std::int8_t{-5}));
+  EXPECT_TRUE(keeps('uin8', std::uint8_t{250}));
+  EXPECT_TRUE(keeps('shor', std::int16_t{-500}));
+  EXPECT_TRUE(keeps('ui16', std::uint16_t{65000}));
+  EXPECT_TRUE(keeps('long', std::int32_t{-70000}));
+  EXPECT_TRUE(keeps('ui32', std::uint32_t{4'000'000'000}));
+  EXPECT_TRUE(keeps('bool', true));
+  EXPECT_TRUE(keeps('sing', 0.25f));
+  EXPECT_TRUE(keeps('doub', 0.1));
+  EXPECT_TRUE(keeps('fixd', Fixed{0x18000}));
+  EXPECT_TRUE(keeps('mtme', 12.5));
+  EXPECT_TRUE(keeps('code', OSType{'2vuy'}));
+  const std::int64_t large = -5'000'000'000;
+  double found = 0;
+  EXPECT_EQ(write('year', 'comp', sizeof large, &large), noErr);
+  EXPECT_EQ(KMGetObjectProperty(token, 'meta', 'year', 'doub', &found, sizeof found, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_EQ(found, -5e9);
+}
+
 TEST_F(MetaDataMessages, ChooseAmongLocales) {
   const Owned<MRDataRef> key(MRDataCreate(nullptr, "name", 4));
   MRDataRef reference = key;
@@ -172,6 +201,10 @@ TEST_F(MetaDataMessages, ChooseAmongLocales) {
   EXPECT_EQ(read('name', {text('loc ', "")}), "Any");
   EXPECT_EQ(read('name', {text('loc ', "de")}), "Ferien");
   EXPECT_EQ(read('name'), "Holiday") << "the user's language";
+  MRStringRef title = nullptr;
+  EXPECT_EQ(KMGetMovieProperty(movie, 'moov', 'name', sizeof title, &title, nullptr), noErr);
+  EXPECT_TRUE(MREqual(title, MRLiteral("Holiday")));
+  MRRelease(title);
 
   MRDictionaryRef all = nullptr;
   ASSERT_EQ(KMGetObjectProperty(token, 'meta', 'metx', 'mrdr', &all, sizeof all, nullptr, nullptr, 0), noErr);

@@ -10,6 +10,8 @@
 #include "kinemo/opening.h"
 #include "kinemo/text_descriptions.h"
 #include "kinemo/text_search.h"
+#include "kinemo/user_data.h"
+#include "objectmodel/core_values.h"
 #include "tests/editing/film.h"
 #include "tests/objectmodel/objects.h"
 #include "tests/support/host_folder.h"
@@ -46,6 +48,35 @@ TEST(MovieEditing, InsertsScalesAndClearsSegments) {
   EXPECT_EQ(command(film, 'cler', {{'sels', 20}, {'sele', 40}}), noErr);
   EXPECT_EQ(film.plays(), "rrg");
   EXPECT_EQ(command(film, 'copy'), -2080) << "only a controller can";
+}
+
+// Scripts set both ends of the selection one after the other.
+TEST(MovieEditing, DeletesWhatWasSelected) {
+  for (const bool hasController : {false, true}) {
+    SCOPED_TRACE(hasController);
+    const Film film("rgbrgb");
+    const Rect place{0, 0, 1, 1};
+    ComponentInstance controller = hasController ? NewMovieController(film, &place, 0) : nullptr;
+    if (controller) MCEnableEditing(controller, true);
+    KMObjectToken token{};
+    KMGetMovieObjectToken(&token, film);
+    const auto select = [&](OSType end, std::int32_t time) {
+      return KMSetObjectProperty(token, 'time', end, 'long', &time, sizeof time, 0, nullptr, 0);
+    };
+    EXPECT_EQ(select('strs', 30), noErr);
+    EXPECT_EQ(select('ends', 50), noErr);
+    EXPECT_EQ(command(film, 'delt'), noErr);
+    EXPECT_EQ(film.plays(), "rgbb");
+    SetMovieSelection(film, 20, 20);
+    EXPECT_EQ(select('ends', 10), noErr);
+    EXPECT_EQ(select('strs', 0), noErr);
+    EXPECT_EQ(command(film, 'delt'), noErr);
+    EXPECT_EQ(film.plays(), "gbb");
+    EXPECT_EQ(command(film, 'delt', {{'sels', 20}, {'sele', 10}}), paramErr);
+    EXPECT_EQ(command(film, 'delt', {{'sels', 20}}), paramErr) << "the selection ends before";
+    EXPECT_EQ(film.plays(), "gbb");
+    if (controller) DisposeMovieController(controller);
+  }
 }
 
 TEST(MovieEditing, TakesPlaceInTheStandardController) {
@@ -159,10 +190,72 @@ TEST(MovieEditing, ChoosesALanguage) {
   EXPECT_EQ(film.plays(), "g");
 }
 
+// Chapters, tracks and movies have names in every language.
+TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
+  const PictureMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+  video.add({red}, 200);
+  const std::string names[] = {"Начало", "Café"};
+  for (const std::string& name : names) {
+    const OwnedHandle description(QRMemNewHandleClear(sizeof(TextDescription)));
+    auto& record = *reinterpret_cast<TextDescription*>(*Handle{description});
+    record.size = sizeof record;
+    titles.add(description, std::string{'\0', static_cast<char>(name.size())} + name, 100);
+  }
+  AddTrackReference(video, titles, 'chap', nullptr);
+  const std::string trackName = "Дорожка";
+  SetUserDataItem(GetTrackUserData(video), trackName.data(), static_cast<std::int32_t>(trackName.size()),
+                  'name', 1);
+  const Rect place{0, 0, 20, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  KMObjectToken token{}, child{}, its{};
+  KMGetMovieObjectToken(&token, movie);
+  MRArrayRef chapters = nullptr;
+  EXPECT_EQ(
+      KMGetObjectProperty(token, 'chap', 'clst', 'mrar', &chapters, sizeof chapters, nullptr, nullptr, 0),
+      noErr);
+  ASSERT_TRUE(chapters);
+  EXPECT_EQ(MRArrayGetCount(chapters), 2);
+  MRRelease(chapters);
+
+  const auto goTo = [&](const std::string& name) {
+    const Owned<MRStringRef> string = coreString(name, encodingUTF8);
+    MRStringRef text = string;
+    const ComponentMsgParam parameter{'nam1', 'mrst', sizeof text, coreObjectParameter, &text};
+    const OSErr error = KMSendToObject(token, 0, nullptr, 'cmd ', 'goch', &parameter, 1, 0);
+    return error != noErr ? error : GetMovieTime(movie, nullptr);
+  };
+  EXPECT_EQ(goTo("café"), 100);
+  EXPECT_EQ(goTo("начало"), 0);
+  EXPECT_EQ(goTo("Конец"), paramErr);
+
+  const auto find = [&](OSType childClass, const std::string& name) {
+    const Owned<MRStringRef> string = coreString(name, encodingUTF8);
+    MRStringRef text = string;
+    const ComponentMsgParam parameters[] = {{'clas', 'code', 4, 0, &childClass},
+                                            {'valu', 'mrst', sizeof text, coreObjectParameter, &text}};
+    Owned<ComponentMessage> message;
+    KMCreateMessage(message.out(), 0, nullptr, 'kids', 'name', parameters, 2, 0);
+    const OSErr error = KMSendMessageToObject(message, token, 0);
+    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof child, &child, nullptr, nullptr, 0);
+    return error;
+  };
+  EXPECT_EQ(find('trak', trackName), noErr);
+  KMGetObjectChild(&its, token, 'trak', 0, 'indx', 1);
+  EXPECT_EQ(child, its);
+  EXPECT_EQ(find('chap', names[0]), noErr);
+  MRStringRef name = nullptr;
+  EXPECT_EQ(KMGetObjectProperty(child, 'nrml', 'nam1', 'mrst', &name, sizeof name, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_TRUE(name && MREqual(name, coreString(names[0], encodingUTF8).get()));
+  if (name) MRRelease(name);
+  DisposeMovieController(controller);
+}
+
 TEST(MovieEditing, FindsText) {
   const PictureMovie movie;
   const MemoryTrack track(movie, 'text', Rect{0, 0, 10, 50}, 0);
-  for (const std::string text : {"one fish", "red fish"}) {
+  for (const std::string text : {"one fish", "red fish", "Привет, рыба"}) {
     const OwnedHandle description(QRMemNewHandleClear(sizeof(TextDescription)));
     auto& record = *reinterpret_cast<TextDescription*>(*Handle{description});
     record.size = sizeof record;
@@ -186,4 +279,9 @@ TEST(MovieEditing, FindsText) {
   SetMovieTimeValue(movie, 0);
   EXPECT_EQ(find("fish", 'offs'), 4);
   EXPECT_EQ(find("blue", 'strt'), textNotFound);
+  const Owned<MRStringRef> fish = coreString("рыба", encodingUTF8);
+  MRStringRef wanted = fish;
+  const ComponentMsgParam data{'data', 'mrst', sizeof wanted, coreObjectParameter, &wanted};
+  EXPECT_EQ(KMSendToObject(token, 0, nullptr, 'cmd ', 'find', &data, 1, 0), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 200);
 }

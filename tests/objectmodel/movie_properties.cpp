@@ -1,6 +1,7 @@
 // What movies answer as objects.
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "kinemo/controllers.h"
 #include "kinemo/editing.h"
 #include "kinemo/media.h"
 #include "kinemo/movie_files.h"
@@ -88,7 +89,7 @@ TEST_F(MovieProperties, AreReadAndSet) {
       {'time', 'ptim', "120", "120"},
       {'time', 'sdur', "600", "600"},
       {'time', 'strs', "100", "100"},
-      {'time', 'ends', "50", "600"},
+      {'time', 'ends', "50", "50"},
       {'time', 'ends', "9000", "6000"},
       {'time', 'drat', nullptr, "0"},
       {'area', 'rect', nullptr, "0, 0, 50, 100"},
@@ -146,6 +147,30 @@ TEST_F(MovieProperties, ComeFromTheControllerWhenThereIsOne) {
   EXPECT_EQ(write('time', 'sdur', "600"), noErr);
   EXPECT_EQ(write('chap', 'curc', "2"), noErr);
   EXPECT_EQ(controller.told(), "21 29 30 12 ");
+}
+
+TEST_F(MovieProperties, ListenToAControllerThatComesLater) {
+  TestController controller(movie);
+  EXPECT_EQ(write('nrml', 'dome', "true"), noErr);
+  EXPECT_EQ(controller.notifications.size(), 2u) << "it tells how loading goes on";
+}
+
+TEST_F(MovieProperties, TimesOfTheOutermostMovieGoBackAsTheyCame) {
+  setDuration(6000);
+  const Movie outer = NewMovie(0);
+  SetMovieTimeScale(outer, 1000);
+  SetMovieParentTrack(movie, NewMovieTrack(outer, 0, 0, 0));
+  const bool isRoot = true;
+  const ComponentMsgParam root{'root', 'bool', 1, 0, &isRoot};
+  const std::int32_t number = 500;
+  EXPECT_EQ(KMSetObjectProperty(token, 'time', 'time', 'long', &number, 4, 0, &root, 1), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 300);
+  TimeRecord time{};
+  EXPECT_EQ(KMGetObjectProperty(token, 'time', 'time', 'trcd', &time, sizeof time, nullptr, &root, 1), noErr);
+  EXPECT_EQ(time.value, 500);
+  EXPECT_EQ(KMSetObjectProperty(token, 'time', 'time', 'trcd', &time, sizeof time, 0, &root, 1), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 300);
+  DisposeMovie(outer);
 }
 
 TEST_F(MovieProperties, AHandlerKeepsTheControllerAsItIs) {
