@@ -60,6 +60,7 @@ void Player::setMovie(Movie movie) {
   if (const auto loops = switches_.find(controllerSetLooping); loops != switches_.end())
     setLoop(loops->second, switches_[controllerSetPalindrome]);
   selectionChanged();
+  changes_.watch(this->movie());
 }
 
 void Player::close() {
@@ -162,6 +163,15 @@ std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
   }
 }
 
+// Whoever hears of one may close the controller.
+void Player::tellChanges() {
+  while (controller_ && movie()) {
+    const auto change = changes_.take(movie(), canBeEdited);
+    if (!change) return;
+    act(change->action, change->parameter);
+  }
+}
+
 void Player::serveMovie() const {
   if (GetMovieActive(movie())) {
     TaskMovie(movie(), movieTaskGoesOnLater, nullptr);
@@ -179,6 +189,7 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
         act(controllerPlay, 0);
         if (controller_) act(controllerMovieEnded, nullptr);
       }
+      tellChanges();
       return carriedOut;
     case controllerPrerollAndPlay:
     case controllerAutoPlay:
@@ -195,9 +206,12 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
       SetMovieTime(movie(), parameter.to<const TimeRecord*>());
       return carriedOut;
     case controllerGoToTimeAndPlay: {
-      const auto& there = *parameter.to<const ControllerTimeAndRate*>();
-      SetMovieTimeValue(movie(), there.time);
-      return act(controllerPlay, there.rate);
+      const auto there = *parameter.to<const ControllerTimeAndRate*>();
+      TimeRecord time{};
+      time.value = there.time;
+      time.scale = GetMovieTimeScale(movie());
+      const std::int32_t result = act(controllerGoToTime, &time);
+      return result == carriedOut && movie() ? act(controllerPlay, there.rate) : result;
     }
     case controllerStep:
       step(parameter.to<std::int32_t>());
@@ -221,6 +235,13 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
       getChapter(parameter.to<ControllerChapter*>());
       return carriedOut;
     case controllerMovieEdited:
+      changes_.movieWasEdited();
+      return carriedOut;
+    case controllerWaiting:
+    case controllerChaptersChanged:
+    case controllerLoadStateChanged:
+    case controllerEditStateChanged:
+    case controllerChapterChanged:
     case controllerMovieEnded:
     case controllerSizeChanged:
       return carriedOut;

@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "changes.h"
 #include "host/memory.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/editing.h"
@@ -57,6 +58,7 @@ class Player {
     TimeValue start = 0, duration = 0;
   };
 
+  void tellChanges();
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
   bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
@@ -85,4 +87,5 @@ class Player {
   MCActionFilterWithRefConUPP filterWithRefCon_ = nullptr;
   Word filterRefCon_;
   MovieEditState before_ = nullptr;  // the last edit
+  MovieChanges changes_;
 };

@@ -1,4 +1,6 @@
 // Editing movies by commands.
+#include <utility>
+
 #include "host/mirel/owned.h"
 #include "host/scrap.h"
 #include "kinemo/alternates.h"
@@ -249,6 +251,50 @@ TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
             noErr);
   EXPECT_TRUE(name && MREqual(name, coreString(names[0], encodingUTF8).get()));
   if (name) MRRelease(name);
+  DisposeMovieController(controller);
+}
+
+TEST(MovieEditing, HearsFromTheStandardControllerWhatChanges) {
+  const PictureMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+  video.add({red}, 300);
+  const auto addTitle = [&](const std::string& name) {
+    const OwnedHandle description(QRMemNewHandleClear(sizeof(TextDescription)));
+    auto& record = *reinterpret_cast<TextDescription*>(*Handle{description});
+    record.size = sizeof record;
+    titles.add(description, std::string{'\0', static_cast<char>(name.size())} + name, 100);
+  };
+  addTitle("One");
+  addTitle("Two");
+  AddTrackReference(video, titles, 'chap', nullptr);
+  const Rect place{0, 0, 20, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  static std::string heard;
+  const MCActionNotificationUPP listen = [](Word, Word action, Word parameter, Word, Word, Word) {
+    const auto number = action.to<std::int32_t>();
+    if (number != controllerIdle) heard += std::to_string(number);
+    if (number == controllerChapterChanged) heard += ":" + std::to_string(parameter.to<std::int32_t>());
+    if (number != controllerIdle) heard += " ";
+    return ComponentResult{0};
+  };
+  ControllerNotification notification{0, listen, 0, ControllerNotification::after};
+  MCDoAction(controller, controllerAddNotification, &notification);
+  const auto afterIdling = [&] {
+    MCIdle(controller);
+    return std::exchange(heard, "");
+  };
+  EXPECT_EQ(afterIdling(), "") << "all is as it was";
+  SetMovieTimeValue(movie, 150);
+  EXPECT_EQ(afterIdling(), "102:2 ");
+  MCEnableEditing(controller, true);
+  EXPECT_EQ(afterIdling(), "101 ");
+  addTitle("Three");
+  MCDoAction(controller, controllerMovieEdited, nullptr);
+  heard.clear();
+  EXPECT_EQ(afterIdling(), "99 ");
+  const ControllerTimeAndRate start{0, 0};
+  MCDoAction(controller, controllerGoToTimeAndPlay, &start);
+  EXPECT_EQ(std::exchange(heard, ""), "12 8 79 ");
   DisposeMovieController(controller);
 }
 

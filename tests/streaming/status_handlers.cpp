@@ -459,7 +459,7 @@ TEST_F(StatusHandlers, KeepTheirOwnPlaceAndTheContextOfTheirPresentation) {
   const auto matrix = [&] {
     MatrixRecord found{};
     KMSStatusHGetMatrix(handler, &found);
-    return found.matrix[2][0] >> 16;
+    return found.tx >> 16;
   };
   make(100, kmsStatusHasOwnPlace);
   EXPECT_EQ(KMSStatusHSetPresentation(handler, presentation), noErr);

@@ -1,0 +1,32 @@
+// What changes by itself while a movie is there: the controller tells of it by actions that nobody else asks
+// for.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "host/component_call.h"
+#include "kinemo/controller_actions.h"
+#include "kinemo/types.h"
+
+class MovieChanges {
+ public:
+  struct Change {
+    ControllerAction action;
+    Word parameter;
+  };
+
+  // Another movie, or none: what it is like now is no change.
+  void watch(Movie movie);
+  // Takes the next change, until there is none.
+  std::optional<Change> take(Movie movie, bool canBeEdited);
+  void movieWasEdited() { chaptersMayDiffer_ = true; }
+
+ private:
+  std::int32_t loadState_ = 0;
+  TimeValue duration_ = 0;
+  std::vector<TimeValue> chapters_;  // where each begins
+  std::int32_t chapter_ = 0;         // the one that plays, from 1
+  bool isNew_ = false;               // and complete: what is there is no change
+  bool chaptersMayDiffer_ = false, waits_ = false, canBeEdited_ = false;
+};
