@@ -114,7 +114,8 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
              (c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
     };
     std::erase_if(candidates, [&](const Candidate& c) { return !isMeant(c); });
-    std::ranges::stable_partition(candidates, [&](const Candidate& c) { return c.locale == request.locale; });
+    std::stable_partition(candidates.begin(), candidates.end(),
+                          [&](const Candidate& c) { return c.locale == request.locale; });
   } else {
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.rank < b.rank; });
