@@ -261,7 +261,8 @@ OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& va
   const bool hasPacked = isThere(names[0]), hasClassic = isThere(names[1]);
   const bool goesClassic = !hasPacked && (hasClassic || value.dataType == metaDataText);
   name = names[goesClassic && names[1].language != anyLanguage];
-  const OSErr result = put(name, name.language, givenBytes(value), encodingUnder(name.language, value.dataType));
+  const OSErr result =
+      put(name, name.language, givenBytes(value), encodingUnder(name.language, value.dataType));
   if (result != noErr || !hasPacked || !hasClassic) return result;
   return RemoveUserDataTextPriv(list_, name.type, name.index, names[1].language, exactLanguage);
 }

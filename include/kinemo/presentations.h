@@ -143,10 +143,10 @@ extern "C" {
 // reference, 'kmac' an atom container, 'kmat' a container and an atom in it, or what an importer or a
 // conductor reads. -5402: the data is not understood, -5403: there is no conductor for it.
 //
-// A container has an atom 'pres' in its root, or below the atom that is given. In it 'phdr' holds three numbers
-// of 32 bits, high byte first: flags, the type of the data, and the type of the atom beside it that holds the
-// data. Flag 0x100: that is data to be opened in turn, and 0x200: from a handle. 'kmat' for the type of the atom:
-// the conductor gets the container and the atom 'pres' instead.
+// A container has an atom 'pres' in its root, or below the atom that is given. In it 'phdr' holds three
+// numbers of 32 bits, high byte first: flags, the type of the data, and the type of the atom beside it that
+// holds the data. Flag 0x100: that is data to be opened in turn, and 0x200: from a handle. 'kmat' for the
+// type of the atom: the conductor gets the container and the atom 'pres' instead.
 OSErr KMSNewPresentationFromData(OSType type, const void* data, const std::int64_t* length,
                                  const KMSNewPresentationParams* params, KMSPresentation* presentation);
 OSErr KMSNewPresentationFromFile(const FSSpec* file, const KMSNewPresentationParams* params,
@@ -184,8 +184,8 @@ OSErr KMSPresStart(KMSPresentation presentation, KMSStream stream, std::uint32_t
 OSErr KMSPresStop(KMSPresentation presentation, KMSStream stream, std::uint32_t flags);
 OSErr KMSPresSkipTo(KMSPresentation presentation, std::uint32_t time);
 OSErr KMSPresSkipTo64(KMSPresentation presentation, const std::int64_t* time);
-// Gives time to the status handler and the conductor of a presentation, or of all of them; `params` may be NULL.
-// Modules of streams that the client has made itself get none: they want KMSModIdleStream.
+// Gives time to the status handler and the conductor of a presentation, or of all of them; `params` may be
+// NULL. Modules of streams that the client has made itself get none: they want KMSModIdleStream.
 void KMSPresIdle(KMSPresentation presentation, KMSIdleParams* params);
 OSErr KMSPresGetTimeBase(KMSPresentation presentation, TimeBase* base);
 OSErr KMSPresGetTimeScale(KMSPresentation presentation, TimeScale* scale);

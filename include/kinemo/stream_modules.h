@@ -87,8 +87,8 @@ OSErr KMSModGetOtherLinkEnd(KMSLinkEndID end, KMSLinkEndInfo* other);
 OSErr KMSModGetNextLinkEnd(ComponentInstance module, KMSLinkEndID end, KMSLinkEndInfo* next);
 std::int32_t KMSModGetNumLinkEnds(ComponentInstance module, std::uint32_t type);  // 0: of any type
 
-// --- Modules with a procedure, which gets what the component 'strm'/'gnrc' receives. Kinemo does not bring that
-// component: whoever uses these calls registers one, or they answer that there is none.
+// --- Modules with a procedure, which gets what the component 'strm'/'gnrc' receives. Kinemo does not bring
+// that component: whoever uses these calls registers one, or they answer that there is none.
 
 OSErr KMSOpenStreamModuleProcComponent(Word procedure, Word refCon, ComponentInstance* module);
 void KMSSMPHInitialize(KMSSMPH* helper);

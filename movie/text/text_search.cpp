@@ -157,7 +157,7 @@ void show(Movie movie, const Hit& hit, std::uint32_t flags) {
 }
 
 OSErr searchMovie(Movie movie, const WantedText& text, std::uint32_t flags, Track* track, TimeValue* time,
-             std::int32_t* offset) {
+                  std::int32_t* offset) {
   if (!isValid(movie)) return invalidMovie;
   Track first = getTrack(movie, track ? *track : nullptr, flags & searchTextEnabledTracksOnly);
   if (!first) return nothingToSearch;
