@@ -23,9 +23,11 @@ bool isThere(OSType type, OSType subtype) {
 // Which format has no decoder; 0 when the sound can be read.
 OSType missingSoundFormat(SampleDescriptionHandle description) {
   AudioStreamBasicDescription format{};
-  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description),
-                                                    'sdes', 'pbsd', sizeof format, &format, nullptr);
-  if (error != noErr) return (*description)->format;
+  const auto read = [&](OSType property) {
+    return KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description), 'sdes',
+                                         property, sizeof format, &format, nullptr) == noErr;
+  };
+  if (!read('pbsd') && !read('asbd')) return (*description)->format;
   return AudioSamplesAreReadable(format) || isThere('adec', format.format) ? OSType{0} : format.format;
 }
 

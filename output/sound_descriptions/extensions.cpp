@@ -1,4 +1,5 @@
 // The atoms behind the fixed part of a sound description.
+#include <algorithm>
 #include <cstring>
 
 #include "host/errors.h"
@@ -42,12 +43,18 @@ OSErr findExtensions(SoundDescriptionHandle description, Place* place) {
   return place->end < place->start || place->end > room ? noSoundDescription : OSErr{noErr};
 }
 
-// The first atom in the run that the condition holds for.
+bool isTail(SoundDescriptionHandle description, std::size_t start, std::size_t end) {
+  const char* const bytes = *handleOf(description);
+  return std::all_of(bytes + start, bytes + end, [](char byte) { return byte == 0; });
+}
+
+// The first atom in the run that the condition holds for. Some programs close the run with zeros.
 template <typename Condition>
 OSErr findAtom(SoundDescriptionHandle description, Place extensions, Place* atom, Condition isWanted) {
   for (std::size_t at = extensions.start; at < extensions.end;) {
     const std::size_t left = extensions.end - at;
     const auto head = left < sizeof(SoundAtom) ? SoundAtom{} : read<SoundAtom>(description, at);
+    if (head.size == 0 && isTail(description, at, extensions.end)) break;
     if (head.size < sizeof head || head.size > left) return badSoundExtension;
     *atom = {at, at + head.size};
     if (isWanted(head.type, *atom)) return noErr;
@@ -58,6 +65,17 @@ OSErr findAtom(SoundDescriptionHandle description, Place extensions, Place* atom
 
 OSErr findType(SoundDescriptionHandle description, Place extensions, Place* atom, OSType type) {
   return findAtom(description, extensions, atom, [type](OSType found, Place) { return found == type; });
+}
+
+// Where the last whole atom ends.
+std::size_t endOfAtoms(SoundDescriptionHandle description, Place extensions) {
+  std::size_t end = extensions.start;
+  Place atom;
+  findAtom(description, extensions, &atom, [&end](OSType, Place found) {
+    end = found.end;
+    return false;
+  });
+  return end;
 }
 
 // Only descriptions that can have extensions are searched.
@@ -143,13 +161,16 @@ OSErr AddSoundDescriptionExtensionFromBuffer(SoundDescriptionHandle description,
   if ((*description)->version == 0) {
     error = becomeVersion1(description);
     if (error != noErr) return error;
-    extensions.end = sizeof(SoundDescriptionV1);
+    extensions = {sizeof(SoundDescriptionV1), sizeof(SoundDescriptionV1)};
   }
   const SoundAtom head{size + std::uint32_t{sizeof head}, type};
   const std::size_t added = std::size_t{size} + sizeof head;
+  // Nobody would find it behind closing zeros, or behind damage.
+  const std::size_t place = endOfAtoms(description, extensions);
   error = setSize(description, extensions.end + added);
   if (error != noErr) return error;
-  char* const atom = *handleOf(description) + extensions.end;
+  char* const atom = *handleOf(description) + place;
+  std::memmove(atom + added, atom, extensions.end - place);
   std::memcpy(atom, &head, sizeof head);
   if (size > 0) std::memcpy(atom + sizeof head, bytes, size);
   (*description)->size += static_cast<std::int32_t>(added);

@@ -1,7 +1,9 @@
 // What users read about a sound format.
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <string>
 
 #include "foundation/resource_file.h"
@@ -95,6 +97,13 @@ Text nameOf(OSType format) {
   const Big<OSType> code = format;
   char letters[4];
   std::memcpy(letters, &code, sizeof letters);
+  // Those of WAVE files are mostly numbers.
+  const auto isWritten = [](char letter) { return static_cast<unsigned char>(letter) >= ' '; };
+  if (!std::all_of(std::begin(letters), std::end(letters), isWritten)) {
+    char number[12];
+    std::snprintf(number, sizeof number, "0x%08X", static_cast<unsigned>(format));
+    return number;
+  }
   return textOf(Owned(
       MRStringCreateWithBytes(nullptr, ("'" + Text(letters, 4) + "'").c_str(), 6, encodingRoman, false)));
 }

@@ -47,6 +47,22 @@ TEST(SoundExtensions, AreAddedReplacedAndRemoved) {
   EXPECT_EQ(extension(sound, 0), "-50");
 }
 
+// Other programs close them with 32 bits of zeros, or a whole empty atom.
+TEST(SoundExtensions, AreFoundAlsoWhereZerosCloseThem) {
+  for (const std::size_t zeros : {4, 8}) {
+    const Sound sound(packedSound('ima4', 64, 68), atom('good', "first") + std::string(zeros, '\0'));
+    EXPECT_EQ(extension(sound, 'chan'), "-8971");
+    ASSERT_EQ(add(sound, 'chan', "0123"), noErr);
+    EXPECT_EQ(extension(sound, 'chan'), "0123");
+    EXPECT_EQ(extension(sound, 'good'), "first");
+    ASSERT_EQ(add(sound, 'good', "second"), noErr);
+    EXPECT_EQ(extension(sound, 'good'), "second");
+    EXPECT_EQ(sound.size(), sound->size);
+    AudioStreamBasicDescription format{};
+    EXPECT_EQ(KMSoundDescriptionGetProperty(sound, 'sdes', 'pbsd', sizeof format, &format, nullptr), noErr);
+  }
+}
+
 TEST(SoundExtensions, ALackOfMemoryLosesNothing) {
   for (int n = 1;; ++n) {
     const Sound sound(packedSound('ima4', 64, 68), atom('wave', "old"));

@@ -149,6 +149,7 @@ TEST(SoundProperties, TellUsersAboutTheFormat) {
   EXPECT_EQ(text(Sound(packedSound('ima4', 64, 68), atom('brat', bigEndian(64000u))), 'audi', 'bstr'),
             "64 kbit/s");
   EXPECT_EQ(text(Sound(packedSound('zzzz', 64, 68)), 'audi', 'fstr'), "'zzzz'");
+  EXPECT_EQ(text(Sound(packedSound(0x6D730099, 64, 68)), 'audi', 'fstr'), "0x6D730099");
   EXPECT_EQ(text(packed, 'audi', 'sstr'), "");
   SoundDescription silent = plainSound('twos', 8, 1);
   silent.sampleRate = 0;
