@@ -35,6 +35,14 @@ std::uint64_t objectTypeOf(std::string_view esds) {
   return begins(decoderTag) ? fields.next(1) : 0;
 }
 
+// Descriptions of AC-3 always tell of two channels. How many there are, 'dac3' says: 3 bits for the
+// loudspeakers, and one for that of low frequencies.
+std::uint32_t channelsOfAC3(std::string_view dac3) {
+  constexpr std::uint8_t channels[] = {2, 1, 2, 3, 3, 4, 4, 5};
+  const std::uint64_t bits = Fields(dac3).next(3);
+  return channels[bits >> 11 & 7] + static_cast<std::uint32_t>(bits >> 10 & 1);
+}
+
 // Of one sample; 0 for sound that is compressed.
 std::uint32_t bytesPerSample(OSType format, std::uint32_t bits) {
   switch (format) {
@@ -71,11 +79,12 @@ std::string convertDescription(OSType format, std::string_view contents) {
   if (contents.size() < plainSize + atomHeadSize ||
       plain.substr(versionPlace, 2) != std::string_view("\0\0", 2))
     return makeAtom(format, contents);
-  std::string settings, others;
+  std::string settings, others, made(plain);
   std::uint64_t objectType = 0;
   const bool isPlain = bytesPerSample(format, 16) > 0;
   forEachAtom(contents.substr(plainSize), [&](OSType type, std::string_view atom) {
     if (type == 'esds') objectType = objectTypeOf(atom);
+    if (type == 'dac3') made.replace(channelsPlace, 2, bytesOf(channelsOfAC3(atom), 2));
     (isPlain || type == 'chan' || type == 'wave' ? others : settings) += makeAtom(type, atom);
     return true;
   });
@@ -89,7 +98,6 @@ std::string convertDescription(OSType format, std::string_view contents) {
     const std::string name = format == 'mp4a' ? makeAtom('mp4a', bytesOf(0)) : "";
     others = makeAtom('wave', makeAtom('frma', bytesOf(format)) + name + settings + makeAtom(0, "")) + others;
   }
-  std::string made(plain);
   made.replace(versionPlace, 2, bytesOf(1, 2));
   if (!isPlain) made.replace(compressionPlace, 2, bytesOf(0xFFFE, 2));  // packets of different sizes
   return makeAtom(format, made + packetFields(format, frames, plain) + others);

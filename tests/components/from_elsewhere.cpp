@@ -422,6 +422,7 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
       {"mp3.mp4", "-ac 2 -c:a libmp3lame", '.mp3', 2, 1152, false, false},
       {"low.mp4", "-ac 2 -ar 16000 -c:a libmp3lame", '.mp3', 2, 576, false, false},
       {"six.mov", "-af aformat=channel_layouts=5.1 -c:a pcm_s16le", 'lpcm', 6, 1, false, true},
+      {"six.mp4", "-af aformat=channel_layouts=5.1 -c:a ac3", 'ac-3', 6, 0, true, false},
   };
   for (const auto& one : cases) {
     ASSERT_TRUE(ffmpeg(std::string("-f lavfi -i sine=440:r=44100 -t 1 ") + one.options + ' ' + one.file));
