@@ -10,6 +10,9 @@
 //   }
 //   MovieAudioExtractionEnd(extraction);
 //
+// The usual format has a buffer for each channel: `buffers` has to list as many of them. Set 'asbd' without
+// audioIsNonInterleaved to have all channels in one.
+//
 // The movie itself neither plays nor changes. Everything happens on the calling thread.
 #pragma once
 

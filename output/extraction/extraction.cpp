@@ -44,7 +44,7 @@ ExtractionInsert* MovieAudioExtractionRecord::insertFor(std::int32_t trackID) co
   return found == inserts.end() ? nullptr : found->get();
 }
 
-OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction) {
+OSErr MovieAudioExtractionBegin_priv(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction) {
   return withoutExceptions([&]() -> OSErr {
     if (extraction) *extraction = nullptr;
     if (!isValid(movie)) return invalidMovie;
@@ -62,7 +62,7 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
   });
 }
 
-OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction) {
+OSErr MovieAudioExtractionEnd_priv(MovieAudioExtraction extraction) {
   return withoutExceptions([&]() -> OSErr {
     if (!extraction) return noErr;
     if (!extractions.remove(extraction)) return paramErr;

@@ -75,6 +75,11 @@ bool isExtractable(Track track) {
   return handler && MediaHasCharacteristic(handler, 'earx', &canBe) == noErr && canBe;
 }
 
+bool isExtracted(Track track, Track onlyTrack) {
+  const bool isWanted = onlyTrack ? track == onlyTrack : GetTrackUsage_priv(track) & trackInMovie;
+  return isWanted && isExtractable(track);
+}
+
 std::vector<std::uint8_t> layoutInMix(const MovieAudioExtractionRecord& extraction, Track track,
                                       std::uint32_t trackChannels, std::uint32_t channelsBefore) {
   std::vector<std::uint8_t> layout = layoutOf(extraction, track);
@@ -109,7 +114,7 @@ OSErr findUsualFormat(MovieAudioExtraction extraction) {
   std::uint32_t sampleSize = 0;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if ((extraction->track && track != extraction->track) || !isExtractable(track)) continue;
+    if (!isExtracted(track, extraction->track)) continue;
     std::uint32_t ownSize = 0;
     if (read(track, 'mssz', &ownSize)) sampleSize = std::max(sampleSize, ownSize);
     AudioStreamBasicDescription format{};
@@ -149,7 +154,7 @@ void measure(MovieAudioExtraction extraction, Movie movie, Track onlyTrack) {
   // Each insert may have its client dispose of the movie.
   for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if ((onlyTrack && track != onlyTrack) || !isExtractable(track)) continue;
+    if (!isExtracted(track, onlyTrack)) continue;
     const double seconds = static_cast<double>(GetTrackDuration_priv(track)) / (*movie)->timeScale;
     const double latency = ofMix + latencyOf((*track)->trackID);
     extraction->totalFrames = std::max(extraction->totalFrames, frames(seconds + latency));

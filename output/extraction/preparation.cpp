@@ -145,8 +145,7 @@ void disableOthers(MovieAudioExtraction extraction) {
     const Track track = (*extraction->clone)->tracks[i];
     if (!GetTrackEnabled_priv(track)) continue;
     const bool isOther = extraction->clonedTrack && track != extraction->clonedTrack;
-    const bool isHeard = !isOther && isExtractable(track);
-    if (!isHeard) {
+    if (!isExtracted(track, extraction->clonedTrack)) {
       if (isOther || mediaTypeOf(track) != 'twen') SetTrackEnabled_priv(track, false);
       continue;
     }
@@ -243,7 +242,7 @@ OSErr setUpClone(MovieAudioExtraction extraction) {
   const Movie clone = extraction->clone;
   SetAutoTrackAlternatesEnabled_priv(clone, false);
   const DeferredAudioSummary deferred(clone);
-  OSErr error = KMCopyUnclonedMediaIntoClonedMedia(extraction->movie, clone);
+  OSErr error = KMCopyUnclonedMediaIntoClonedMedia_priv(extraction->movie, clone);
   if (error == noErr) {
     copySettings(extraction);
     SetMovieRate_priv(clone, 0);

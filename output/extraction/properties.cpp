@@ -245,9 +245,9 @@ OSErr setValue(MovieAudioExtraction extraction, OSType property, std::uint32_t s
 
 }  // namespace
 
-OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction reference, OSType propertyClass,
-                                          OSType property, OSType* type, std::uint32_t* size,
-                                          std::uint32_t* flags) {
+OSErr MovieAudioExtractionGetPropertyInfo_priv(MovieAudioExtraction reference, OSType propertyClass,
+                                               OSType property, OSType* type, std::uint32_t* size,
+                                               std::uint32_t* flags) {
   const auto extraction = findExtraction(reference);
   Property info;
   OSErr error = check(extraction);
@@ -259,8 +259,9 @@ OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction reference, OSType
   return noErr;
 }
 
-OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
-                                      std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
+OSErr MovieAudioExtractionGetProperty_priv(MovieAudioExtraction reference, OSType propertyClass,
+                                           OSType property, std::uint32_t size, void* value,
+                                           std::uint32_t* sizeUsed) {
   const auto extraction = findExtraction(reference);
   Property info;
   OSErr error = check(extraction);
@@ -274,8 +275,8 @@ OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction reference, OSType pro
   return error;
 }
 
-OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
-                                      std::uint32_t size, const void* value) {
+OSErr MovieAudioExtractionSetProperty_priv(MovieAudioExtraction reference, OSType propertyClass,
+                                           OSType property, std::uint32_t size, const void* value) {
   return withoutExceptions([&]() -> OSErr {
     const auto extraction = findExtraction(reference);
     Property info;

@@ -9,7 +9,7 @@
 #include "host/mirel/owned.h"
 #include "host/sound_codecs.h"
 #include "kinemo/audio_engine.h"
-#include "kinemo/audio_extraction.h"
+#include "output/audio_extraction.h"
 
 // The client's processing of the mix, or of one track. The extraction tells the client when it is over.
 struct ExtractionInsert {
@@ -75,6 +75,8 @@ Kept<MovieAudioExtractionRecord> findExtraction(MovieAudioExtraction extraction)
 
 // Whether the track can be had as samples.
 bool isExtractable(Track track);
+// Whether it is heard: the one track that the client wants, or all that are used when the movie plays.
+bool isExtracted(Track track, Track onlyTrack);
 // The layout of the track's channels; empty when it has none.
 std::vector<std::uint8_t> readLayout(Track track);
 // So many channels that are for no loudspeaker, numbered from the first one on.

@@ -15,6 +15,7 @@
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "output/audio_extraction.h"
 #include "output/extraction/record.h"
 
 namespace {
@@ -95,7 +96,7 @@ OSErr copyTrack(Track track, Movie clone) {
 
 }  // namespace
 
-OSErr KMCopyUnclonedMediaIntoClonedMedia(Movie source, Movie clone) {
+OSErr KMCopyUnclonedMediaIntoClonedMedia_priv(Movie source, Movie clone) {
   return withoutExceptions([&]() -> OSErr {
     if (!isValid(source) || !isValid(clone)) return invalidMovie;
     const bool wasActive = (*clone)->active;
