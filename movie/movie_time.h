@@ -39,6 +39,8 @@ void DisposeMovieCallBacks_priv(Movie movie);
 TimeRecord soundTimeOfMovie(Movie movie, bool addsPending);
 // Tells media that have an audio context of their own which sample belongs to the movie's time.
 void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time);
+// Tells the movie's audio context how fast it plays, unless the client keeps that to itself.
+void tellSoundRate(Movie movie, Fixed rate);
 
 // How often sound came too late so far; 0 and false when the audio context does not tell.
 bool readSoundOverloads(Movie movie, std::uint32_t* count);

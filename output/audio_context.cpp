@@ -27,7 +27,7 @@ struct Reference : MRObject {
 
 void finalize(void* object) {
   auto* const reference = static_cast<Reference*>(object);
-  if (reference->instance) AudioContextRelease(reference->instance, nullptr);
+  if (reference->instance) letAudioContextGo(reference->instance);
   MRRelease(reference->clientInfo);
 }
 
@@ -75,6 +75,15 @@ bool mayTaskContexts() {
 
 }  // namespace
 
+OSErr holdAudioContext(ComponentInstance instance) {
+  std::uint32_t holds = 0;
+  return static_cast<OSErr>(AudioContextRetain(instance, &holds));
+}
+void letAudioContextGo(ComponentInstance instance) {
+  std::uint32_t holds = 0;
+  AudioContextRelease(instance, &holds);
+}
+
 ComponentInstance audioComponentOf(KMAudioContext context) {
   const Reference* const reference = open(context);
   return reference ? reference->instance : nullptr;
@@ -88,7 +97,7 @@ OSErr WrapAudioContext(MRAllocatorRef allocator, ComponentInstance instance, KMA
     logTrouble("<WrapAudioContext: FAILED (%ld)", static_cast<long>(memFullErr));
     return memFullErr;
   }
-  AudioContextRetain(instance, nullptr);
+  holdAudioContext(instance);
   reference->instance = instance;
   *context = reinterpret_cast<KMAudioContext>(reference);
   return noErr;
@@ -118,8 +127,8 @@ OSErr KMAudioContextStart(KMAudioContext context, const AudioStartTime* start, s
 OSErr KMAudioContextStop(KMAudioContext context, std::uint32_t options, std::uint32_t flags) {
   return pass(AudioContextStop, context, options, flags);
 }
-OSErr KMAudioContextReset(KMAudioContext context, const AudioStartTime* start, std::uint32_t flags) {
-  return pass(AudioContextProtectedReset, context, start, flags);
+OSErr KMAudioContextReset(KMAudioContext context, const AudioTimeStamp* time, std::uint32_t flags) {
+  return pass(AudioContextProtectedReset, context, time, flags);
 }
 
 OSErr KMAudioContextStartRootContext(KMAudioContext context) {

@@ -22,6 +22,9 @@ OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context, AudioStr
 
 // A reference to the instance, which gets one hold more. It is NULL after an error.
 OSErr WrapAudioContext(MRAllocatorRef allocator, ComponentInstance instance, KMAudioContext* context);
+// Holds an instance, and lets it go. Whatever component it is of gets a place for its number of holds.
+OSErr holdAudioContext(ComponentInstance instance);
+void letAudioContextGo(ComponentInstance instance);
 // The component behind a reference; NULL for one that is none.
 ComponentInstance audioComponentOf(KMAudioContext context);
 

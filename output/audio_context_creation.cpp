@@ -35,7 +35,7 @@ class NewContext {
 // The reference takes over the hold of whoever made the instance.
 OSErr wrapNew(MRAllocatorRef allocator, ComponentInstance instance, KMAudioContext* context) {
   const OSErr error = WrapAudioContext(allocator, instance, context);
-  AudioContextRelease(instance, nullptr);
+  letAudioContextGo(instance);
   return error;
 }
 

@@ -5,6 +5,7 @@
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
+#include "output/audio_context.h"
 #include "output/audio_engine.h"
 
 struct AudioContextProxy {
@@ -132,8 +133,7 @@ bool EqualProcessorDescription(const AudioProcessorDescription* a, const AudioPr
 ComponentInstance AudioContextManager::retainShared(const AudioProcessorDescription& device) {
   std::lock_guard lock(mutex_);
   for (const auto& each : contexts_) {
-    if (EqualProcessorDescription(&each->processor, &device) &&
-        AudioContextRetain(each->instance, nullptr) == noErr) {
+    if (EqualProcessorDescription(&each->processor, &device) && holdAudioContext(each->instance) == noErr) {
       return each->instance;
     }
   }

@@ -16,7 +16,12 @@ class ExpandedLayout {
  public:
   explicit ExpandedLayout(const AudioChannelLayout* layout) {
     AudioChannelLayout* expanded = nullptr;
-    isKnown_ = AudioChannelLayoutExpandIfPossible(layout, &expanded) == noErr;
+    // Beside a tag or a bitmap anything can stand for the number of descriptions: they are there when it is
+    // that of the channels.
+    AudioChannelLayout named{};
+    if (layout && layout->count != GetAudioChannelCountFromLayout(layout))
+      named = {layout->tag, layout->bitmap, 0};
+    isKnown_ = AudioChannelLayoutExpandIfPossible(named.tag ? &named : layout, &expanded) == noErr;
     owned_.reset(expanded);
     const AudioChannelLayout* const described = expanded ? expanded : layout;
     if (isKnown_ && described) channels_ = {described->descriptions(), described->count};

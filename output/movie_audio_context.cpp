@@ -15,6 +15,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
+#include "movie/time_base.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
@@ -161,6 +162,7 @@ void passSettingsOn(Movie movie, KMAudioContext context) {
   if (sound.preferredVolumeGain != 1 || sound.soundCheck != 0)
     set(context, 'aelc', audioVolume, linearVolume(movie));
   if (sound.balance != 0) set(context, 'aelc', 'aecb', sound.balance);
+  if (const Fixed rate = GetTimeBaseEffectiveRate_priv((*movie)->timeBase)) tellSoundRate(movie, rate);
 }
 
 // What a movie measures of its sound, to be measured in another context too.

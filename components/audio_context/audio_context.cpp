@@ -43,7 +43,8 @@ OSErr close(AudioContext* context, ComponentInstance) {
     while (manager(context->self)->UnregisterContext(context->proxy) == noErr) {
     }
   }
-  if (context && context->parent) AudioContextRelease(context->parent, nullptr);
+  std::uint32_t left = 0;
+  if (context && context->parent) AudioContextRelease(context->parent, &left);
   return noErr;
 }
 
@@ -71,8 +72,10 @@ OSErr createChild(AudioContext* context, const ComponentDescription* description
   opensChild = nullptr;
   if (!*child) return paramErr;
   if (!context->proxy) return noErr;
-  const OSErr error = manager(*child)->RegisterContext(*child, description, nullptr, context->proxy);
-  if (error != noErr) CloseComponent(std::exchange(*child, nullptr));
+  const OSErr error = manager(context->self)->RegisterContext(*child, description, nullptr, context->proxy);
+  // Contexts of others can do without a place among all.
+  if (error == noErr || notImplemented(error)) return noErr;
+  CloseComponent(std::exchange(*child, nullptr));
   return error;
 }
 
@@ -137,6 +140,18 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
   return noErr;
 }
 
+// What was set goes with the processor: another movie may use the context next.
+void resetSetting(AudioContext* context, OSType processor) {
+  context->tree->change([&] {
+    Channel& channel = context->channel;
+    if (processor == 'acmu') channel.isMute = false;
+    if (processor == 'acba') channel.balance = 0;
+    if (processor == 'acvl') channel.volume = 1;
+    if (processor == 'acvs') channel.speed = 1;
+    return noErr;
+  });
+}
+
 OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* removed) {
   if (count > 0 && !removed) return paramErr;
   const std::lock_guard lock(context->processorsMutex);
@@ -144,6 +159,7 @@ OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioPr
     const auto found = find(context->processors, removed[i]);
     if (found == context->processors.end()) return paramErr;
     context->processors.erase(found);
+    resetSetting(context, removed[i].subtype);
   }
   return noErr;
 }

@@ -31,4 +31,4 @@ OSErr answerMessage(AudioContext* context, ComponentMessage message, Word flags)
 OSErr startContext(AudioContext* context, Word time, std::uint32_t flags);
 OSErr stopContext(AudioContext* context, Word time, std::uint32_t flags);
 OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uint32_t flags);
-OSErr resetTo(AudioContext* context, const AudioStartTime* start, std::uint32_t flags);
+OSErr resetTo(AudioContext* context, const AudioTimeStamp* time, std::uint32_t flags);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 std::uint32_t countChannels(const AudioChannelLayout* layout) {
   if (!layout) return 0;
@@ -10,8 +11,13 @@ std::uint32_t countChannels(const AudioChannelLayout* layout) {
   return layout->tag & 0xFFFF;
 }
 
-std::uint32_t sizeOf(const AudioChannelLayout& layout) {
-  return static_cast<std::uint32_t>(audioChannelLayoutSize(layout.count));
+std::vector<std::uint8_t> copyOfLayout(const AudioChannelLayout& layout) {
+  const std::uint32_t count = layout.count == countChannels(&layout) ? layout.count : 0;
+  const AudioChannelLayout head{layout.tag, layout.bitmap, count};
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
+  std::vector<std::uint8_t> copy(bytes, bytes + audioChannelLayoutSize(count));
+  std::memcpy(copy.data(), &head, sizeof head);
+  return copy;
 }
 
 void addSound(const ChannelBuffers& sound, const std::vector<float>& gains, std::uint32_t frames,
@@ -29,13 +35,15 @@ Insert::Insert(const AudioInsert& record, double sampleRate)
     : record_(record),
       input_(countChannels(record.inputLayout), largestBlock),
       output_(record.outputLayout ? countChannels(record.outputLayout) : 0, largestBlock) {
-  const AudioChannelLayout** const places[] = {&record_.inputLayout, &record_.outputLayout};
-  for (int i = 0; i < 2; ++i) {
-    if (!*places[i]) continue;
-    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(*places[i]);
-    layouts_[i].assign(bytes, bytes + sizeOf(**places[i]));
-    *places[i] = reinterpret_cast<const AudioChannelLayout*>(layouts_[i].data());
-  }
+  const auto keep = [](std::vector<std::uint8_t>* own, const AudioChannelLayout** layout,
+                       std::uint32_t* size) {
+    if (!*layout) return;
+    *own = copyOfLayout(**layout);
+    *layout = reinterpret_cast<const AudioChannelLayout*>(own->data());
+    *size = static_cast<std::uint32_t>(own->size());
+  };
+  keep(&layouts_[0], &record_.inputLayout, &record_.inputLayoutSize);
+  keep(&layouts_[1], &record_.outputLayout, &record_.outputLayoutSize);
   reset(sampleRate);
 }
 

@@ -31,9 +31,10 @@ class Insert {
   ChannelBuffers input_, output_;
 };
 
-// How many channels a layout has; and its size, with the descriptions that it may have besides its tag.
+// How many channels a layout has; and a copy of it. Beside a tag or a bitmap anything can stand for the
+// number of descriptions: they are there when it is that of the channels.
 std::uint32_t countChannels(const AudioChannelLayout* layout);
-std::uint32_t sizeOf(const AudioChannelLayout& layout);
+std::vector<std::uint8_t> copyOfLayout(const AudioChannelLayout& layout);
 
 // Adds the channels of one sound to those of another: gains[to * channels + from].
 void addSound(const ChannelBuffers& sound, const std::vector<float>& gains, std::uint32_t frames,

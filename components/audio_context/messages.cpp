@@ -49,11 +49,9 @@ OSErr getLayout(AudioContext* context, void* to) {
 
 // Every channel of the device gets a place, or all get their own ones again.
 OSErr setOutputLayout(AudioContext* context, const AudioChannelLayout* layout) {
-  if (layout && (countChannels(layout) != context->tree->channels() || layout->count > countChannels(layout)))
-    return paramErr;
+  if (layout && countChannels(layout) != context->tree->channels()) return paramErr;
   return context->tree->change([&] {
-    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(layout);
-    context->channel.outputLayout.assign(bytes, bytes + (layout ? sizeOf(*layout) : 0));
+    context->channel.outputLayout = layout ? copyOfLayout(*layout) : std::vector<std::uint8_t>{};
     return noErr;
   });
 }
@@ -195,8 +193,7 @@ OSErr setFormat(AudioContext* context, const AudioChannelFormat& format) {
     Channel& channel = context->channel;
     if (format.inputRate != 0) channel.sampleRate = format.inputRate;
     if (format.inputLayout) {
-      const auto* const bytes = reinterpret_cast<const std::uint8_t*>(format.inputLayout);
-      channel.layout.assign(bytes, bytes + sizeOf(*format.inputLayout));
+      channel.layout = copyOfLayout(*format.inputLayout);
       channel.levels.reset();
     }
     return noErr;

@@ -9,7 +9,8 @@ namespace {
 constexpr std::uint32_t piece = 128;
 constexpr double fastest = 32;  // beyond that nothing is heard
 
-// Frames that lie side by side in the track, or silence behind its end.
+// Frames that lie side by side in the track, or silence behind its end, and where a movie waits for the
+// beginning of the part.
 struct Stretch {
   std::int64_t first;
   std::uint32_t count;
@@ -19,7 +20,9 @@ struct Stretch {
 Stretch findStretch(const AudioPlayedPart& part, double rate, std::int64_t first, std::uint32_t count) {
   constexpr double farthest = 1e15;
   const std::int64_t end = std::llround(std::min(part.end * rate, farthest));
-  const std::int64_t length = end - std::llround(std::max(part.start * rate, -farthest));
+  const std::int64_t start = std::llround(std::max(part.start * rate, -farthest)), length = end - start;
+  if (first < start && !part.loops)
+    return {first, static_cast<std::uint32_t>(std::min<std::int64_t>(count, start - first)), true};
   if (first >= end && !(part.loops && length > 0)) return {first, count, true};
   if (first >= end) first = end - length + (first - end) % length;
   return {first, static_cast<std::uint32_t>(std::min<std::int64_t>(count, end - first)), false};

@@ -20,13 +20,15 @@ void place(AudioContext* context, const AudioStartTime& start) {
   ++transport.count;
 }
 
-// Whether the sound has come there by itself. A movie in a loop tells of each new round a little later.
+// Whether the sound has come there by itself, as in each new round of a loop.
 bool isThere(const Channel& channel, const Transport& before, double sampleRate) {
-  const double tolerance = channel.part.loops ? 0.02 : 0.001;
+  constexpr double tolerance = 0.001;
   const double passed = (channel.transport.clock - before.clock) * sampleRate / 1e6;
   const double expected = before.time + passed * channel.speed;
-  return std::abs(distance(channel.part, sampleRate, expected, channel.transport.time)) <
-         tolerance * sampleRate;
+  // Before the part there is no round that it could have gone.
+  return expected >= (channel.part.start - tolerance) * sampleRate &&
+         std::abs(distance(channel.part, sampleRate, expected, channel.transport.time)) <
+             tolerance * sampleRate;
 }
 
 }  // namespace
@@ -58,11 +60,11 @@ OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uin
   });
 }
 
-OSErr resetTo(AudioContext* context, const AudioStartTime* start, std::uint32_t) {
+OSErr resetTo(AudioContext* context, const AudioTimeStamp* time, std::uint32_t) {
   return context->tree->change([&] {
-    if (!start) return noErr;
+    if (!time) return noErr;
     const Transport before = context->channel.transport;
-    place(context, *start);
+    place(context, {time->sampleTime, time->hostTime, (time->flags & hostTimeIsValid) != 0});
     if (isThere(context->channel, before, context->tree->sampleRateLocked()))
       context->channel.transport.count = before.count;
     return noErr;

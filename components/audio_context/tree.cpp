@@ -9,11 +9,6 @@
 
 namespace {
 
-std::vector<std::uint8_t> bytesOf(const AudioChannelLayout& layout) {
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
-  return {bytes, bytes + sizeOf(layout)};
-}
-
 double now() {
   std::uint64_t time = 0;
   Microseconds(&time);
@@ -108,7 +103,7 @@ std::uint32_t SoundTree::channels() const {
 }
 std::vector<std::uint8_t> SoundTree::layoutFor(const Channel& channel) const {
   const std::lock_guard lock(mutex_);
-  return bytesOf(*deviceLayout(channel));
+  return copyOfLayout(*deviceLayout(channel));
 }
 
 OSErr SoundTree::setSampleRate(double rate) {
@@ -137,7 +132,7 @@ void SoundTree::setLayout(const AudioChannelLayout& layout) {
   const std::lock_guard lock(mutex_);
   if (hasDevice_) return;
   channels_ = countChannels(&layout);
-  layout_ = bytesOf(layout);
+  layout_ = copyOfLayout(layout);
   publish();
 }
 

@@ -4,6 +4,7 @@
 
 #include "handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/channel_layouts.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
@@ -77,12 +78,16 @@ OSErr getLayout(MediaHandler* handler, const Answer& answer) {
 
 OSErr setLayout(MediaHandler* handler, const Given& given) {
   if (given.size < sizeof(AudioChannelLayout)) return bufferTooSmall;
-  const auto header = given.as<AudioChannelLayout>();
-  if (header.tag == audioLayoutByDescriptions && audioChannelLayoutSize(header.count) > given.size)
-    return paramErr;
+  auto header = given.as<AudioChannelLayout>();
+  if (header.tag == audioLayoutByDescriptions) {
+    if (audioChannelLayoutSize(header.count) > given.size) return paramErr;
+  } else if (!ValidateAudioChannelLayout(static_cast<const AudioChannelLayout*>(given.value), given.size)) {
+    header.count = 0;  // beside a tag or a bitmap anything can stand there
+  }
   Sound& sound = handler->sound;
   const auto* const bytes = static_cast<const std::uint8_t*>(given.value);
   sound.layout.assign(bytes, bytes + given.size);
+  std::memcpy(sound.layout.data(), &header, sizeof header);
   sound.contentsChanged();
   if (handler->display.track && sound.hasNewFormat())
     soundFormatHasChanged(GetTrackMovie(handler->display.track));

@@ -134,7 +134,8 @@ OSErr KMAudioContextTask(KMAudioContext context);
 OSErr KMAudioContextStart(KMAudioContext context, const AudioStartTime* start, std::uint32_t options,
                           std::uint32_t flags);
 OSErr KMAudioContextStop(KMAudioContext context, std::uint32_t options, std::uint32_t flags);
-OSErr KMAudioContextReset(KMAudioContext context, const AudioStartTime* start, std::uint32_t flags);
+// Lets a running one go on at another sample time, from a moment of the host's time if the stamp has one.
+OSErr KMAudioContextReset(KMAudioContext context, const AudioTimeStamp* time, std::uint32_t flags);
 // The context at the root is the device's. It runs until it was stopped as often as it was started.
 OSErr KMAudioContextStartRootContext(KMAudioContext context);
 OSErr KMAudioContextStopRootContext(KMAudioContext context);

@@ -74,7 +74,11 @@ SoundTime timeOfLastChange(Movie movie, bool isStart) {
 }
 
 void resetSound(Movie movie, const SoundTime& sound) {
-  KMAudioContextReset((*movie)->audioContext, &sound.start,
+  AudioTimeStamp time{};
+  time.sampleTime = sound.start.time;
+  time.hostTime = sound.start.hostTime;
+  time.flags = sampleTimeIsValid | (sound.start.hostTimeIsValid ? std::uint32_t{hostTimeIsValid} : 0);
+  KMAudioContextReset((*movie)->audioContext, &time,
                       (*movie)->clock.audioResetOption ? resetFlagsWithOption : resetFlags);
 }
 
@@ -102,22 +106,13 @@ void startSound(Movie movie, const SoundTime& sound) {
   clock.overloadCountAtStop = 0;
 }
 
-void sendRate(Movie movie, Fixed rate) {
-  float speed = std::fabs(static_cast<float>(rate)) / 65536;
-  const OSErr error =
-      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsAudioValue, 0, nullptr, &speed);
-  if (error != noErr) {
-    logTrouble("movieRateCallBackProc: failed to set rate: err %ld", static_cast<long>(error));
-  }
-}
-
 void changeSoundRate(Movie movie, Fixed old, Fixed rate) {
   if (rate == 0) {
     if (old != 0) stopSound(movie);
     return;
   }
   const SoundTime sound = timeOfLastChange(movie, true);
-  if (rate != old && !(*movie)->sound.rateFixed) sendRate(movie, rate);
+  if (rate != old) tellSoundRate(movie, rate);
   const bool starts = old == 0, turnsRound = (old < 0) != (rate < 0);
   if (!starts && !turnsRound) return;
   tellMediaTimeStampCalibration(movie, sound.time);
@@ -156,6 +151,16 @@ void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time) {
       KMSetComponentProperty(handler, 'audi', 'mtts', sizeof calibration, calibration);
     }
   });
+}
+
+void tellSoundRate(Movie movie, Fixed rate) {
+  if ((*movie)->sound.rateFixed) return;
+  float speed = std::fabs(static_cast<float>(rate)) / 65536;
+  const OSErr error =
+      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsAudioValue, 0, nullptr, &speed);
+  if (error != noErr) {
+    logTrouble("movieRateCallBackProc: failed to set rate: err %ld", static_cast<long>(error));
+  }
 }
 
 bool readSoundOverloads(Movie movie, std::uint32_t* count) {

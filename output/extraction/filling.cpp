@@ -52,7 +52,9 @@ void applyStart(MovieAudioExtraction extraction) {
   }
   AudioConverterReset(extraction->converter.get());
   extraction->startIsPending = extraction->isComplete = false;
-  const AudioStartTime start{static_cast<double>(extraction->rendered), 0, false};
+  AudioTimeStamp start{};
+  start.sampleTime = static_cast<double>(extraction->rendered);
+  start.flags = sampleTimeIsValid;
   KMAudioContextReset(extraction->context, &start, 0x70);
   TimeRecord inMovie = extraction->start;
   ConvertTimeScale_priv(&inMovie, (*clone)->timeScale);
@@ -176,8 +178,8 @@ class Filling {
 
 }  // namespace
 
-OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction reference, std::uint32_t* frames,
-                                     AudioBufferList* buffers, std::uint32_t* flags) {
+OSErr MovieAudioExtractionFillBuffer_priv(MovieAudioExtraction reference, std::uint32_t* frames,
+                                          AudioBufferList* buffers, std::uint32_t* flags) {
   return withoutExceptions([&]() -> OSErr {
     const auto held = findExtraction(reference);
     if (!held || !frames || !buffers || held->isFilling) return paramErr;

@@ -26,6 +26,12 @@ std::int32_t send(ComponentInstance context, OSType value, std::uint32_t flags, 
   return status;
 }
 
+// Of a context that expects a place for the number.
+OSErr countHolds(Word, std::uint32_t* holds) {
+  *holds = 1;
+  return noErr;
+}
+
 }  // namespace
 
 TEST(AudioContext, RunsAtOnceAndHasAClock) {
@@ -69,6 +75,38 @@ TEST(AudioContext, KeepsTheTreeAboveIt) {
   AudioContextRelease(track, &left);
   EXPECT_EQ(left, 0u);
   for (ComponentInstance each : {track, movie, device}) EXPECT_FALSE(isOpenInstance(each));
+}
+
+// Programs bring contexts of their own, which stand below the usual ones.
+TEST(AudioContext, TakesContextsOfOthersBelowIt) {
+  const ComponentOperation operations[] = {{AudioContextRetainSelector, receiveCall<countHolds>},
+                                           {AudioContextReleaseSelector, receiveCall<countHolds>}};
+  const ComponentDescription other{'acca', 'chnl', 'test', 0, 0};
+  ASSERT_NE(RegisterComponent({other, 1, "Other", operations, {}}), nullptr);
+  EnterMovies();
+  Owned<KMAudioContext> device, child;
+  ASSERT_EQ(KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, device.out()), noErr);
+  EXPECT_EQ(KMAudioContextCreateSubContext(nullptr, device, &other, child.out()), noErr);
+  EXPECT_NE(KMAudioContext(child), nullptr);
+  child.reset();
+  device.reset();
+  ExitMovies();
+}
+
+// Without descriptions, anything may stand for their number.
+TEST(AudioContext, TakesALayoutByItsTagAlone) {
+  const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
+  const OwnedInstance root(OpenDefaultComponent('acca', 'chnl'));
+  ComponentInstance movie = nullptr;
+  ASSERT_EQ(AudioContextCreateChildContext(root, &channel, &movie), noErr);
+  const AudioChannelLayout mono{audioLayoutMono, 0, 0x7FFFFFFF};
+  AudioChannelFormat format{{}, 48000, 48000, &mono, &mono};
+  EXPECT_EQ(send(movie, 'cfmt', setsAudioValue, &format), noErr);
+  EXPECT_EQ(send(root, 'cfmt', setsAudioValue, &format), noErr);
+  AudioChannelLayout found[64]{};
+  EXPECT_EQ(send(movie, 'ovly', getsAudioValue, found), noErr);
+  EXPECT_EQ(found->tag, std::uint32_t{audioLayoutMono});
+  AudioContextRelease(movie, nullptr);
 }
 
 TEST(AudioContext, CallsNobodyWhoHasGoneAlsoWhenMemoryIsShort) {

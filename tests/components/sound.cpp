@@ -369,6 +369,23 @@ TEST_F(SoundRoad, IsHeardAgainAfterInfiniteSamples) {
   KMAudioContextRegisterInsert(context, 0, nullptr);
 }
 
+TEST_F(SoundRoad, IsHeardThroughAContextThatASilentMovieHad) {
+  addSoundTrack(movie, 48000, 1, 48000, [](std::uint32_t, std::uint32_t) { return 0.25; });
+  const Movie other = NewMovie(newMovieActive);
+  KMAudioContext context = nullptr;
+  ASSERT_EQ(KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context), noErr);
+  ASSERT_EQ(SetMovieAudioContext(other, context), noErr);
+  SetMovieAudioMute(other, true, 0);
+  SetMovieAudioBalance(other, 1, 0);
+  ASSERT_EQ(SetMovieAudioContext(other, nullptr), noErr);
+  DisposeMovie(other);
+  ASSERT_EQ(SetMovieAudioContext(movie, context), noErr);
+  KMAudioContextRelease(context);
+  StartMovie(movie);
+  play(0.3);
+  EXPECT_NEAR(heard().back(), 0.25, 0.001);
+}
+
 TEST_F(SoundRoad, IsSilentWhereNothingWasReadInTime) {
   addSoundTrack(movie, 48000, 1, 10 * 48000, tone(440, 48000));
   StartMovie(movie);

@@ -166,6 +166,16 @@ TEST_F(AudioExtraction, HasTheLayoutThatTheClientGaveToATrack) {
   const Samples sound = extract(1000, 1000);
   EXPECT_NEAR(sound[1000], 0.5, 0.001);
   EXPECT_NEAR(sound[1001], 0.25, 0.001);
+
+  // A tag says everything, whatever stands for the number of descriptions.
+  const AudioChannelLayout byTag{audioLayoutStereo, 0, 0x7FFFFFFF};
+  EXPECT_EQ(KMSetTrackProperty(track, 'audi', 'tlay', sizeof byTag, &byTag), noErr);
+  AudioChannelLayout found{};
+  EXPECT_EQ(KMGetTrackProperty(track, 'audi', 'tlay', sizeof found, &found, nullptr), noErr);
+  EXPECT_EQ(found.count, 0u);
+  begin();
+  setFormat(44100, 2);
+  EXPECT_NEAR(extract(1000, 1000)[1000], 0.25, 0.001);
 }
 
 TEST_F(AudioExtraction, HasAllChannelsAlsoBehindAClipWithOne) {

@@ -120,8 +120,8 @@ inline OSErr stop(Context* context, Word, Word) {
   note(context, 'stop', 0);
   return noErr;
 }
-inline OSErr reset(Context* context, const AudioStartTime* start, Word) {
-  note(context, 'rset', start->time);
+inline OSErr reset(Context* context, const AudioTimeStamp* time, Word) {
+  note(context, 'rset', time->sampleTime);
   return noErr;
 }
 inline ComponentResult accept(ComponentCallBlock*, Word) { return noErr; }
