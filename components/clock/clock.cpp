@@ -18,8 +18,8 @@ namespace {
 constexpr TimeScale microseconds = 1000000;
 
 // Looks at the time base, and fires the callback or schedules it.
-void watch(ClockCallBack* callBack, bool countsNow) {
-  const std::uint64_t wait = timeUntilEvent(*callBack, countsNow);
+void watch(ClockCallBack* callBack, bool countsNow, bool hasChanged) {
+  const std::uint64_t wait = timeUntilEvent(*callBack, countsNow, hasChanged);
   callBack->stoodStill = GetTimeBaseEffectiveRate(callBack->base) == 0;
   if (wait == 0) {
     ExecuteCallBack(callBack);
@@ -29,11 +29,11 @@ void watch(ClockCallBack* callBack, bool countsNow) {
 }
 
 // The time base moves otherwise than before. What was due by then has happened all the same.
-void watchAnew(ClockCallBack* callBack, bool countsNow) {
+void watchAnew(ClockCallBack* callBack, bool countsNow, bool hasChanged = true) {
   if (schedule(callBack, never) <= clockTime()) {
     ExecuteCallBack(callBack);
   } else {
-    watch(callBack, countsNow);
+    watch(callBack, countsNow, hasChanged);
   }
 }
 
@@ -73,7 +73,7 @@ OSErr callMeWhen(Word, ClockCallBack* callBack, std::int32_t which, TimeValue ti
     if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
     callBack->which = which;
     callBack->time = {time, scale, callBack->base};
-    watch(callBack, false);
+    watch(callBack, false, false);
   }
   AddCallBackToTimeBase(callBack);
   return noErr;
@@ -104,7 +104,7 @@ OSErr timeChanged(Word, ClockCallBack* callBack) {
 }
 
 OSErr startStopChanged(Word, ClockCallBack* callBack, bool, bool) {
-  watchAnew(callBack, false);
+  watchAnew(callBack, false, false);
   return noErr;
 }
 

@@ -62,8 +62,15 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   return wait >= 0 && wait < tooFar ? static_cast<std::uint64_t>(wait) : never;
 }
 
+// Where it was when it changed, or now for one that does not tell.
+wide timeOfChange(TimeBase base, wide now) {
+  TimeRecord change{};
+  const OSErr error = KMTimeBaseGetProperty(base, 'kmim', 'chng', sizeof change, &change, nullptr);
+  return error == noErr ? change.value : now;
+}
+
 // How long until the time base passes a time in a direction, in a loop perhaps in another round.
-std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow) {
+std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow, bool hasChanged) {
   // Asked first, because a time base notices only then that it has gone round.
   const wide now = timeOf(base);
   const Fixed rate = GetTimeBaseEffectiveRate(base);
@@ -76,6 +83,14 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow)
 
   const wide length = distanceBetween(range.start, range.stop, 1);
   const wide nearest = countsNow ? 0 : 1;
+  if (hasChanged && direction == moving) {
+    const wide change = timeOfChange(base, now);
+    const auto sinceChange = [&](wide to) {
+      const wide distance = distanceBetween(change, to, moving);
+      return distance < 0 && flags & timeBaseLoops ? distance + length : distance;
+    };
+    if (sinceChange(time) >= nearest && sinceChange(time) <= sinceChange(now)) return 0;
+  }
   wide distance = distanceBetween(now, time, moving);
   if (direction != moving) {
     // To the end and back.
@@ -91,11 +106,12 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow)
 
 }  // namespace
 
-std::uint64_t timeUntilEvent(const ClockCallBack& callBack, bool countsNow) {
+std::uint64_t timeUntilEvent(const ClockCallBack& callBack, bool countsNow, bool hasChanged) {
   const TimeBase base = callBack.base;
   std::uint64_t earliest = never;
   const auto consider = [&](std::int32_t bit, wide time, int direction) {
-    if (callBack.which & bit) earliest = std::min(earliest, timeUntil(base, time, direction, countsNow));
+    if (callBack.which & bit)
+      earliest = std::min(earliest, timeUntil(base, time, direction, countsNow, hasChanged));
   };
   if (callBack.event == callBackAtTime) {
     TimeRecord time = callBack.time;

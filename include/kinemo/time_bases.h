@@ -108,8 +108,10 @@ OSErr AttachTimeBaseToCurrentThread(TimeBase base);
 // Either address may be NULL.
 OSErr GetTimeBaseThreadAttachState(TimeBase base, bool* attachedHere, bool* attachedAnywhere);
 
-// --- Properties. There is one, class 'kmim' and identifier 'uuid': 16 bytes that name the time base.
-// noSuchProperty for any other, bufferTooSmall for another size.
+// --- Properties of the class 'kmim': 'uuid', 16 bytes that name the time base, and, for clocks, 'chng', a
+// TimeRecord. That is where the time base was when the change of its rate or time took effect of which its
+// clocks hear: what it has passed since then, they have to count as reached. noSuchProperty for any other,
+// bufferTooSmall for another size.
 
 OSErr KMTimeBaseGetPropertyInfo(TimeBase base, OSType propertyClass, OSType property, OSType* type,
                                 std::uint32_t* size, std::uint32_t* flags);

@@ -1,6 +1,7 @@
 // Telling clocks what has changed on a time base, so that they fire the callbacks which wait for that.
 #include "kinemo/calls/clock.h"
 #include "movie/time/callbacks.h"
+#include "movie/time_scale.h"
 
 namespace {
 
@@ -60,6 +61,24 @@ bool isHeld(const TimeBaseRecord* base) {
   if (base->holds > 0) return true;
   while (base && base->treeHolds == 0) base = base->tree.master;
   return base != nullptr;
+}
+
+void noteChange(TimeBase base, wide time) {
+  TimeScale scale = 0;
+  {
+    std::lock_guard lock(base->mutex);
+    base->announcedTime = time;
+    scale = base->scale;
+  }
+  forEachSlave(base, bySource, [=](TimeBase slave) {
+    std::unique_lock lock(slave->mutex);
+    const wide there =
+        timeAtSource(convertedToScale(time, scale, slave->scale), slave->rate, slave->timeOffset);
+    std::int32_t status = 0;
+    const wide pinned = pinnedTime(slave, there, &status);
+    lock.unlock();
+    noteChange(slave, pinned);
+  });
 }
 
 void announceRateChange(TimeBase base) {

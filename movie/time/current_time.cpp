@@ -56,8 +56,19 @@ Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) {
 struct Source {
   TimeRecord time{};
   std::int32_t status = 0;
-  wide timeLeft = 0;  // until a change of rate that is pending, below 0
+  wide timeLeft = 0;           // until a change of rate that is pending, below 0
+  std::uint64_t hostTime = 0;  // when the clock was read
 };
+
+// The clock, and when exactly it showed that: sound goes by the host's time.
+bool readSource(ComponentInstance clock, Source* source) {
+  std::uint64_t before = 0, after = 0;
+  Microseconds(&before);
+  const bool isRead = readClock(clock, &source->time);
+  Microseconds(&after);
+  source->hostTime = before + (after - before) / 2;
+  return isRead;
+}
 
 // The master's time. Only who asks for the unpinned time gets the master's, and hears what it waits for.
 Source masterTime(TimeBase master, bool unpinned) {
@@ -77,7 +88,7 @@ Source masterTime(TimeBase master, bool unpinned) {
 }
 
 void recordLoop(TimeBase base, const Source& source, wide time) {
-  Microseconds(&base->lastChangeHostTime);
+  base->lastChangeHostTime = source.hostTime;
   if (source.status & timeBaseRateIsPending) {
     base->lastChangeHostTime -= convertedToScale(source.timeLeft, base->scale, microseconds);
   }
@@ -87,11 +98,15 @@ void recordLoop(TimeBase base, const Source& source, wide time) {
 void tellOfLoop(TimeBase base) {
   if (CallBackLock::isHeld()) return;
   Loop loop = Loop::stays;
+  wide now = 0;
   {
     std::lock_guard lock(base->mutex);
     std::swap(loop, base->untoldLoop);
+    now = base->currentTime;
   }
-  if (loop != Loop::stays) MasterTimeChange(base);
+  if (loop == Loop::stays) return;
+  noteChange(base, now);  // clocks know themselves what it passes in the next round
+  MasterTimeChange(base);
   if (loop == Loop::turned) announceRateChange(base);
 }
 
@@ -118,7 +133,7 @@ wide pinnedTime(TimeBase base, wide time, std::int32_t* status) {
 void changeScale(TimeBase base, TimeScale scale) {
   const TimeScale old = base->scale;
   for (wide* time : {&base->timeOffset, &base->currentTime, &base->changeSourceTime, &base->changeTime,
-                     &base->startTime, &base->stopTime}) {
+                     &base->announcedTime, &base->startTime, &base->stopTime}) {
     if (*time != earliestTime && *time != latestTime) *time = convertedToScale(*time, old, scale);
   }
   base->scale = scale;
@@ -129,7 +144,8 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
   const Kept<TimeBaseRecord> master = masterOf(base);
   const ComponentInstance clock = base->clock;
   Source source = master ? masterTime(master.get(), unpinned) : Source{};
-  const bool hasSource = master || readClock(clock, &source.time);
+  const bool isInLoop = base->flags & (timeBaseLoops | timeBaseTurnsRound);
+  const bool hasSource = master || (isInLoop ? readSource(clock, &source) : readClock(clock, &source.time));
 
   bool wentRound = false;
   {
@@ -147,7 +163,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
     }
     wide time = timeAtSource(source.time.value, rate, base->timeOffset);
     const bool isPending = source.status & timeBaseRateIsPending;
-    if (base->flags & (timeBaseLoops | timeBaseTurnsRound)) {
+    if (isInLoop) {
       const Loop loop = keepInLoop(base, source.time.value, &time);
       if (loop != Loop::stays && clock) recordLoop(base, source, time);
       base->untoldLoop = std::max(base->untoldLoop, loop);

@@ -81,14 +81,22 @@ Moment masterMoment(TimeBase master) {
 
 }  // namespace
 
-// Works out when the change comes, and how the time goes on from there. False when nothing drives the time
-// base.
-static bool UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const RateChangeTime& when) {
+// Nothing drives the time base: it stands where it is, and has the new rate when a clock or a master comes.
+static wide keepRate(TimeBase base, Fixed rate) {
+  std::lock_guard lock(base->mutex);
+  base->rate = base->requestedRate = rate;
+  base->prerollRate = 0;
+  base->isFrozen = false;
+  return base->currentTime;
+}
+
+// Works out when the change comes, and how the time goes on from there. Answers the time base's time then.
+static wide UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const RateChangeTime& when) {
   Moment moment;
   if (base->tree.master) {
     moment = masterMoment(base->tree.master);
   } else if (!base->clock || !askClock(base, rate, when, &moment)) {
-    return false;
+    return keepRate(base, rate);
   } else if (rate == 0) {
     waitForStop(base->clock, &moment);
   }
@@ -116,11 +124,11 @@ static bool UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const Rat
   base->prerollRate = 0;
   base->timeOffset = WideSubtract(base->currentTime, timeAtSource(moment.changeAt, rate, 0));
   base->isFrozen = false;
-  return true;
+  return base->currentTime;
 }
 
 void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when) {
-  if (!UpdateTimeBaseTimeForRateChange(base, rate, when)) return;
+  noteChange(base, UpdateTimeBaseTimeForRateChange(base, rate, when));
   announceRateChange(base);
   if (rate != 0) wakeFrequentTimer();  // a movie may follow
 }
@@ -145,6 +153,7 @@ Fixed GetTimeBaseEffectiveRate_priv(TimeBase base) {
     rate = FixMul(rate, master->rate);
     top = std::move(master);
   }
+  if (!top->clock) return 0;
   if (top->clockHasRate && ClockGetRate(top->clock.load(), &clockRate) == noErr)
     rate = FixMul(rate, clockRate);
   return rate;

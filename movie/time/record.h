@@ -52,6 +52,7 @@ struct TimeBaseRecord : KeptRecord {
   Fixed requestedRate = 0;    // by the last change of rate
   wide changeSourceTime = 0;  // when that takes effect on the source
   wide changeTime = 0;        // ... and on the time base
+  wide announcedTime = 0;     // where it was when the change took effect that clocks hear of just now
   TimeRecord lastChange{};    // of rate or time: the own time with a clock, the master's with a master
   std::uint64_t lastChangeHostTime = 0;  // the same moment in microseconds of the host; 0: not known
   KMUUID uuid{};
@@ -113,6 +114,8 @@ void leaveSource(TimeBase base);
 // Tells the media of all movies that follow the time base that it has another source, start or stop, or
 // loops otherwise.
 void tellMedia(TimeBase base);
+// Tells those movies how fast they play, for callbacks that sleep because no clock is there.
+void tellMoviesOfRate(TimeBase base);
 
 // --- current_time.cpp
 
@@ -159,6 +162,10 @@ void SetTimeBaseCompValue(TimeBase base, wide value);
 // Whether the time base or a tree that it is in is held. With timeBaseLinks locked.
 bool isHeld(const TimeBaseRecord* base);
 void announceRateChange(TimeBase base);
+// Notes for the time base and its slaves that a change took effect at this time of it. They go on while one
+// clock after the other hears of that, and what they pass meanwhile counts as reached. Comes before each
+// announcement of a change of rate or time.
+void noteChange(TimeBase base, wide time);
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged);
 void MasterTimeChange(TimeBase base);
 // Lets the clocks look whether a callback is due that they have not come to yet. It is queued, but does not

@@ -89,6 +89,7 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
     base->currentTime = value;
     base->isFrozen = false;
   }
+  noteChange(base, value);
   recordTimeChange(base, source);
   endTimeChange(base);
 }

@@ -3,6 +3,7 @@
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/time_bases.h"
+#include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
@@ -36,7 +37,8 @@ void takeClock(TimeBase base, ComponentInstance clock, bool isCallers) {
 }
 
 // Starts the mapping anew on another source: start and stop stay, and the time base is at 0 when the source
-// shows `slaveZero`, or 0 without.
+// shows `slaveZero`, or 0 without. Where its time is set afterwards nobody looks at the one that this gives:
+// in a loop that would be many rounds away, and the time base would turn back.
 void setOwnTime(TimeBase base, const TimeRecord* slaveZero) {
   TimeRecord now{};
   const bool isDriven = readClock(getMasterClock(base), &now);
@@ -46,7 +48,7 @@ void setOwnTime(TimeBase base, const TimeRecord* slaveZero) {
     base->timeOffset = slaveZero ? -convertedToScale(slaveZero->value, slaveZero->scale, base->scale) : 0;
     base->isFrozen = false;
   }
-  UpdateTimeBaseTime(base, nullptr);
+  if (base->flags & timeBaseTimeIsFixed) UpdateTimeBaseTime(base, nullptr);
 }
 
 // Lets all slaves see the scale of a new clock.
@@ -57,9 +59,9 @@ void updateSlaves(TimeBase base) {
   });
 }
 
-// Exchanges the source while all callbacks sleep. The time goes on from where it is.
+// Exchanges the source while all callbacks sleep. The time goes on from where it is, which is the answer.
 template <typename Exchange>
-void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange) {
+wide changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange) {
   const TimeRecord now = currentTime(base);
   MasterHibernateTimeBase(base);
   leaveSource(base);
@@ -69,6 +71,7 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
   SetTimeBaseTime_priv(base, &now);
   updateSlaves(base);
   MasterWakeUpTimeBase(base);
+  return convertedToScale(now.value, now.scale, base->scale);
 }
 
 }  // namespace
@@ -81,6 +84,12 @@ void tellMedia(TimeBase base) {
     if (handler) MediaTimeBaseChanged(handler);
   }
   forEachSlave(base, bySource, tellMedia);
+}
+
+void tellMoviesOfRate(TimeBase base) {
+  const Movie movie = base->movie;
+  if (isMovie(movie)) movieRateCallBackProc((*movie)->clock.rateCallBack, movie);
+  forEachSlave(base, bySource, tellMoviesOfRate);
 }
 
 ComponentInstance getMasterClock(TimeBase base) {
@@ -138,8 +147,13 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
     if (!clock) return;
   }
 
-  changeSource(base, slaveZero, [&] { takeClock(base, clock, isCallers); });
+  const Fixed rate = GetTimeBaseEffectiveRate_priv(base);
+  const wide now = changeSource(base, slaveZero, [&] { takeClock(base, clock, isCallers); });
   announceStartStopChange(base, true, true);
+  if (GetTimeBaseEffectiveRate_priv(base) != rate) {  // its master stood still, or went
+    noteChange(base, now);
+    announceRateChange(base);
+  }
   tellMedia(base);
 }
 
@@ -152,7 +166,7 @@ void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRe
   if (chain > longestChain) return;
 
   const Kept keep(*base);
-  changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); });
+  noteChange(base, changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); }));
   MasterTimeChange(base);
   announceRateChange(base);
   tellMedia(base);

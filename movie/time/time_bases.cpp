@@ -8,6 +8,7 @@
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/fixed.h"
+#include "kinemo/properties.h"
 #include "kinemo/time_bases.h"
 #include "movie/time/callbacks.h"
 #include "movie/time_scale.h"
@@ -36,9 +37,22 @@ void disposeOfCallBacks(TimeBase base) {
   while (const Kept<CallBackRecord> record = callBackAfter(base, 0)) DisposeCallBack_priv(record.get());
 }
 
-OSErr checkProperty(TimeBase base, OSType propertyClass, OSType property) {
+constexpr struct TimeBaseProperty {
+  OSType name, type;
+  std::uint32_t size, flags;
+} timeBaseProperties[] = {
+    {'uuid', 'uuid', sizeof(KMUUID), propertyIsReadable | propertyIsWritable},
+    {'chng', 'trcd', sizeof(TimeRecord), propertyIsReadable},
+};
+
+OSErr findProperty(TimeBase base, OSType propertyClass, OSType name, const TimeBaseProperty** property) {
   if (!base) return paramErr;
-  return propertyClass == 'kmim' && property == 'uuid' ? noErr : noSuchProperty;
+  for (const TimeBaseProperty& each : timeBaseProperties) {
+    if (propertyClass != 'kmim' || each.name != name) continue;
+    *property = &each;
+    return noErr;
+  }
+  return noSuchProperty;
 }
 
 }  // namespace
@@ -55,6 +69,7 @@ void DisposeTimeBase_priv(TimeBase base) {
     MasterHibernateTimeBase(slave);
     currentTime(slave);  // where it stays
     leaveMaster(slave, bySource);
+    tellMoviesOfRate(slave);
   });
   disposeOfCallBacks(base);
   leaveSource(base);
@@ -113,27 +128,36 @@ OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* 
 
 OSErr KMTimeBaseGetPropertyInfo(TimeBase base, OSType propertyClass, OSType property, OSType* type,
                                 std::uint32_t* size, std::uint32_t* flags) {
-  constexpr std::uint32_t canBeSetAndRead = 0x2 | 0x8;
-  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
-  if (type) *type = 'uuid';
-  if (size) *size = sizeof(KMUUID);
-  if (flags) *flags = canBeSetAndRead;
+  const TimeBaseProperty* found = nullptr;
+  if (const OSErr error = findProperty(base, propertyClass, property, &found); error != noErr) return error;
+  if (type) *type = found->type;
+  if (size) *size = found->size;
+  if (flags) *flags = found->flags;
   return noErr;
 }
 
 OSErr KMTimeBaseGetProperty(TimeBase base, OSType propertyClass, OSType property, std::uint32_t size,
                             void* value, std::uint32_t* sizeUsed) {
-  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
-  if (size < sizeof(KMUUID)) return bufferTooSmall;
+  const TimeBaseProperty* found = nullptr;
+  if (const OSErr error = findProperty(base, propertyClass, property, &found); error != noErr) return error;
+  if (size < found->size) return bufferTooSmall;
   if (!value) return paramErr;
-  std::memcpy(value, &base->uuid, sizeof(KMUUID));
-  if (sizeUsed) *sizeUsed = sizeof(KMUUID);
+  if (property == 'uuid') {
+    std::memcpy(value, &base->uuid, sizeof(KMUUID));
+  } else {
+    std::lock_guard lock(base->mutex);
+    const TimeRecord change{base->announcedTime, base->scale, base};
+    std::memcpy(value, &change, sizeof change);
+  }
+  if (sizeUsed) *sizeUsed = found->size;
   return noErr;
 }
 
 OSErr KMTimeBaseSetProperty(TimeBase base, OSType propertyClass, OSType property, std::uint32_t size,
                             const void* value) {
-  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
+  const TimeBaseProperty* found = nullptr;
+  if (const OSErr error = findProperty(base, propertyClass, property, &found); error != noErr) return error;
+  if (!(found->flags & propertyIsWritable)) return propertyIsReadOnly;
   if (size != sizeof(KMUUID)) return bufferTooSmall;
   if (!value) return paramErr;
   std::memcpy(&base->uuid, value, sizeof(KMUUID));

@@ -1,6 +1,10 @@
 // The clock that drives time bases unless they are told otherwise.
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <string_view>
+#include <vector>
+
 #include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/components.h"
@@ -8,6 +12,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/time_base.h"
+#include "tests/support/around_component.h"
 
 namespace {
 
@@ -210,4 +215,48 @@ TEST_F(Clock, CallsWhatIsDueWhenTheFrameClockIsExchanged) {
     EXPECT_EQ(watch.count(), 1);
   }
   CloseComponent(frames);
+}
+
+// On a busy machine time goes on while one callback after the other hears of a change.
+TEST(SlowClock, MissesNothingThatIsPassedMeanwhile) {
+  static StoppedClock* host = nullptr;
+  StoppedClock clock;
+  host = &clock;
+  const AroundComponent<'clok'> slow('micr', [] { host->advance(0.001); });
+  const struct {
+    const char* what;
+    void (*prepare)(TimeBase base, TimeBase master);
+    void (*change)(TimeBase base, TimeBase master);
+  } cases[] = {
+      {"start", [](TimeBase, TimeBase) {},
+       [](TimeBase base, TimeBase) { SetTimeBaseRate(base, normalSpeed); }},
+      {"jump", [](TimeBase base, TimeBase) { SetTimeBaseRate(base, normalSpeed); },
+       [](TimeBase base, TimeBase) { SetTimeBaseValue(base, 60000, 1000); }},
+      {"start of the master",
+       [](TimeBase base, TimeBase master) {
+         SetTimeBaseMasterTimeBase(base, master, nullptr);
+         SetTimeBaseRate(base, normalSpeed);
+       },
+       [](TimeBase, TimeBase master) { SetTimeBaseRate(master, normalSpeed); }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    const TimeBase base = NewTimeBase(), master = NewTimeBase();
+    const TimeRecord stop{60100, 1000, nullptr};
+    SetTimeBaseStopTime(base, &stop);
+    SetTimeBaseValue(base, std::string_view(one.what) == "jump" ? 0 : 60000, 1000);
+    one.prepare(base, master);
+    std::vector<std::unique_ptr<Watch>> watches;
+    for (int i = 1; i <= 10; ++i)
+      watches.push_back(std::make_unique<Watch>(base, callBackAtTime, callBackForward, 60000 + 3 * i));
+    watches.push_back(std::make_unique<Watch>(base, callBackAtExtremes, callBackAtStop, 0));
+    one.change(base, master);
+    SetTimeBaseRate(master, normalSpeed);
+    Watch last(master, callBackAtTime, callBackForward, GetTimeBaseTime(master, 1000, nullptr) + 1000);
+    clock.advance(2);
+    last.wait();
+    for (std::size_t i = 0; i < watches.size(); ++i) EXPECT_EQ(watches[i]->count(), 1) << i;
+    watches.clear();
+    DisposeTimeBase(base);
+  }
 }

@@ -2,6 +2,7 @@
 
 #include "host/mirel/owned.h"
 #include "kinemo/movie_sound.h"
+#include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movie_visuals.h"
 #include "kinemo/visual_contexts.h"
@@ -199,9 +200,14 @@ TEST_F(MovieTime, PlaysOnByItselfWhenWhatDroveItHasGone) {
   SetTimeBaseRate(master, normalSpeed);
   host.advance(1);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 600);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(GetMovieEffectiveRate(movie), normalSpeed);
   DisposeTimeBase(master);
+  EXPECT_EQ(GetMovieEffectiveRate(movie), 0) << "nothing is to be heard any more";
   host.advance(1);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 600);
+  StopMovie(movie);
+  EXPECT_EQ(GetMovieRate(movie), 0);
   StartMovie(movie);
   host.advance(1);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 1200);
