@@ -42,8 +42,17 @@ OSErr lastUntil(ComponentInstance handler, TimeValue64* end) {
   return error;
 }
 
+// Whether samples can begin a little earlier or later. The frames of sound are too short for that.
+bool canBeRounded(std::span<const KMSampleTableEntry> entries, TimeScale before, TimeScale scale) {
+  constexpr TimeValue64 shortest = 64;
+  return std::ranges::all_of(entries, [=](const KMSampleTableEntry& entry) {
+    const TimeValue64 duration = TimeValue64{entry.decodeDuration} * scale;
+    return duration % before == 0 || duration / before >= shortest;
+  });
+}
+
 // Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
-OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, bool isSound) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
   if (before == scale) return noErr;
   constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
@@ -51,6 +60,7 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   const std::span entries(KMSampleTableGetEntriesPtr(table, nullptr), KMSampleTableGetNumberOfEntries(table));
+  if (isSound && !canBeRounded(entries, before, scale)) return differentMediaTypes;
   for (const KMSampleTableEntry& entry : entries) {
     if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
       return KMSampleTableSetTimeScale(table, scale);
@@ -194,7 +204,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
-    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale);
+    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, (*to_)->mediaType == 'soun');
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error != noErr) return error;
     first += count;

@@ -86,9 +86,18 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
   return noErr;
 }
 
+// An empty media of sound takes over the scale in which the frames last for whole units.
+static void prepareScale(Media from, Media to) {
+  const TimeScale scale = (*from)->timeScale;
+  const bool isEmpty = (*to)->displayEndTime <= (*to)->displayStartTime;
+  if ((*to)->mediaType == 'soun' && isEmpty && (*to)->timeScale % scale != 0)
+    SetMediaTimeScale_priv(to, scale);
+}
+
 static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
   const Media source = (*from)->media, destination = (*to)->media;
   const bool copies = source && destination && (*source)->handler && (*destination)->handler;
+  if (copies) prepareScale(source, destination);
   MediaCopy copy(source, destination, copies ? modeFor(source, destination) : MediaCopy::byReference);
   return CopyTrackMedia_priv(from, to, start, end, time, &copy);
 }

@@ -149,13 +149,15 @@ OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
   handler->graphicsMode = other->graphicsMode;
   handler->opColor = other->opColor;
   handler->balance = other->balance;
+  handler->sound.tellLevels();
   return setProperties(handler, other->properties);
 }
 
 OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {
   if (!canMerge) return paramErr;
-  const MediaHandler* other = mediaHandler(otherHandler);
-  *canMerge = other && other->kind == handler->kind;
+  MediaHandler* const other = mediaHandler(otherHandler);
+  *canMerge = other && other->kind == handler->kind &&
+              (handler->kind->type != 'soun' || handler->sound.canJoin(other->sound));
   return noErr;
 }
 

@@ -9,6 +9,7 @@
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/movies.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
@@ -24,6 +25,28 @@ OSErr Sound::send(OSType messageClass, OSType message, std::uint32_t flags, void
 namespace {
 
 constexpr std::int64_t samplesInFrame = 1536;
+
+double secondsOf(const TimeRecord& time) {
+  return std::max(static_cast<double>(time.value) / time.scale, 0.0);
+}
+
+// A movie that follows others rests where one of them does, also in the middle of a loop.
+void endWithMasters(TimeBase base, bool goesBack, AudioPlayedPart* part) {
+  for (TimeBase master = base; (master = GetTimeBaseMasterTimeBase(master));) {
+    if (GetTimeBaseFlags(master) & (timeBaseLoops | timeBaseTurnsRound)) continue;
+    TimeRecord first{}, last{};
+    GetTimeBaseStartTime(master, 0, &first);
+    GetTimeBaseStopTime(master, 0, &last);
+    ConvertTime(&first, base);
+    ConvertTime(&last, base);
+    const double a = secondsOf(first), b = secondsOf(last);
+    if (goesBack && std::min(a, b) > part->start) {
+      *part = {std::min(std::min(a, b), part->end), part->end, false};
+    } else if (!goesBack && std::max(a, b) < part->end) {
+      *part = {part->start, std::max(std::max(a, b), part->start), false};
+    }
+  }
+}
 
 }  // namespace
 
@@ -57,8 +80,14 @@ void Sound::leaveContext() {
   }
 }
 
+bool Sound::isUsed() const {
+  const bool isPreview = GetMoviePreviewMode(GetTrackMovie(track_));
+  return isSynchronous_ || GetTrackUsage(track_) & (isPreview ? trackInPreview : trackInMovie);
+}
+
 void Sound::connect() {
   if (!context_ || !isOn_) return;
+  if (!isUsed()) return disconnect();
   if (std::exchange(isStale_, false)) {
     disconnect();
     forget();
@@ -95,6 +124,16 @@ void Sound::enable(bool isOn) {
   } else {
     disconnect();
   }
+}
+
+bool Sound::canJoin(Sound& other) {
+  const auto placesOf = [](Sound& sound) {
+    const AudioChannelLayout usual = usualLayout(sound.source.format().channelsPerFrame);
+    const std::vector<std::uint8_t>& own = sound.layout.empty() ? sound.source.layout() : sound.layout;
+    return loudspeakersOf(own.empty() ? usual : *reinterpret_cast<const AudioChannelLayout*>(own.data()));
+  };
+  const std::uint32_t places = placesOf(*this), others = placesOf(other), common = places & others;
+  return places == 0 || others == 0 || common == places || common == others;
 }
 
 bool Sound::hasNewFormat() {
@@ -166,12 +205,10 @@ void Sound::tellPart() {
   GetTimeBaseStartTime(base, 0, &start);
   GetTimeBaseStopTime(base, 0, &end);
   if (start.scale <= 0 || end.scale <= 0) return;
-  const auto seconds = [](const TimeRecord& time) {
-    return std::max(static_cast<double>(time.value) / time.scale, 0.0);
-  };
   const bool loops = (GetTimeBaseFlags(base) & (timeBaseLoops | timeBaseTurnsRound)) == timeBaseLoops;
-  AudioPlayedPart part{seconds(start), seconds(end), loops};
-  if (goesBack_) part = {-part.end, -part.start, loops};
+  AudioPlayedPart part{secondsOf(start), secondsOf(end), loops};
+  endWithMasters(base, goesBack_, &part);
+  if (goesBack_) part = {-part.end, -part.start, part.loops};
   if (part_ != part && send('aelp', 'part', setsAudioValue, &part) == noErr) part_ = part;
 }
 

@@ -25,6 +25,9 @@ class Sound {
 
   // A track that is switched off, or whose movie stands aside, is silent at once.
   void enable(bool isOn);
+  // Whether the same track can hold the sound of another one: what has fewer channels is heard from where the
+  // other one has some too.
+  bool canJoin(Sound& other);
   // Whether rate, channels or layout are others than they were the last time.
   bool hasNewFormat();
 
@@ -67,6 +70,8 @@ class Sound {
   // Lets the context know the format, and fetch the sound.
   void connect();
   void disconnect();
+  // Whether the movie uses the track as it plays now. Who wants the sound itself has chosen the track.
+  bool isUsed() const;
   // Tells the context which part of the movie plays.
   void tellPart();
   void forget();

@@ -90,15 +90,19 @@ std::int64_t SoundPackets::sampleAt(std::int64_t mediaTime) const {
   return 0;
 }
 
+double SoundPackets::framesInUnit() const {
+  return format_.sampleRate / (handler_.display.mediaScale * stretch);
+}
+
 std::int64_t SoundPackets::frameAt(std::int64_t mediaTime) const {
-  return std::llround(static_cast<double>(mediaTime) * format_.sampleRate / handler_.display.mediaScale);
+  return std::llround(static_cast<double>(mediaTime) * framesInUnit());
 }
 
 // --- Decoding
 
 // Begins early enough for the frame.
 void SoundPackets::goTo(std::int64_t frame) {
-  const double time = static_cast<double>(frame) * handler_.display.mediaScale / format_.sampleRate;
+  const double time = static_cast<double>(frame) / framesInUnit();
   AudioConverterReset(converter_);
   decoded_.clear();
   nextSample_ = sampleAt(static_cast<std::int64_t>(std::floor(time + 1e-6)));
@@ -159,7 +163,7 @@ OSErr SoundPackets::decodeNext(bool waits) {
 // One before a gap lasts longer.
 void SoundPackets::fitInto(const Packet& packet, std::int64_t made) {
   const std::int64_t surplus = made - (frameAt(packet.end) - frameAt(packet.start));
-  const double rounding = format_.sampleRate / handler_.display.mediaScale + 1;
+  const double rounding = framesInUnit() + 1;
   if (made == 0 || std::abs(static_cast<double>(surplus)) <= rounding) return;
   if (surplus > 0) {
     decoded_.resize(decoded_.size() - static_cast<std::size_t>(surplus) * format_.channelsPerFrame);

@@ -30,6 +30,9 @@ class SoundPackets {
   SoundPackets(const SoundPackets&) = delete;
   SoundPackets& operator=(const SoundPackets&) = delete;
 
+  // How much longer the samples last in the media's scale than their sound does.
+  double stretch = 1;
+
   // What they become: interleaved floats.
   const AudioStreamBasicDescription& format() const { return format_; }
 
@@ -51,6 +54,8 @@ class SoundPackets {
   bool findPacket(std::int64_t sample, Packet* packet) const;
   std::int64_t sampleAt(std::int64_t mediaTime) const;
   std::int64_t frameAt(std::int64_t mediaTime) const;
+  // How many frames there are for a unit of the media's time.
+  double framesInUnit() const;
   void goTo(std::int64_t frame);
   OSErr decodeNext(bool waits);
   bool decode();

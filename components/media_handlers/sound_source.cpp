@@ -9,6 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/sound_descriptions.h"
+#include "kinemo/tracks.h"
 #include "played_edit.h"
 #include "shared/loudspeakers.h"
 
@@ -103,6 +104,8 @@ void SoundSource::openDecoders() {
       each.packets = SoundPackets::open(handler_, number, reinterpret_cast<SoundDescriptionHandle>(copy));
     if (each.packets) each.samples = each.packets->format();
     each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;
+    each.stretch = stretchOf(number, each);
+    if (each.packets) each.packets->stretch = each.stretch;
   }
   findWidest();
   const Description& widest = descriptions_[widest_];
@@ -110,11 +113,42 @@ void SoundSource::openDecoders() {
   const AudioChannelLayout usual = usualLayout(channels);
   for (Description& each : descriptions_) {
     const std::uint32_t own = each.samples.channelsPerFrame;
-    if (!each.isReadable || own == channels) continue;
     const AudioChannelLayout usualOwn = usualLayout(own);
-    each.gains = AudioMixingGains(layoutOf(each, usualOwn), own, layoutOf(widest, usual), channels);
+    const AudioChannelLayout *const from = layoutOf(each, usualOwn), *const to = layoutOf(widest, usual);
+    if (!each.isReadable || (own == channels && AudioChannelLayoutsAreEquivalent(from, to))) continue;
+    each.gains = AudioMixingGains(from, own, to, channels);
   }
   hasDecoders_ = true;  // not when memory was short on the way
+}
+
+double SoundSource::stretchOf(std::int32_t number, const Description& description) const {
+  constexpr double rounding = 0.01;
+  const auto entries = handler_.samples().entries();
+  const auto entry =
+      std::ranges::find(entries, number, [](const KMSampleTableEntry& each) { return each.descriptionID; });
+  const double scale = handler_.display.mediaScale, rate = description.format.sampleRate;
+  if (entry == entries.end() || !(scale > 0) || !(rate > 0)) return 1;
+  const bool isPacked = description.format.format != 'lpcm';
+  const bool areInPackets = handler_.samples().areInPackets(number);
+  const std::uint32_t frames = areInPackets ? description.format.framesPerPacket : 1;
+  const bool areFrames = isPacked || std::int64_t{entry->dataSize} == std::int64_t{entry->numberOfSamples} *
+                                                                          description.format.bytesPerFrame;
+  if (frames == 0 || !areFrames) return 1;
+  const double stretch = static_cast<double>(entry->decodeDuration) * rate / frames / scale;
+  if (std::abs(stretch - 1) < rounding) return 1;
+  // Decoders may make twice as much of a packet as it says: then only the edits tell.
+  return !isPacked || std::abs(speedOfEdits() / stretch - 1) < rounding ? stretch : 1;
+}
+
+// How fast the first edit plays that is not empty.
+double SoundSource::speedOfEdits() const {
+  PlayedEdit edit;
+  TimeValue64 time = 0, end = handler_.display.track ? GetTrackDuration(handler_.display.track) : 0;
+  while (time < end && playedEditAt(handler_.display, static_cast<TimeValue>(time), &edit)) {
+    if (edit.mediaStart >= 0) return edit.rate / 65536.0;
+    time = std::max(time + 1, TimeValue64{edit.start} + edit.duration);
+  }
+  return 1;
 }
 
 const AudioChannelLayout* SoundSource::layoutOf(const Description& description,
@@ -224,8 +258,9 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
   // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
-  const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start) * rate);
-  const FoundSound found = description.samples.sampleRate / rate * stretch.speed == 1
+  const double mediaRate = description.samples.sampleRate / description.stretch;
+  const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate);
+  const FoundSound found = mediaRate / rate * stretch.speed == 1
                                ? readMedia(description, first + shift, *done, &samples_)
                                : interpolate(description, stretch, rate, first, *done);
   if (found == FoundSound::sound) mix(description, *done, offset, channels);
@@ -235,7 +270,8 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
 // Reads frames of the track, in its rate, where those of the media go by faster or slower.
 FoundSound SoundSource::interpolate(const Description& description, const Stretch& stretch, double rate,
                                     std::int64_t first, std::uint32_t frames) {
-  const double mediaRate = description.samples.sampleRate, ratio = mediaRate / rate * stretch.speed;
+  const double mediaRate = description.samples.sampleRate / description.stretch,
+               ratio = mediaRate / rate * stretch.speed;
   if (!interpolator_ || interpolated_ != ratio) interpolator_ = std::make_unique<AudioInterpolator>(ratio);
   interpolated_ = ratio;
   const auto place = [&](std::uint32_t i) {
@@ -284,7 +320,7 @@ FoundSound SoundSource::readMedia(const Description& description, std::int64_t f
     const OSErr error = description.packets->read(first, frames, waits_, samples);
     return error == noErr ? FoundSound::sound : FoundSound::nothing;
   }
-  const double mediaScale = handler_.display.mediaScale;
+  const double mediaScale = handler_.display.mediaScale * description.stretch;
   FoundSound all = FoundSound::silence;
   std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
   while (done < frames) {

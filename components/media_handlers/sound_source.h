@@ -39,6 +39,7 @@ class SoundSource {
     std::vector<std::uint8_t> layout;
     std::int16_t dataRef = 0;
     bool isReadable = false;
+    double stretch = 1;  // how much longer the samples last in the media's scale than their sound does
     std::unique_ptr<SoundPackets> packets;
     std::vector<float> gains;  // to the channels of the widest one; none when they are the same
   };
@@ -52,6 +53,9 @@ class SoundSource {
   void learn();
   // Takes long, so whoever only adds samples does without.
   void openDecoders();
+  // A media that got another scale keeps the numbers in its sample table.
+  double stretchOf(std::int32_t number, const Description& description) const;
+  double speedOfEdits() const;
   void findWidest();
   static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();

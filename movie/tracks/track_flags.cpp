@@ -51,7 +51,13 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
 
   Movie movie = (*track)->movie;
   MovieLayeringChanged_priv(movie);
-  if (!((flags ^ old) & trackEnabled)) return;
+  if (!((flags ^ old) & trackEnabled)) {
+    // Who reads ahead has to know at once whether the movie still uses the track.
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    if (handler && (*movie)->active && flags & trackEnabled && (flags ^ old) & trackUsage)
+      MediaTimeChanged(handler);
+    return;
+  }
 
   const bool enabled = flags & trackEnabled;
   invalidateMovieTimeTableValidityInfo(movie);

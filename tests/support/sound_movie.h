@@ -19,9 +19,10 @@ inline SoundOf tone(double frequency, double rate, double level = 0.5) {
   };
 }
 
-// Adds a track with 16-bit sound in memory, from its beginning on.
+// Adds a track with 16-bit sound in memory, from its beginning on. A layout may be an AudioChannelLayout with
+// its descriptions.
 inline Track addSoundTrack(Movie movie, std::uint32_t rate, std::uint32_t channels, std::uint32_t frames,
-                           const SoundOf& sound) {
+                           const SoundOf& sound, const AudioChannelLayout* layout = nullptr) {
   std::vector<Big<std::int16_t>> samples;
   for (std::uint32_t frame = 0; frame < frames; ++frame) {
     for (std::uint32_t channel = 0; channel < channels; ++channel)
@@ -38,7 +39,8 @@ inline Track addSoundTrack(Movie movie, std::uint32_t rate, std::uint32_t channe
                                            16,
                                            0};
   SoundDescriptionHandle description = nullptr;
-  EXPECT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo', &description), noErr);
+  const auto layoutSize = static_cast<std::uint32_t>(layout ? audioChannelLayoutSize(layout->count) : 0);
+  EXPECT_EQ(KMSoundDescriptionCreate(&format, layout, layoutSize, nullptr, 0, 'mvlo', &description), noErr);
   const OwnedHandle owned(reinterpret_cast<Handle>(description));
   const Handle data = NewHandle(0);  // the movie's data outlives the test's own
   OwnedHandle reference;
