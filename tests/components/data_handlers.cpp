@@ -180,7 +180,7 @@ TEST_P(FileHandler, MakesAndDeletesFiles) {
   openHandler(refOf(path), GetParam(), dataRefCanRead, unresolvedDataRef);
   const OwnedInstance handler = openHandler(refOf(path), GetParam());
   EXPECT_EQ(DataHOpenForWrite(handler), fnfErr);
-  EXPECT_EQ(DataHCreateFile(handler, 'TVOD', false), noErr);
+  EXPECT_EQ(DataHCreateFile(handler, 'KNPL', false), noErr);
   EXPECT_EQ(DataHSetHaldenOSFileType(handler, 'MooV'), noErr);
   OSType type = 0;
   EXPECT_EQ(DataHGetHaldenOSFileType(handler, &type), noErr);
@@ -202,9 +202,9 @@ TEST_P(FileHandler, MakesAndDeletesFiles) {
   const std::string all = readAll(second);
   EXPECT_EQ(all.substr(all.size() - 17), std::string("\0\0\0\10wide\0\0\0\0mdatd", 17));
 
-  EXPECT_EQ(DataHCreateFile(second, 'TVOD', false), noErr);
+  EXPECT_EQ(DataHCreateFile(second, 'KNPL', false), noErr);
   EXPECT_EQ(readAll(second), all);
-  EXPECT_EQ(DataHCreateFileWithFlags(second, 'TVOD', true, 1), noErr);
+  EXPECT_EQ(DataHCreateFileWithFlags(second, 'KNPL', true, 1), noErr);
   EXPECT_EQ(fs::file_size(path), 0u);
   EXPECT_EQ(DataHDeleteFile(second), noErr);
   EXPECT_FALSE(fs::exists(path));
@@ -223,7 +223,7 @@ TEST_P(FileHandler, SavesSafely) {
   OSType type = 0;
 
   const OwnedInstance writer = openHandler(temporary, GetParam());
-  ASSERT_EQ(DataHCreateFile(writer, 'TVOD', false), noErr);
+  ASSERT_EQ(DataHCreateFile(writer, 'KNPL', false), noErr);
   DataHSetHaldenOSFileType(writer, 'MooV');
   ASSERT_EQ(DataHOpenForWrite(writer), noErr);
   EXPECT_EQ(DataHWrite(writer, "new", 0, 3, nullptr, 0), noErr);

@@ -31,13 +31,13 @@ TEST(ProgressWindow, ShowsHowFarItIsAndStops) {
   EXPECT_EQ(work(), noErr);
   EXPECT_EQ(FrontWindow(), window);
   user.moveMouse({216, 466}).pressButton().releaseButton();
-  EXPECT_EQ(work(), -2019);
+  EXPECT_EQ(work(), stoppedByProgress);
   CloseProgressProc_priv(movie);
   EXPECT_EQ(FrontWindow(), before);
 
   InitProgressProc_priv(movie, progressCopy, 100);
   user.type(keyEscape, '\x1B');
-  EXPECT_EQ(work(), -2019);
+  EXPECT_EQ(work(), stoppedByProgress);
   CloseProgressProc_priv(movie);
   DisposeMovie(movie);
   ExitMovies();

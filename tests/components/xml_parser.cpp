@@ -93,7 +93,7 @@ TEST_F(XMLParser, TellsItsHandlers) {
   EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), 0);
   EXPECT_EQ(heard.text, "?kinemo type=a/b more=&;?other;a b=c;d;/d;/a;");
   heard = {"", -128};
-  EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), -128);
+  EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), userCanceledErr);
   EXPECT_EQ(heard.text, "?kinemo type=a/b more=&;");
 }
 
@@ -104,7 +104,7 @@ TEST_F(XMLParser, MakesDocumentsWithDeclaredNames) {
   ASSERT_EQ(XMLParseAddAttributeValueKind(parser, element, attribute, xmlNumberValue, 0), 0);
   ASSERT_EQ(XMLParseAddAttribute(parser, element, 0, "m", &free), 0);
   EXPECT_EQ(free, 1);
-  EXPECT_EQ(XMLParseAddAttribute(parser, 'none', 0, "m", &free), -50);
+  EXPECT_EQ(XMLParseAddAttribute(parser, 'none', 0, "m", &free), paramErr);
   XMLDocument* document = nullptr;
   ASSERT_EQ(
       parse("<a n='-12' m='t' o='u'>one&#32;<![CDATA[<two>]]><n n='1'/></a>", xmlParseDocument, &document),
@@ -143,7 +143,7 @@ TEST_F(XMLParser, SaysWhatIsWrong) {
       0);
   EXPECT_EQ(document->root.contents, nullptr);
   EXPECT_EQ(XMLParseDisposeXMLDoc(parser, document), 0);
-  EXPECT_EQ(XMLParseDataRef(parser, nullptr, 'hndl', 0, nullptr), -50);
+  EXPECT_EQ(XMLParseDataRef(parser, nullptr, 'hndl', 0, nullptr), paramErr);
 }
 
 TEST_F(XMLParser, ReadsFiles) {

@@ -83,7 +83,7 @@ TEST(DataObjects, ClassesFormChains) {
   EXPECT_FALSE(KMDataObjectIsMemberOfClass(object, 'a'));
   EXPECT_EQ(KMDataObjectSendMessage(object, 'test', 'toA ', nullptr), 100 + 'A');
   EXPECT_EQ(takeEvents(), "BA");
-  EXPECT_EQ(KMDataObjectSendMessageToInstanceOfClass(object, 'a', 'test', 'toB ', nullptr), -2195);
+  EXPECT_EQ(KMDataObjectSendMessageToInstanceOfClass(object, 'a', 'test', 'toB ', nullptr), noSuchProperty);
   EXPECT_EQ(takeEvents(), "A");
 
   KMDataObject copied = nullptr;
@@ -97,10 +97,10 @@ TEST(DataObjects, ClassesFormChains) {
 
   // An unregistered class serves the instances that there are; its identifier is free.
   EXPECT_EQ(KMDataObjectUnregisterClass(classA), 0);
-  EXPECT_EQ(KMDataObjectUnregisterClass(classA), -3030);
+  EXPECT_EQ(KMDataObjectUnregisterClass(classA), noSuchDataObjectClass);
   KMDataObject refused = nullptr;
-  EXPECT_EQ(KMDataObjectCreateInstance(&refused, 'b', nullptr, nullptr), -3030);
-  EXPECT_EQ(KMDataObjectCopy(&refused, object, nullptr), -3030);
+  EXPECT_EQ(KMDataObjectCreateInstance(&refused, 'b', nullptr, nullptr), noSuchDataObjectClass);
+  EXPECT_EQ(KMDataObjectCopy(&refused, object, nullptr), noSuchDataObjectClass);
   KMDataObjectClass again = registerClass('a', 0, a);
   EXPECT_EQ(KMDataObjectSendMessage(object, 'test', 'toA ', nullptr), 100 + 'A');
   EXPECT_EQ(KMDataObjectUnregisterClass(classB), 0);
@@ -116,7 +116,7 @@ TEST(DataObjects, AClassThatDoesNotPassUpEndsTheWalk) {
   registerClass('x', 'a', failing);
   KMDataObject object = nullptr;
   ASSERT_EQ(KMDataObjectCreateInstance(&object, 's', nullptr, nullptr), 0);
-  EXPECT_EQ(KMDataObjectSendMessage(object, 'test', 'toA ', nullptr), -2195);
+  EXPECT_EQ(KMDataObjectSendMessage(object, 'test', 'toA ', nullptr), noSuchProperty);
   MRRelease(object);
   takeEvents();
   EXPECT_EQ(KMDataObjectCreateInstance(&object, 'x', nullptr, nullptr), -7);
@@ -153,13 +153,13 @@ TEST(DataObjects, RectanglesHaveProperties) {
   KMDataObjectPropertyItem tooSmall{0, 'rect', 0, 4, &rect, 0, 0};
   items.items = &tooSmall;
   EXPECT_EQ(KMDataObjectGetPropertiesBulk(object, &items), 0);
-  EXPECT_EQ(tooSmall.result, -210);
-  EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'rect', nullptr, 4, &rect, nullptr), -210);
+  EXPECT_EQ(tooSmall.result, bufferTooSmall);
+  EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'rect', nullptr, 4, &rect, nullptr), bufferTooSmall);
   EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'none', nullptr, 8, &rect, nullptr), noSuchProperty);
-  EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'left', 'GVpt', 2, &number), -50);
+  EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'left', 'GVpt', 2, &number), paramErr);
   EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'none', 'shor', 2, &number), noSuchProperty);
   KMDataObject copied = nullptr;
-  EXPECT_EQ(KMDataObjectCopy(&copied, object, nullptr), -50);
+  EXPECT_EQ(KMDataObjectCopy(&copied, object, nullptr), paramErr);
   MRRelease(object);
 }
 

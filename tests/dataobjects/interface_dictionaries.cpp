@@ -92,7 +92,7 @@ TEST(InterfaceDictionaries, ComponentsDescribeThemselves) {
   const OwnedInstance withoutProperties(OpenComponent(onlyResource));
   EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), onlyResource, withoutProperties, 0), 0);
   EXPECT_EQ(shown(dictionary), "Properties: nrmlaaaa=Resource; ");
-  EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), none, nullptr, 0), -192);
+  EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), none, nullptr, 0), resNotFound);
 
   Owned<MRDictionaryRef> instanceSays;
   const std::string other =

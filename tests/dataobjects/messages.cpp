@@ -66,12 +66,14 @@ TEST_F(Messages, ParametersAreReadInAnyType) {
   EXPECT_EQ(GetNamedComponentMessageParameter(message, 0, 'a', 'pstr', 99, &place, nullptr, nullptr,
                                               getByReference),
             -50);
-  EXPECT_EQ(GetNamedComponentMessageParameter(message, 0, 'z', 'long', 4, &number, nullptr, &size, 0), -2197);
+  EXPECT_EQ(GetNamedComponentMessageParameter(message, 0, 'z', 'long', 4, &number, nullptr, &size, 0),
+            noSuchParameter);
   EXPECT_EQ(size, 0u);
-  EXPECT_EQ(set('a', 'long', 4, nullptr), -50);
+  EXPECT_EQ(set('a', 'long', 4, nullptr), paramErr);
   auto* const noMessage = static_cast<ComponentMessage>(const_cast<void*>(MRTypeRef{kMRBooleanTrue}));
   for (const ComponentMessage other : {ComponentMessage{}, noMessage})
-    EXPECT_EQ(GetNamedComponentMessageParameter(other, 0, 'a', 'long', 4, &number, nullptr, nullptr, 0), -50);
+    EXPECT_EQ(GetNamedComponentMessageParameter(other, 0, 'a', 'long', 4, &number, nullptr, nullptr, 0),
+              paramErr);
 }
 
 TEST_F(Messages, ParametersKeepTheirPlaces) {
@@ -85,8 +87,8 @@ TEST_F(Messages, ParametersKeepTheirPlaces) {
   for (OSType name : {'e', 'f', 'g', 'h'}) setNumber(name, 1);
   EXPECT_EQ(names(), "dbcefgh");
   EXPECT_EQ(setNumber('p', 1, protectedParameter), 0);
-  EXPECT_EQ(DeleteNamedComponentMessageParameter(message, 0, 'p'), -2191);
-  EXPECT_EQ(set('p', 'cbuf', 100, longer.data()), -2191) << "needs another record";
+  EXPECT_EQ(DeleteNamedComponentMessageParameter(message, 0, 'p'), propertyIsReadOnly);
+  EXPECT_EQ(set('p', 'cbuf', 100, longer.data()), propertyIsReadOnly) << "needs another record";
   EXPECT_EQ(setNumber('p', 2), 0) << "fits in its place";
   EXPECT_EQ(text('p'), "2");
 }
@@ -95,7 +97,7 @@ TEST_F(Messages, ReferencesAreHeldOrCopied) {
   const Owned<MRStringRef> string(MRStringCreateWithCString(nullptr, "object", 0x600));
   MRStringRef reference = string;
   EXPECT_EQ(set('s', 'mrst', sizeof reference, &reference, coreObjectParameter), 0);
-  EXPECT_EQ(set('t', 'mrst', 2, &reference, coreObjectParameter), -50) << "no whole reference";
+  EXPECT_EQ(set('t', 'mrst', 2, &reference, coreObjectParameter), paramErr) << "no whole reference";
   EXPECT_EQ(MRGetRetainCount(string), 2);
   MRStringRef read = nullptr;
   EXPECT_EQ(
@@ -148,7 +150,7 @@ TEST_F(Messages, AreWholeOrNotMadeWithoutMemory) {
     for (OSType name = 'a'; !created && !added && name <= 'h'; ++name)
       added = SetNamedComponentMessageParameter(made, 0, name, 'hndl', sizeof value, &value, 0);
     if (!failure.happened()) break;
-    EXPECT_EQ(created ? created : added, -108) << n;
+    EXPECT_EQ(created ? created : added, memFullErr) << n;
     EXPECT_EQ(!made, created != 0) << n;
     if (made) {
       EXPECT_EQ(GetNamedComponentMessageParameterInfo(made, 0, 'h', nullptr, nullptr, nullptr), 0) << n;
@@ -171,7 +173,7 @@ TEST_F(Messages, AReplyEndsTheRequest) {
   setNumber('b', 3, requestParameter | replyParameter);
   EXPECT_EQ(ReplyComponentMessage(message, 0, -5), 0);
   EXPECT_EQ(names(), "rb");
-  EXPECT_EQ(ReplyComponentMessage(message, 0, 0), -2199);
+  EXPECT_EQ(ReplyComponentMessage(message, 0, 0), messageRepliedBefore);
   std::int32_t status = 0;
   bool sent = false;
   OSType id = 0;
@@ -182,7 +184,8 @@ TEST_F(Messages, AReplyEndsTheRequest) {
   EXPECT_TRUE(sent);
   EXPECT_EQ(GetComponentMessageAttribute(message, '_id_', 'code', 4, &id, nullptr, nullptr, 0), 0);
   EXPECT_EQ(id, 'ping');
-  EXPECT_EQ(GetComponentMessageAttribute(message, 'none', 'code', 4, &id, nullptr, nullptr, 0), -2193);
+  EXPECT_EQ(GetComponentMessageAttribute(message, 'none', 'code', 4, &id, nullptr, nullptr, 0),
+            noSuchMessageAttribute);
   EXPECT_EQ(GetComponentMessageParamCount(message, &count, replyParameter, requestParameter | replyParameter),
             0);
   EXPECT_EQ(count, 1u);
@@ -239,9 +242,9 @@ TEST_F(MessagesToPlugIns, AreAnswered) {
   EXPECT_EQ(GetComponentMessageTime(message, &time), 0);
   EXPECT_GT(time, 0);
   ResetComponentMessage(message, 0, 'test', 'none', nullptr, 0, 0);
-  EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), -2198);
+  EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), messageNotReplied);
   auto* const later = reinterpret_cast<OpaqueComponentMessageReplyProc*>(&time);
-  EXPECT_EQ(SendComponentMessage(instance, message, 0, later, 0), -50);
+  EXPECT_EQ(SendComponentMessage(instance, message, 0, later, 0), paramErr);
 
   // A value that lies in the component can be read where it is.
   const std::int32_t* property = nullptr;
@@ -273,7 +276,7 @@ TEST_F(MessagesToPlugIns, BecomePropertiesWhereNobodyKnowsMessages) {
                                        nullptr, nullptr, 0),
             0);
   EXPECT_EQ(MRGetRetainCount(name), 2) << "the plug-in's hold and this one";
-  EXPECT_EQ(SetComponentPropertyAsType(instance, 0, 'test', 'name', 'cstr', 2, "x", 0), -2191);
+  EXPECT_EQ(SetComponentPropertyAsType(instance, 0, 'test', 'name', 'cstr', 2, "x", 0), propertyIsReadOnly);
 
   std::int32_t number = 0;
   ComponentPropertyEntry entries[] = {{'test', 'volu', 'long', 4, 0, &number, 1},
@@ -281,9 +284,9 @@ TEST_F(MessagesToPlugIns, BecomePropertiesWhereNobodyKnowsMessages) {
   EXPECT_EQ(GetComponentPropertiesBulk(instance, 0, entries, 2), 0);
   EXPECT_EQ(number, 5);
   EXPECT_EQ(entries[0].result, 0);
-  EXPECT_EQ(entries[1].result, -2195);
+  EXPECT_EQ(entries[1].result, noSuchProperty);
 
   EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), static_cast<std::int32_t>(0x80008002));
   ResetComponentMessage(message, 0, 'prop', 'size', nullptr, 0, 0);
-  EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), -2197);
+  EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), noSuchParameter);
 }

@@ -70,7 +70,7 @@ TEST_F(PropertyListeners, HearOfTheirPropertyInOrder) {
   EXPECT_EQ(takeHeard(), "");
 
   EXPECT_EQ(remove('rate', 'a'), 0);
-  EXPECT_EQ(remove('rate', 'a'), -2195);
+  EXPECT_EQ(remove('rate', 'a'), noSuchProperty);
   EXPECT_TRUE(KMComponentPropertyListenerCollectionHasListenersForProperty(collection, 'movi', 'rate'));
   EXPECT_FALSE(KMComponentPropertyListenerCollectionHasListenersForProperty(collection, 'trak', 'rate'));
   EXPECT_EQ(remove('rate', 'b'), 0);
@@ -81,14 +81,15 @@ TEST_F(PropertyListeners, HearOfTheirPropertyInOrder) {
 }
 
 TEST_F(PropertyListeners, RefuseBadArguments) {
-  EXPECT_EQ(KMComponentPropertyListenerCollectionAddListener(collection, 'movi', 'rate', nullptr, 0), -50);
-  EXPECT_EQ(KMComponentPropertyListenerCollectionAddListener(nullptr, 'movi', 'rate', listen, 0), -50);
-  EXPECT_EQ(addDeferred('rate', 'a'), -50);  // no slots
-  EXPECT_EQ(notify(0, 'rate'), -50);
-  EXPECT_EQ(notify(1, 'rate', 0, 1), -50);
-  EXPECT_EQ(notify(1, 'rate', 0, deferNotification), -50);
+  EXPECT_EQ(KMComponentPropertyListenerCollectionAddListener(collection, 'movi', 'rate', nullptr, 0),
+            paramErr);
+  EXPECT_EQ(KMComponentPropertyListenerCollectionAddListener(nullptr, 'movi', 'rate', listen, 0), paramErr);
+  EXPECT_EQ(addDeferred('rate', 'a'), paramErr);  // no slots
+  EXPECT_EQ(notify(0, 'rate'), paramErr);
+  EXPECT_EQ(notify(1, 'rate', 0, 1), paramErr);
+  EXPECT_EQ(notify(1, 'rate', 0, deferNotification), paramErr);
   EXPECT_EQ(KMComponentPropertyListenerCollectionMakeDeferrable(collection, 1), 0);
-  EXPECT_EQ(notify(1, 'rate', 5, deferNotification), -50);
+  EXPECT_EQ(notify(1, 'rate', 5, deferNotification), paramErr);
 }
 
 TEST_F(PropertyListeners, AreAskedForByTheFilter) {
@@ -132,7 +133,7 @@ TEST_F(PropertyListeners, MayChangeTheCollectionWhileTheyAreCalled) {
 TEST_F(PropertyListeners, HearLaterOfDeferredNotifications) {
   ASSERT_EQ(KMComponentPropertyListenerCollectionMakeDeferrable(collection, 2), 0);
   EXPECT_EQ(KMComponentPropertyListenerCollectionMakeDeferrable(collection, 1), 0);
-  EXPECT_EQ(KMComponentPropertyListenerCollectionMakeDeferrable(collection, 3), -50);
+  EXPECT_EQ(KMComponentPropertyListenerCollectionMakeDeferrable(collection, 3), paramErr);
   add('volu', 'a');
   notify(1, 'volu', 0, deferNotification);
   EXPECT_EQ(deliver(), "") << "no slot";
@@ -140,7 +141,7 @@ TEST_F(PropertyListeners, HearLaterOfDeferredNotifications) {
   EXPECT_EQ(addDeferred('volu', 'b'), 0);
   EXPECT_EQ(addDeferred('rate', 'c'), 0);
   EXPECT_EQ(addDeferred('rate', 'd'), 0);
-  EXPECT_EQ(addDeferred('bala', 'e'), -108);
+  EXPECT_EQ(addDeferred('bala', 'e'), memFullErr);
   EXPECT_FALSE(KMComponentPropertyListenerCollectionHasListenersForProperty(collection, 'movi', 'bala'));
 
   notify(1, 'rate', 0, deferNotification);
@@ -188,7 +189,7 @@ TEST_F(PropertyListeners, DescribeThemselvesAndFailWithoutMemory) {
       EXPECT_GT(n, 1) << "nothing failed";
       break;
     }
-    EXPECT_EQ(added, -108) << n;
+    EXPECT_EQ(added, memFullErr) << n;
   }
 }
 

@@ -9,14 +9,14 @@ TEST(EditStates, UndoWhatWasDoneToATrack) {
   const TrackEditState state = NewTrackEditState(track);
   DeleteTrackSegment(track, 0, 20);
   ScaleTrackSegment(track, 0, 10, 50);
-  EXPECT_EQ(UseTrackEditState(other, state), -2024);
+  EXPECT_EQ(UseTrackEditState(other, state), otherEditState);
   EXPECT_EQ(UseTrackEditState(track, state), noErr);
   DisposeMovieTrack(other);
   EXPECT_EQ(film.plays(), "rgb");
   DisposeMovieTrack(track);
-  EXPECT_EQ(UseTrackEditState(track, state), -2025);
+  EXPECT_EQ(UseTrackEditState(track, state), staleEditState);
   EXPECT_EQ(DisposeTrackEditState(state), noErr);
-  EXPECT_EQ(DisposeTrackEditState(state), -2023);
+  EXPECT_EQ(DisposeTrackEditState(state), noSuchEditState);
   EXPECT_EQ(UseTrackEditState(nullptr, state), invalidTrack);
 }
 
@@ -47,7 +47,7 @@ TEST(EditStates, OfAMovieBringTracksBack) {
   ASSERT_EQ(UseMovieEditState(film, before), noErr);
   EXPECT_EQ(*second, nullptr) << "nobody needs it any more";
   const Film other("r");
-  EXPECT_EQ(UseMovieEditState(other, before), -2024);
+  EXPECT_EQ(UseMovieEditState(other, before), otherEditState);
   EXPECT_EQ(DisposeMovieEditState(before), noErr);
 }
 
@@ -112,5 +112,5 @@ TEST(EditStates, DoNotKeepTracksOfAMovieThatIsGone) {
     DisposeMovieTrack(GetMovieIndTrack(film, 2));
   }
   EXPECT_EQ(HandlesInUse(), handles);
-  EXPECT_EQ(DisposeMovieEditState(state), -2025);
+  EXPECT_EQ(DisposeMovieEditState(state), staleEditState);
 }

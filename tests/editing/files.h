@@ -36,7 +36,7 @@ inline std::string read(const char* name) {
 inline std::string storedForServers(Movie movie, const char* name) {
   const FSSpec file = specOf(name);
   const Movie flat = FlattenMovieData(
-      movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
+      movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'KNPL', 0, 0);
   EXPECT_NE(flat, nullptr) << GetMoviesError();
   DisposeMovie(flat);
   DisposeMovie(movie);

@@ -162,7 +162,7 @@ TEST_F(ReferenceMovies, AreReadOnlyWhenTheyAreWhole) {
   }
   OwnedHandle other(QRMemNewHandleClear(8));
   KMAtomContainer choices = nullptr;
-  EXPECT_EQ(KMParseReferenceAtom(other, &choices), -2048);
+  EXPECT_EQ(KMParseReferenceAtom(other, &choices), noMovieFound);
 }
 
 TEST_F(ReferenceMovies, KnowTheSpeedOfTheConnection) {
@@ -201,7 +201,7 @@ TEST_F(ReferenceMovies, GoOnWithABetterOneOnceTheConnectionIsMeasured) {
   OwnedHandle dataRef;
   QRMemPtrToHand("http://a.example/", dataRef.out(), 18);
   Handle same = dataRef;
-  EXPECT_EQ(KMBandwidthTestPreMovieCreate(nullptr, movie, single.list, &same), -5401);
+  EXPECT_EQ(KMBandwidthTestPreMovieCreate(nullptr, movie, single.list, &same), noConductor);
   DisposeMovie(movie);
   UnregisterComponent(handler);
 }

@@ -232,7 +232,7 @@ TEST(TrackInsertion, CanBeStopped) {
   setEdits(source, {{10, 0, normal}, {10, 20, normal}, {10, 40, normal}, {10, 60, normal}});
   (*from)->progress.operation = progressCopy;  // a part of it
   (*from)->progress.total = 1000;
-  EXPECT_EQ(InsertTrackSegment(source, track, 0, 40, 0), -2019);
+  EXPECT_EQ(InsertTrackSegment(source, track, 0, 40, 0), stoppedByProgress);
   EXPECT_EQ(editsOf(track), "10@0");
 }
 
@@ -240,7 +240,7 @@ TEST(TrackInsertion, NeedsTracksThatGoTogether) {
   Film film("rgb");
   const MemoryTrack text(film, 'text', {0, 0, 1, 1});
   Track track = GetMovieIndTrack(film, 1), none = NewMovieTrack(film, 0, 0, 0);
-  EXPECT_EQ(InsertTrackSegment(track, text, 0, 10, 0), -2018);
+  EXPECT_EQ(InsertTrackSegment(track, text, 0, 10, 0), differentMediaTypes);
   EXPECT_EQ(InsertTrackSegment(track, none, 0, 10, 0), invalidMedia);
   EXPECT_EQ(InsertTrackSegment(track, track, 31, 10, 0), noSampleAtTime);
   EXPECT_EQ(InsertTrackSegment(track, track, 0, 10, -1), noSampleAtTime);

@@ -84,7 +84,7 @@ TEST_F(Atoms, InsertionKeepsTypesTogether) {
   }
   EXPECT_EQ(bytes(), before);
   const KMAtom leaf = add(0, 'D', 1, 0, "data");
-  EXPECT_EQ((add(leaf, 'A', 1), lastError), -2109);
+  EXPECT_EQ((add(leaf, 'A', 1), lastError), atomHoldsData);
   const KMAtom empty = add(0, 'D', 2);
   EXPECT_EQ((add(empty, 'A', 1), lastError), 0);
 }
@@ -115,23 +115,23 @@ TEST_F(Atoms, ReadingChecksSizes) {
   const KMAtom leaf = add(0, 'leaf', 1, 0, "12345");
   char buffer[8] = {};
   std::int32_t size = 9;
-  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, leaf, false, 8, buffer, &size), -50);
+  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, leaf, false, 8, buffer, &size), paramErr);
   EXPECT_EQ(size, 0);
-  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, leaf, true, 4, buffer, &size), -50);
+  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, leaf, true, 4, buffer, &size), paramErr);
   EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, leaf, true, 8, buffer, &size), 0);
   EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(size)), "12345");
-  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, 0, true, 8, buffer, &size), -2102);
-  EXPECT_EQ(KMGetAtomDataPtr_priv(container, 5000, &size, nullptr), -2106);
+  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, 0, true, 8, buffer, &size), atomHasChildren);
+  EXPECT_EQ(KMGetAtomDataPtr_priv(container, 5000, &size, nullptr), atomNotFound);
 }
 
 TEST_F(Atoms, ALockedContainerKeepsItsSize) {
   const KMAtom leaf = add(0, 'leaf', 1, 0, "12345");
   ASSERT_EQ(KMLockContainer_priv(container), 0);
   const std::string before = bytes();
-  EXPECT_EQ((add(0, 'leaf', 2), lastError), -117);
-  EXPECT_EQ(KMSetAtomData_priv(container, leaf, 5, "abcde"), -117);
-  EXPECT_EQ(KMRemoveAtom_priv(container, leaf), -117);
-  EXPECT_EQ(KMRemoveChildren_priv(container, 0), -117);
+  EXPECT_EQ((add(0, 'leaf', 2), lastError), memLockedErr);
+  EXPECT_EQ(KMSetAtomData_priv(container, leaf, 5, "abcde"), memLockedErr);
+  EXPECT_EQ(KMRemoveAtom_priv(container, leaf), memLockedErr);
+  EXPECT_EQ(KMRemoveChildren_priv(container, 0), memLockedErr);
   EXPECT_EQ(bytes(), before);
   EXPECT_EQ(KMUnlockContainer_priv(container), 0);
   EXPECT_EQ(KMUnlockContainer_priv(container), 0);
@@ -143,7 +143,7 @@ TEST_F(Atoms, SwapReplaceAndCopyKeepIDs) {
   add(0, 'B', 1);
   const KMAtom b = add(0, 'A', 2);
   for (KMAtomID id : {1, 2}) add(b, 'X', id, 0, "x");
-  EXPECT_EQ(KMSwapAtoms_priv(container, a, find(0, 'B', 1)), -2103);
+  EXPECT_EQ(KMSwapAtoms_priv(container, a, find(0, 'B', 1)), atomTypesDiffer);
   ASSERT_EQ(KMSwapAtoms_priv(container, a, find(0, 'A', 2)), 0);
   EXPECT_EQ(children(0), "A1 A2 B1 ");
   EXPECT_EQ(children(find(0, 'A', 1)), "X1 X2 ");
@@ -151,10 +151,10 @@ TEST_F(Atoms, SwapReplaceAndCopyKeepIDs) {
   OwnedContainer copy;
   ASSERT_EQ(KMCopyAtom_priv(container, find(0, 'A', 1), copy.out()), 0);
   EXPECT_EQ(KMCountChildrenOfType_priv(copy, KMFindChildByIndex_priv(copy, 0, 'A', 1, nullptr), 'X'), 2);
-  EXPECT_EQ(KMSetAtomID_priv(container, find(0, 'A', 1), 1), -2105);
-  EXPECT_EQ(KMSetAtomID_priv(container, 0, 5), -2106);
-  EXPECT_EQ(KMRemoveAtom_priv(container, 0), -50);
-  EXPECT_EQ(KMRemoveAtom_priv(container, 12), -50);
+  EXPECT_EQ(KMSetAtomID_priv(container, find(0, 'A', 1), 1), atomIDTaken);
+  EXPECT_EQ(KMSetAtomID_priv(container, 0, 5), atomNotFound);
+  EXPECT_EQ(KMRemoveAtom_priv(container, 0), paramErr);
+  EXPECT_EQ(KMRemoveAtom_priv(container, 12), paramErr);
   EXPECT_EQ(KMRemoveChildren_priv(container, 12), 0);
   EXPECT_EQ(bytes().size(), 32u);
 }
@@ -164,7 +164,7 @@ TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
   add(0, 'B', 1);
   OwnedContainer source;
   ASSERT_EQ(KMCopyAtom_priv(container, 0, source.out()), 0);
-  EXPECT_EQ(KMInsertChildren_priv(container, 0, source), -2105);
+  EXPECT_EQ(KMInsertChildren_priv(container, 0, source), atomIDTaken);
   for (KMAtomType type : {'A', 'B'}) {
     EXPECT_EQ(KMSetAtomID_priv(source, KMFindChildByIndex_priv(source, 0, type, 1, nullptr), 2), 0);
   }

@@ -31,11 +31,11 @@ TEST(HashTable, GrowsAtItsCapacity) {
       EXPECT_EQ(KMHashTableCapacity(owned.table), expected->second) << i;
     }
   }
-  EXPECT_EQ(owned.add(5, 0), -31111);
+  EXPECT_EQ(owned.add(5, 0), hashKeyIsTaken);
   EXPECT_EQ(KMHashTableGetValueForKey(owned.table, 5), Word(50));
-  EXPECT_EQ(KMHashTableRemoveKeyValuePair(owned.table, 99), -31112);
+  EXPECT_EQ(KMHashTableRemoveKeyValuePair(owned.table, 99), hashKeyNotFound);
   KMHashTable refused = nullptr;
-  EXPECT_EQ(KMHashTableCreate(&refused, 357913942, nullptr, 0), -50);
+  EXPECT_EQ(KMHashTableCreate(&refused, 357913942, nullptr, 0), paramErr);
 }
 
 // Keys whose search paths cross: what lies behind a removed entry must stay findable.
@@ -73,7 +73,7 @@ TEST(HashTable, CallersDecideAboutKeys) {
   ASSERT_EQ(KMHashTableCreate(&table, 3, &context, 0), 0);
   char first[] = "same", second[] = "same", other[] = "four";
   EXPECT_EQ(KMHashTableAddKeyAndValuePair(&table, first, 1), 0);
-  EXPECT_EQ(KMHashTableAddKeyAndValuePair(&table, second, 2), -31111);
+  EXPECT_EQ(KMHashTableAddKeyAndValuePair(&table, second, 2), hashKeyIsTaken);
   EXPECT_EQ(KMHashTableAddKeyAndValuePair(&table, other, -100), -1);
   EXPECT_EQ(KMHashTableGetValueForKey(table, second), Word(101));
   std::uint32_t count = 0;

@@ -79,17 +79,17 @@ TEST_F(IdleManagers, TimesCome) {
   clock.advance(0.051);
   KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
   EXPECT_TRUE(needsOne);
-  EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 0), -50);
+  EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 0), paramErr);
 }
 
 TEST_F(IdleManagers, FindAParentOrStay) {
-  EXPECT_EQ(KMIdleManagerSetParent_priv(media, nullptr), -50);
-  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, movie), -50);
-  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, media), -50) << "not below itself";
+  EXPECT_EQ(KMIdleManagerSetParent_priv(media, nullptr), paramErr);
+  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, movie), paramErr);
+  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, media), paramErr) << "not below itself";
   set(movie, 7000000);
   set(media, 100);
   EXPECT_EQ(next(top), 100) << "all are still where they were";
-  EXPECT_EQ(DetachIdleManagerFromCurrentThread(media), -50);
+  EXPECT_EQ(DetachIdleManagerFromCurrentThread(media), paramErr);
   EXPECT_EQ(DetachIdleManagerFromCurrentThread(movie), 0);
   EXPECT_GT(next(top), 7000000);
 }

@@ -57,12 +57,12 @@ TEST(Library, ANewerOneLendsItsVersion) {
 TEST(Library, WorksWithoutItsResourceFile) {
   std::filesystem::remove_all(bundle());
   LogRecorder log;
-  EXPECT_EQ(INIT_KinemoLib(), -193);
+  EXPECT_EQ(INIT_KinemoLib(), resFNotFound);
   EXPECT_TRUE(log.contains("Kinemo was unable to locate the velmar.Kinemo bundle."));
   EXPECT_EQ(EnterMovies(), 0);
   OSErr error = 0;
   EXPECT_EQ(KMGetDorvikResource_priv('vers', 1, 0, &error), nullptr);
-  EXPECT_EQ(error, -192);
+  EXPECT_EQ(error, resNotFound);
   ExitMovies();
 }
 

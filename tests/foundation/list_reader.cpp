@@ -97,8 +97,8 @@ TEST_F(ListReader, AFailureLeavesTheListAsItWas) {
     ASSERT_EQ(textOf(list), before);
   }
   KMListElement a = at("a");
-  EXPECT_EQ(KMListReadFromXML_priv(4, "<b/>", &a, 1), -2109);
-  EXPECT_EQ(KMListReadFromXML_priv(0xFFFFFFF8, "<b/>", &a, 1), -108);
+  EXPECT_EQ(KMListReadFromXML_priv(4, "<b/>", &a, 1), atomHoldsData);
+  EXPECT_EQ(KMListReadFromXML_priv(0xFFFFFFF8, "<b/>", &a, 1), memFullErr);
   EXPECT_EQ(textOf(list), before);
   EXPECT_EQ(read(repeated("<b>", 512) + repeated("</b>", 512)), 0);
 }

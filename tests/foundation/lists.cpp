@@ -1,3 +1,4 @@
+#include "kinemo/error_numbers.h"
 #include "tests/foundation/list_support.h"
 
 namespace {
@@ -31,7 +32,7 @@ TEST_F(ElementLists, LieInAtoms) {
       98);
   EXPECT_EQ(textOf(made), expected);
   EXPECT_EQ(typeOf(*element), 'list');
-  EXPECT_EQ(KMListFindRootElement_priv(element), -2101);
+  EXPECT_EQ(KMListFindRootElement_priv(element), listItemNotFound);
   const float half = 0.5;
   ASSERT_EQ(KMListInsertNewElement_priv(element, nullptr, 0, element), 0);
   ASSERT_EQ(KMListSetElementDataAs_priv(element, 'floa', 4, &half), 0);
@@ -48,18 +49,18 @@ TEST_F(ElementLists, AnElementHoldsChildrenOrAValue) {
   EXPECT_EQ(typeOf(a, &size), 'str ');
   EXPECT_EQ(size, 5);
   KMListElement parent = a;
-  EXPECT_EQ(KMListInsertNewElement_priv(&parent, "b", 2, nullptr), -2104);
-  EXPECT_EQ(KMListInsertNewElement_priv(&parent, std::string(32768, 'b').c_str(), 0, nullptr), -50);
+  EXPECT_EQ(KMListInsertNewElement_priv(&parent, "b", 2, nullptr), atomIndexInvalid);
+  EXPECT_EQ(KMListInsertNewElement_priv(&parent, std::string(32768, 'b').c_str(), 0, nullptr), paramErr);
   EXPECT_EQ(xml(), "<a>text</a>\r");
   add(a, "b");
   EXPECT_EQ(xml(), "<a>\r\t<b></b>\r</a>\r");
   char buffer[8];
-  EXPECT_EQ(KMListCopyElementDataToPtr_priv(&parent, true, 8, buffer, &size), -2102);
+  EXPECT_EQ(KMListCopyElementDataToPtr_priv(&parent, true, 8, buffer, &size), atomHasChildren);
   KMListElement b = at("a.b");
   size = 9;
   EXPECT_EQ(KMListCopyElementDataToPtr_priv(&b, true, 8, buffer, &size), 0);
   EXPECT_EQ(size, 0);
-  EXPECT_EQ(KMListSetElementDataAs_priv(&parent, 'long', 4, buffer), -50);
+  EXPECT_EQ(KMListSetElementDataAs_priv(&parent, 'long', 4, buffer), paramErr);
   set(a, "again");
   EXPECT_EQ(xml(), "<a>again</a>\r");
   ASSERT_EQ(KMListDeleteElement_priv(&parent), 0);
@@ -94,7 +95,7 @@ TEST_F(ElementLists, ElementsAreFoundByNameIndexAndPath) {
   ASSERT_EQ(KMListFindParentElement_priv(&parent), 0);
   EXPECT_EQ(pathOf(deep, false, &parent), std::string("deep\0", 5));
   EXPECT_EQ(KMListFindParentElement_priv(&parent), 0);
-  EXPECT_EQ(KMListFindParentElement_priv(&parent), -2101);
+  EXPECT_EQ(KMListFindParentElement_priv(&parent), listItemNotFound);
   const std::pair<const char*, OSErr> wrong[] = {
       {"x[2].deep.er", -2101}, {"0", -50}, {"4", -2101}, {"70000", -2101}, {"x[9]", -2101}};
   for (const auto& [path, error] : wrong) {
@@ -129,14 +130,14 @@ TEST_F(ElementLists, AttributesHaveNamesAndValues) {
   EXPECT_EQ(KMListFindAttributeParentElement_priv(&found, &parent), 0);
   EXPECT_EQ(parent.atom, a.atom);
   EXPECT_EQ(KMListDeleteAttribute_priv(&found), 0);
-  EXPECT_EQ(KMListSetAttributeName_priv(&found, "none"), -50);
+  EXPECT_EQ(KMListSetAttributeName_priv(&found, "none"), paramErr);
   EXPECT_EQ(KMListCountAttributes_priv(&a), 1);
 }
 
 TEST_F(ElementLists, RunsOfElementsAreCopiedCutAndPasted) {
   for (const char* name : {"a", "b", "c", "d"}) add(root, name);
   OwnedContainer run;
-  EXPECT_EQ(KMListCopySublist_priv(&root, 2, 5, run.out()), -2104);
+  EXPECT_EQ(KMListCopySublist_priv(&root, 2, 5, run.out()), atomIndexInvalid);
   ASSERT_EQ(KMListCopySublist_priv(&root, 2, 3, run.out()), 0);
   KMListElement copied{run, 0};
   EXPECT_EQ(xml(copied), "<b></b>\r<c></c>\r");
@@ -154,7 +155,7 @@ TEST_F(ElementLists, RunsOfElementsAreCopiedCutAndPasted) {
   ASSERT_EQ(KMListCutSublist_priv(&root, 1, 5, run.out()), 0);
   EXPECT_EQ(xml(), "<d></d>\r");
   copied.list = run;
-  EXPECT_EQ(KMListPasteSublist_priv(&copied, &root, 3), -2104);
+  EXPECT_EQ(KMListPasteSublist_priv(&copied, &root, 3), atomIndexInvalid);
   ASSERT_EQ(KMListPasteSublist_priv(&root, &root, 2), 0);
   EXPECT_EQ(xml(), "<d></d>\r<d></d>\r");
   KMListElement d = at("2");
@@ -162,7 +163,7 @@ TEST_F(ElementLists, RunsOfElementsAreCopiedCutAndPasted) {
   EXPECT_EQ(xml(), "<d></d>\r<d>\r\t<d></d>\r\t<d></d>\r</d>\r");
   d = at("1");
   set(d, "value");
-  EXPECT_EQ(KMListPasteSublist_priv(&copied, &d, 1), -2109);
+  EXPECT_EQ(KMListPasteSublist_priv(&copied, &d, 1), atomHoldsData);
 }
 
 TEST_F(ElementLists, AFailedPasteChangesNothing) {
@@ -181,12 +182,12 @@ TEST_F(ElementLists, AFailedPasteChangesNothing) {
       EXPECT_EQ(error, 0);
       break;
     }
-    EXPECT_EQ(error, -108);
+    EXPECT_EQ(error, memFullErr);
     ASSERT_EQ(textOf(list), before);
   }
   EXPECT_EQ(KMListCountChildElements_priv(target), 2);
   ASSERT_EQ(KMLockContainer_priv(list), 0);
-  EXPECT_EQ(KMListPasteSublist_priv(source, &root, 1), -117);
+  EXPECT_EQ(KMListPasteSublist_priv(source, &root, 1), memLockedErr);
   EXPECT_EQ(KMListCountChildElements_priv(&root), 3);
   EXPECT_EQ(KMListElementRefDispose(source), 0);
   EXPECT_EQ(KMListElementRefDispose(target), 0);
@@ -244,7 +245,7 @@ TEST_F(ElementLists, AreWrittenAsXML) {
   for (const auto& [name, text] : {std::pair{"two words", "text"}, {"2", "text"}, {"a", "\x01"}}) {
     renew(0);
     add(root, name, text);
-    EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 1, OwnedHandle(QRMemNewHandle(0))), -50) << name;
+    EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 1, OwnedHandle(QRMemNewHandle(0))), paramErr) << name;
   }
   renew(1);
   add(root, "a", "x & y");
@@ -254,7 +255,7 @@ TEST_F(ElementLists, AreWrittenAsXML) {
   add(mixed, "c", "bold");
   EXPECT_EQ(xml(), "<a>x &amp; y</a>\r<b>\r\t<mixed>text <c>bold</c></mixed>\r</b>\r");
   OwnedHandle text(QRMemNewHandle(0));
-  EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 3, text), -2104);
+  EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 3, text), atomIndexInvalid);
   EXPECT_EQ(textOf(text), "");
 }
 
@@ -264,5 +265,5 @@ TEST_F(ElementLists, ThatAreNestedTooDeepAreNotWritten) {
   EXPECT_GT(xml().size(), 512 * 7u);
   add(innermost, "e");
   OwnedHandle text(QRMemNewHandle(0));
-  EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 1, text), -50);
+  EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 1, text), paramErr);
 }

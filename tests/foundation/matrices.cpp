@@ -83,10 +83,10 @@ TEST(Matrices, InversesUndo) {
 TEST(Matrices, PointsThatDoNotFit) {
   FixedPoint point{20000 * one, 0};
   const MatrixRecord twice = scale(2 * one, 2 * one);
-  EXPECT_EQ(TransformFixedPoints(&twice, &point, 1), -50);
+  EXPECT_EQ(TransformFixedPoints(&twice, &point, 1), paramErr);
   point = {INT32_MAX, 0};
   Point corners[] = {{0, 20000}, {0, 1}};  // the first one that does not fit is told
-  EXPECT_EQ(TransformPoints(&twice, corners, 2), -50);
+  EXPECT_EQ(TransformPoints(&twice, corners, 2), paramErr);
   const MatrixRecord move = translation(one, 0);
   EXPECT_EQ(TransformFixedPoints(&move, &point, 1), 0);
   EXPECT_EQ(point.x, INT32_MAX);

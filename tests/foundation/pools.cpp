@@ -32,9 +32,9 @@ TEST(ChunkPool, HandsOutEveryBlockOnce) {
   EXPECT_EQ(visited.size(), 3u);
 
   void* inside = static_cast<char*>(blocks[0]) + 8;
-  EXPECT_EQ(KMChunkPoolReturnBlock(pool, &inside), -50);
+  EXPECT_EQ(KMChunkPoolReturnBlock(pool, &inside), paramErr);
   void* stranger = &pool;
-  EXPECT_EQ(KMChunkPoolReturnBlock(pool, &stranger), -50);
+  EXPECT_EQ(KMChunkPoolReturnBlock(pool, &stranger), paramErr);
   void* none = nullptr;
   EXPECT_EQ(KMChunkPoolReturnBlock(pool, &none), 0);
 
@@ -57,7 +57,7 @@ TEST(Lists, LinkAndUnlink) {
   constexpr Size link = offsetof(Node, next);
   SimpleListAppendNode(&head, &b, link);
   SimpleListEnqueueNode(&head, &a, link);
-  EXPECT_EQ(SimpleListDequeueNode(&head, &c, link), -50);
+  EXPECT_EQ(SimpleListDequeueNode(&head, &c, link), paramErr);
   EXPECT_EQ(SimpleListDequeueNode(&head, &b, link), 0);
   EXPECT_EQ(SimpleListDequeueListHead(&head, link), &a);
   EXPECT_EQ(SimpleListDequeueListHead(&head, link), nullptr);

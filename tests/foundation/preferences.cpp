@@ -17,6 +17,7 @@
 #include "foundation/atoms.h"
 #include "foundation/debug_keys.h"
 #include "host/memory.h"
+#include "kinemo/errors.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
@@ -73,8 +74,8 @@ TEST(Preferences, AreKeptInAFileOfTheUsersOwn) {
   EXPECT_EQ(stored('test'), "");
   OwnedContainer empty;
   KMNewAtomContainer_priv(empty.out());
-  EXPECT_EQ(SetKinemoPreference_priv('test', empty), -50);
-  EXPECT_EQ(SetKinemoPreference_priv('lang', empty), -50);
+  EXPECT_EQ(SetKinemoPreference_priv('test', empty), paramErr);
+  EXPECT_EQ(SetKinemoPreference_priv('lang', empty), paramErr);
 }
 
 TEST(Preferences, AnotherProcessMayChangeThem) {
@@ -164,10 +165,10 @@ TEST(Preferences, GetsNest) {
   EXPECT_EQ(first, second);
   OwnedContainer stranger;
   KMNewAtomContainer_priv(stranger.out());
-  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(stranger), -50);
+  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(stranger), paramErr);
   EXPECT_EQ(ReleaseKinemoPreferencesForWriting_priv(second, false), 0);
   EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), 0);
-  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), -50) << "once too often";
+  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), paramErr) << "once too often";
 }
 
 TEST(Preferences, LanguagesComeFromTheUser) {
@@ -204,7 +205,8 @@ TEST(AccessKeys, OfTheProgramComeBeforeThoseOfTheUser) {
   GetKinemoPreference_priv('akey', stored.out());
   EXPECT_EQ(KMCountChildrenOfType_priv(stored, KMFindChildByID_priv(stored, 0, 'akey', 1, nullptr), 0), 0);
   ExitMovies();
-  EXPECT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), -2020);
+  EXPECT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()),
+            noMoviesOnThread);
 }
 
 TEST(AccessKeyThreads, RegisterTogether) {

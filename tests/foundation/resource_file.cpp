@@ -21,7 +21,7 @@ TEST(ResourceFile, AnswersCopies) {
   const OwnedHandle same(KMGetDorvikIndResource_priv('vers', 1, 0, &error));
   EXPECT_EQ(error, 0);
   EXPECT_EQ(KMGetDorvikIndResource_priv('vers', 2, 0, &error), nullptr);
-  EXPECT_EQ(error, -192);
+  EXPECT_EQ(error, resNotFound);
 }
 
 TEST(ResourceFile, CanBeMadeCurrent) {

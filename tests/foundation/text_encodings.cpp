@@ -30,7 +30,7 @@ TEST(TextEncodings, CountsCharactersAndBytes) {
   EXPECT_EQ(count, 0u);
   EXPECT_EQ(KMCountBytesForCharacters(text, highFirst, 1, 3, &count), 0);
   EXPECT_EQ(count, 6u);
-  EXPECT_EQ(KMCountBytesForCharacters(text, roman, 1, 2, &count), -50);
+  EXPECT_EQ(KMCountBytesForCharacters(text, roman, 1, 2, &count), paramErr);
 }
 
 TEST(TextEncodings, SingleCharactersThereAndBack) {
@@ -50,8 +50,8 @@ TEST(TextEncodings, SingleCharactersThereAndBack) {
     EXPECT_EQ(std::string(buffer, size), c.bytes);
     EXPECT_EQ(KMConvertBytesToCharacter(buffer, size, c.encoding, &character), 0);
     EXPECT_EQ(character, c.character);
-    EXPECT_EQ(KMConvertBytesToCharacter(buffer, size - 1, c.encoding, &character), -50);
-    EXPECT_EQ(KMConvertCharacterToBytes(c.character, c.encoding, buffer, size - 1, &size), -50);
+    EXPECT_EQ(KMConvertBytesToCharacter(buffer, size - 1, c.encoding, &character), paramErr);
+    EXPECT_EQ(KMConvertCharacterToBytes(c.character, c.encoding, buffer, size - 1, &size), paramErr);
   }
 }
 

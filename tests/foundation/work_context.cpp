@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "host/mirel/mirel.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 
 TEST(WorkContext, KeepsSmallValues) {
   KMWorkContext context = nullptr;
@@ -21,9 +23,9 @@ TEST(WorkContext, KeepsSmallValues) {
   EXPECT_EQ(KMWorkContextSetValue(context, 'moov', 'flag', 1, "\1", nullptr), 0);
   EXPECT_EQ(KMWorkContextGetValue(context, 'moov', 'flag', 1, buffer, &size), 0);
   EXPECT_EQ(size, 1u);
-  EXPECT_EQ(KMWorkContextGetValue(context, 'moov', 5, 1, buffer, nullptr), -210);
-  EXPECT_EQ(KMWorkContextGetValue(context, 'moov', 99, 4, buffer, nullptr), -2195);
-  EXPECT_EQ(KMWorkContextSetValue(context, 'moov', 'big!', 5, buffer, nullptr), -123);
+  EXPECT_EQ(KMWorkContextGetValue(context, 'moov', 5, 1, buffer, nullptr), bufferTooSmall);
+  EXPECT_EQ(KMWorkContextGetValue(context, 'moov', 99, 4, buffer, nullptr), noSuchProperty);
+  EXPECT_EQ(KMWorkContextSetValue(context, 'moov', 'big!', 5, buffer, nullptr), workContextMismatch);
   EXPECT_FALSE(KMWorkContextHasValue(context, 'moov', 'big!', nullptr));
   KMWorkContextRelease(context);
 }
@@ -55,11 +57,11 @@ TEST(WorkContext, IsFoundByItsIdentifier) {
   EXPECT_EQ(KMWorkContextCopyForMediaContextID(&identifier, &found), 0);
   EXPECT_EQ(found, newer);
   KMUUID read;
-  EXPECT_EQ(KMWorkContextGetProperty(found, 'kmim', 'uuid', 15, &read, nullptr), -210);
+  EXPECT_EQ(KMWorkContextGetProperty(found, 'kmim', 'uuid', 15, &read, nullptr), bufferTooSmall);
   EXPECT_EQ(KMWorkContextGetProperty(found, 'kmim', 'uuid', 16, &read, nullptr), 0);
   EXPECT_EQ(read, identifier);
   for (KMWorkContext context : {older, newer, found}) KMWorkContextRelease(context);
-  EXPECT_EQ(KMWorkContextCopyForMediaContextID(&identifier, &found), -123);
+  EXPECT_EQ(KMWorkContextCopyForMediaContextID(&identifier, &found), workContextMismatch);
 }
 
 // A look-up must never bring back a context whose last release has begun.

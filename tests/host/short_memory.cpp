@@ -95,7 +95,7 @@ bool useFiles() {
 bool useResources() {
   FSRef folder, file;
   if (!getFolder(&folder)) return false;
-  const bool isMade = FSCreateResourceFile(&folder, 4, u"film", 'TVOD', 'MooV') == noErr &&
+  const bool isMade = FSCreateResourceFile(&folder, 4, u"film", 'KNPL', 'MooV') == noErr &&
                       FSMakeFSRefUnicode(&folder, 4, u"film", 0, &file) == noErr;
   std::int16_t open = isMade ? FSOpenResFile(&file, openForReadingAndWriting) : std::int16_t{-1};
   bool isWhole = open != -1;

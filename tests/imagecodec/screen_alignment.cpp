@@ -8,6 +8,7 @@
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -136,5 +137,5 @@ TEST(ScreenAlignment, KnowsNoScaleButOne) {
   EXPECT_EQ(scale, 0);
   EXPECT_EQ(GDSetScale(screen, 0x10000), noErr);
   EXPECT_EQ(GDSetScale(screen, 0x20000), paramErr);
-  EXPECT_EQ(GDSetScale(nullptr, 0x10000), -155);
+  EXPECT_EQ(GDSetScale(nullptr, 0x10000), noScreen);
 }

@@ -123,7 +123,7 @@ TEST(VideoOutputs, ChooseCodecsForTheirPort) {
   sequence.draw(red, blue);
   EXPECT_EQ(first.drawn, 1);
   EXPECT_EQ(ICMInstallVideoOutput(output, 0, canvas.world, nullptr), noErr);
-  EXPECT_EQ(ICMInstallVideoOutput(another, 0, canvas.world, nullptr), -2090);
+  EXPECT_EQ(ICMInstallVideoOutput(another, 0, canvas.world, nullptr), videoOutputTaken);
   sequence.draw(red, blue);
   EXPECT_EQ(second.drawn, 1);
   Sequence later(description, canvas.world);

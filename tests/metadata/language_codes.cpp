@@ -1,4 +1,5 @@
 #include "metadata/language_codes.h"
+#include "host/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -23,7 +24,7 @@ TEST(LanguageCodes, EveryKindLeadsToTheOthers) {
     EXPECT_EQ(classic, 2);
   }
   std::uint32_t letters = 0;
-  EXPECT_EQ(KMMapToISOLanguageCode_priv(999, 4, &letters), -50);
+  EXPECT_EQ(KMMapToISOLanguageCode_priv(999, 4, &letters), paramErr);
   EXPECT_EQ(KMGetLanguageCodeInfo_priv(999, 4, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
 }
 
@@ -47,10 +48,10 @@ TEST(LanguageCodes, TableRows) {
   EXPECT_EQ(KMGetIndLanguageCode_priv(table, row, 2, code), 0);
   EXPECT_EQ(code[0], 'de');
   EXPECT_EQ(code[1], 77);
-  EXPECT_EQ(KMGetIndLanguageCode_priv(table, row, 6, code), -50);
-  EXPECT_EQ(KMGetIndLanguageCode_priv(table, 100000, 2, code), -50);
+  EXPECT_EQ(KMGetIndLanguageCode_priv(table, row, 6, code), paramErr);
+  EXPECT_EQ(KMGetIndLanguageCode_priv(table, 100000, 2, code), paramErr);
   EXPECT_EQ(KMDisposeLanguageCodeResource_priv(table), 0);
-  EXPECT_EQ(KMDisposeLanguageCodeResource_priv(nullptr), -50);
+  EXPECT_EQ(KMDisposeLanguageCodeResource_priv(nullptr), paramErr);
 }
 
 TEST(LanguageCodes, LocaleNames) {

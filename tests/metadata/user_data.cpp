@@ -70,7 +70,7 @@ TEST(UserData, KeepsItemsInOrder) {
   EXPECT_EQ(SetUserDataItem(list, "1", 1, 'abcd', 0), noErr);
   EXPECT_EQ(SetUserDataItem(list, "a longer text", 13, 'efgh', 1), noErr);
   EXPECT_EQ(SetUserDataItem(list, "new", 3, 'new ', 1), noErr);
-  EXPECT_EQ(SetUserDataItem(list, "new", 3, 'new ', 2), -2026);
+  EXPECT_EQ(SetUserDataItem(list, "new", 3, 'new ', 2), userDataNotFound);
   EXPECT_EQ(list.all(), "1 three a longer text new ");
   char bytes[4] = {};
   EXPECT_EQ(GetUserDataItem(list, bytes, 4, 'new ', 0), paramErr);
@@ -101,7 +101,7 @@ TEST(UserData, TellsItsOwnerOfChanges) {
   Movie movie = NewMovie(0);
   Track track = NewMovieTrack(movie, 0, 0, 0);
   EXPECT_EQ(GetMovieUserData(nullptr), nullptr);
-  EXPECT_EQ(GetMoviesError(), -2010);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
   for (const UserData list : {GetMovieUserData(movie), GetTrackUserData(track)}) {
     ClearMovieChanged(movie);
     const std::uint32_t seed = GetMovieSeed(movie);
@@ -137,14 +137,14 @@ TEST(UserData, HoldsTextsInSeveralLanguages) {
   EXPECT_EQ(text(5), "-2026");
   EXPECT_EQ(CountUserDataStringPriv(list, name, 1), 2);
   EXPECT_EQ(CountUserDataTypePriv(list, 0), 3);
-  EXPECT_EQ(RemoveUserDataTextPriv(list, name, 1, anyLanguage, true), -2026);
+  EXPECT_EQ(RemoveUserDataTextPriv(list, name, 1, anyLanguage, true), userDataNotFound);
 
   std::uint16_t language = 9;
   EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, true, 0, &language), noErr);
   EXPECT_EQ(language, 0);
   EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 0, &language), noErr);
   EXPECT_EQ(language, 1);
-  EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 1, &language), -2026);
+  EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 1, &language), userDataNotFound);
 
   // Each language comes once, whatever a file says.
   const auto textIn = [](std::uint8_t code) { return std::string("\0\0\0", 3) + static_cast<char>(code); };

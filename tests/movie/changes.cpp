@@ -196,7 +196,7 @@ TEST(Changes, AFilmThatWasJustOpenedOrSavedHasNone) {
     KMNewDataReferenceFromFullPath(path.c_str(), static_cast<std::uint32_t>(path.size()), posixPathStyle, 0,
                                    dataRef.out(), &type);
     Film film;
-    Movie movie = FlattenMovieDataToDataRef(film.movie, flattenAddMovieToDataFork, dataRef, type, 'TVOD', 0,
+    Movie movie = FlattenMovieDataToDataRef(film.movie, flattenAddMovieToDataFork, dataRef, type, 'KNPL', 0,
                                             createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
     ASSERT_NE(movie, nullptr) << GetMoviesError();
     EXPECT_FALSE(HasMovieChanged(movie));

@@ -334,7 +334,7 @@ OSErr actOnce(Movie movie, Word name, std::int32_t, KMAtomContainer) {
 TEST(WiredActions, AreOfferedToAllProcedures) {
   const PictureMovie movie;
   const OwnedHandle actions(QRMemNewHandle(0));
-  EXPECT_EQ(MovieExecuteWiredActions(movie, 0, actions), -2157);
+  EXPECT_EQ(MovieExecuteWiredActions(movie, 0, actions), noActionProcedure);
   for (const char name : {'a', 'b', 'c'}) {
     EXPECT_EQ(AddMovieExecuteWiredActionsProc(movie, act, name), noErr);
     EXPECT_EQ(AddMovieExecuteWiredActionsProc(movie, act, name), paramErr) << "already there";

@@ -171,7 +171,7 @@ void useFilm() {
   const Handle data = NewHandle(0);
   Handle reference = nullptr;
   PtrToHand(&data, &reference, sizeof data);
-  DisposeMovie(FlattenMovieDataToDataRef(movie, 0, reference, 'hndl', 'TVOD', 0, 0));
+  DisposeMovie(FlattenMovieDataToDataRef(movie, 0, reference, 'hndl', 'KNPL', 0, 0));
   KillPicture(GetMoviePict(movie, 100));
   SetMovieTime(movie, nullptr);
   DisposeMovieController(film->controller);

@@ -112,7 +112,7 @@ TEST(UpdatingMovies, PreflightAsksUntilSomebodyWouldDraw) {
   EXPECT_EQ(PreflightMovie(movie, nullptr, 0, &flags), noErr);
   EXPECT_EQ(flags, movieWouldDraw);
   EXPECT_EQ(asked, "a32 b32 ");
-  EXPECT_EQ(PreflightMovie(other, first, 0, &flags), -2030);
+  EXPECT_EQ(PreflightMovie(other, first, 0, &flags), noTrackInMovie);
   EXPECT_EQ(flags, 0u);
   EXPECT_EQ(PreflightMovie(nullptr, first, 0, nullptr), noErr);
   EXPECT_EQ(PreflightMovie(nullptr, nullptr, 0, nullptr), invalidMovie);

@@ -145,11 +145,11 @@ TEST_F(MovieStatus, IsTheFirstProblem) {
   (*movie.movie)->coverage.bufferWanted = true;
   EXPECT_EQ(GetMovieStatus(movie, &problem), memFullErr);
   mediaStatus = -36;
-  EXPECT_EQ(GetMovieStatus(movie, &problem), -36);
+  EXPECT_EQ(GetMovieStatus(movie, &problem), ioErr);
   EXPECT_EQ(problem, track);
-  EXPECT_EQ(GetTrackStatus(track), -36);
+  EXPECT_EQ(GetTrackStatus(track), ioErr);
   (*movie.movie)->loading.status = -2002;
-  EXPECT_EQ(GetMovieStatus(movie, &problem), -2002);
+  EXPECT_EQ(GetMovieStatus(movie, &problem), badMovieAtom);
   EXPECT_EQ(problem, nullptr);
 }
 

@@ -112,7 +112,7 @@ TEST(MovieThreads, AMovieThatCannotGoStays) {
     movie.addMedia();
     takeModes();
     modeError = -50;
-    EXPECT_EQ(DetachMovieFromCurrentThread(movie), -50);
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), paramErr);
     EXPECT_EQ(takeModes(), "10");
     modeError = noSuchProperty;  // a handler that does not care
     EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);

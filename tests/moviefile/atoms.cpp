@@ -44,7 +44,7 @@ TEST(Atoms, GiveNoMoreThanTheyHave) {
   Stored stored(atom('data', "12345678") + atom('next'));
   char bytes[9] = {};
   const PublicMovieReadState start = stored.state;
-  EXPECT_EQ(GetLockedFixedSizeAtom(&stored.state, bytes, 9), -2002);
+  EXPECT_EQ(GetLockedFixedSizeAtom(&stored.state, bytes, 9), badMovieAtom);
   stored.state = start;
   EXPECT_EQ(GetLockedFixedSizeAtom(&stored.state, bytes, 3), noErr);
   EXPECT_STREQ(bytes, "123");
@@ -60,7 +60,7 @@ TEST(Atoms, GiveNoMoreThanTheyHave) {
   Handle handle = large;
   EXPECT_EQ(GetPublicOfSize(&stored.state, &handle, 2), noErr);
   EXPECT_EQ(contentsOf(large), "1223456789");
-  EXPECT_EQ(GetPublicOfSize(&stored.state, &handle, -1), -2002);
+  EXPECT_EQ(GetPublicOfSize(&stored.state, &handle, -1), badMovieAtom);
 }
 
 TEST(Atoms, NamesOfHandlers) {

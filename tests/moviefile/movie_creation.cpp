@@ -37,8 +37,8 @@ TEST(MovieCreation, OpensWhatIsWished) {
   Movie movie = nullptr;
   ASSERT_EQ(NewMovieFromProperties(6, input, 2, output, &movie), noErr);
   for (int i = 0; i < 5; ++i) EXPECT_EQ(input[i].status, noErr) << i;
-  EXPECT_EQ(input[5].status, -9465);
-  EXPECT_EQ(output[0].status, -9465);  // it came from no file
+  EXPECT_EQ(input[5].status, propertyNotLookedAt);
+  EXPECT_EQ(output[0].status, propertyNotLookedAt);  // it came from no file
   EXPECT_EQ(output[1].status, noSuchProperty);
   EXPECT_EQ(GetMovieTrackCount(movie), 1);
   EXPECT_TRUE(GetMovieActive(movie));
@@ -93,6 +93,6 @@ TEST(MovieCreation, RefusesWhatMakesNoSense) {
     EXPECT_EQ(movie, nullptr);
     EXPECT_EQ(input[0].status, noErr);
     EXPECT_EQ(input[1].status, one.status);
-    EXPECT_EQ(input[2].status, -9465);
+    EXPECT_EQ(input[2].status, propertyNotLookedAt);
   }
 }

@@ -87,9 +87,9 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   EXPECT_EQ(FSSetForkPosition(fork, fromStart, 169), noErr);
   EXPECT_EQ(NewMovieFromDataFork(&again, fork, -1, 0, &changed), noErr) << "at the present position";
   DisposeMovie(again);
-  EXPECT_EQ(NewMovieFromDataFork(&again, fork, 0, 0, &changed), -2048);
+  EXPECT_EQ(NewMovieFromDataFork(&again, fork, 0, 0, &changed), noMovieFound);
   EXPECT_EQ(again, nullptr);
-  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 100), -34);
+  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 100), dskFulErr);
   DisposeMovie(movie);
   EXPECT_EQ(CloseMovieFile(fork), noErr);
 }

@@ -253,7 +253,7 @@ TEST(FileNames, HaveExtensions) {
   OSType type = 0, creator = 0;
   EXPECT_EQ(KMFileExtensionToFileType('mov ', &type, &creator), noErr);
   EXPECT_EQ(type, OSType{'MooV'});
-  EXPECT_EQ(KMFileExtensionToFileType('?!  ', &type, &creator), -2026);
+  EXPECT_EQ(KMFileExtensionToFileType('?!  ', &type, &creator), userDataNotFound);
   EXPECT_EQ(type, 0u);
 }
 

@@ -88,12 +88,12 @@ TEST(SecurityPolicy, IsLockedWithItsMovie) {
   EXPECT_EQ(set(policy, 'site', 1), noErr);
   const KMUUID movie{{1, 2, 3}};
   EXPECT_EQ(KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof movie, &movie), noErr);
-  EXPECT_EQ(set(policy, 'site', 0), -2191);
+  EXPECT_EQ(set(policy, 'site', 0), propertyIsReadOnly);
   bool site = false;
   EXPECT_EQ(KMSecurityPolicyGetProperty(policy, 'fbi ', 'site', sizeof site, &site, nullptr), noErr);
   EXPECT_TRUE(site);
-  EXPECT_EQ(KMSecurityPolicyGetProperty(policy, 'fbi ', 'none', sizeof site, &site, nullptr), -2195);
-  EXPECT_EQ(KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', 1, &site), -210);
+  EXPECT_EQ(KMSecurityPolicyGetProperty(policy, 'fbi ', 'none', sizeof site, &site, nullptr), noSuchProperty);
+  EXPECT_EQ(KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', 1, &site), bufferTooSmall);
   const Owned<MRStringRef> text(MRCopyDescription(policy));
   char bytes[400] = {};
   MRStringGetCString(text, bytes, sizeof bytes, encodingUTF8);

@@ -7,6 +7,7 @@
 
 #include "host/aliases.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/files.h"
 #include "kinemo/library.h"
 #include "tests/support/failing_disk.h"
@@ -65,7 +66,7 @@ TEST_F(SharedForks, AreClosedAsOftenAsTheyWereOpened) {
     EXPECT_EQ(DKClose(reference), noErr);
     EXPECT_EQ(sizeOf(reference), 0);
     EXPECT_EQ(DKClose(reference), noErr);
-    EXPECT_EQ(DKClose(reference), -2021);
+    EXPECT_EQ(DKClose(reference), movieFileNotOpen);
   }
   EXPECT_EQ(DKClose(0), noErr);
   std::int16_t none = 1;

@@ -135,7 +135,7 @@ TEST_F(AudioExtraction, ComesInTheFormatThatIsAskedFor) {
   const Samples mono = extract(5000);
   ASSERT_EQ(mono.size(), 22050u);
   EXPECT_NEAR(mono[10000], 0.375, 0.001);
-  EXPECT_EQ(set('xaud', 'asbd', usual), -2191);
+  EXPECT_EQ(set('xaud', 'asbd', usual), propertyIsReadOnly);
 
   begin();
   channelCount = 2;
@@ -342,7 +342,7 @@ TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
   EXPECT_EQ(MovieAudioExtractionBegin(nullptr, 0, &second), invalidMovie);
   EXPECT_EQ(MovieAudioExtractionBegin(movie, 1, &second), paramErr);
   begin();
-  EXPECT_EQ(MovieAudioExtractionBegin(movie, 0, &second), -2209);
+  EXPECT_EQ(MovieAudioExtractionBegin(movie, 0, &second), notPossibleNow);
   std::uint32_t frames = 10, flags = 7;
   float samples[20];
   AudioBufferList list{1, {{2, sizeof samples, samples}}};
@@ -350,19 +350,19 @@ TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
   EXPECT_EQ(frames, 0u);
   EXPECT_EQ(flags, 0u);
   EXPECT_EQ(set('xmov', 'time', TimeRecord{1, 0, nullptr}), paramErr);
-  EXPECT_EQ(set('xmov', 'none', 1), -2195);
-  EXPECT_EQ(set('xaud', 'mssz', 1), -2191);
+  EXPECT_EQ(set('xmov', 'none', 1), noSuchProperty);
+  EXPECT_EQ(set('xaud', 'mssz', 1), propertyIsReadOnly);
   EXPECT_EQ(set('xaud', 'asbd', AudioStreamBasicDescription{44100, 'lpcm', audioIsFloat, 4, 1, 4, 2, 32, 0}),
             paramErr);
   const LogRecorder log;
-  EXPECT_EQ(MovieAudioExtractionSetProperty(extraction, 'xaud', 'clay', 0, nullptr), -2184);
+  EXPECT_EQ(MovieAudioExtractionSetProperty(extraction, 'xaud', 'clay', 0, nullptr), badPropertySize);
   EXPECT_TRUE(log.contains("channel layout"));
 
   setFormat(44100, 2);
   const AudioChannelLayout mono{audioLayoutMono, 0, 0};
   EXPECT_EQ(set('xaud', 'clay', mono), noErr);
   frames = 10;
-  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), -2209);
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), notPossibleNow);
   DisposeMovie(std::exchange(movie, nullptr));
   EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), invalidMovie);
   MovieAudioExtraction const ended = std::exchange(extraction, nullptr);

@@ -441,7 +441,7 @@ TEST(MovieVisuals, APortSuspendsTheContext) {
   const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
   track.add({red}, 10);
   KMVisualContext context = movie.context;
-  EXPECT_EQ(GetMovieVisualContext(movie, &context), -9458);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), movieDrawsIntoPort);
   EXPECT_EQ(context, nullptr);
   EXPECT_EQ(movie.get<std::uint32_t>('cmpm'), 3u);
 
@@ -461,7 +461,7 @@ TEST(MovieVisuals, APortSuspendsTheContext) {
   }
 
   SetMovieGWorld(movie, movie.port, nullptr);
-  EXPECT_EQ(GetMovieVisualContext(movie, &context), -9458);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), movieDrawsIntoPort);
   GetMovieGWorld(movie, &port, nullptr);
   EXPECT_EQ(port, movie.port);
   MoviesTask(movie, 0);
@@ -624,9 +624,9 @@ TEST(MovieVisuals, PropertiesKeepToTheirSizes) {
   for (const OSType property : {'vbrt', 'bclr', 'mbxo', 'cmpf'}) {
     KMAddMoviePropertyListener(movie, 'visu', property, listen, &told);
   }
-  EXPECT_EQ(movie.set('vbrt', 1.0), -210);
-  EXPECT_EQ(movie.set('mbxo', true), -2191);
-  EXPECT_EQ(KMGetMovieProperty(movie, 'visu', 'mbxo', 0, &told, nullptr), -210);
+  EXPECT_EQ(movie.set('vbrt', 1.0), bufferTooSmall);
+  EXPECT_EQ(movie.set('mbxo', true), propertyIsReadOnly);
+  EXPECT_EQ(KMGetMovieProperty(movie, 'visu', 'mbxo', 0, &told, nullptr), bufferTooSmall);
   EXPECT_EQ(told, "");
   EXPECT_TRUE(movie.get<bool>('mbxo'));
   movie.set('bclr', ARGBColor{0, 1, 2, 3});

@@ -418,7 +418,7 @@ TEST_F(Sprites, RefuseWhatCannotBe) {
   world = Word(1).to<SpriteWorld>();
   EXPECT_EQ(NewSpriteWorld(&world, destination, layer, nullptr, nullptr), paramErr);
   for (const World* background : {&other, &shallow}) {
-    EXPECT_EQ(NewSpriteWorld(&world, destination, layer, nullptr, *background), -2066);
+    EXPECT_EQ(NewSpriteWorld(&world, destination, layer, nullptr, *background), otherSpriteBackground);
     EXPECT_EQ(world, nullptr);
   }
   begin();
@@ -427,7 +427,7 @@ TEST_F(Sprites, RefuseWhatCannotBe) {
   const TestDescription unknown('none', 8, 8, 32);
   ASSERT_EQ(NewSprite(&sprite, world, unknown.get(), "data", nullptr, true, 0), noErr);
   EXPECT_EQ(idle(), spriteWorldDrew);
-  EXPECT_EQ(SetSpriteProperty(sprite, 8, 0), -2065);
+  EXPECT_EQ(SetSpriteProperty(sprite, 8, 0), noSpriteProperty);
   DisposeSpriteWorld(world);
   EXPECT_EQ(SetSpriteProperty(sprite, spriteVisible, 0), paramErr);
   DisposeSprite(sprite);

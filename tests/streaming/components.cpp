@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ TEST(ComponentNames, OrTheirCodes) {
   EXPECT_FALSE(GetVideoCodecName('none', name));
   EXPECT_EQ(text(name), "none");
   ComponentInstance instance = nullptr;
-  EXPECT_EQ(OpenMoreSpecificComponent('test', 'name', 'else', &instance), -3000);
+  EXPECT_EQ(OpenMoreSpecificComponent('test', 'name', 'else', &instance), invalidComponentErr);
   EXPECT_EQ(OpenMoreSpecificComponent('test', 'name', 'test', &instance), noErr);
   OSType subtype = 0;
   EXPECT_EQ(GetComponentType(instance, &subtype), OSType{'test'});
@@ -46,7 +47,7 @@ TEST(SampleDescriptionAtoms, AreFoundAgain) {
   std::uint32_t size = 0;
   EXPECT_EQ(GetAtomInSampleDesc(description, 'two ', &data, &size), noErr);
   EXPECT_EQ(std::string(static_cast<const char*>(data), size), "second");
-  EXPECT_EQ(GetAtomInSampleDesc(description, 'else', &data, &size), -2106);
+  EXPECT_EQ(GetAtomInSampleDesc(description, 'else', &data, &size), atomNotFound);
   (*Handle{handle})[28 + 3] = 4;  // the size of the first one
-  EXPECT_EQ(GetAtomInSampleDesc(description, 'two ', &data, &size), -2106);
+  EXPECT_EQ(GetAtomInSampleDesc(description, 'two ', &data, &size), atomNotFound);
 }

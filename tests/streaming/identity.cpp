@@ -5,6 +5,7 @@
 #include "foundation/atoms.h"
 #include "host/memory.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_identity.h"
 
@@ -65,7 +66,7 @@ TEST(MediaTransport, IsTheSecondWordOfTheFirstStream) {
   OwnedContainer container;
   ASSERT_EQ(KMNewAtomContainer_priv(container.out()), noErr);
   OSType transport = 0;
-  EXPECT_EQ(KMSGetMediaTransportFromContainer(container, rootAtom, &transport), -5402);
+  EXPECT_EQ(KMSGetMediaTransportFromContainer(container, rootAtom, &transport), unknownStreamData);
   KMAtom stream = 0;
   const Big<OSType> head[] = {'vide', 'rtp '};
   KMInsertChild_priv(container, rootAtom, 'mstr', 1, 0, 0, nullptr, &stream);

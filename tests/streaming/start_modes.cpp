@@ -8,6 +8,7 @@
 #include "foundation/access_keys.h"
 #include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "streaming/presentations/edit_times.h"
 
@@ -129,5 +130,5 @@ TEST(EditTimes, MapThePresentationToItsStream) {
   EXPECT_EQ(KMSFindNextNonEmptyEditIndex(times, 0), 2);
   EXPECT_EQ(KMSFindNextNonEmptyEditIndex(times, 2), -1);
   first[1].rate = 0x20000;
-  EXPECT_EQ(KMSEditListCheckForOddRates(edits), -5402);
+  EXPECT_EQ(KMSEditListCheckForOddRates(edits), unknownStreamData);
 }

@@ -409,8 +409,8 @@ TEST_F(StatusHandlers, KeepTheirSettings) {
   Big<Fixed> size[2];
   EXPECT_EQ(KMSStatusHGetInfo(0, 'mstd', size), noErr);
   EXPECT_EQ(size[0], 240 << 16);
-  EXPECT_EQ(KMSStatusHGetInfo(handler, 'else', size), -5400);
-  EXPECT_EQ(KMSStatusHSetInfo(handler, 'else', size), -5400);
+  EXPECT_EQ(KMSStatusHGetInfo(handler, 'else', size), unknownStreamSelector);
+  EXPECT_EQ(KMSStatusHSetInfo(handler, 'else', size), unknownStreamSelector);
   constexpr KMSStatusHandler unknown = 1;
   EXPECT_EQ(KMSStatusHSetInfo(unknown, 'iomd', size), paramErr);
   EXPECT_EQ(KMSStatusHSetVolumes(unknown, 1, 1), noErr);
@@ -438,7 +438,7 @@ TEST_F(StatusHandlers, ServeSeveralPresentationsUntilTheseAreGone) {
     KMSPresentation found = 0;
     EXPECT_EQ(KMSStatusHGetIndPresentation(handler, 2, &found), noErr);
     EXPECT_EQ(found, second.id);
-    EXPECT_EQ(KMSStatusHGetIndPresentation(handler, 3, &found), -5402);
+    EXPECT_EQ(KMSStatusHGetIndPresentation(handler, 3, &found), unknownStreamData);
     // Another handler takes one over, and the first one does not take it away again.
     KMSStatusHSetPresentation(other, first);
     KMSStatusHRemovePresentation(handler, first);

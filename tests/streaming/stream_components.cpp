@@ -148,20 +148,20 @@ TEST_F(StreamComponents, PacketizersForAllThatATrackDoes) {
   EXPECT_EQ(KMSFindMediaPacketizerForTrack(track, 1, nullptr, &found), noErr);
   EXPECT_EQ(take(found), "B");
   AddTrackReference(track, chapters, 'chap', nullptr);
-  EXPECT_EQ(KMSFindMediaPacketizerForTrack(chapters, 0, nullptr, &found), -2003);
+  EXPECT_EQ(KMSFindMediaPacketizerForTrack(chapters, 0, nullptr, &found), noHandlerFound);
 }
 
 TEST_F(StreamComponents, NetworkComponents) {
   const OSType request = 'test';
   Component best = nullptr;
   std::uint32_t value = 9;
-  EXPECT_EQ(KMSGetBestNetworkComponent(0, &request, &value, &best), -2003);
+  EXPECT_EQ(KMSGetBestNetworkComponent(0, &request, &value, &best), noHandlerFound);
   add('netw', 'none', "");
   claims = true;
   EXPECT_EQ(KMSGetBestNetworkComponent(0, &request, &value, &best), noErr);
   EXPECT_EQ(best, components[0]);
   EXPECT_EQ(value, 0u);
-  EXPECT_EQ(KMSGetBestNetworkComponent(1, &request, &value, &best), -2003);
+  EXPECT_EQ(KMSGetBestNetworkComponent(1, &request, &value, &best), noHandlerFound);
 }
 
 TEST(SharedSampleDescriptions, AreToldApartBySeedOrBytes) {

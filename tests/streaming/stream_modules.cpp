@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kinemo/calls/streaming.h"
+#include "kinemo/error_numbers.h"
 #include "streaming/memory.h"
 
 namespace {
@@ -128,13 +129,14 @@ TEST_F(StreamModules, PassDataAndControlOn) {
   EXPECT_EQ(KMSModGetNextLinkEnd(chain[1].component, chain[1].receivingEnd, &info), paramErr);
   KMSModDestroyStream(chain[1].sendingEnd, 1);
 
-  EXPECT_EQ(KMSModSendData(chain[0].sendingEnd, message("late")), -5402);
+  EXPECT_EQ(KMSModSendData(chain[0].sendingEnd, message("late")), unknownStreamData);
   const auto next = makeChain(2);
   EXPECT_EQ(next[0].sendingEnd & 0xFFFF, chain[0].sendingEnd & 0xFFFF) << "places are used again";
-  EXPECT_EQ(KMSModSendControl(chain[0].sendingEnd, 'what', nullptr, 0), -5402) << "identifiers are not";
+  EXPECT_EQ(KMSModSendControl(chain[0].sendingEnd, 'what', nullptr, 0), unknownStreamData)
+      << "identifiers are not";
   CloseComponent(next[1].component);
-  EXPECT_EQ(KMSModSendData(next[0].sendingEnd, message("to a closed one")), -5402);
-  EXPECT_EQ(KMSModSendControl(next[0].sendingEnd, 'what', nullptr, 0), -5402);
+  EXPECT_EQ(KMSModSendData(next[0].sendingEnd, message("to a closed one")), unknownStreamData);
+  EXPECT_EQ(KMSModSendControl(next[0].sendingEnd, 'what', nullptr, 0), unknownStreamData);
   KMSModDestroyStream(next[0].sendingEnd, 1);
 }
 
@@ -146,8 +148,9 @@ TEST_F(StreamModules, OneSendsToSeveral) {
   EXPECT_EQ(KMSModSendDataToLinkEndType(sender, kmsSendingEnd, message("twice")), 'B');
   EXPECT_EQ(take(), "Ctwice Btwice ");
   EXPECT_EQ(KMSModSendDataToLinkEndType(sender, kmsReceivingEnd, message("nobody")), noErr);
-  EXPECT_EQ(KMSModSendControlToLinkEndType(sender, kmsReceivingEnd, 'what', nullptr, 0), -5400);
-  EXPECT_EQ(KMSModSendDataToLinkEndType(nullptr, kmsSendingEnd, message("from nobody")), -5402);
+  EXPECT_EQ(KMSModSendControlToLinkEndType(sender, kmsReceivingEnd, 'what', nullptr, 0),
+            unknownStreamSelector);
+  EXPECT_EQ(KMSModSendDataToLinkEndType(nullptr, kmsSendingEnd, message("from nobody")), unknownStreamData);
   KMSModDestroyStream(second, 1);
   EXPECT_EQ(take(), "closeC closeB closeA ");
 }
@@ -169,7 +172,7 @@ TEST_F(StreamModules, ComeAndGoInTheMiddle) {
   KMSModDestroyStream(chain[0].sendingEnd, 0);
   EXPECT_EQ(take(), "closeD ");
   KMSModRemoveModule(chain[0].component, 1);
-  EXPECT_EQ(KMSModInsertModule(&inserted, chain[0].sendingEnd), -5402);
+  EXPECT_EQ(KMSModInsertModule(&inserted, chain[0].sendingEnd), unknownStreamData);
 }
 
 TEST_F(StreamModules, AreAllServedOnceAlsoInARing) {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming.h"
 
@@ -70,7 +71,7 @@ TEST(StreamingTexts, OfErrorsAndLanguages) {
   Handle tag = nullptr;
   EXPECT_EQ(KMSRegionTagToLanguageTagString(14, &tag), noErr);
   EXPECT_EQ(take(tag), std::string("ja-jp\0", 6));
-  EXPECT_EQ(KMSRegionTagToLanguageTagString(999, &tag), -5402);
+  EXPECT_EQ(KMSRegionTagToLanguageTagString(999, &tag), unknownStreamData);
   EXPECT_NE(KMSGetLocalUniqueID(), KMSGetLocalUniqueID());
   ExitMovies();
 }

@@ -258,7 +258,7 @@ class SoftwareFromServer : public testing::Test {
     EndMediaEdits(media);
     EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
     const FSSpec file = specOf(moviePath);
-    const Movie flat = FlattenMovieData(movie, 1, &file, 'TVOD', 0, 0);
+    const Movie flat = FlattenMovieData(movie, 1, &file, 'KNPL', 0, 0);
     EXPECT_NE(flat, nullptr);
     DisposeMovie(flat);
     DisposeMovie(movie);

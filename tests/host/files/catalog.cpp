@@ -38,12 +38,12 @@ TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
   const fs::path folder = scratchFolder() / "typed", side = folder / ".halden" / "clip.mov";
   fs::create_directory(folder);
   const FSSpec spec = specOf(folder / "clip.mov");
-  ASSERT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), noErr);
-  EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), dupFNErr);
+  ASSERT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), noErr);
+  EXPECT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), dupFNErr);
   FilewellInfo info;
   ASSERT_EQ(FSpGetFInfo(&spec, &info), noErr);
   EXPECT_EQ(info.type, 'MooV');
-  EXPECT_EQ(info.creator, 'TVOD');
+  EXPECT_EQ(info.creator, 'KNPL');
   EXPECT_TRUE(fs::exists(side));
   EXPECT_EQ(infoOf(refOf(folder / "clip.mov")).resourceSize, 0);
 
@@ -59,7 +59,7 @@ TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
   EXPECT_EQ(FSpGetFInfo(&spec, &info), fnfErr);
 
   // A file that another program deleted leaves its type to no other.
-  ASSERT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), noErr);
+  ASSERT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), noErr);
   fs::remove(folder / "clip.mov");
   ASSERT_EQ(FSpCreate(&spec, 0, 0, 0), noErr);
   ASSERT_EQ(FSpGetFInfo(&spec, &info), noErr);
@@ -71,8 +71,8 @@ TEST(Catalog, ATemporaryFileKeepsItsTypeWhileOthersAreSavedBesideIt) {
   fs::create_directory(folder);
   const FSSpec temporary = specOf(folder / (".clip " + std::string(32, 'A') + ".mov")),
                other = specOf(folder / "other.mov");
-  ASSERT_EQ(FSpCreate(&temporary, 'TVOD', 'MooV', 0), noErr);
-  ASSERT_EQ(FSpCreate(&other, 'TVOD', 'MooV', 0), noErr);
+  ASSERT_EQ(FSpCreate(&temporary, 'KNPL', 'MooV', 0), noErr);
+  ASSERT_EQ(FSpCreate(&other, 'KNPL', 'MooV', 0), noErr);
   FilewellInfo info;
   ASSERT_EQ(FSpGetFInfo(&temporary, &info), noErr);
   EXPECT_EQ(info.type, 'MooV');
@@ -83,7 +83,7 @@ TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
   const FSSpec spec = specOf(writeFile(path));
   fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
   for (const bool deletedByOthers : {true, false}) {
-    ASSERT_EQ(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr) << "another file's fork was found";
+    ASSERT_EQ(FSpCreateResFile(&spec, 'KNPL', 'MooV', 0), noErr) << "another file's fork was found";
     const std::int16_t file = HOpenResFile(spec.volume, spec.folder, spec.name, openForWriting);
     ASSERT_GT(file, 0);
     EXPECT_EQ(AddResource(NewHandle(1000), 'moov', 128, nullptr), noErr);
@@ -113,7 +113,7 @@ TEST(Catalog, TwoFilesExchangeAllTheyHold) {
                    b = writeFile(scratchFolder() / "two" / "b", "B");
     const FSRef itemA = refOf(a), itemB = refOf(b), folder = refOf(a.parent_path());
     const FSSpec specA = specOf(a), specB = specOf(b);
-    const FilewellInfo info{'MooV', 'TVOD'};
+    const FilewellInfo info{'MooV', 'KNPL'};
     ASSERT_EQ(FSpSetFInfo(&specA, &info), noErr);
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
     EXPECT_EQ(contentsOf(a) + contentsOf(b), "BA");
@@ -140,7 +140,7 @@ TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {
   fs::create_directory(folder);
   fs::create_directory_symlink(precious.parent_path(), folder / ".halden");
   const FSSpec spec = specOf(folder / "a");
-  EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), permErr);
+  EXPECT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), permErr);
   EXPECT_FALSE(fs::exists(folder / "a")) << "half a file was left";
   EXPECT_EQ(fs::file_size(precious), 8u);
 }
@@ -157,7 +157,7 @@ TEST(Catalog, FoldersAreMadeAndDeleted) {
   ASSERT_EQ(FSMakeFolderRef(info.volume, number, &inner), noErr);
   EXPECT_EQ(pathOf(inner), scratchFolder() / "new" / "inner");
 
-  info.filewell = {'MooV', 'TVOD', 0, {0, 0}, 0};
+  info.filewell = {'MooV', 'KNPL', 0, {0, 0}, 0};
   FSRef file;
   ASSERT_EQ(FSCreateFileUnicode(&inner, 1, u"a", catalogFilewellInfo, &info, &file), noErr);
   EXPECT_EQ(infoOf(file).filewell.type, 'MooV');

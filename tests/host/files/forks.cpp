@@ -174,7 +174,7 @@ TEST(Forks, APipeIsNeverOpened) {
     EXPECT_EQ(reference, 0);
     EXPECT_EQ(FSOpenFork(&pipe, openBestAllowed, &reference), paramErr);
     EXPECT_EQ(FSOpenResFile(&pipe, openForReading), -1);
-    EXPECT_NE(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr);
+    EXPECT_NE(FSpCreateResFile(&spec, 'KNPL', 'MooV', 0), noErr);
     EXPECT_EQ(infoOf(pipe).resourceSize, 0);
     EXPECT_FALSE(IsForkOpenForWriting(&pipe, false));
     EXPECT_NE(FSExchangeObjects(&pipe, &file), noErr);

@@ -40,7 +40,7 @@ mode_t modeOf(const fs::path& path) { return statusOf(path).st_mode & 07777; }
 
 OSErr saveWithResources(const fs::path& path) {
   const FSSpec spec = specOf(path);
-  if (const OSErr error = FSpCreateResFile(&spec, 'TVOD', 'MooV', 0)) return error;
+  if (const OSErr error = FSpCreateResFile(&spec, 'KNPL', 'MooV', 0)) return error;
   const std::int16_t file = HOpenResFile(spec.volume, spec.folder, spec.name, openForWriting);
   if (file < 0) return ResourceError();
   AddResource(NewHandle(1000), 'moov', 128, nullptr);
@@ -123,7 +123,7 @@ TEST(SharedFolders, NoPrivateFolderIsOpened) {
     const fs::path folder = sharedFolder("open", 0777, geteuid(), getegid());
     whenFolderIsMade = trick;
     const FSSpec spec = specOf(folder / "clip.mov");
-    EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), permErr);
+    EXPECT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), permErr);
     whenFolderIsMade = nullptr;
     for (const auto& entry : fs::recursive_directory_iterator(scratchFolder())) {
       const struct stat now = statusOf(entry.path());
@@ -144,14 +144,14 @@ TEST(SharedFolders, SomebodyElsesSideFolderKeepsOnlyTypesAway) {
     EXPECT_EQ(chown(side.c_str(), anna, anna) + chmod(side.c_str(), mode), 0);
     const ActingAs other(ben, ben);
     const FSSpec spec = specOf(path), left = specOf(folder / "left.mov");
-    EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), noErr);
+    EXPECT_EQ(FSpCreate(&spec, 'KNPL', 'MooV', 0), noErr);
     EXPECT_TRUE(fs::exists(path));
     EXPECT_EQ(FSpDelete(&spec), noErr);
     EXPECT_FALSE(fs::exists(path));
-    EXPECT_EQ(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), permErr) << "resources would be lost";
+    EXPECT_EQ(FSpCreateResFile(&spec, 'KNPL', 'MooV', 0), permErr) << "resources would be lost";
     EXPECT_FALSE(fs::exists(path));
     if (mode == 0755) {
-      EXPECT_EQ(FSpCreate(&left, 'TVOD', 'MooV', 0), permErr) << "has another film's type";
+      EXPECT_EQ(FSpCreate(&left, 'KNPL', 'MooV', 0), permErr) << "has another film's type";
     }
   }
 }
@@ -179,7 +179,7 @@ TEST(SharedFolders, SomebodyElsesLockStopsNobody) {
     }
     const ActingAs user(ben, ben);
     const FSSpec film = specOf(folder / "film.mov");
-    EXPECT_EQ(FSpCreate(&film, 'TVOD', 'MooV', 0), noErr);
+    EXPECT_EQ(FSpCreate(&film, 'KNPL', 'MooV', 0), noErr);
     FilewellInfo info{};
     EXPECT_EQ(FSpGetFInfo(&film, &info), noErr);
     EXPECT_EQ(info.type == 'MooV', one.savingResources == noErr);
@@ -258,7 +258,7 @@ TEST(SharedFolders, FilesAreMadeAndDeletedByManyThreads) {
     const FSSpec spec = specOf(folder / name);
     int errors = 0;
     for (int i = 0; i < 2000; ++i) {
-      errors += FSpCreate(&spec, 'TVOD', 'MooV', 0) != noErr;
+      errors += FSpCreate(&spec, 'KNPL', 'MooV', 0) != noErr;
       errors += FSpDelete(&spec) != noErr;
     }
     EXPECT_EQ(errors, 0);

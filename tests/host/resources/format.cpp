@@ -31,10 +31,10 @@ constexpr std::size_t headerLength = sizeof(ResourceFileHeader);
 }  // namespace
 
 TEST(ResourceFormat, IsTheSameOnEveryMachineAndReadsBack) {
-  const ResourceFile file{'MooV', 'TVOD', true, {{'moov', -2, 0x20, "n", "data"}, {'moov', 3, 0, "", ""}}};
+  const ResourceFile file{'MooV', 'KNPL', true, {{'moov', -2, 0x20, "n", "data"}, {'moov', 3, 0, "", ""}}};
   const std::string bytes = bytesOf(file);
   EXPECT_EQ(bytes,
-            "hrsf\0\0\0\1\0\0\0\1MooVTVOD\0\0\0\2"
+            "hrsf\0\0\0\1\0\0\0\1MooVKNPL\0\0\0\2"
             "moov\xFF\xFE\0\x20\0\0\0\x48\0\0\0\1\0\0\0\x49\0\0\0\4"
             "moov\0\3\0\0\0\0\0\x4D\0\0\0\0\0\0\0\x4D\0\0\0\0"
             "ndata"sv);

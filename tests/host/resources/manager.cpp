@@ -28,7 +28,7 @@ FSRef makeFile(const std::string& name) {
   std::ofstream(path) << "data fork";
   FSSpec spec;
   EXPECT_EQ(NativePathNameToFSSpec(path.c_str(), &spec), noErr);
-  EXPECT_EQ(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr);
+  EXPECT_EQ(FSpCreateResFile(&spec, 'KNPL', 'MooV', 0), noErr);
   return itemAt(path);
 }
 
@@ -200,8 +200,8 @@ TEST(Resources, FilesAndForksThatAreNotThereAndOtherWriters) {
   EXPECT_EQ(ResourceError(), fnfErr);
 
   FSRef folder = itemAt(scratchFolder());
-  EXPECT_EQ(FSCreateResourceFile(&folder, 5, u"plain", 'TVOD', 'MooV'), noErr);
-  EXPECT_EQ(FSCreateResourceFile(&folder, 5, u"plain", 'TVOD', 'MooV'), dupFNErr);
+  EXPECT_EQ(FSCreateResourceFile(&folder, 5, u"plain", 'KNPL', 'MooV'), noErr);
+  EXPECT_EQ(FSCreateResourceFile(&folder, 5, u"plain", 'KNPL', 'MooV'), dupFNErr);
   item = itemAt(path);
   const std::int16_t writer = FSOpenResFile(&item, openForReadingAndWriting);
   std::uint32_t flags;

@@ -32,8 +32,8 @@ TEST(Loading, GoesThroughMoviesInPieces) {
   EXPECT_EQ(LoadMovieIntoRam(movie, 0, 0, 0), noErr);
   EXPECT_EQ(handler.told(), "loaded");
   handler.loadError = -43;
-  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 6000, 0), -43);
-  EXPECT_EQ(GetMoviesError(), -43);
+  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 6000, 0), fnfErr);
+  EXPECT_EQ(GetMoviesError(), fnfErr);
   EXPECT_EQ(handler.told(), "load60+600first loaded");
 }
 
@@ -54,7 +54,7 @@ TEST(Loading, KeepsToTheTrackAndTheMedia) {
 
   setEdits(track, {{300, 0, 0x10000}, {300, 600, 0x10000}});
   handler.loadError = -43;
-  EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), -43) << "though the second edit was loaded";
+  EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), fnfErr) << "though the second edit was loaded";
   handler.told();
   DisposeTrackMedia(GetTrackMedia(track));
   EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), noErr);
@@ -92,7 +92,7 @@ TEST(Loading, TellsHowFarItIsAndCanBeStopped) {
 
   reports.clear();
   answerToProgress = -128;
-  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 12000, 0), -2019);
+  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 12000, 0), stoppedByProgress);
   EXPECT_EQ(reports.size(), 2u) << "and one that it is over";
 }
 

@@ -234,7 +234,7 @@ TEST(MovieOpening, LeavesTracksWithoutDataDisabled) {
   EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(movie, 1)));
   EXPECT_FALSE(GetTrackEnabled(lost));
   SetTrackEnabled(lost, true);
-  EXPECT_EQ(GetMoviesError(), -2035);
+  EXPECT_EQ(GetMoviesError(), trackDataMissing);
   EXPECT_EQ(SetMediaDataRef(GetTrackMedia(lost), 1, handleOf("here"), 'word'), noErr);
   SetTrackEnabled(lost, true);
   EXPECT_TRUE(GetTrackEnabled(lost));

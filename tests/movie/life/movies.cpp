@@ -196,10 +196,10 @@ TEST(Movies, FindTheirTracks) {
 
   EXPECT_EQ(GetMovieIndTrack(movie, 3), third);
   EXPECT_EQ(GetMovieIndTrack(movie, 4), nullptr);
-  EXPECT_EQ(GetMoviesError(), -2028);
+  EXPECT_EQ(GetMoviesError(), noTrackAtIndex);
   EXPECT_EQ(GetMovieTrack(movie, 2), second);
   EXPECT_EQ(GetMovieTrack(movie, 4), nullptr);
-  EXPECT_EQ(GetMoviesError(), -2029);
+  EXPECT_EQ(GetMoviesError(), noTrackWithID);
 
   struct {
     std::int32_t index;

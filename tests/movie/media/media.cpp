@@ -2,6 +2,7 @@
 
 #include "host/clock.h"
 #include "host/system.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
@@ -37,7 +38,7 @@ TEST(Media, BelongToTheirTrack) {
 
   handler.initError = -43;
   EXPECT_EQ(NewTrackMedia(track, 'test', 600, nullptr, 0), nullptr);
-  EXPECT_EQ(GetMoviesError(), -43);
+  EXPECT_EQ(GetMoviesError(), fnfErr);
   EXPECT_EQ(CountComponentInstances(handler.component), 0);
 
   OSErr error = 1;
@@ -97,7 +98,7 @@ TEST(Media, TellTheirTimes) {
     EXPECT_EQ(GetMoviesError(), c.error);
   }
   SetMediaBoundaryTimes(media, 10, 2, 12, -2, true);
-  EXPECT_EQ(SetMediaDuration(media, 7), -9461);
+  EXPECT_EQ(SetMediaDuration(media, 7), mediaIsReordered);
   TimeValue64 decode = 0, start = 0, end = 0, advance = 0;
   bool offsets = false;
   GetMediaBoundaryTimes(media, &decode, &start, &end, &advance, &offsets);

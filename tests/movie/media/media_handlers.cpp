@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/handles.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
@@ -106,7 +107,7 @@ TEST(MediaHandlers, TakeOverWhatTheOldOneHad) {
   // After a failure the media has the handler that it had.
   const ComponentInstance kept = GetMediaHandler(media);
   const ComponentDescription clock{'clok', 0, 0, 0, 0};
-  EXPECT_EQ(SetMediaHandler(media, FindNextComponent(nullptr, &clock)), -2005);
+  EXPECT_EQ(SetMediaHandler(media, FindNextComponent(nullptr, &clock)), unsuitableComponent);
   EXPECT_NE(SetMediaHandler(media, test.component), noErr) << "it cannot read what is stored";
   EXPECT_EQ(CountComponentInstances(test.component), 0);
   EXPECT_EQ(GetMediaHandler(media), kept);
@@ -157,7 +158,7 @@ TEST(MediaHandlers, LearnOfTheirMovie) {
     EXPECT_EQ(CallMediaGetMovieComplete((*track)->media, 0), failure.result);
     EXPECT_FALSE(GetTrackEnabled(track));
     SetTrackEnabled(track, true);
-    EXPECT_EQ(GetMoviesError(), -2035);
+    EXPECT_EQ(GetMoviesError(), trackDataMissing);
   }
   handler.completeError = noErr;
   ASSERT_NE(NewTrackMedia(track, 'test', 600, nullptr, 0), nullptr);

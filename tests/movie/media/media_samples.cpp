@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/interesting_times.h"
 #include "kinemo/media_data.h"
 #include "tests/movie/descriptions.h"
@@ -301,10 +302,11 @@ TEST(MediaSamples, GoThroughTheDataHandlerThatIsChosen) {
     const ComponentDescription wanted{type, subtype, 0, 0, 0};
     return FindNextComponent(nullptr, &wanted);
   };
-  EXPECT_EQ(SetMediaDataHandler(media, 1, find('mhlr', 'text')), -2005);
+  EXPECT_EQ(SetMediaDataHandler(media, 1, find('mhlr', 'text')), unsuitableComponent);
   EXPECT_EQ(SetMediaDataHandler(media, 2, find('dhlr', 'hndl')), noSuchDataRef);
   const ComponentInstance before = GetMediaDataHandler(media, 1);
-  EXPECT_EQ(SetMediaDataHandler(media, 1, reinterpret_cast<Component>(before)), -2004) << "an instance";
+  EXPECT_EQ(SetMediaDataHandler(media, 1, reinterpret_cast<Component>(before)), handlerNotOpened)
+      << "an instance";
   EXPECT_EQ(SetMediaDataHandler(media, 1, find('dhlr', 'hndl')), noErr);
   EXPECT_NE(GetMediaDataHandler(media, 1), before);
   OSType type = 0, manufacturer = 0;

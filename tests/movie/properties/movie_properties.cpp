@@ -161,8 +161,8 @@ TEST(MovieProperties, AnswerAsTheirInformationSays) {
     EXPECT_EQ(listener.heard(), c.notifications);
   }
   EXPECT_EQ((*movie)->listeners, nullptr);
-  EXPECT_EQ(KMGetMoviePropertyInfo(nullptr, 'moov', 'name', nullptr, nullptr, nullptr), -2010);
-  EXPECT_EQ(KMSetMovieProperty(movie, 'moov', 'nope', 4, nullptr), -50);
+  EXPECT_EQ(KMGetMoviePropertyInfo(nullptr, 'moov', 'name', nullptr, nullptr, nullptr), invalidMovie);
+  EXPECT_EQ(KMSetMovieProperty(movie, 'moov', 'nope', 4, nullptr), paramErr);
 }
 
 TEST(MovieProperties, KeepWhatTheyWereGiven) {
@@ -215,7 +215,7 @@ TEST(MovieProperties, ReachTheMediaHandlers) {
   std::uint32_t stalls = 0;
   EXPECT_EQ(get(movie, 'perf', 'stal', &stalls), ok);
   EXPECT_EQ(stalls, 6u);
-  EXPECT_EQ(set(movie, 'perf', 'stal', 1u), -50);
+  EXPECT_EQ(set(movie, 'perf', 'stal', 1u), paramErr);
 }
 
 TEST(MovieProperties, FindTheChapterTrack) {
@@ -308,7 +308,7 @@ TEST(MovieProperties, OfSoundTellTheAudioContext) {
   EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof layout, nullptr), ok) << "the device's own";
   EXPECT_EQ(told(), (Calls{{'ovly', 0}, {'ovly', 0}}));
   layout[0] = 0;
-  EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof layout, layout), -2184);
+  EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof layout, layout), badPropertySize);
   EXPECT_EQ(told(), Calls{});
 }
 

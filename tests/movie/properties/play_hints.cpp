@@ -67,7 +67,7 @@ TEST(RetiredCalls, StillAnswer) {
   EXPECT_EQ(KMAddStashedData(), paramErr);
 
   RSetMoviesError_priv(-108);
-  EXPECT_EQ(KMSPresPreview64(1, buffer), -8962);
+  EXPECT_EQ(KMSPresPreview64(1, buffer), unimplementedEntry);
   EXPECT_EQ(NewKMSTrackHinterProgressUPP(buffer), nullptr);
-  EXPECT_EQ(GetMoviesError(), -108);
+  EXPECT_EQ(GetMoviesError(), memFullErr);
 }

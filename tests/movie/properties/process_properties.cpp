@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "host/components.h"
+#include "kinemo/errors.h"
 
 namespace {
 
@@ -52,12 +53,12 @@ TEST(ProcessProperties, CanBeReadAndSetAsTheirFlagsSay) {
     const void* one = c.size == 4 ? static_cast<const void*>(&number) : &byte;
     EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size, one), c.setError);
     EXPECT_EQ(read(), c.setError ? c.first : 1u);
-    EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size + 1, one), -210);
-    EXPECT_EQ(KMGetProcessProperty_priv('kges', c.property, c.size, nullptr, nullptr), -50);
+    EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size + 1, one), bufferTooSmall);
+    EXPECT_EQ(KMGetProcessProperty_priv('kges', c.property, c.size, nullptr, nullptr), paramErr);
     EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size, nullptr), c.setError ? c.setError : -50);
   }
-  EXPECT_EQ(KMSetProcessProperty_priv('kges', 'none', 1, "\1"), -2195);
-  EXPECT_EQ(KMAddProcessPropertyListener_priv('kges', 'aupd', nullptr, 0), -2195);
+  EXPECT_EQ(KMSetProcessProperty_priv('kges', 'none', 1, "\1"), noSuchProperty);
+  EXPECT_EQ(KMAddProcessPropertyListener_priv('kges', 'aupd', nullptr, 0), noSuchProperty);
   EXPECT_EQ(KMRemoveProcessPropertyListener_priv('kges', 'aupd', nullptr, 0), 0);
 }
 
@@ -65,12 +66,12 @@ TEST(ProcessProperties, TheCacheSizeLiesWithItsDataHandler) {
   const ComponentDescription own{'dhlr', 'url ', 'htt2', 0, 0};
   if (const Component delivered = FindNextComponent(nullptr, &own)) UnregisterComponent(delivered);
   std::uint64_t value = 5;
-  EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), -2195) << "no such data handler";
+  EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), noSuchProperty) << "no such data handler";
   const ComponentOperation operations[] = {{-12, receiveCall<getProperty>}, {-13, receiveCall<setProperty>}};
   RegisterComponent({{'dhlr', 'url ', 'htt2', 0, 0}, 1, "http", operations, {}});
   EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), 0);
   value = 0;
   EXPECT_EQ(KMGetProcessProperty_priv('dhlr', 'dcsd', 8, &value, nullptr), 0);
   EXPECT_EQ(value, 5u);
-  EXPECT_EQ(KMGetProcessProperty_priv('dhlr', 'dcsm', 8, &value, nullptr), -50);
+  EXPECT_EQ(KMGetProcessProperty_priv('dhlr', 'dcsm', 8, &value, nullptr), paramErr);
 }

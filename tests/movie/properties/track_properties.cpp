@@ -80,11 +80,12 @@ TEST(TrackProperties, AnswerAsTheirInformationSays) {
     EXPECT_EQ(KMGetTrackProperty(track, c.propertyClass, c.property, sizeof value, value, &used), ok);
     EXPECT_EQ(used, c.size);
     EXPECT_EQ(KMSetTrackProperty(track, c.propertyClass, c.property, size, zero), c.setError);
-    EXPECT_EQ(KMAddTrackPropertyListener(track, c.propertyClass, c.property, ignore, 0), -2053);
+    EXPECT_EQ(KMAddTrackPropertyListener(track, c.propertyClass, c.property, ignore, 0),
+              propertyDoesNotNotify);
   }
   EXPECT_EQ(KMGetTrackPropertyInfo(track, 'trak', 'none', nullptr, nullptr, nullptr), unknown);
-  EXPECT_EQ(KMGetTrackPropertyInfo(nullptr, 'trak', 'elng', nullptr, nullptr, nullptr), -2009);
-  EXPECT_EQ(GetMoviesError(), -2009);
+  EXPECT_EQ(KMGetTrackPropertyInfo(nullptr, 'trak', 'elng', nullptr, nullptr, nullptr), invalidTrack);
+  EXPECT_EQ(GetMoviesError(), invalidTrack);
 }
 
 TEST(TrackProperties, OfTheMediaHandlerAreReachedThroughTheTrack) {
@@ -110,7 +111,7 @@ TEST(TrackProperties, OfTheMediaHandlerAreReachedThroughTheTrack) {
   EXPECT_EQ(KMRemoveTrackPropertyListener(track, 'test', 'prop', ignore, 0), ok);
   EXPECT_EQ(handler.told(), "unlisten");
   EXPECT_EQ((*track)->listeners, nullptr);
-  EXPECT_EQ(KMAddTrackPropertyListener(track, 'test', 'prop', nullptr, 0), -50);
+  EXPECT_EQ(KMAddTrackPropertyListener(track, 'test', 'prop', nullptr, 0), paramErr);
   EXPECT_EQ(handler.told(), "listen unlisten");
 }
 
@@ -130,7 +131,7 @@ TEST(TrackProperties, TellTheLanguageAsTagAndAsLocale) {
   EXPECT_EQ(textOf(Owned(read<MRStringRef>(track, 'trak', 'elng'))), "en") << "up to what is not ASCII";
   EXPECT_EQ(set(track, 'trak', 'elnL', MRLocaleRef{}), ok);
   EXPECT_EQ(read<MRStringRef>(track, 'trak', 'elng'), nullptr);
-  EXPECT_EQ(set(movie.addTrack(), 'trak', 'elng', MRStringRef{}), -2008);
+  EXPECT_EQ(set(movie.addTrack(), 'trak', 'elng', MRStringRef{}), invalidMedia);
 }
 
 TEST(TrackProperties, LetATrackTakeNoSpace) {
@@ -238,11 +239,11 @@ TEST(TrackSound, ATrackCanHaveAContextOfItsOwn) {
   const TestMovie movie;
   Track track = movie.addMedia();
   KMAudioContext context = nullptr;
-  EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), -2209);
+  EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), notPossibleNow);
   useTestSound();
   const Owned<KMAudioContext> ofMovie(newTestContext());
   ASSERT_EQ(SetMovieAudioContext(movie, ofMovie), ok);
-  EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 1, &context), -50);
+  EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 1, &context), paramErr);
   testSound.messageError = -1;
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), -1);
   EXPECT_EQ(context, nullptr);

@@ -39,7 +39,7 @@ TEST(Layers, GiveTheOrderOfDrawing) {
   EXPECT_EQ(order(movie), "241") << "disabled, used elsewhere, and without a media";
   EXPECT_EQ(GetNextTrackForCompositing(movie, tracks[2]), nullptr);
   EXPECT_EQ(GetNextTrackForCompositing(other, tracks[0]), nullptr);
-  EXPECT_EQ(GetMoviesError(), -2030);
+  EXPECT_EQ(GetMoviesError(), noTrackInMovie);
   DisposeMovieTrack(tracks[3]);
   EXPECT_EQ(order(movie), "21");
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
@@ -77,7 +78,7 @@ TEST_F(Edits, DescribeThemselves) {
   EXPECT_EQ(mediaDuration, 800);
   EXPECT_EQ(rate, 2 * normalSpeed);
   for (std::int32_t index : {0, 3}) {
-    EXPECT_EQ(GetTrackEditInfo(track, index, nullptr, nullptr, nullptr, nullptr, nullptr), -2033);
+    EXPECT_EQ(GetTrackEditInfo(track, index, nullptr, nullptr, nullptr, nullptr, nullptr), noEditAtIndex);
     EXPECT_EQ(GetMoviesError(), noErr) << "it is not recorded";
   }
   EXPECT_EQ(GetTrackEditRate64(track, 299), 2 * normalSpeed);

@@ -95,7 +95,7 @@ TEST(TrackReferences, AreFoundFromTheOtherEnd) {
   EXPECT_EQ(referring, b);
   EXPECT_EQ(type, 'tmcd');
   EXPECT_EQ(index, 2);
-  EXPECT_EQ(GetTrackIndReferenced(target, 'chap', 2, &referring, nullptr, nullptr), -2046);
+  EXPECT_EQ(GetTrackIndReferenced(target, 'chap', 2, &referring, nullptr, nullptr), noTrackReference);
   EXPECT_EQ(referring, nullptr);
 }
 

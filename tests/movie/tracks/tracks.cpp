@@ -1,6 +1,7 @@
 #include "movie/track.h"
 
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/track_references.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
@@ -35,7 +36,7 @@ TEST(Tracks, LiveAsLongAsSomebodyRefersToThem) {
   EXPECT_EQ(GetMovieTrackCount(movie), 0);
   ASSERT_NE(*track, nullptr);
   DisposeMovieTrack(track);
-  EXPECT_EQ(GetMoviesError(), -2030);
+  EXPECT_EQ(GetMoviesError(), noTrackInMovie);
   InternalDisposeTrack_priv(track);
   EXPECT_EQ(*track, nullptr);
 }
@@ -74,7 +75,7 @@ TEST(Tracks, TellTheirMediaWhetherTheyAreEnabled) {
   EXPECT_TRUE(GetOriginalTrackEnabled(track));
   (*track)->stateFlags |= trackIsUnresolved;
   SetTrackEnabled(track, true);
-  EXPECT_EQ(GetMoviesError(), -2035);
+  EXPECT_EQ(GetMoviesError(), trackDataMissing);
   EXPECT_FALSE(GetTrackEnabled(track));
   (*track)->stateFlags = 0;
   SetTrackEnabled(track, true);
