@@ -55,6 +55,8 @@ def rows(header):
         widths = [each for each in row[2].split(', ') if each]
         words = re.split(r', ', re.split(r'[;:]', row[3] or '')[0])
         kinds = [kind_of(each) for each in words[:len(widths)]] + ['Word'] * (len(widths) - len(words))
+        # What a comment calls "data" is a number all the same where it has no room for an address.
+        kinds = ['number' if width.startswith('std::') else kind for width, kind in zip(widths, kinds)]
         if row[1].endswith('MRString'):
             kinds = ['MRStringRef' if each == 'text' else kind for each, kind in zip(words, kinds)]
         parameters = ''.join(f', "{each}"' for each in ['receiver'] + kinds)

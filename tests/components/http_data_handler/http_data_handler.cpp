@@ -199,7 +199,7 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
   const Movie made = NewMovie(0);
   addSoundTrack(made, 8000, 1, 4000, tone(440, 8000));
   const FSSpec file = specOf(path);
-  const Movie flat = FlattenMovieData(made, 1, &file, 'TVOD', 0, 0);
+  const Movie flat = FlattenMovieData(made, 1, &file, 'KNPL', 0, 0);
   ASSERT_NE(flat, nullptr) << GetMoviesError();
   DisposeMovie(flat);
   DisposeMovie(made);

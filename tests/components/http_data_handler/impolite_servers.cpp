@@ -32,7 +32,7 @@ std::string makeFilm() {
   const Movie made = NewMovie(0);
   addSoundTrack(made, 8000, 1, 8000, tone(440, 8000));
   const FSSpec file = specOf(path);
-  const Movie flat = FlattenMovieData(made, 1, &file, 'TVOD', 0, 0);
+  const Movie flat = FlattenMovieData(made, 1, &file, 'KNPL', 0, 0);
   EXPECT_NE(flat, nullptr) << GetMoviesError();
   DisposeMovie(flat);
   DisposeMovie(made);
