@@ -109,19 +109,6 @@ function(folder_tests)
   gtest_discover_tests(${name} ${discovery} TEST_FILTER "${filter}" PROPERTIES LABELS ${label})
 endfunction()
 
-# folder_benchmarks([HOST_ONLY]): one benchmark program of this folder's .cpp files.
-function(folder_benchmarks)
-  cmake_parse_arguments(arg "HOST_ONLY" "" "" ${ARGN})
-  get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
-  add_executable(${label}_benchmarks ${sources})
-  target_link_libraries(${label}_benchmarks PRIVATE kinemo_warnings halden benchmark::benchmark_main)
-  target_include_directories(${label}_benchmarks PRIVATE ${CMAKE_SOURCE_DIR})
-  if(NOT arg_HOST_ONLY)
-    target_link_libraries(${label}_benchmarks PRIVATE kinemo_open)
-  endif()
-endfunction()
-
 # each_subfolder(): enters every folder below this one that has a CMakeLists.txt.
 function(each_subfolder)
   file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)

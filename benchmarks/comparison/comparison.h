@@ -7,10 +7,11 @@
 using Job = double (*)(int size);
 
 struct Comparison {
-  Comparison(const char* name, int size, Job ours, Job plain);
+  Comparison(const char* name, int size, double atMost, Job ours, Job plain);
 
   const char* name;
   int size;
+  double atMost;  // how often our cost may contain the plain one; 0: nobody minds
   Job ours, plain;
   Comparison* next = nullptr;
 };

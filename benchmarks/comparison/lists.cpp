@@ -4,6 +4,8 @@
 
 #include "benchmarks/comparison/comparison.h"
 #include "benchmarks/comparison/film.h"
+#include "host/mirel/owned.h"
+#include "kinemo/sample_table.h"
 
 namespace {
 
@@ -41,7 +43,7 @@ std::vector<PlainEdit> plainEdits(int count) {
 double plainAppendCost(int count) {
   return costOf([=] { use(plainEdits(count)); });
 }
-const Comparison appending("edits that are appended", 20000, appendEditsCost, plainAppendCost);
+const Comparison appending("edits that are appended", 20000, 0, appendEditsCost, plainAppendCost);
 
 double lookAtEdits(int count) {
   const Film film('gnrc');
@@ -64,7 +66,42 @@ double lookAtPlainEdits(int count) {
     }
   });
 }
-const Comparison looking("edits that are looked at", 20000, lookAtEdits, lookAtPlainEdits);
+const Comparison looking("edits that are looked at", 20000, 0, lookAtEdits, lookAtPlainEdits);
+
+// --- Samples, whose durations change every four of them
+
+constexpr int samplesOfARun = 4, lookUps = 10000;
+// The times of samples that lie far from each other.
+template <typename LookUp>
+double lookUpSamples(int samples, LookUp lookUp) {
+  return costOf([&] {
+    std::int64_t time = 0;
+    for (int i = 0; i < lookUps; ++i) use(lookUp(time = (time + 7919 * 10) % (std::int64_t{samples} * 10)));
+  });
+}
+double lookUpInTable(int samples) {
+  Owned<KMSampleTable> table;
+  KMSampleTableCreateMutable(nullptr, 600, nullptr, table.out());
+  for (int i = 0; i < samples / samplesOfARun; ++i) {
+    KMSampleTableAddEntry(table, i * 400, 400, 10 + i % 2, 0, samplesOfARun, 0, nullptr);
+  }
+  return lookUpSamples(samples, [&](std::int64_t time) {
+    STSampleInfo info;
+    KMSampleTableDecodeTimeToSampleNum(table, time, &info);
+    return info.sampleNum;
+  });
+}
+double lookUpByHand(int samples) {
+  std::vector<std::int64_t> times;
+  for (std::int64_t i = 0, time = 0; i < samples / samplesOfARun; time += (10 + i++ % 2) * samplesOfARun) {
+    times.push_back(time);
+  }
+  return lookUpSamples(samples, [&](std::int64_t time) {
+    const auto run = std::upper_bound(times.begin(), times.end(), time) - 1;
+    return (run - times.begin()) * samplesOfARun + (time - *run) / (10 + (run - times.begin()) % 2);
+  });
+}
+const Comparison sampleTimes("samples looked up by time", 1000000, 0, lookUpInTable, lookUpByHand);
 
 // --- Key frames, 100 of them far apart
 
@@ -89,7 +126,8 @@ double findInList(int samples) {
     }
   });
 }
-const Comparison keyFrames("1,000 times the last key frame, by samples", 100000, findKeyFrames, findInList);
+const Comparison keyFrames("1,000 times the last key frame, by samples", 100000, 0, findKeyFrames,
+                           findInList);
 
 // --- Layers
 
@@ -116,7 +154,7 @@ double sortOnce(int tracks) {
     use(layers);
   });
 }
-const Comparison layers("a layer for each track", 500, setLayers, sortOnce);
+const Comparison layers("a layer for each track", 500, 0, setLayers, sortOnce);
 
 // --- Stored lists that are read through
 
@@ -140,7 +178,7 @@ double readAtoms(int count) {
   KMDisposeAtomContainer(container);
   return cost;
 }
-const Comparison atoms("reading atoms", 10000, readAtoms, readPlain);
+const Comparison atoms("reading atoms", 10000, 0, readAtoms, readPlain);
 
 double readElements(int count) {
   KMList list = nullptr;
@@ -156,7 +194,7 @@ double readElements(int count) {
   KMListDispose(list);
   return cost;
 }
-const Comparison elements("reading the elements of a list", 10000, readElements, readPlain);
+const Comparison elements("reading the elements of a list", 10000, 0, readElements, readPlain);
 
 double readUserData(int count) {
   UserData data = nullptr;
@@ -169,7 +207,7 @@ double readUserData(int count) {
   DisposeUserData(data);
   return cost;
 }
-const Comparison userData("reading user data", 10000, readUserData, readPlain);
+const Comparison userData("reading user data", 10000, 0, readUserData, readPlain);
 
 double readMetadata(int count) {
   const Film film('gnrc');
@@ -189,7 +227,7 @@ double readMetadata(int count) {
   KMMetaDataRelease(metadata);
   return cost;
 }
-const Comparison metadata("reading metadata", 10000, readMetadata, readPlain);
+const Comparison metadata("reading metadata", 10000, 0, readMetadata, readPlain);
 
 double addListeners(int count) {
   const Film film('gnrc');
@@ -199,6 +237,6 @@ double addListeners(int count) {
     for (int i = 0; i < count; ++i) KMRemoveMoviePropertyListener(film.movie, 'moov', 'ply?', listener, i);
   });
 }
-const Comparison listeners("listeners that come and go", 10000, addListeners, readPlain);
+const Comparison listeners("listeners that come and go", 10000, 0, addListeners, readPlain);
 
 }  // namespace

@@ -53,7 +53,8 @@ double colorsToPairs(int rows) {
   return costOf(
       [&] { libyuv::ARGBToUYVY(from.plane(), from.rowBytes(), to.plane(), to.rowBytes(), width, rows); });
 }
-const Comparison toPairs("'BGRA' to '2vuy', by rows of 1920", height, convert<'BGRA', '2vuy'>, colorsToPairs);
+const Comparison toPairs("'BGRA' to '2vuy', by rows of 1920", height, 0, convert<'BGRA', '2vuy'>,
+                         colorsToPairs);
 
 double planesToColors(int rows) {
   const Buffer from('y420', width, rows), to(colors, width, rows);
@@ -62,7 +63,7 @@ double planesToColors(int rows) {
                        from.rowBytes(2), to.plane(), to.rowBytes(), width, rows);
   });
 }
-const Comparison fromPlanes("'y420' to 'BGRA', by rows of 1920", height, convert<'y420', 'BGRA'>,
+const Comparison fromPlanes("'y420' to 'BGRA', by rows of 1920", height, 0, convert<'y420', 'BGRA'>,
                             planesToColors);
 
 double halve(int rows) { return transfer({32, width, rows}, {32, width / 2, rows / 2}); }
@@ -73,7 +74,7 @@ double halvePlainly(int rows) {
                       rows / 2, libyuv::kFilterBox);
   });
 }
-const Comparison halved("32-bit pixels halved, by rows of 1920", height, halve, halvePlainly);
+const Comparison halved("32-bit pixels halved, by rows of 1920", height, 0, halve, halvePlainly);
 
 // --- Frames of codecs
 
@@ -148,7 +149,7 @@ double fadePlainly(int rows) {
                             to.rowBytes(), width, rows, 128);
   });
 }
-const Comparison faded("a frame of a cross-fade, by rows of 1920", height, fade, fadePlainly);
+const Comparison faded("a frame of a cross-fade, by rows of 1920", height, 0, fade, fadePlainly);
 
 double decode(int rows) {
   const World from(rows), to(rows);
@@ -166,7 +167,13 @@ double copyPlainly(int rows) {
   return costOf(
       [&] { libyuv::ARGBCopy(from.plane(), from.rowBytes(), to.plane(), to.rowBytes(), width, rows); });
 }
-const Comparison decoded("a frame of 'kfrm' beside a copy, by rows", height, decode, copyPlainly);
+double copyBits(int rows) {
+  const World from(rows), to(rows);
+  const Rect all{0, 0, static_cast<std::int16_t>(rows), width};
+  return costOf([&] { CopyBits(*from.map(), *to.map(), &all, &all, copyMode, nullptr); });
+}
+const Comparison copied("pixels copied from world to world, by rows", height, 0, copyBits, copyPlainly);
+const Comparison decoded("a frame of 'kfrm' beside a copy, by rows", height, 0, decode, copyPlainly);
 
 }  // namespace
 #endif
