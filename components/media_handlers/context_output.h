@@ -16,8 +16,7 @@ class ContextOutput {
   KMVisualContext context() const { return context_; }
 
   // Shows a copy of the picture, which may have no pixels, from now on; opaque when its alpha values mean
-  // nothing. The movie may be gone afterwards, and
-  // this with it.
+  // nothing. The movie may be gone afterwards, and this with it.
   OSErr show(const Picture& picture, bool isOpaque, const TimeRecord& time);
 
  private:

@@ -8,8 +8,8 @@
 namespace {
 
 // Atoms with a version, in which times have 64 bits from version 1 on. Each field is converted by its kind:
-//   d date    n number    s scale of the movie    m duration in it    c scale of the media    t duration in
-//   it
+//   d date    s scale of the movie    m duration in it
+//   n number  c scale of the media    t duration in it
 // What follows stays as it is.
 constexpr struct {
   OSType type;

@@ -2,8 +2,7 @@
 //
 //   'ftyp'  20 bytes: size, type, 'imps', 1, 'imps'
 //   'wide'  8 bytes, then 'impd' with data, one piece behind the other; once for each time that the storage
-//   was
-//           open and written to. An 'impd' beyond 2 GB takes the place of its 'wide' and has a size of 64
+//           was open and written to. An 'impd' beyond 2 GB takes the place of its 'wide' and has a size of 64
 //           bits.
 //   'imps'  the index: size, type, 0, then 32 bytes for each piece: time, index, offset in the file, size
 //

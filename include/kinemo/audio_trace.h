@@ -3,8 +3,8 @@
 // "AudioEngineTraceAll" sets the level of everything, a key such as "AudioEngineTraceMixer" that of one
 // group. Levels are "none", "error", "terse", "bail", "warning", "info", "alloc" and "verbose", or 0 to 7.
 // The key "AudioEngineDebugOutput" says where the lines go: "console" (standard output), "syslog", "none",
-// "file"
-// (/tmp/kmaudio.log) or a path. A log file must be there already. The keys are read when the engine starts.
+// "file" (/tmp/kmaudio.log) or a path. A log file must be there already. The keys are read when the engine
+// starts.
 #pragma once
 
 #include "host/types.h"

@@ -10,8 +10,8 @@
 extern "C" {
 
 // A folder by what it is for: a kind of the host's, or the library's own folder ('km' and "\304 "), its
-// plug-ins
-// ('km3c', 'kmex') or the classes of browsers ("hrj\304"). fnfErr when it is missing and not to be made.
+// plug-ins ('km3c', 'kmex') or the classes of browsers ("hrj\304"). fnfErr when it is missing and not to be
+// made.
 OSErr KMFindFolder(std::int16_t where, OSType kind, bool create, std::int16_t* volume, std::int32_t* folder);
 
 // The file behind an open fork's reference number.

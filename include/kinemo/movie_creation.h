@@ -14,10 +14,15 @@
 //   -50    there was one of its kind before
 //
 // Where the movie is, class 'dloc'. One at most; without any, an empty movie is made.
-//   'dref' NewMovieDataRef   'mrpp' 'mrhp' 'mrnp' 'mrwp' MRStringRef, a full path: POSIX, with colons, of
-//   this system, with back-slashes   'mrur' MRURLRef   'kmdh' ComponentInstance, an open storage   'rezh'
-//   Handle 'scrp' the clipboard   'uspr' NewMovieUserProc   'rfrk' 'dfrk' int16_t, an open movie file or data
-//   fork
+//   'dref'                       NewMovieDataRef
+//   'mrpp' 'mrhp' 'mrnp' 'mrwp'  MRStringRef, a full path: POSIX, with colons, of this system, with
+//                                back-slashes
+//   'mrur'                       MRURLRef
+//   'kmdh'                       ComponentInstance, an open storage
+//   'rezh'                       Handle
+//   'scrp'                       the clipboard
+//   'uspr'                       NewMovieUserProc
+//   'rfrk' 'dfrk'                int16_t, an open movie file or data fork
 // In it, class 'rloc': 'foff' int64_t, the place in 'kmdh' or 'dfrk'; 'rezi' int16_t, see NewMovieFromFile.
 //
 // What it plays with, class 'ctxt': 'visu' KMVisualContext or 'gwld' NewMovieWorld; without either it draws

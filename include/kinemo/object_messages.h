@@ -14,9 +14,10 @@ extern "C" {
 // are of class 'meta'; kinemo/metadata.h says what they mean.
 //
 //   a common key such as 'name', or a type of user data such as "\251nam"
-//   'udat' 'mdta' 'tnrs'  any key of that storage format, in the parameter 'key ' ('mrdt'), and its format in
-//   'keyf' 'meta' 'metx'         a dictionary with all of them: their values, or with 'metx' lists of what is
-//   known of each
+//   'udat' 'mdta' 'tnrs'  any key of that storage format, in the parameter 'key ' ('mrdt'), and its format
+//                         in 'keyf'
+//   'meta' 'metx'         a dictionary with all of them: their values, or with 'metx' lists of what is known
+//                         of each
 //
 // Parameters that a request may have: 'sfmt' for the storage format, 'loc ' for a locale such as "de_CH", and
 // 'indx' for one of several items with that key, where those in the user's languages come first. A value in

@@ -1,6 +1,5 @@
 // Movies as data objects, of the class 'movq': made from a movie ('moov') and the object that it is to lie
-// below
-// ('momy').
+// below ('momy').
 #include "host/errors.h"
 #include "kinemo/data_objects.h"
 #include "objectmodel/kinemo_object.h"
