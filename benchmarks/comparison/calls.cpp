@@ -78,6 +78,6 @@ double callHandlers(int tracks) {
     for (ComponentInstance handler : busy.handlers) MediaMoviesTask(handler, 0, &did, 0, &time);
   });
 }
-const Comparison turns("a pass of a movie, by tracks", 1000, 20, pass, callHandlers);
+const Comparison turns("a pass of a movie, by tracks", 1000, 6, pass, callHandlers);
 
 }  // namespace

@@ -61,7 +61,7 @@ double sizeAfterOneSave(int samples) {
   AddMovieResource(film.movie, film.fork, nullptr, nullptr);
   return sizeOf(path);
 }
-const Comparison saves("bytes after 100 saves, by samples", 100000, 0, sizeAfterSaves, sizeAfterOneSave);
+const Comparison saves("bytes after 100 saves, by samples", 100000, 2, sizeAfterSaves, sizeAfterOneSave);
 
 // The same while media data are recorded between the saves.
 void record(const Film& film, int samples) {
@@ -88,7 +88,7 @@ double sizeOfRecorded(int samples) {
   AddMovieResource(film.movie, film.fork, nullptr, nullptr);
   return sizeOf(path);
 }
-const Comparison recording("the same with data between them", 50000, 0, sizeAfterRecording, sizeOfRecorded);
+const Comparison recording("the same with data between them", 50000, 2, sizeAfterRecording, sizeOfRecorded);
 
 // --- Opening
 
@@ -125,8 +125,8 @@ double readBytes(int samples) {
     close(file);
   });
 }
-const Comparison opening("opening a movie, by samples", 1000000, 0, openMovie, readBytes);
-const Comparison openingSmall("opening a small movie", 10, 0, openMovie, readBytes);
+const Comparison opening("opening a movie, by samples", 1000000, 100, openMovie, readBytes);
+const Comparison openingSmall("opening a small movie", 10, 40, openMovie, readBytes);
 
 // The system calls that a procedure makes, together with those that stop the process before and behind it.
 template <typename Procedure>
@@ -167,7 +167,7 @@ double callsOfReading(int samples) {
     close(file);
   });
 }
-const Comparison calls("system calls of opening a small movie", 10, 0, callsOfOpening, callsOfReading);
+const Comparison calls("system calls of opening a small movie", 10, 40, callsOfOpening, callsOfReading);
 
 // The most memory at once, in KB.
 double memoryAtMost(const char* what) {
@@ -191,7 +191,7 @@ double memoryOfOpening(int samples) {
   return most - before;
 }
 double memoryOfTable(int samples) { return samples * (sizeof(KMSampleTableEntry) / 1024.0); }
-const Comparison memory("KB at most while opening, by samples", 1000000, 0, memoryOfOpening, memoryOfTable);
+const Comparison memory("KB at most while opening, by samples", 1000000, 2, memoryOfOpening, memoryOfTable);
 
 // --- Reading while another read lasts. Its completion procedure stands for a disk that takes its time.
 
@@ -238,7 +238,7 @@ double readAlone(int reads) {
   close(file);
   return cost;
 }
-const Comparison slowDisk("reads while another disk is slow", 10000, 0, readBesideSlowDisk, readAlone);
+const Comparison slowDisk("reads while another disk is slow", 10000, 4, readBesideSlowDisk, readAlone);
 
 // --- Flattening
 
@@ -283,6 +283,6 @@ double copyFile(int samples) {
   unlink(copyPath);
   return cost;
 }
-const Comparison flattening("flattening small samples", 100000, 0, flatten, copyFile);
+const Comparison flattening("flattening small samples", 100000, 12, flatten, copyFile);
 
 }  // namespace

@@ -66,7 +66,7 @@ double lookAtPlainEdits(int count) {
     }
   });
 }
-const Comparison looking("edits that are looked at", 20000, 0, lookAtEdits, lookAtPlainEdits);
+const Comparison looking("edits that are looked at", 20000, 5, lookAtEdits, lookAtPlainEdits);
 
 // --- Samples, whose durations change every four of them
 
@@ -101,7 +101,7 @@ double lookUpByHand(int samples) {
     return (run - times.begin()) * samplesOfARun + (time - *run) / (10 + (run - times.begin()) % 2);
   });
 }
-const Comparison sampleTimes("samples looked up by time", 1000000, 0, lookUpInTable, lookUpByHand);
+const Comparison sampleTimes("samples looked up by time", 1000000, 4, lookUpInTable, lookUpByHand);
 
 // --- Key frames, 100 of them far apart
 

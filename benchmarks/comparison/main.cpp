@@ -4,6 +4,7 @@
 // program fails when a row is over its limit.
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 #include "benchmarks/comparison/comparison.h"
 #include "kinemo/kinemo.h"
@@ -36,8 +37,9 @@ int main(int count, char** arguments) {
     const int tenth = row->size >= 10 ? row->size / 10 : 1;
     const bool isSlow = row->atMost > 0 && ratio(ours, plain) > row->atMost;
     isAllFast = isAllFast && !isSlow;
-    std::printf("%-46s %12.1f %12.1f %8.2f %8.0f %8.2f%s\n", row->name, ours, plain, ratio(ours, plain),
-                row->atMost, ratio(row->ours(tenth), row->plain(tenth)), isSlow ? "  TOO SLOW" : "");
+    const std::string limit = row->atMost > 0 ? std::to_string(static_cast<int>(row->atMost)) : "";
+    std::printf("%-46s %12.1f %12.1f %8.2f %8s %8.2f%s\n", row->name, ours, plain, ratio(ours, plain),
+                limit.c_str(), ratio(row->ours(tenth), row->plain(tenth)), isSlow ? "  TOO SLOW" : "");
     std::fflush(stdout);
   }
   ExitMovies();

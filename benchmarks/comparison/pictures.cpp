@@ -53,7 +53,7 @@ double colorsToPairs(int rows) {
   return costOf(
       [&] { libyuv::ARGBToUYVY(from.plane(), from.rowBytes(), to.plane(), to.rowBytes(), width, rows); });
 }
-const Comparison toPairs("'BGRA' to '2vuy', by rows of 1920", height, 0, convert<'BGRA', '2vuy'>,
+const Comparison toPairs("'BGRA' to '2vuy', by rows of 1920", height, 6, convert<'BGRA', '2vuy'>,
                          colorsToPairs);
 
 double planesToColors(int rows) {
@@ -63,7 +63,7 @@ double planesToColors(int rows) {
                        from.rowBytes(2), to.plane(), to.rowBytes(), width, rows);
   });
 }
-const Comparison fromPlanes("'y420' to 'BGRA', by rows of 1920", height, 0, convert<'y420', 'BGRA'>,
+const Comparison fromPlanes("'y420' to 'BGRA', by rows of 1920", height, 6, convert<'y420', 'BGRA'>,
                             planesToColors);
 
 double halve(int rows) { return transfer({32, width, rows}, {32, width / 2, rows / 2}); }
@@ -149,7 +149,7 @@ double fadePlainly(int rows) {
                             to.rowBytes(), width, rows, 128);
   });
 }
-const Comparison faded("a frame of a cross-fade, by rows of 1920", height, 0, fade, fadePlainly);
+const Comparison faded("a frame of a cross-fade, by rows of 1920", height, 30, fade, fadePlainly);
 
 double decode(int rows) {
   const World from(rows), to(rows);
@@ -172,7 +172,7 @@ double copyBits(int rows) {
   const Rect all{0, 0, static_cast<std::int16_t>(rows), width};
   return costOf([&] { CopyBits(*from.map(), *to.map(), &all, &all, copyMode, nullptr); });
 }
-const Comparison copied("pixels copied from world to world, by rows", height, 0, copyBits, copyPlainly);
+const Comparison copied("pixels copied from world to world, by rows", height, 3, copyBits, copyPlainly);
 const Comparison decoded("a frame of 'kfrm' beside a copy, by rows", height, 0, decode, copyPlainly);
 
 }  // namespace

@@ -86,7 +86,7 @@ double textByHand(int size) {
   SetGWorld(port, device);
   return cost;
 }
-const Comparison text("a text sample, by characters", 10000, 0, textSample, textByHand);
+const Comparison text("a text sample, by characters", 10000, 3, textSample, textByHand);
 
 // How often a movie that is over asks for service in so many seconds.
 double turnsAtTheEnd(int seconds) {
@@ -120,7 +120,7 @@ double turnsAtTheEnd(int seconds) {
   return turns;
 }
 double none(int) { return 0; }
-const Comparison over("turns of a movie that is over, by seconds", 100, 0, turnsAtTheEnd, none);
+const Comparison over("turns of a movie that is over, by seconds", 100, 1, turnsAtTheEnd, none);
 
 int timerCalls = 0;
 double callsWhileStill(int seconds) {
@@ -135,7 +135,7 @@ double callsWhileStill(int seconds) {
   return timerCalls;
 }
 double onceASecond(int seconds) { return seconds; }
-const Comparison still("timer calls while nothing plays, by seconds", 100, 0, callsWhileStill, onceASecond);
+const Comparison still("timer calls while nothing plays, by seconds", 100, 2, callsWhileStill, onceASecond);
 
 double passes(int count) {
   EnterMoviesOnThread(0);
@@ -160,6 +160,6 @@ double onThreads(int count) {
   for (const double cost : costs) sum += cost;
   return sum / threads;
 }
-const Comparison together("one of 8 threads with movies, by turns", 20000, 0, onThreads<8>, onThreads<1>);
+const Comparison together("one of 8 threads with movies, by turns", 20000, 3, onThreads<8>, onThreads<1>);
 
 }  // namespace
