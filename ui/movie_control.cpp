@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "foundation/movies_error.h"
+#include "host/cut.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/kept.h"
@@ -67,9 +68,10 @@ void followView(MovieControlRecord& record) {
 
 // The controller places the movie with its bar.
 void followBounds(MovieControlRecord& record) {
+  if (record.place.isElsewhere()) return;
   Rect bounds{};
   UXViewGetPortRect(record.control, &bounds);
-  if (bounds == record.bounds || record.place.isElsewhere()) return;
+  if (bounds == record.bounds) return;
   record.bounds = bounds;
   MCSetControllerBoundsRect(record.controller, &bounds);
   record.place.noteBox();
@@ -85,13 +87,26 @@ void takeBounds(MovieControlRecord& record) {
   SetControlBounds(record.control, &bounds);
 }
 
+// Meanwhile the control may have been moved or got another size, and the movie may have been edited. Then the
+// control has the movie's new size.
 void followMovie(Word data, bool isHere) {
   const Kept record(data.to<MovieControlRecord*>());
   if (!record->control || !isHere) return;
   followView(*record.get());
-  followBounds(*record.get());
+  const Rect before = record->bounds;
+  Rect place{}, bounds{};
+  UXViewGetPortRect(record->control, &place);
   MCMovieChanged(record->controller, record->place.movie());
-  if (record->control) takeBounds(*record.get());
+  if (!record->control) return;
+  MCGetControllerBoundsRect(record->controller, &bounds);
+  if (bounds == before) {
+    bounds = place;
+  } else {
+    OffsetRect(&bounds, cut(place.left - bounds.left), cut(place.top - bounds.top));
+  }
+  record->bounds = {};
+  SetControlBounds(record->control, &bounds);
+  followBounds(*record.get());
 }
 
 OSErr initialize(EventRef event) {

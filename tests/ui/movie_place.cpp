@@ -322,10 +322,12 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
   const struct {
     const char* name;
     std::function<void(ViewedPlace&, Film&)> arrange;
-  } changes[] = {{"as it was", [](ViewedPlace&, Film&) {}},
-                 {"hidden", [](ViewedPlace& place, Film&) { place.hide(true); }},
-                 {"moved", [](ViewedPlace& place, Film&) { place.move(); }},
-                 {"pasted into", [](ViewedPlace& place, Film& film) { place.paste(film); }}};
+  } changes[] = {
+      {"as it was", [](ViewedPlace&, Film&) {}},
+      {"hidden", [](ViewedPlace& place, Film&) { place.hide(true); }},
+      {"moved", [](ViewedPlace& place, Film&) { place.move(); }},
+      {"pasted into", [](ViewedPlace& place, Film& film) { place.paste(film); }},
+      {"moved and pasted into", [](ViewedPlace& place, Film& film) { place.move(), place.paste(film); }}};
   const auto lookThere = [](std::unique_ptr<Place> (*make)(), Film& film) {
     const std::unique_ptr<Place> there = make();
     there->show(film);
