@@ -1,6 +1,7 @@
 // What a chain costs: the time of its codecs, and penalties for what it loses or makes of the image.
 #include <algorithm>
 
+#include "imagecodec/pixel_formats.h"
 #include "imagesequence/chain/buffer_attributes.h"
 #include "imagesequence/chain/steps.h"
 #include "imagesequence/sequence.h"
@@ -56,8 +57,11 @@ OSType ownFormat(OSType codec, std::int16_t depth) {
 // Whether pixels next to each other come to share colours that were their own. What a codec of another type
 // reads is not known.
 bool beginsToShareColors(OSType from, OSType to) {
-  const PixelFormat *const before = findPixelFormat(from), *const after = findPixelFormat(to);
-  return before && after && !before->sharesColors() && after->sharesColors();
+  const auto isShared = [](OSType format) {
+    const PixelFormat* const known = findPixelFormat(format);
+    return known && known->sharesColors();
+  };
+  return (isDepth(from) || findPixelFormat(from)) && !isShared(from) && isShared(to);
 }
 
 constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values) {

@@ -385,6 +385,9 @@ namespace {
 
 constexpr Rect large{0, 0, 2 * height, 2 * width};
 
+// What lies between the image and the port.
+enum class Buffer { none, forMatte, ofImage };
+
 // The mean of a square of pixels.
 std::array<int, 3> meanOf(const PaintedWorld& world, int left, int top, int side) {
   std::array<int, 3> sums{};
@@ -418,16 +421,22 @@ TEST(EveryPicture, IsEnlargedInItsColours) {
     const PixMapHandle map = original.pixels();
     ImageDescriptionHandle description = nullptr;
     ASSERT_EQ(MakeImageDescriptionForPixMap(map, &description), noErr);
-    for (const bool isMatted : {false, true}) {
+    for (const Buffer buffer : {Buffer::none, Buffer::forMatte, Buffer::ofImage}) {
       for (const std::int16_t mode : {copyMode, ditherMode}) {
         if (each.to <= 8 && mode == copyMode) continue;
-        SCOPED_TRACE(testing::Message() << each.from << " to " << each.to << " bits"
-                                        << (isMatted ? ", behind a matte" : "") << ", mode " << mode);
+        SCOPED_TRACE(testing::Message() << each.from << " to " << each.to << " bits, buffer "
+                                        << static_cast<int>(buffer) << ", mode " << mode);
         const PaintedWorld shown(large, each.to, false);
-        ASSERT_EQ(FDecompressImage(GetPixBaseAddr(map), description, shown.pixels(), nullptr, &twice, mode,
-                                   nullptr, isMatted ? matte.pixels() : nullptr, nullptr, 0x200, anyCodec,
-                                   KMGetPixMapHandleRowBytes(map) * height, nullptr, nullptr),
+        ICMSequence sequence = nullptr;
+        ASSERT_EQ(DecompressSequenceBegin(&sequence, description, shown, nullptr, nullptr, &twice, mode,
+                                          nullptr, 0, 0x200, anyCodec),
                   noErr);
+        if (buffer == Buffer::forMatte) SetDSequenceMatte(sequence, matte.pixels(), nullptr);
+        EXPECT_EQ(
+            DecompressSequenceFrameS(sequence, GetPixBaseAddr(map), KMGetPixMapHandleRowBytes(map) * height,
+                                     buffer == Buffer::ofImage ? frameUsesImageBuffer : 0, nullptr, nullptr),
+            noErr);
+        CDSequenceEnd(sequence);
         int most = 0;
         for (int v = 0; v + each.side <= 2 * height; v += each.side) {
           for (int h = 0; h + each.side <= 2 * width; h += each.side) {
