@@ -55,7 +55,7 @@ OSErr TEFromScrap();
 // The height of some lines, counted from 1.
 std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit);
 std::int32_t TEGetOffset(Point local, TEHandle edit);
-Point TEGetPoint(std::int16_t offset, TEHandle edit);
+Point TEGetPoint(std::int32_t offset, TEHandle edit);
 
 // Draws text into a rectangle of the current port, erased first, in as many lines as it takes.
 void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification);

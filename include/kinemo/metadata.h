@@ -24,7 +24,8 @@
 // A key that is a code is given by the address of an OSType. In the storage format 'mdta' any other key
 // format is allowed too.
 //
-// An object may be used on any thread, one call at a time.
+// An object may be used on any thread, one call at a time, also while its movie is saved, changed or disposed
+// of.
 #pragma once
 
 #include "host/mirel/object.h"

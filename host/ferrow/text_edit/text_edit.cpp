@@ -410,7 +410,7 @@ std::int32_t TEGetOffset(Point local, TEHandle handle) {
     return static_cast<std::int32_t>(offset);
   });
 }
-Point TEGetPoint(std::int16_t offset, TEHandle edit) {
+Point TEGetPoint(std::int32_t offset, TEHandle edit) {
   if (!isTextEdit(edit)) return {};
   return withoutExceptions([&] { return pointOf(**edit, offset); });
 }
