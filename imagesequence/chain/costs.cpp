@@ -72,6 +72,12 @@ constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values)
   return smallest;
 }
 
+// Uncompressed images say by their type what they have, whatever their description calls the depth.
+DepthClass classOfSource(OSType codec, std::int16_t depth) {
+  const DepthClass own = codec == 'raw ' ? DepthClass{} : getDepthClassFromPixelFormat(codec);
+  return own.kind != DepthClass::unknown ? own : getDepthClassFromPixelFormat(static_cast<OSType>(depth));
+}
+
 }  // namespace
 
 void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const {
@@ -95,7 +101,7 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   own = own + forOutput * to * Cost(output.bitsPerPixel);
   step->codecCost = (Cost(chain_ ? chain_->codecCost : 0) + own).value();
 
-  const DepthClass source = getDepthClassFromPixelFormat(static_cast<OSType>(search_.depth_));
+  const DepthClass source = classOfSource(search_.codecType_, search_.depth_);
   const DepthClass input = chain_ ? getDepthClassFromPixelFormat(format_) : source;
   const DepthClass wanted = getDepthClassFromPixelFormat(search_.destinationFormat_);
   const bool fillsBuffers = wish_.flags & chainFillsBuffers;

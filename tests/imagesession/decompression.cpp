@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "host/grevel/errors.h"
 #include "imagesession/buffer_attachments.h"
+#include "tests/imagecodec/descriptions.h"
 #include "tests/imagesequence/halves.h"
 
 namespace {
@@ -337,6 +338,18 @@ TEST_F(Decompression, HasADuctForEachKindOfImage) {
   }
   constexpr OSErr hasSeveralDucts = -9077;
   EXPECT_EQ(setProperty(session, 'duct', false), hasSeveralDucts);
+}
+
+// Many programs say 32 bits of whatever they write: an image without alpha does not get any by that.
+TEST_F(Decompression, UncompressedVideoComesAsItIs) {
+  const TestDescription video('2vuy', 4, 2, 32);
+  const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+  ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, video, nullptr, nullptr, &record, session.out()), noErr);
+  const std::string pixels(16, '\x80');
+  ASSERT_EQ(
+      ICMDecompressionSessionDecodeFrame(session, pixels.data(), pixels.size(), nullptr, nullptr, nullptr),
+      noErr);
+  EXPECT_EQ(VIPixelBufferGetPixelFormatType(last().buffer), OSType{'2vuy'});
 }
 
 TEST_F(Decompression, AnswersWhenMemoryIsShort) {
