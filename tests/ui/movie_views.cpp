@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 
+#include "examples/easy.h"
 #include "host/accessibility.h"
 #include "host/clock.h"
 #include "host/dialogs.h"
@@ -141,6 +142,20 @@ TEST_F(MovieViews, ShowNothingWhileTheyAreHidden) {
     UXViewSetVisible(view, false);
     wait(0.1);
   }
+}
+
+TEST_F(MovieViews, GoOnAfterTheirMovieWasDrawnIntoAPicture) {
+  const UXViewRef view = makeView();
+  const UXRect corner{{40, 10}, 60, 46};
+  UXViewSetFrame(view, &corner);
+  wait(0.1);
+  const easy::Canvas canvas(60, 30);
+  easy::draw(movie, canvas);
+  EXPECT_EQ(canvas.row(29)[4 * 59 + 1], '\xFF');
+  EXPECT_EQ(canvas.row(29)[4 * 59 + 2], '\0') << "red up to the last pixel";
+  SetMovieTimeValue(movie, GetMovieTimeScale(movie));
+  wait(0.1);
+  EXPECT_EQ(colorAt(70, 20), 'g');
 }
 
 TEST_F(MovieViews, HaveSettingsUnderTags) {
