@@ -74,15 +74,13 @@ void DisposeMedia_priv(Media media) {
 void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
-  const Movie movie = (*track)->movie;
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
-  movieVisualContextBeginDelayRecalc(movie, false);
+  (*media)->disposing = true;
   trackVisualContextRelease(track);
   if (isTrack(track) && (*track)->media == media) {
     (*track)->media = nullptr;
     DisposeMedia_priv(media);
   }
-  movieVisualContextEndDelayRecalc(movie);
   if (!isTrack(track)) return;
   // What was found out about this media says nothing about the next one.
   (*track)->stateFlags &= ~trackIsUnresolved;

@@ -135,6 +135,7 @@ bool isComposited(Track track) {
   const TrackType& record = **track;
   if ((record.versionFlags & needed) != needed || record.width == 0 || record.height == 0) return false;
   if (record.compositing.first || !record.media || !(*record.media)->handler) return false;
+  if ((*record.media)->disposing) return false;
   const OSType type = (*record.media)->mediaType;
   return type == 'kmvr' || type == 'STpn' || has((*record.media)->handler, 'eyes');
 }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "host/clock.h"
+#include "host/grevel/notifications.h"
 #include "tests/movie/video.h"
 #include "tests/support/sound_movie.h"
 
@@ -93,6 +94,8 @@ struct Caller {
 };
 constexpr Caller callers[] = {
     {"drawing", [] { SetMovieDrawingCompleteProc(film->movie, 1, ending<MovieDrawingCompleteUPP>, 0); }},
+    {"what is about to be drawn",
+     [] { RegisterDrawingNotification(film->world, &place, ending<DrawingNotificationProcedure>, 0, 0); }},
     {"uncover", [] { SetMovieCoverProcs(film->movie, ending<MovieRgnCoverUPP>, nullptr, 0); }},
     {"cover", [] { SetMovieCoverProcs(film->movie, nullptr, ending<MovieRgnCoverUPP>, 0); }},
     {"transfer",
