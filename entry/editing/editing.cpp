@@ -30,7 +30,7 @@ std::int32_t GetTrackDataSize(Track track, TimeValue start, TimeValue duration) 
 OSErr SetTrackID(Track track, std::int32_t trackID) { return enterMovie(SetTrackID_priv, track, trackID); }
 OSErr SetTrackVolume(Track track, std::int16_t volume) { return enter(SetTrackVolume_priv, track, volume); }
 OSErr SetTrackDimensions(Track track, Fixed width, Fixed height) {
-  return enter(SetTrackDimensions_priv, track, width, height);
+  return enterMovie(SetTrackDimensions_priv, track, width, height);
 }
 
 OSErr SetMovieTimeScale(Movie movie, TimeScale scale) {

@@ -1,9 +1,9 @@
 #include "kinemo/activation.h"
 
-#include "entry/enter.h"
+#include "entry/enter_movie.h"
 #include "movie/activation.h"
 
-void SetMovieActive(Movie movie, bool active) { return enter(SetMovieActive_priv, movie, active); }
+void SetMovieActive(Movie movie, bool active) { return enterMovie(SetMovieActive_priv, movie, active); }
 void PlayMoviePreview(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
   return enter(PlayMoviePreview_priv, movie, callOut, refCon);
 }

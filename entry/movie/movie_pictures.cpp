@@ -5,7 +5,7 @@
 OSErr InvalidateMovieRegion(Movie movie, RgnHandle region) {
   return enter(InvalidateMovieRegion_priv, movie, region);
 }
-OSErr UpdateMovie(Movie movie) { return enter(UpdateMovie_priv, movie); }
+OSErr UpdateMovie(Movie movie) { return enterMovie(UpdateMovie_priv, movie); }
 OSErr PreflightMovie(Movie movie, Track track, std::int32_t flags, std::uint32_t* outFlags) {
   return enter(PreflightMovie_priv, movie, track, flags, outFlags);
 }

@@ -22,14 +22,16 @@ void GetTrackDimensions(Track track, Fixed* width, Fixed* height) {
 std::uint32_t GetTrackCreationTime(Track track) { return enter(GetTrackCreationTime_priv, track); }
 std::uint32_t GetTrackModificationTime(Track track) { return enter(GetTrackModificationTime_priv, track); }
 bool GetTrackEnabled(Track track) { return enter(GetTrackEnabled_priv, track); }
-void SetTrackEnabled(Track track, bool enabled) { return enter(SetTrackEnabled_priv, track, enabled); }
+void SetTrackEnabled(Track track, bool enabled) { return enterMovie(SetTrackEnabled_priv, track, enabled); }
 bool GetOriginalTrackEnabled(Track track) { return enter(GetOriginalTrackEnabled_priv, track); }
 std::uint32_t GetTrackUsage(Track track) { return enter(GetTrackUsage_priv, track); }
-void SetTrackUsage(Track track, std::uint32_t usage) { return enter(SetTrackUsage_priv, track, usage); }
+void SetTrackUsage(Track track, std::uint32_t usage) { return enterMovie(SetTrackUsage_priv, track, usage); }
 RgnHandle GetTrackClipRgn(Track track) { return enter(GetTrackClipRgn_priv, track); }
-void SetTrackClipRgn(Track track, RgnHandle region) { return enter(SetTrackClipRgn_priv, track, region); }
+void SetTrackClipRgn(Track track, RgnHandle region) {
+  return enterMovie(SetTrackClipRgn_priv, track, region);
+}
 PixMapHandle GetTrackMatte(Track track) { return enter(GetTrackMatte_priv, track); }
-void SetTrackMatte(Track track, PixMapHandle matte) { return enter(SetTrackMatte_priv, track, matte); }
+void SetTrackMatte(Track track, PixMapHandle matte) { return enterMovie(SetTrackMatte_priv, track, matte); }
 void DisposeMatte(PixMapHandle matte) { return enter(DisposeMatte_priv, matte); }
 std::uint32_t GetTrackSeed(Track track) { return enter(GetTrackSeed_priv, track); }
 void BumpTrackSeed(Track track) { return enter(BumpTrackSeed_priv, track); }

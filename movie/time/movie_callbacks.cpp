@@ -29,7 +29,8 @@ constexpr std::uint32_t startFlags = 0x75, stopFlags = 5, resetFlags = 0x30, res
 
 template <typename Procedure>
 void forEachEnabledHandler(Movie movie, Procedure procedure) {
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+  // Whoever hears that the movie wants a turn may have disposed of it.
+  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
     ComponentInstance handler = GetTrackMediaComponent_priv(track);
     if (handler && (*track)->versionFlags & trackEnabled) procedure(track, handler);
@@ -199,8 +200,10 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
   if ((*movie)->audioContext) changeSoundRate(movie, old, rate);
   notifyTimeTablesOfRateOrTimeChange(movie);
   CoverageRateChanged_priv(movie, rate);
+  if (!isMovie(movie)) return;
   (*movie)->effectiveRate = rate;
   forEachEnabledHandler(movie, [&](Track, ComponentInstance handler) { MediaRateChanged(handler, rate); });
+  if (!isMovie(movie)) return;
   follow(movie, callBack, movieRateCallBackProc);
 }
 
@@ -209,6 +212,7 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   if (!isValid(movie)) return;
   if ((*movie)->rate != 0) wakeFrequentTimer();
   if (callBack) coverageChanged(movie);
+  if (!isMovie(movie)) return;
   movieVisualContextTimeChanged(movie);
   if ((*movie)->audioContext && (*movie)->rate != 0) {
     const SoundTime sound = timeOfLastChange(movie, false);
@@ -217,8 +221,10 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   }
   notifyTimeTablesOfRateOrTimeChange(movie);
   forEachEnabledHandler(movie, [](Track, ComponentInstance handler) { MediaTimeChanged(handler); });
+  if (!isMovie(movie)) return;
   (*movie)->clock.timeChangedSinceTask = true;
   setupNextTaskMovieTime_priv(movie);
+  if (!isMovie(movie)) return;
   follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
 }
 

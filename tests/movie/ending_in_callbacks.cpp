@@ -42,7 +42,7 @@ struct Film {
 };
 Film* film;
 
-// --- What a procedure of the client's does when it is called first
+// --- What a procedure of the client's does when it is called first, or after so many other calls
 
 struct End {
   const char* name;
@@ -64,12 +64,14 @@ constexpr End ends[] = {
 };
 const End* end;
 bool wasCalled;
+int callsBefore = 0;
 
 template <typename Procedure>
 struct Ending;
 template <typename Result, typename... Parameters>
 struct Ending<Result (*)(Parameters...)> {
   static Result call(Parameters...) {
+    if (callsBefore-- > 0) return Result();
     if (!std::exchange(wasCalled, true)) end->come();
     return Result();
   }
@@ -132,6 +134,11 @@ constexpr Caller callers[] = {
     {"action", [] { MCSetActionFilterWithRefCon(film->controller, ending<MCActionFilterWithRefConUPP>, 0); }},
     {"time table",
      [] { SetMovieUseTrackForTimeTableCallBack(film->movie, ending<UseThisTrackForTimeTableUPP>, 0); }},
+    {"task for a track that is switched off",
+     [] {
+       callsBefore = 2;
+       KMInstallNextTaskNeededSoonerCallback(ending<KMNextTaskNeededSoonerCallbackUPP>, 600, 0, 0);
+     }},
     {"task",
      [] { KMInstallNextTaskNeededSoonerCallback(ending<KMNextTaskNeededSoonerCallbackUPP>, 600, 0, 0); }},
 };
