@@ -17,6 +17,7 @@
 #include "movie/data_size.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -353,6 +354,7 @@ OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, Time
                                      TimeValue time, bool copiesSettings) {
   if (start < 0 || time < 0) return recorded(noSampleAtTime);
   if (duration < 0) return recorded(badDuration);
+  if (const OSErr error = finishImport(from, TimeValue64{start} + duration)) return recorded(error);
   return recorded(MovieInsertion(from, to, start, duration, time, copiesSettings).run());
 }
 
@@ -369,6 +371,7 @@ OSErr AddMovieSelection_priv(Movie to, Movie from) {
   if (!isValid(to) || !isValid(from)) return invalidMovie;
   const TimeValue duration = (*from)->duration;
   const MovieInUse inUse(from);
+  if (const OSErr error = finishImport(from, duration)) return recorded(error);
   const ProgressRun progress(to, progressAddMovieSelection,
                              [&](std::int64_t* size) { GetMovieDataSize64_priv(from, 0, duration, size); });
   const OSErr error =

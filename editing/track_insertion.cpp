@@ -11,6 +11,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/edits.h"
+#include "movie/load_state.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
@@ -138,7 +139,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     error = invalidMedia;
   } else if ((*source)->mediaType != (*destination)->mediaType) {
     error = differentMediaTypes;
-  } else {
+  } else if ((error = finishImport((*from)->movie, TimeValue64{start} + duration)) == noErr) {
     const MovieInUse inUse((*to)->movie);
     const DeferredEditNotice notice(to);
     const ProgressRun progress((*from)->movie, progressInsertTrackSegment, [&](std::int64_t* size) {

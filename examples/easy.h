@@ -207,13 +207,14 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
 }
 
 // Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
-inline Film open(const std::string& path) {
+// With newMovieIdleImportOK it may still grow while it plays.
+inline Film open(const std::string& path, std::uint32_t flags = 0) {
   std::error_code ignored;
   if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
   if (std::filesystem::is_directory(path, ignored)) throw Error{noMovieFound, path};
   const File file(path);
   Movie movie = nullptr;
-  check(NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.dataRef, file.type), path);
+  check(NewMovieFromDataRef(&movie, newMovieActive | flags, nullptr, file.dataRef, file.type), path);
   Film film(movie);
   tellWhatIsMissing(film, path);
   return film;

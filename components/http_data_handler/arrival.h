@@ -25,6 +25,7 @@ struct Arrival {
   std::shared_ptr<const ArrivingFile> file;
   std::int64_t received = 0, size = -1;  // -1: not known
   std::string mimeType;
+  std::string source;        // the address that has the data, behind all redirections
   bool hasAnswered = false;  // the type is known, if there is one
   bool hasEnded = false;
   OSErr error = noErr;

@@ -67,13 +67,8 @@ Download::~Download() { arrival_->leave(); }
 Download::Progress Download::progress() const {
   const Arrival& now = *arrival_;
   const std::lock_guard hold(now.lock);
-  return {now.received,
-          now.size,
-          now.hasAnswered,
-          now.hasEnded,
-          now.error,
-          now.mimeType,
-          now.speed.now(HostNanoseconds())};
+  return {now.received, now.size,     now.hasAnswered, now.hasEnded,
+          now.error,    now.mimeType, now.source,      now.speed.now(HostNanoseconds())};
 }
 
 Download::Measurement Download::measure() const {

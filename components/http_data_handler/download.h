@@ -26,6 +26,7 @@ class Download {
     bool hasEnded = false;
     OSErr error = noErr;
     std::string mimeType;
+    std::string source;  // the address that has the data, behind all redirections; empty before the answer
     std::int64_t bytesPerSecond = 0;
   };
   Progress progress() const;

@@ -9,7 +9,7 @@
 #include "arriving_file.h"
 
 struct KeptData {
-  std::string url, mimeType, validator;
+  std::string url, source, mimeType, validator;  // source: the address behind all redirections
   std::int64_t size;
   std::shared_ptr<const ArrivingFile> file;
 };

@@ -224,9 +224,19 @@ OSErr getFileName(RemoteData* data, unsigned char* name) {
   if (const OSErr error = getFileNameString(data, text.out()); error != noErr) return error;
   return MRStringGetPString(text, name, sizeof(Str255), GetApplicationTextEncoding()) ? noErr : bdNamErr;
 }
+// A new 'url ' reference to where the data came from: what is relative in it counts from there.
+OSErr getSource(RemoteData* data, Size room, void* value, std::uint32_t* used) {
+  if (room < static_cast<Size>(sizeof(Handle))) return bufferTooSmall;
+  const std::string source = data->download ? data->download->progress().source : "";
+  if (source.empty()) return noSuchProperty;
+  if (used) *used = sizeof(Handle);
+  return QRMemPtrToHand(source.c_str(), static_cast<Handle*>(value), static_cast<Size>(source.size()) + 1);
+}
+
 // The cache serves the whole process.
-OSErr getProperty(RemoteData*, OSType propertyClass, OSType property, Size room, void* value,
+OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size room, void* value,
                   std::uint32_t* used) {
+  if (propertyClass == 'inet' && property == 'from') return getSource(data, room, value, used);
   const std::int64_t size = downloadCacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;

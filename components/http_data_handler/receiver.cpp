@@ -86,6 +86,7 @@ void Receiver::beginData(const AnswerHead& head) {
   arrival_.change([&] {
     arrival_.size = known_.size;
     arrival_.mimeType = type_;
+    arrival_.source = known_.url;
     arrival_.hasAnswered = true;
     arrival_.localAddress = requests_.localAddress();
   });
@@ -98,6 +99,7 @@ void Receiver::useKept() {
     arrival_.file = kept.file;
     arrival_.received = kept.size;
     arrival_.mimeType = kept.mimeType;
+    arrival_.source = kept.source;
     arrival_.end(noErr);
   });
 }
@@ -105,7 +107,7 @@ void Receiver::useKept() {
 // Whoever sees that all is there may ask for it again at once.
 void Receiver::finish() {
   isWhole_ = true;
-  keepDownload({arrival_.url, type_, known_.validator, known_.received, file_});
+  keepDownload({arrival_.url, known_.url, type_, known_.validator, known_.received, file_});
   arrival_.change([&] {
     arrival_.received = known_.received;
     arrival_.end(noErr);

@@ -35,6 +35,17 @@ class FragmentImporter : public ImporterState {
     return noErr;
   }
 
+  // Adds the fragments that are there, and those that are on their way if the opening may wait for them.
+  OSErr start() {
+    const bool waitsForAll = waits && !(movieFlags & (newMovieIdleImportOK | newMovieAsyncOK));
+    OSErr error = goOn();
+    while (error == noErr && waitsForAll && isArriving()) {
+      input_->waitForMore();
+      error = goOn();
+    }
+    return error;
+  }
+
   // Adds the fragments that have come.
   OSErr goOn() {
     if (!input_) return paramErr;  // it has not begun
@@ -72,6 +83,8 @@ class FragmentImporter : public ImporterState {
     if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, perSecond);
   }
   bool isArriving() const { return input_ && input_->available() < input_->size(); }
+  // The rest will never come. What was there before plays.
+  bool hasFailed() const { return hasFailed_; }
 
   KMIdleManager idleManager = nullptr;
   std::uint32_t movieFlags = 0;  // with which the movie is opened
@@ -80,7 +93,9 @@ class FragmentImporter : public ImporterState {
  private:
   // What lies behind the last fragment may still become one: the writer keeps room for it.
   OSErr readFragments() {
-    if (const OSErr error = input_->measure()) return error;
+    const OSErr error = input_->measure();
+    hasFailed_ = error != noErr;
+    if (hasFailed_) return error;
     std::int64_t place = next_;
     AtomPlace atom;
     while (place <= input_->available() - std::int64_t{atomHeadSize} && findAtom(*input_, place, &atom)) {
@@ -156,7 +171,7 @@ class FragmentImporter : public ImporterState {
   std::int64_t next_ = 0;                         // behind the last fragment
   std::size_t partsAdded_ = 0;                    // of the next one, when an error came in between
   int looksInVain_ = 0;                           // since it came
-  bool isOpening_ = true;
+  bool isOpening_ = true, hasFailed_ = false;
 };
 
 OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word, Word, Word,
@@ -166,7 +181,7 @@ OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   const TimeValue before = GetMovieDuration(movie);
   if (const OSErr error = importer->begin(dataRef, type, movie)) return error;
   // A fragment that cannot be read is told of while the movie plays, which has all before it.
-  importer->goOn();
+  importer->start();
   if (added) *added = GetMovieDuration(movie) - before;
   if (flags & mayGoOn && !importer->isComplete()) *did = goesOn;
   return noErr;
@@ -198,7 +213,7 @@ OSErr setMovieFlags(FragmentImporter* importer, std::uint32_t flags) {
 
 OSErr idle(FragmentImporter* importer, Word, std::uint32_t* did) {
   const OSErr error = importer->goOn();
-  const bool isOver = error != noErr || importer->isComplete();
+  const bool isOver = !importer->hasFailed() && (error != noErr || importer->isComplete());
   if (!isOver) importer->wait();
   if (did) *did = isOver ? hasFinished : 0;
   return error;
@@ -212,7 +227,9 @@ OSErr setIdleManager(FragmentImporter* importer, KMIdleManager manager) {
 // When all is read that there is, nobody knows whether more will come: the writer may have died.
 OSErr getLoadState(FragmentImporter* importer, std::int32_t* state) {
   if (!state) return paramErr;
-  *state = importer->isArriving() ? loadStatePlayable : loadStateComplete;
+  *state = importer->hasFailed()    ? loadStateError
+           : importer->isArriving() ? loadStatePlayable
+                                    : loadStateComplete;
   return noErr;
 }
 
@@ -240,6 +257,8 @@ constexpr ComponentOperation movieOperations[] = {
 constexpr ComponentOperation fragmentCalls[] = {
     {openComponentSelector, receiveCall<makeStorage<FragmentImporter>>},
     {closeComponentSelector, receiveCall<deleteStorage<FragmentImporter>>},
+    {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
+    {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
     {MovieImportDataRefSelector, receiveCall<import>},
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},

@@ -21,6 +21,11 @@ class Input {
   std::int64_t available() const { return available_; }
   // Where the data ends, as far as anybody knows.
   std::int64_t knownEnd() const { return size_ == openSize ? available_ : size_; }
+  // Waits until there is more than was measured, or until no more comes.
+  void waitForMore() const {
+    char next;
+    read(available_, &next, sizeof next);
+  }
   // How much of the first so many bytes there is, also where the size is open.
   std::int64_t sizeWithin(std::int64_t most);
   // Whether something was not read because it has not arrived.

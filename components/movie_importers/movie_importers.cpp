@@ -56,7 +56,11 @@ ComponentRegistration byMovieExtension(OSType extension) {
 }
 
 const ComponentRegistration registrations[] = {
-    {{'idlr', 'moof', 'vlmr', whileItPlays | always}, 1, "Movie Fragments", fragmentOperations(), {}},
+    {{'idlr', 'moof', 'vlmr', whileItPlays | importsWithoutBlocking | always},
+     1,
+     "Movie Fragments",
+     fragmentOperations(),
+     {}},
     ofMovies('mpg4', importsFirst | declaresBrands, mp4Operations()),
     ofMovies('mpg4', importsFiles | declaresMIMETypes, mp4Operations()),
     byMovieExtension('MP4 '),

@@ -11,6 +11,7 @@
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
 #include "movie/in_use.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -163,6 +164,7 @@ OSErr runMovieExport(MovieExport* request) {
   if (!isMovie(request->movie)) return invalidMovie;
   if (request->onlyTrack && !isTrack(request->onlyTrack)) return invalidTrack;
   const MovieInUse inUse(request->movie);
+  if (const OSErr error = finishImport(request->movie)) return error;
   return Run(request).run();
 }
 

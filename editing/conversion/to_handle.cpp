@@ -7,6 +7,7 @@
 #include "kinemo/calls/movie_exporter.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 
 namespace {
@@ -40,6 +41,8 @@ OSErr put(Movie movie, Track track, OSType type, Handle data, TimeValue start, T
   OSErr error = checkSegment(movie, start, duration);
   if (error != noErr) return error;
   const MovieInUse inUse(movie);
+  error = finishImport(movie, TimeValue64{start} + duration);
+  if (error != noErr) return error;
 
   OwnedInstance opened;
   ComponentInstance exporter = nullptr;

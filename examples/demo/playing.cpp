@@ -272,7 +272,8 @@ class MovieWindow {
 
 OSErr play(const easy::File& file, const std::string& folder) {
   Movie movie = nullptr;
-  OSErr error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.dataRef, file.type);
+  OSErr error =
+      NewMovieFromDataRef(&movie, newMovieActive | newMovieIdleImportOK, nullptr, file.dataRef, file.type);
   if (error != noErr) return error;
   const bool plays = describe(movie);
   const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));

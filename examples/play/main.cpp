@@ -23,5 +23,5 @@ static void showInWindow(Movie movie) {
 
 int main(int count, char** arguments) {
   if (count != 2) return std::fprintf(stderr, "play FILE\n"), 2;
-  return easy::run([&] { showInWindow(easy::open(arguments[1])); });
+  return easy::run([&] { showInWindow(easy::open(arguments[1], newMovieIdleImportOK)); });
 }

@@ -26,10 +26,15 @@ inline constexpr MovieFlags          //
     newMovieInPlaceOfThis{0x40},     // `movie` holds a movie that gets the content
     newMovieAsyncOK{0x100},          // the data may still be arriving: -2149 while there is too little of it
     newMovieNoPartialImport{0x200},  // then no importer is asked to begin with what is there
-    newMovieIdleImportOK{0x400},     // an importer may go on while the movie plays
+    newMovieIdleImportOK{0x400},     // an importer may go on while the movie plays, see below
     newMovieWithoutUser{0x800},      // nothing is asked and shown, now or later on
     newMovieDontBlock{0x1000},       // an importer does not wait for data
     newMovieNoBrandImport{0x4000};   // with newMovieNoPartialImport: at most one importer is tried
+
+// A movie in fragments grows while they arrive. Without newMovieIdleImportOK or newMovieAsyncOK the call
+// returns when all are there. With them it returns at once, and MoviesTask adds the others: until
+// GetMovieLoadState says that the movie is complete, it cannot be saved or exported, or be copied up to its
+// present end (-2149).
 
 // How long each sample is to be that an importer makes. The version is 0.
 struct ImportSampleDuration {

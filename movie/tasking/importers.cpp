@@ -4,9 +4,12 @@
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
+#include "movie/load_state.h"
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "moviefile/opening.h"
+#include "ui/interaction.h"
 
 namespace {
 
@@ -19,6 +22,11 @@ LoadingImporter* entries(Movie movie) {
 std::size_t countOf(Movie movie) {
   Handle list = isGone(movie) ? nullptr : (*movie)->importing.loadingImporters;
   return list ? static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(LoadingImporter) : 0;
+}
+
+bool isReading(ComponentInstance importer) {
+  std::int32_t state = loadStateComplete;
+  return MovieImportGetLoadState(importer, &state) == noErr && state < loadStateComplete;
 }
 
 void remove(Movie movie, std::size_t index) {
@@ -38,6 +46,35 @@ void remove(Movie movie, std::size_t index) {
 }
 
 }  // namespace
+
+OSErr finishImport(Movie movie) {
+  const UserIsLeftAlone alone(movie);
+  OSErr error = noErr;
+  for (std::size_t i = 0; i < countOf(movie) && error == noErr; ++i) {
+    const LoadingImporter entry = entries(movie)[i];
+    std::uint32_t did = 0;
+    if (!isReading(entry.importer)) continue;
+    error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
+    if (error == noErr && !isGone(movie) && isReading(entry.importer)) error = dataStillArriving;
+  }
+  return error;
+}
+
+// Tracks may be read one after the other. Texts and others may have nothing to say for long.
+OSErr finishImport(Movie movie, TimeValue64 end) {
+  if (!(*movie)->importing.loadingImporters) return noErr;
+  const TimeValue before = (*movie)->duration;
+  TimeValue known = before;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const TrackType& track = **(*movie)->tracks[i];
+    const OSType type = track.media ? (*track.media)->mediaType : 0;
+    if (type == 'vide' || type == 'soun') known = std::min(known, track.duration);
+  }
+  if (end < known) return noErr;
+  const OSErr error = finishImport(movie);
+  // Who asked for all that there was does not want a part of what there is now.
+  return error == noErr && !isGone(movie) && (*movie)->duration != before ? dataStillArriving : error;
+}
 
 void idleImporters(Movie movie) {
   for (std::size_t i = 0; i < countOf(movie);) {

@@ -7,6 +7,7 @@
 #include "metadata/metadata.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
@@ -132,6 +133,7 @@ OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
   if (!isValid(movie)) return invalidMovie;
   // Its tracks have gone already. A client that hears of its end would save nothing in place of the film.
   if ((*movie)->disposing) return recorded(invalidMovie);
+  if (const OSErr error = finishImport(movie)) return recorded(error);
   state->movie = movie;
   state->offset = 0;
   OSErr error = putAtom(state, 'moov', [&] {

@@ -16,6 +16,7 @@
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "moviefile/atoms/compressed_movie.h"
@@ -170,6 +171,7 @@ OSErr flattenInto(const Request& request, bool isNewFile, Movie* flat) {
 OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   if (!isValid(request.movie)) return invalidMovie;
   const MovieInUse inUse(request.movie);
+  if (const OSErr error = finishImport(request.movie)) return error;
   ReplacingFile file;
   OSErr error = request.creationFlags & createMovieFileDeleteCurFile
                     ? file.begin(request.dataRef, request.dataRefType)

@@ -7,6 +7,7 @@
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
+#include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -231,6 +232,7 @@ OSErr flatten(Movie movie, Handle dataRef, OSType dataRefType, KMFlattenCallBack
   if (!isValid(movie)) return invalidMovie;
   if (!dataRefType) return paramErr;
   const MovieInUse inUse(movie);
+  if (const OSErr error = finishImport(movie)) return error;
   const FlattenSettings settings(movie, procedure, refCon);
   if ((*movie)->trackCount == 0) return noErr;
   ReplacingFile beside;

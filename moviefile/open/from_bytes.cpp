@@ -45,13 +45,14 @@ OSErr openFromHandle(Movie* movie, Handle stored, std::uint32_t flags, bool* cha
 // Opens a movie atom of this size from a prepared source. When there is no memory for all of it at once, it
 // is read bit by bit.
 OSErr openFromSource(OpenedMovie& opened, const MovieSource& source, std::uint32_t size, bool* changed,
-                     Handle dataRef, OSType dataRefType, const MovieCreationOptions* options) {
+                     Handle dataRef, OSType dataRefType, const MovieCreationOptions* options,
+                     Handle parent = nullptr) {
   OSErr error = noErr;
   bool isWhole = false;
   for (bool inParts = false;; inParts = true) {
     PublicMovieReadState state{};
     state.readRefCon = &source;
-    state.parentDataRef = dataRef;
+    state.parentDataRef = parent ? parent : dataRef;
     state.parentDataRefType = dataRefType;
     error = SetUpGetPartials(&state, false, inParts, &isWhole, size, options);
     if (error != noErr) return error;
@@ -123,7 +124,7 @@ OSErr NewMovieFromDataFork_priv(Movie* movie, std::int16_t fork, std::int32_t of
 
 OSErr NewMovieFromUserProcPriv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
                                Word refCon, Handle dataRef, OSType dataRefType,
-                               const MovieCreationOptions* options) {
+                               const MovieCreationOptions* options, Handle source) {
   OpenedMovie opened(movie, flags, options);
   const OSErr error = getData ? opened.check() : OSErr{paramErr};
   if (error != noErr) return recorded(error);
@@ -131,7 +132,7 @@ OSErr NewMovieFromUserProcPriv(Movie* movie, std::uint32_t flags, bool* changed,
   if (getData(0, sizeof head, &head, refCon) != noErr || head.type != 'moov') return recorded(noMovieFound);
   const UserProc user{getData, refCon};
   return recorded(openFromSource(opened, {readFromUser, &user}, head.size, changed, dataRef,
-                                 dataRefType ? dataRefType : OSType{'alis'}, options));
+                                 dataRefType ? dataRefType : OSType{'alis'}, options, source));
 }
 OSErr NewMovieFromUserProc_priv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
                                 Word refCon, Handle dataRef, OSType dataRefType) {

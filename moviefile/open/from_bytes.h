@@ -22,9 +22,11 @@ OSErr NewMovieFromDataForkDoGuts_priv(Movie* movie, Handle alias, std::int16_t f
                                       const MovieCreationOptions* options);
 OSErr NewMovieFromUserProc_priv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
                                 Word refCon, Handle dataRef, OSType dataRefType);
+// `source`: of the type of the data reference, when the movie came from elsewhere, and what is relative in it
+// counts from there.
 OSErr NewMovieFromUserProcPriv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
                                Word refCon, Handle dataRef, OSType dataRefType,
-                               const MovieCreationOptions* options);
+                               const MovieCreationOptions* options, Handle source = nullptr);
 OSErr NewMovieFromStorage_priv(Movie* movie, std::uint32_t flags, ComponentInstance dataHandler);
 OSErr NewMovieFromStorageOffset_priv(Movie* movie, ComponentInstance dataHandler, std::int64_t offset,
                                      std::uint32_t flags, bool* changed);

@@ -233,8 +233,10 @@ class Opening {
     FilmVersion version(storage);
     if (isFile) version.read(storage, found.atom);
     const StoragePlace place{handler_, found.atom.start, size};
+    OwnedHandle source;  // a server may have sent the handler elsewhere
+    KMGetComponentProperty(handler_, 'inet', 'from', sizeof(Handle), source.out(), nullptr);
     const OSErr error = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
-                                                 &place, dataRef_, dataRefType_, options_);
+                                                 &place, dataRef_, dataRefType_, options_, source);
     if (error != noErr) return failure(error);
     if (!isFile) return {Outcome::opened};
     rememberVersion(*movie_, version);

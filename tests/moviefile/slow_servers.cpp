@@ -173,6 +173,25 @@ TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
   }
 }
 
+// Their films lie beside them, wherever that is.
+TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
+  const Film film = soundFilm();
+  const std::string url = std::string("film.mov") + '\0';
+  const std::string choice =
+      atom('rdrf', number(0) + "url " + number(static_cast<std::uint32_t>(url.size())) + url);
+  server.answer("/list.mov", {"", "text/plain", 302, "Location: /new/place/list.mov\r\n"});
+  server.answer("/new/place/list.mov", {atom('moov', atom('rmra', atom('rmda', choice))), "video/x-kinemo"});
+  server.answer("/new/place/film.mov", {film.bytes, "video/x-kinemo"});
+  for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
+    Movie movie = nullptr;
+    OSErr error = stillArriving;
+    while (error == stillArriving) error = open("/list.mov", &movie, flags);
+    ASSERT_EQ(error, noErr) << flags;
+    EXPECT_EQ(GetMovieTrackCount(movie), 1) << flags;
+    DisposeMovie(movie);
+  }
+}
+
 TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
   const Film film = soundFilm();
   server.answer("/film.mov", {film.bytes,

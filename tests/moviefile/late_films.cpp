@@ -1,0 +1,117 @@
+// Films that come from a server piece by piece: a program that does with them what it does with a file gets
+// what it gets from the file.
+#include <gtest/gtest.h>
+
+#include "kinemo/calls/standard.h"
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/support/ffmpeg.h"
+#include "tests/support/patience.h"
+#include "tests/support/server.h"
+
+namespace {
+
+constexpr OSErr stillArriving = -2149;
+
+class LateFilms : public testing::Test {
+ protected:
+  LateFilms() { EnterMovies(); }
+  ~LateFilms() override { ExitMovies(); }
+
+  // A film of two seconds.
+  static std::string make(const char* name, const std::string& options) {
+    EXPECT_TRUE(ffmpeg("-f lavfi -i testsrc=size=32x24:rate=10 -f lavfi -i sine=sample_rate=8000 -t 2 " +
+                       options + " " + name));
+    return read(name);
+  }
+  static constexpr const char* inFragments =
+      "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16be -movflags empty_moov -frag_duration 200000";
+
+  Movie open(const std::string& path, std::uint32_t flags = newMovieActive) const {
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, flags, nullptr, server.dataRef(path), 'url '), noErr);
+    return movie;
+  }
+
+  Server server;
+};
+
+double secondsOf(Movie movie) {
+  return static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
+}
+
+}  // namespace
+
+// Who may not wait is told that the film is not all there.
+TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string film = make("film.mov", inFragments);
+  int pauses = 0;
+  for (const std::int64_t length : {trueLength, noLength}) {
+    const std::string what = length == noLength ? "without-length" : "";
+    server.answer("/film.mov",
+                  {film, "video/x-kinemo", 200, "", {sendBytes(film.size() / 2), standStill()}, length});
+    {
+      std::thread later([&, before = pauses + 1] {
+        server.hasPaused(before);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        server.goOn();
+      });
+      const Movie movie = open("/film.mov?" + what);
+      later.join();
+      ++pauses;
+      ASSERT_NE(movie, nullptr);
+      EXPECT_NEAR(secondsOf(movie), 2, 0.01) << what;
+      DisposeMovie(movie);
+    }
+    // Another address, since the data of that one is there.
+    const Movie movie = open("/film.mov?again" + what, newMovieActive | newMovieIdleImportOK);
+    ASSERT_NE(movie, nullptr);
+    ++pauses;
+    const double first = secondsOf(movie);
+    EXPECT_LT(first, 1.5) << what;
+    EXPECT_LT(GetMovieLoadState(movie), loadStateComplete) << what;
+
+    const auto copy = [&](double seconds) {
+      SetMovieSelection(movie, 0, static_cast<TimeValue>(seconds * GetMovieTimeScale(movie)));
+      const Movie part = CopyMovieSelection(movie);
+      const OSErr error = GetMoviesError();
+      if (part) {
+        EXPECT_NEAR(secondsOf(part), seconds, 0.01) << what;
+        DisposeMovie(part);
+      }
+      return error;
+    };
+    const auto flatten = [&] {
+      const FSSpec file = specOf("saved.mov");
+      const Movie saved =
+          FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KMPL', 0, createMovieFileDeleteCurFile);
+      const OSErr error = GetMoviesError();
+      if (saved) {
+        EXPECT_NEAR(secondsOf(saved), 2, 0.01) << what;
+        DisposeMovie(saved);
+      }
+      return error;
+    };
+    const auto put = [&] { return PutMovieIntoHandle(movie, OwnedHandle(NewHandle(0))); };
+    const auto convert = [&] {
+      return ConvertMovieToDataRef(movie, nullptr, refOf("saved.wav"), 'alis', 'WAVE', 0,
+                                   conversionReplacesFile, nullptr);
+    };
+    EXPECT_EQ(copy(first / 2), noErr) << what;
+    EXPECT_EQ(copy(first), stillArriving) << what;
+    EXPECT_EQ(flatten(), stillArriving) << what;
+    EXPECT_EQ(put(), stillArriving) << what;
+    EXPECT_EQ(convert(), stillArriving) << what;
+    server.goOn();
+    OSErr error = noErr;
+    EXPECT_TRUE(comesTrue([&] { return (error = flatten()) != stillArriving; })) << what;
+    EXPECT_EQ(error, noErr) << what;
+    EXPECT_EQ(GetMovieLoadState(movie), loadStateComplete) << what;
+    EXPECT_EQ(copy(secondsOf(movie)), noErr) << what;
+    EXPECT_EQ(put(), noErr) << what;
+    EXPECT_EQ(convert(), noErr) << what;
+    EXPECT_GT(read("saved.wav").size(), 32000u) << what;
+    DisposeMovie(movie);
+  }
+}
