@@ -1,6 +1,7 @@
 // Importers of other formats. Each is found by the type of a file, and once more by its extension, because
 // files of other programs have no type.
 #include "importer.h"
+#include "shared/declared_types.h"
 #include "shared/storage.h"
 
 namespace {
@@ -10,13 +11,32 @@ constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs
                                  importsWithoutBlocking | always,
                         byExtension = byType | subtypeIsExtension;
 
-template <ImportFunction import, ValidateFunction validate>
-constexpr ComponentOperation operations[] = {
+// What servers name, whatever the address looks like.
+constexpr DeclaredType waveTypes[] = {
+    {'mime', "audio/wav"}, {'mime', "audio/x-wav"}, {'mime', "audio/wave"}, {'mime', "audio/vnd.wave"}};
+constexpr DeclaredType textTypes[] = {{'mime', "text/plain"}};
+
+template <const auto& types>
+OSErr getMIMETypes(Word, KMAtomContainer* list) {
+  return list ? declareTypes(types, list) : OSErr{paramErr};
+}
+
+// Servers call much text that is none.
+OSErr importIfText(const ImportCall& call) {
+  Input input(call.dataRef, call.dataRefType, call.waits);
+  if (const OSErr error = input.open()) return error;
+  const bool isText = validateText(input);
+  if (input.isLate()) return dataStillArriving;
+  return isText ? importText(call) : noMovieFound;
+}
+
+constexpr ComponentOperation wave[] = {
     {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
     {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
-    {MovieImportDataRefSelector, receiveCall<importDataRef<import>>},
-    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>}};
+    {MovieImportDataRefSelector, receiveCall<importDataRef<importWave>>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateWave>>},
+    {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes<waveTypes>>}};
 
 constexpr ComponentOperation imageOperations[] = {
     {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
@@ -29,10 +49,10 @@ constexpr ComponentOperation text[] = {
     {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
-    {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
-    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>}};
+    {MovieImportDataRefSelector, receiveCall<importDataRef<importIfText>>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>},
+    {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes<textTypes>>}};
 constexpr ComponentOperation movie[] = {{MovieImportHandleSelector, receiveCall<importMovieFromHandle>}};
-constexpr auto& wave = operations<importWave, validateWave>;
 
 // What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
 using namespace std::string_view_literals;
@@ -71,9 +91,9 @@ const ComponentRegistration registrations[] = {
     ofMovies('MooV', importsFiles, namedMP4Operations()),
     ofMovies('????', importsFiles, namedMP4Operations()),
     {{'eat ', 'moov', 'vlmr', importsHandles | always}, 1, "Movie", movie, {}},
-    {{'eat ', 'TEXT', 'vlmr', byType | importsHandles}, 1, "Text", text, {}},
+    {{'eat ', 'TEXT', 'vlmr', byType | importsHandles | declaresMIMETypes}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
-    {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},
+    {{'eat ', 'WAVE', 'vlmr', byType | declaresMIMETypes}, 1, "Wave", wave, {}},
     {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},
     {{'eat ', 'grip', 'vlmr', importsFiles | importsInPlace | importsDataRefs | always},
      1,

@@ -265,7 +265,9 @@ TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
       << "by its MIME type";
   Movie movie = nullptr;
   StoppedClock clock;
-  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef("/stream"), 'url '), noErr);
+  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive | newMovieIdleImportOK, nullptr,
+                                server.dataRef("/stream"), 'url '),
+            noErr);
   ASSERT_TRUE(movie);
   EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie, 1))), 30);
   server.goOn();

@@ -6,6 +6,7 @@
 #include "kinemo/opening.h"
 #include "movie/records.h"
 #include "tests/moviefile/opening.h"
+#include "tests/support/usual_components.h"
 
 namespace {
 
@@ -154,6 +155,7 @@ TEST_F(ArrivingData, IsReadByTheImporterForItsMIMEType) {
                   nullptr);
     return contentsOf(KMAtomContainer{types});
   };
+  removeUsualComponents('eat ', 'TEXT');
   const Importer<'p'> plain('PLAI', declaresMIMETypes, 'mime', declaring("text/plain"));
   const Importer<'a'> special('SPEC', declaresMIMETypes, 'mime', declaring("application/x-test"));
   const Importer<'t'> text('TEXT', 0);

@@ -198,14 +198,22 @@ TEST_F(MovieProperties, SayWhereTheMovieIsFrom) {
 }
 
 TEST_F(MovieProperties, SayOfWhatKindItsFileIs) {
+  const std::string sound("RIFF&\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0@\x1F\0\0\x80>\0\0\2\0\x10\0data\2\0\0\0\0\0",
+                          46);
   const struct {
     const char* name;
     OSType type;
     const char* expected;
-  } cases[] = {{"film", 'MooV', "video/kinemo"}, {"film.mov", 0, "video/kinemo"}, {"notes", 0, "-2003"}};
+    std::string contents;
+  } cases[] = {{"film", 'MooV', "video/kinemo", ""},
+               {"film.mov", 0, "video/kinemo", ""},
+               {"sound.wav", 0, "audio/wav", sound},
+               {"notes.txt", 0, "text/plain", "Notes"},
+               {"notes", 0, "-2003", ""}};
   for (const auto& c : cases) {
     const FSSpec file = specOf(c.name);
     ASSERT_EQ(FSpCreate(&file, 'TEST', c.type, 0), noErr);
+    if (!c.contents.empty()) write(c.name, c.contents);
     EXPECT_EQ(SetMovieDefaultDataRef(movie, refOf(c.name), 'alis'), noErr);
     EXPECT_EQ(read('nrml', 'mime'), c.expected) << c.name;
   }
