@@ -13,6 +13,7 @@
 #include "host/system.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "moviefile/files/storage.h"
@@ -111,11 +112,20 @@ OSErr KMDataSourceRecord::start() {
     if (!notImplemented(result)) return static_cast<OSErr>(result);
   }
   const OSErr error = askSize();
+  if (error == dataStillArriving) {
+    state = waitsForSize;
+    return noErr;
+  }
   return error == noErr ? beginReading() : error;
 }
 
+// Never waits for a server.
 OSErr KMDataSourceRecord::askSize() {
-  const OSErr error = HandlerStorage(handler).getSize(&size);
+  std::int64_t whole = 0;
+  const ComponentResult result = DataHGetFileSizeAsync(handler, &whole, nullptr, 0);
+  const OSErr error =
+      notImplemented(result) ? HandlerStorage(handler).getSize(&whole) : static_cast<OSErr>(result);
+  if (error == noErr) size = whole;
   sizeIsKnown = error == noErr;
   return error;
 }
@@ -179,7 +189,9 @@ OSErr KMDataSourceRecord::task() {
     DataHTask(handler);
     const OSErr now = status;
     if (state == waitsForSize) {
-      if (sizeIsKnown && now == noErr) error = beginReading();
+      if (!canReadAsync && !sizeIsKnown) error = askSize();
+      if (error == dataStillArriving) return noErr;
+      if (error == noErr && sizeIsKnown && now == noErr) error = beginReading();
     } else if (now == eofErr && !sizeIsKnown) {
       error = goOnAtEnd();
     } else if (pieceIsThere && now == noErr) {

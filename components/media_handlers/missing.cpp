@@ -102,8 +102,20 @@ bool codecsAccept(MediaHandler* handler) {
   return true;
 }
 
+// What a server says of data that it does not have.
+OSErr problemOfServers(MediaHandler* handler) {
+  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
+    OSType type = 0;
+    if (handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ') continue;
+    const OSErr error = handler->data().availability(i, 0, 1);
+    if (error != noErr && error != dataStillArriving) return error;
+  }
+  return noErr;
+}
+
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   OSErr problem = handler->display.error;
+  if (problem == noErr) problem = problemOfServers(handler);
   if (!handler->data().allWereResolved()) {
     problem = unresolvedDataRef;
   } else if (!missingCodecs(handler).empty() || !codecsAccept(handler)) {

@@ -116,7 +116,10 @@ std::int32_t PlayabilityMonitor::levelOf(State state) {
 std::int32_t PlayabilityMonitor::ask() {
   evaluate();
   wasAsked_ = true;
-  return levelOf(state_);
+  if (state_ != arrivesAtOnce) return levelOf(state_);
+  // Data that comes in its order, which is not looked at here.
+  const std::int32_t loaded = GetMovieLoadState_priv(movie_);
+  return loaded < 0 ? levelOf(state_) : loaded;
 }
 
 std::int32_t PlayabilityMonitor::percentToward(std::int32_t level) {
