@@ -40,7 +40,7 @@ std::string resolved(const std::string& address, const std::string& base) {
 
 AnswerMeaning redirected(const AnswerHead& head, const std::string& from) {
   const std::string to = head.address.empty() ? "" : resolved(head.address, from);
-  if (to.empty()) return refuse(ioErr);
+  if (to.empty() || (!isSecure(to) && strncasecmp(to.c_str(), "http:", 5) != 0)) return refuse(ioErr);
   // What was asked for safely is never fetched from where others can change it.
   if (isSecure(from) && !isSecure(to)) return refuse(permErr);
   return {AnswerMeaning::goElsewhere, 0, to, noErr};
@@ -48,12 +48,12 @@ AnswerMeaning redirected(const AnswerHead& head, const std::string& from) {
 
 AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
   const int status = head.status;
-  if (status == rangeNotSatisfiable && known.received > 0 && head.fullSize == known.received)
+  if (status == rangeNotSatisfiable && known.start > 0 && head.fullSize == known.start)
     return {AnswerMeaning::allIsThere};
   const bool isGone = status == notFound || status == gone;
   const bool isForbidden = status >= unauthorized && status <= forbidden;
   // Some redirections lead to addresses that hold for a while only.
-  if ((isGone || isForbidden) && known.received > 0 && known.url != known.firstURL)
+  if ((isGone || isForbidden) && known.start > 0 && known.url != known.firstURL)
     return {AnswerMeaning::goElsewhere, 0, known.firstURL, noErr};
   if (isGone) return refuse(fnfErr);
   if (isForbidden) return refuse(permErr);
@@ -84,12 +84,13 @@ std::int64_t sizeOf(const AnswerHead& head) {
 AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known) {
   if (head.status >= firstError) return failed(head, known);
   if (head.status == notModified) {
-    const bool wasAsked = known.isKept && known.received == 0;
+    const bool wasAsked = known.isKept && known.start == 0;
     return wasAsked ? AnswerMeaning{AnswerMeaning::useKept} : refuse(ioErr);
   }
   if (head.status >= firstRedirection) return redirected(head, known.url);
+  if (head.isPacked) return refuse(ioErr);  // nobody here could read it
   const bool isPart = head.status == partialContent;
-  if (isPart && head.rangeStart != known.received) return refuse(ioErr);
-  if (known.received > 0 && !isSameData(head, known)) return refuse(ioErr);  // it has changed meanwhile
-  return {AnswerMeaning::take, isPart ? known.received : 0};
+  if (isPart && head.rangeStart != known.start) return refuse(ioErr);
+  if (known.start > 0 && !isSameData(head, known)) return refuse(ioErr);  // it has changed meanwhile
+  return {AnswerMeaning::take, isPart ? known.start : 0};
 }

@@ -15,11 +15,26 @@ void Arrival::end(OSErr result) {
   if (readers_ > 0) heardAt_ = endedAt_;
 }
 
-OSErr Arrival::whetherHere(std::int64_t count) const {
-  if (received >= count) return noErr;
+void Arrival::add(std::int64_t start, std::int64_t end) {
+  there.add(start, end);
+  received = there.endFrom(0);
+  taken += end - start;
+}
+
+OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count) {
+  const std::int64_t end = offset + count, known = there.endFrom(offset);
+  if (known >= end) return noErr;
   if (error != noErr) return error;
-  if (hasEnded || (size >= 0 && count > size)) return eofErr;
-  return count - received > file->room() ? dskFulErr : dataStillArriving;
+  if (hasEnded || (size >= 0 && end > size)) return eofErr;
+  if (end - received > file->room()) return dskFulErr;
+  wanted = known;
+  return dataStillArriving;
+}
+
+void Arrival::take(const Wishes& reader) {
+  const std::lock_guard hold(lock);
+  if (reader.secondsToWait > 0) wishes.secondsToWait = reader.secondsToWait;
+  if (!reader.isKept) wishes.isKept = false;
 }
 
 std::uint64_t Arrival::wantedUntil() const {
@@ -52,7 +67,7 @@ void Arrival::leave() {
     if (error != noErr && heardAt_ == 0) heardAt_ = HostNanoseconds();
     if (--readers_ > 0) return;
     leftAt_ = HostNanoseconds();
-    receivedWhenLeft_ = received;
+    takenWhenLeft_ = taken;
     if (!hasEnded) livesOn_ = true;
   }
   readersChanged_.signal();
@@ -75,7 +90,7 @@ void Arrival::waitForReaders() {
   constexpr std::int64_t most = 128 << 20;
   const auto isTooMuch = [&] {
     const std::lock_guard hold(lock);
-    return readers_ == 0 && received - receivedWhenLeft_ > most;
+    return readers_ == 0 && taken - takenWhenLeft_ > most;
   };
   while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
 }

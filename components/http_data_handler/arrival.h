@@ -12,6 +12,8 @@
 #include "http_request.h"
 #include "kinemo/error_numbers.h"
 #include "speed.h"
+#include "stretches.h"
+#include "wishes.h"
 
 struct Arrival {
   std::string url;
@@ -23,7 +25,10 @@ struct Arrival {
   mutable std::mutex lock;
   mutable std::condition_variable changed;
   std::shared_ptr<const ArrivingFile> file;
-  std::int64_t received = 0, size = -1;  // -1: not known
+  Stretches there;
+  std::int64_t received = 0, size = -1;  // received: without a gap from the beginning on; size -1: not known
+  std::int64_t taken = 0;                // all bytes
+  std::int64_t wanted = -1;              // what a reader missed last
   std::string mimeType;
   std::string source;        // the address that has the data, behind all redirections
   bool hasAnswered = false;  // the type is known, if there is one
@@ -31,6 +36,7 @@ struct Arrival {
   OSErr error = noErr;
   Speed speed;
   std::uint32_t localAddress = 0;
+  Wishes wishes;
 
   template <typename Change>
   void change(Change make) {
@@ -43,11 +49,14 @@ struct Arrival {
 
   // --- These need the lock.
   void end(OSErr result);
-  // noErr: so many bytes are there; dataStillArriving: they are on their way; else why they never come.
-  OSErr whetherHere(std::int64_t count) const;
+  void add(std::int64_t start, std::int64_t end);
+  // noErr: all of them are there; dataStillArriving: they are on their way; else why they never come.
+  OSErr whetherHere(std::int64_t offset, std::int64_t count);
 
   // --- Readers
 
+  // Those of the last reader that has any count for all.
+  void take(const Wishes& reader);
   // False: it is too old, a new one must be begun.
   bool join();
   void leave();
@@ -71,6 +80,6 @@ struct Arrival {
   int readers_ = 0;
   bool livesOn_ = false, isOver_ = false;
   std::uint64_t leftAt_ = 0, endedAt_ = 0, heardAt_ = 0;  // heardAt_: the error
-  std::int64_t receivedWhenLeft_ = 0;
+  std::int64_t takenWhenLeft_ = 0;
   Semaphore readersChanged_;
 };

@@ -37,11 +37,13 @@ void receive(Word parameter) {
 
 }  // namespace
 
-OSErr Download::begin(const std::string& url, const Route& route, std::unique_ptr<Download>* begun) {
+OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
+                      std::unique_ptr<Download>* begun) {
   const std::lock_guard hold(downloads().lock);
   std::erase_if(downloads().byAddress, [](const auto& each) { return each.second.expired(); });
   std::weak_ptr<Arrival>& known = downloads().byAddress[url];
   if (std::shared_ptr<Arrival> found = known.lock(); found && found->join()) {
+    found->take(wishes);
     begun->reset(new Download(std::move(found)));
     return noErr;
   }
@@ -52,6 +54,7 @@ OSErr Download::begin(const std::string& url, const Route& route, std::unique_pt
   arrival->route = route;
   arrival->kept = findKeptDownload(url);
   arrival->file = work->file;
+  arrival->wishes = wishes;
   arrival->join();
   std::unique_ptr<Download> download(new Download(arrival));
   const auto renew = [](Word parameter) { parameter.to<Work*>()->arrival->renew(); };
@@ -63,6 +66,7 @@ OSErr Download::begin(const std::string& url, const Route& route, std::unique_pt
 }
 
 Download::~Download() { arrival_->leave(); }
+void Download::take(const Wishes& wishes) const { arrival_->take(wishes); }
 
 Download::Progress Download::progress() const {
   const Arrival& now = *arrival_;
@@ -85,9 +89,14 @@ void Download::waitFor(Event event) const {
   });
 }
 
-OSErr Download::has(std::int64_t count) const {
+OSErr Download::has(std::int64_t offset, std::int64_t count) const {
   const std::lock_guard hold(arrival_->lock);
-  return arrival_->whetherHere(count);
+  return arrival_->whetherHere(offset, count);
+}
+
+std::int64_t Download::endFrom(std::int64_t offset) const {
+  const std::lock_guard hold(arrival_->lock);
+  return arrival_->there.endFrom(offset);
 }
 
 OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const {
@@ -96,7 +105,7 @@ OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const
     std::unique_lock hold(arrival_->lock);
     OSErr error = noErr;
     arrival_->changed.wait(
-        hold, [&] { return (error = arrival_->whetherHere(offset + count)) != dataStillArriving; });
+        hold, [&] { return (error = arrival_->whetherHere(offset, count)) != dataStillArriving; });
     if (error != noErr) return error;
     file = arrival_->file;
   }

@@ -6,6 +6,7 @@
 
 #include "http_request.h"
 #include "speed.h"
+#include "wishes.h"
 
 struct Arrival;
 
@@ -13,16 +14,18 @@ struct Arrival;
 class Download {
  public:
   // Those who want the same address at the same time, or soon after a download was left halfway, share it.
-  static OSErr begin(const std::string& url, const Route& route, std::unique_ptr<Download>* begun);
+  static OSErr begin(const std::string& url, const Route& route, const Wishes& wishes,
+                     std::unique_ptr<Download>* begun);
+  void take(const Wishes& wishes) const;
   ~Download();
   Download(const Download&) = delete;
   Download& operator=(const Download&) = delete;
 
   // What is known so far. After an error what arrived before can still be read.
   struct Progress {
-    std::int64_t received = 0;
-    std::int64_t size = -1;    // -1: not known before the end
-    bool hasAnswered = false;  // the type is known, if there is one
+    std::int64_t received = 0;  // without a gap from the beginning on
+    std::int64_t size = -1;     // -1: not known before the end
+    bool hasAnswered = false;   // the type is known, if there is one
     bool hasEnded = false;
     OSErr error = noErr;
     std::string mimeType;
@@ -45,9 +48,11 @@ class Download {
   enum Event { answer, sizeIsKnown };
   void waitFor(Event event) const;
 
-  // Whether the first so many bytes are there: noErr, dataStillArriving while they are on their way, or why
-  // they never come.
-  OSErr has(std::int64_t count) const;
+  // Whether these bytes are there: noErr, dataStillArriving while they are on their way, or why they never
+  // come. Where the server can send parts, what is asked for comes first.
+  OSErr has(std::int64_t offset, std::int64_t count) const;
+  // Until where there is no gap from this place on.
+  std::int64_t endFrom(std::int64_t offset) const;
   // Waits for them.
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
 

@@ -62,7 +62,7 @@ struct RemoteData {
   // Reading begins the download by itself.
   OSErr begin() {
     if (url.empty()) return invalidDataRef;
-    return download ? OSErr{noErr} : Download::begin(url, routeTo(url), &download);
+    return download ? OSErr{noErr} : Download::begin(url, routeTo(url), wishes, &download);
   }
   OSErr read(std::int64_t offset, void* bytes, Size count) {
     const OSErr error = begin();
@@ -86,13 +86,14 @@ struct RemoteData {
     if (transfer.kind != Transfer::size) {
       std::int64_t end = 0;
       return __builtin_add_overflow(transfer.offset, transfer.count, &end) ||
-             download->has(end) != dataStillArriving;
+             download->has(transfer.offset, transfer.count) != dataStillArriving;
     }
     const Download::Progress now = download->progress();
     return now.hasEnded || now.size >= 0;
   }
 
   std::string url;
+  Wishes wishes;
   std::unique_ptr<Download> download;
   Requests requests;
   BandwidthTest bandwidthTest;
@@ -184,6 +185,18 @@ OSErr getAvailable(RemoteData* data, std::int32_t* bytes) {
   if (error == noErr) *bytes = static_cast<std::int32_t>(all);
   return error;
 }
+// What of a stretch is still on its way: where that begins, and how much it is at most.
+OSErr getAvailability64(RemoteData* data, const std::int64_t* offset, Size count, std::int64_t* missing,
+                        Size* missingCount) {
+  if (!offset || *offset < 0 || count < 0 || *offset > INT64_MAX - count) return paramErr;
+  if (const OSErr error = data->begin(); error != noErr) return error;
+  const OSErr error = data->download->has(*offset, count);
+  if (error != noErr && error != dataStillArriving) return error;
+  const std::int64_t end = *offset + count, here = std::min(data->download->endFrom(*offset), end);
+  if (missing) *missing = here;
+  if (missingCount) *missingCount = static_cast<Size>(end - here);
+  return noErr;
+}
 OSErr getDataRate(RemoteData* data, std::uint32_t, std::int32_t* rate) {
   if (!rate) return paramErr;
   if (const OSErr error = data->begin(); error != noErr) return error;
@@ -244,7 +257,16 @@ OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size 
   if (used) *used = sizeof size;
   return noErr;
 }
-OSErr setProperty(RemoteData*, OSType propertyClass, OSType property, Size given, const void* value) {
+OSErr setProperty(RemoteData* data, OSType propertyClass, OSType property, Size given, const void* value) {
+  const bool isWait = propertyClass == 'netw' && property == 'srto';
+  if (isWait || (propertyClass == 'cach' && property == 'pers')) {
+    Wishes& wishes = data->wishes;
+    if (given != static_cast<Size>(isWait ? sizeof wishes.secondsToWait : 1)) return badPropertySize;
+    if (isWait) std::memcpy(&wishes.secondsToWait, value, sizeof wishes.secondsToWait);
+    if (!isWait) wishes.isKept = *static_cast<const std::uint8_t*>(value) != 0;
+    if (data->download) data->download->take(wishes);
+    return noErr;
+  }
   std::int64_t size = 0;
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (given != static_cast<Size>(sizeof size)) return badPropertySize;
@@ -261,6 +283,8 @@ OSErr setInfo(RemoteData* data, OSType what, const BandwidthTestParameters* para
   if (error == noErr) data->bandwidthTest.tell(*data->download);
   return error;
 }
+
+OSErr openForWrite(Word) { return permErr; }
 
 OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
   if (!flags) return paramErr;
@@ -282,6 +306,13 @@ constexpr std::array ownOperations = {
     ComponentOperation{DataHResolveDataRefSelector, receiveCall<resolveDataRef>},
     ComponentOperation{DataHOpenForReadSelector, receiveCall<openForRead>},
     ComponentOperation{DataHCloseForReadSelector, receiveCall<closeForRead>},
+    ComponentOperation{DataHOpenForWriteSelector, receiveCall<openForWrite>},
+    ComponentOperation{DataHPutDataSelector, receiveCall<Calls::putData>},
+    ComponentOperation{DataHAppend64Selector, receiveCall<Calls::append>},
+    ComponentOperation{DataHWriteSelector, receiveCall<Calls::write>},
+    ComponentOperation{DataHWrite64Selector, receiveCall<Calls::write64>},
+    ComponentOperation{DataHSetFileSizeSelector, receiveCall<Calls::setSize>},
+    ComponentOperation{DataHSetFileSize64Selector, receiveCall<Calls::setSize64>},
     ComponentOperation{DataHTaskSelector, receiveCall<task>},
     ComponentOperation{DataHGetDataSelector, receiveCall<Calls::getData>},
     ComponentOperation{DataHScheduleDataSelector, receiveCall<Calls::schedule>},
@@ -292,6 +323,7 @@ constexpr std::array ownOperations = {
     ComponentOperation{DataHGetFileSizeAsyncSelector, receiveCall<getSizeAsync>},
     ComponentOperation{DataHGetAvailableFileSizeSelector, receiveCall<getAvailable>},
     ComponentOperation{DataHGetAvailableFileSize64Selector, receiveCall<getAvailable64>},
+    ComponentOperation{DataHGetDataAvailability64Selector, receiveCall<getAvailability64>},
     ComponentOperation{DataHGetDataRateSelector, receiveCall<getDataRate>},
     ComponentOperation{DataHGetMIMETypeSelector, receiveCall<getMIMEType>},
     ComponentOperation{DataHGetMIMETypeAsyncSelector, receiveCall<getMIMETypeAsync>},

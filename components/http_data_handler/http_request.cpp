@@ -49,8 +49,10 @@ void readHeader(const std::string& line, AnswerHead* head) {
   const std::string value = start == line.npos || start > end ? "" : line.substr(start, end - start + 1);
   const auto is = [&](const char* name) { return isNamed(line, colon, name); };
   if (is("Content-Length")) head->length = std::strtoll(value.c_str(), nullptr, 10);
+  if (is("Content-Encoding")) head->isPacked = strcasecmp(value.c_str(), "identity") != 0;
   if (is("Content-Type")) head->type = value.substr(0, value.find_first_of("; \t"));
   if (is("Content-Range")) readRange(value, head);
+  if (is("Accept-Ranges")) head->takesRanges = strcasecmp(value.c_str(), "bytes") == 0;
   if (is("Location")) head->address = value;
   if (is("ETag") && value.rfind("W/", 0) != 0) head->tag = value;
   if (is("Last-Modified")) head->date = value;
@@ -136,15 +138,15 @@ HttpRequests::HttpRequests(const Route& route) : curl_((startCurl(), curl_easy_i
 }
 HttpRequests::~HttpRequests() { curl_easy_cleanup(curl_); }
 
-AnswerEnd HttpRequests::ask(const std::string& url, std::int64_t start,
+AnswerEnd HttpRequests::ask(const std::string& url, std::int64_t start, std::int64_t end,
                             const std::vector<std::string>& headers, AnswerReader& reader) {
   if (!curl_) return {AnswerEnd::failed, memFullErr};
   curl_slist* lines = nullptr;
   for (const std::string& each : headers) lines = curl_slist_append(lines, each.c_str());
-  const std::string range = std::to_string(start) + "-";
+  const std::string range = std::to_string(start) + "-" + (end < 0 ? "" : std::to_string(end - 1));
   Answer answer{reader, {}};
   curl_easy_setopt(curl_, CURLOPT_URL, url.c_str());
-  curl_easy_setopt(curl_, CURLOPT_RANGE, start > 0 ? range.c_str() : nullptr);
+  curl_easy_setopt(curl_, CURLOPT_RANGE, start > 0 || end >= 0 ? range.c_str() : nullptr);
   curl_easy_setopt(curl_, CURLOPT_HTTPHEADER, lines);
   curl_easy_setopt(curl_, CURLOPT_HEADERDATA, &answer);
   curl_easy_setopt(curl_, CURLOPT_WRITEDATA, &answer);

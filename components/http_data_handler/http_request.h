@@ -21,6 +21,8 @@ struct AnswerHead {
   std::int64_t rangeStart = -1, fullSize = -1;  // from Content-Range
   std::string type, address;                    // address: where else to ask
   std::string tag, date;                        // tag: only one that changes with every byte
+  bool takesRanges = false;                     // parts can be asked for
+  bool isPacked = false;                        // although nobody has asked for that
 };
 
 // Both calls may end the answer by saying false.
@@ -53,9 +55,9 @@ class HttpRequests {
   HttpRequests(const HttpRequests&) = delete;
   HttpRequests& operator=(const HttpRequests&) = delete;
 
-  // Returns when the answer has ended. The headers are whole lines.
-  AnswerEnd ask(const std::string& url, std::int64_t start, const std::vector<std::string>& headers,
-                AnswerReader& reader);
+  // Returns when the answer has ended. The headers are whole lines. An end of -1 is that of the data.
+  AnswerEnd ask(const std::string& url, std::int64_t start, std::int64_t end,
+                const std::vector<std::string>& headers, AnswerReader& reader);
   // The address of this machine in the last connection; 0 when there is none of four bytes.
   std::uint32_t localAddress() const;
 

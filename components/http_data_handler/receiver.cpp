@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint64_t firstPause = second / 2, patience = 30 * second;
+constexpr std::uint64_t firstPause = second / 2, usualPatience = 30 * second;
 // Where nobody has ever answered there may be no server at all, and the user waits to be told.
 constexpr std::uint64_t patienceWithNobody = 2 * second;
 // A connection can be dead without a word: then the rest is asked for in a new one.
@@ -24,12 +24,19 @@ OSErr Receiver::run() {
   newByteAt_ = HostNanoseconds();
   constexpr int mostRedirections = 10;
   for (int redirections = 0; redirections <= mostRedirections;) {
-    const std::int64_t before = known_.received;
+    const std::int64_t before = arrival_.taken;
     const AnswerEnd end = ask();
-    if (known_.received > before) redirections = 0;
+    if (arrival_.taken > before) redirections = 0;
     if (isWhole_) return noErr;
     if (error_ != noErr) return error_;
-    if (meaning_.kind == AnswerMeaning::refuse) return meaning_.error;
+    const bool isPartThere = partEnd_ >= 0 && place_ >= partEnd_;
+    if (std::exchange(goesElsewhere_, false) || (isPartThere && arrival_.taken > before)) continue;
+    const bool isRefused = meaning_.kind == AnswerMeaning::refuse;
+    if (isRefused && known_.start > arrival_.received) {  // then all comes in its order
+      sendsParts_ = false;
+      continue;
+    }
+    if (isRefused) return meaning_.error;
     if (meaning_.kind == AnswerMeaning::goElsewhere) {
       known_.url = meaning_.address;
       ++redirections;
@@ -43,22 +50,62 @@ OSErr Receiver::run() {
 }
 
 AnswerEnd Receiver::ask() {
+  choosePart();
   std::vector<std::string> headers;
-  if (known_.received > 0) headers.push_back("If-Range: " + known_.validator);
-  if (known_.received == 0 && known_.isKept) headers.push_back(ifStillTheSame(arrival_.kept->validator));
+  if (known_.start > 0) headers.push_back("If-Range: " + known_.validator);
+  if (known_.start == 0 && known_.isKept) headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
   byteAt_ = HostNanoseconds();
-  const AnswerEnd end = requests_.ask(known_.url, known_.received, headers, *this);
+  const AnswerEnd end = requests_.ask(known_.url, known_.start, partEnd_, headers, *this);
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
-  if (isAll && known_.size < 0 && place_ >= known_.received) finish();  // only its end tells the size
+  if (isAll && known_.size < 0 && place_ >= arrival_.received) finish();  // only its end tells the size
   arrival_.change([&] { arrival_.speed.pause(HostNanoseconds()); });
   return end;
+}
+
+// Nothing that is there is asked for again.
+void Receiver::choosePart() {
+  known_.start = arrival_.received;
+  if (sendsParts_ && isWantedFirst(known_.start)) known_.start = arrival_.wanted;
+  const std::int64_t next = arrival_.there.nextFrom(known_.start);
+  partEnd_ = next < INT64_MAX ? next : -1;
+  takenSince_ = 0;
+}
+
+// Whether a reader waits for what will not come soon when the data is sent from this place on.
+bool Receiver::isWantedFirst(std::int64_t from) const {
+  const std::lock_guard hold(arrival_.lock);
+  const std::int64_t wanted = arrival_.wanted;
+  if (wanted < 0 || wanted >= known_.size || arrival_.there.endFrom(wanted) > wanted) return false;
+  return wanted < from || wanted - from > soon();
+}
+
+// A new question takes its time, and several readers may want different parts.
+bool Receiver::goElsewhere() {
+  if (!sendsParts_ || (hasGoneElsewhere_ && takenSince_ < 2 * soon()) || !isWantedFirst(place_)) return false;
+  return goesElsewhere_ = hasGoneElsewhere_ = true;
+}
+
+// In bytes.
+std::int64_t Receiver::soon() const {
+  constexpr std::int64_t least = 65536;
+  return std::max(least, arrival_.speed.now(HostNanoseconds()));
+}
+
+Wishes Receiver::wishes() const {
+  const std::lock_guard hold(arrival_.lock);
+  return arrival_.wishes;
+}
+// As long as the client wishes, if it has said so.
+std::uint64_t Receiver::patience(std::uint64_t usual) const {
+  const std::uint32_t wished = wishes().secondsToWait;
+  return wished > 0 ? wished * second : usual;
 }
 
 // The pauses grow while nothing new comes.
 bool Receiver::waitToAskAgain(bool somebodyAnswers) {
   const std::uint64_t now = HostNanoseconds();
-  const std::uint64_t end = newByteAt_ + (somebodyAnswers ? patience : patienceWithNobody);
+  const std::uint64_t end = newByteAt_ + patience(somebodyAnswers ? usualPatience : patienceWithNobody);
   if (!canAskForRest() || now >= end) return false;
   pause_ = pause_ == 0 ? firstPause : 2 * pause_;
   return arrival_.waitUntil(std::min(now + pause_, end));
@@ -72,17 +119,19 @@ bool Receiver::begin(const AnswerHead& head) {
   if (meaning_.kind != AnswerMeaning::take) return false;
   place_ = meaning_.start;
   beginData(head);
-  if (known_.size == known_.received) finish();
+  if (known_.size == arrival_.received) finish();
   return true;
 }
 
 void Receiver::beginData(const AnswerHead& head) {
-  if (known_.received == 0) {
+  if (known_.start == 0) {
     known_.size = sizeOf(head);
     known_.validator = validatorOf(head);
     type_ = head.type;
+    sendsParts_ = head.takesRanges && known_.size >= 0 && !known_.validator.empty();
   }
   if (known_.size < 0) known_.size = sizeOf(head);
+  if (place_ != known_.start) sendsParts_ = false;  // it sends all again
   arrival_.change([&] {
     arrival_.size = known_.size;
     arrival_.mimeType = type_;
@@ -97,49 +146,53 @@ void Receiver::useKept() {
   const KeptData& kept = *arrival_.kept;
   arrival_.change([&] {
     arrival_.file = kept.file;
-    arrival_.received = kept.size;
+    arrival_.add(0, kept.size);
     arrival_.mimeType = kept.mimeType;
     arrival_.source = kept.source;
     arrival_.end(noErr);
   });
 }
 
-// Whoever sees that all is there may ask for it again at once.
-void Receiver::finish() {
+// With the last bytes. Whoever sees that all is there may ask for it again at once.
+void Receiver::finish(std::int64_t start, std::int64_t end) {
   isWhole_ = true;
-  keepDownload({arrival_.url, known_.url, type_, known_.validator, known_.received, file_});
+  const std::int64_t size = arrival_.taken + end - start;
+  if (wishes().isKept) keepDownload({arrival_.url, known_.url, type_, known_.validator, size, file_});
   arrival_.change([&] {
-    arrival_.received = known_.received;
+    arrival_.add(start, end);
     arrival_.end(noErr);
   });
 }
 
 bool Receiver::take(const char* bytes, std::size_t size) {
-  auto count = static_cast<std::int64_t>(size);
-  const std::uint64_t now = byteAt_ = HostNanoseconds();
-  arrival_.change([&] { arrival_.speed.take(now, count); });
+  const auto count = static_cast<std::int64_t>(size);
+  byteAt_ = HostNanoseconds();
+  arrival_.change([&] { arrival_.speed.take(byteAt_, count); });
+  const std::int64_t first = std::exchange(place_, place_ + count);
+  const std::int64_t last = known_.size >= 0 ? std::min(place_, known_.size) : place_;
   // Some servers send again what is there.
-  const std::int64_t old = std::clamp<std::int64_t>(known_.received - place_, 0, count);
-  place_ += count;
-  count -= old;
-  if (known_.size >= 0) count = std::min(count, known_.size - known_.received);
-  if (count == 0) return true;
-  error_ = file_->write(known_.received, bytes + old, count);
-  if (error_ != noErr) return false;
-  known_.received += count;
-  newByteAt_ = now;
-  pause_ = 0;
-  if (known_.received == known_.size) {
-    finish();
-  } else {
-    arrival_.change([&] { arrival_.received = known_.received; });
-    arrival_.waitForReaders();
+  for (std::int64_t start = arrival_.there.endFrom(first); start < last && !isWhole_;
+       start = arrival_.there.endFrom(start)) {
+    const std::int64_t end = std::min(last, arrival_.there.nextFrom(start));
+    error_ = file_->write(start, bytes + (start - first), end - start);
+    if (error_ != noErr) return false;
+    newByteAt_ = byteAt_;
+    pause_ = 0;
+    takenSince_ += end - start;
+    if (arrival_.taken + end - start == known_.size) {
+      finish(start, end);
+    } else {
+      arrival_.change([&] { arrival_.add(start, end); });
+    }
   }
-  return true;
+  if (isWhole_) return true;
+  arrival_.waitForReaders();
+  return !goElsewhere();
 }
 
 bool Receiver::isWaiting() {
-  const std::uint64_t now = HostNanoseconds();
-  if (isWhole_ || !arrival_.isWanted()) return false;
-  return now - byteAt_ < (known_.received > 0 && canAskForRest() ? longestSilence : patience);
+  if (isWhole_ || !arrival_.isWanted() || goElsewhere()) return false;
+  const std::uint64_t longest = patience(usualPatience);
+  const bool mayBeDead = arrival_.received > 0 && canAskForRest();
+  return HostNanoseconds() - byteAt_ < (mayBeDead ? std::min(longestSilence, longest) : longest);
 }

@@ -15,21 +15,32 @@ class Receiver final : AnswerReader {
   bool isWaiting() override;
 
   AnswerEnd ask();
-  bool canAskForRest() const { return known_.received == 0 || !known_.validator.empty(); }
+  bool canAskForRest() const { return arrival_.received == 0 || !known_.validator.empty(); }
+  void choosePart();
+  bool isWantedFirst(std::int64_t from) const;
+  bool goElsewhere();
+  std::int64_t soon() const;
+  Wishes wishes() const;
+  std::uint64_t patience(std::uint64_t usual) const;
   bool waitToAskAgain(bool somebodyAnswers);
   void beginData(const AnswerHead& head);
   void useKept();
-  void finish();
+  void finish(std::int64_t start = 0, std::int64_t end = 0);
 
-  Arrival& arrival_;
+  Arrival& arrival_;  // what it knows of the data changes only here, and is read here without the lock
   const std::shared_ptr<ArrivingFile> file_;
   HttpRequests requests_;
   KnownData known_;
   AnswerMeaning meaning_{};
   std::string type_;
-  std::int64_t place_ = 0;  // of the next byte that the server sends
+  std::int64_t place_ = 0;     // of the next byte that the server sends
+  std::int64_t partEnd_ = -1;  // of what it was asked for; -1: all that follows
   bool isWhole_ = false;
-  OSErr error_ = noErr;  // of the disk
+
+  // The beginning comes first, unless somebody needs what lies far from there.
+  bool sendsParts_ = false, goesElsewhere_ = false, hasGoneElsewhere_ = false;
+  std::int64_t takenSince_ = 0;  // from the part that it went to last
+  OSErr error_ = noErr;          // of the disk
 
   std::uint64_t byteAt_ = 0;     // when the server last gave a sign
   std::uint64_t newByteAt_ = 0;  // ... and something that was not there

@@ -39,11 +39,19 @@ std::int64_t Input::sizeWithin(std::int64_t most) {
   return std::min(size_, most);
 }
 
+// Some handlers have parts that lie behind what is missing, and load first what they are asked for.
+bool Input::lacks(std::int64_t place, std::int64_t count) const {
+  std::int64_t available = 0, missing = 0;
+  Size missingCount = 0;
+  const ComponentResult result =
+      DataHGetDataAvailability64(handler_, &place, static_cast<Size>(count), &missing, &missingCount);
+  if (!notImplemented(result)) return result == noErr && missingCount > 0;
+  return DataHGetAvailableFileSize64(handler_, &available) == noErr && place + count > available;
+}
+
 bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {
   if (place < 0 || count < 0 || place > size_ || count > size_ - place) return false;
-  std::int64_t available = available_;
-  if (!waits_ && place + count > available && DataHGetAvailableFileSize64(handler_, &available) == noErr &&
-      place + count > available) {
+  if (!waits_ && place + count > available_ && lacks(place, count)) {
     isLate_ = true;
     return false;
   }

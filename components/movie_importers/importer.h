@@ -42,6 +42,7 @@ class Input {
 
  private:
   ComponentResult askSize();
+  bool lacks(std::int64_t place, std::int64_t count) const;
 
   const bool waits_;
   OwnedInstance handler_;

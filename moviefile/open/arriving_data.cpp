@@ -70,6 +70,17 @@ OSErr ArrivingStorage::look() {
   return waits_ || info_.available > 0 ? OSErr{noErr} : error;
 }
 
+bool ArrivingStorage::lacks(std::int64_t offset, std::int64_t count) const {
+  if (offset + count <= info_.available || info_.available >= info_.size) return false;
+  if (info_.size == openSize) return true;
+  // Some handlers have parts that lie behind what is missing, and load first what they are asked for.
+  std::int64_t missing = 0;
+  Size missingCount = 0;
+  const ComponentResult result =
+      DataHGetDataAvailability64(handler(), &offset, static_cast<Size>(count), &missing, &missingCount);
+  return notImplemented(result) || (result == noErr && missingCount > 0);
+}
+
 OSErr ArrivingStorage::getSize(std::int64_t* size) {
   const OSErr error = info_.sizeIsKnown ? OSErr{noErr} : look();
   *size = info_.size;
@@ -81,7 +92,7 @@ OSErr ArrivingStorage::read(std::int64_t offset, void* bytes, Size count) {
     bool readsAhead = false;
     KMGetComponentProperty(handler(), 'inet', 'apra', sizeof readsAhead, &readsAhead, nullptr);
     if (const OSErr error = look(); error == dataStillArriving) return error;
-    if (!readsAhead && offset <= info_.size - count && lacks(offset + count)) return dataStillArriving;
+    if (!readsAhead && offset <= info_.size - count && lacks(offset, count)) return dataStillArriving;
   }
   return HandlerStorage::read(offset, bytes, count);
 }

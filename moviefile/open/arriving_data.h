@@ -29,8 +29,8 @@ class ArrivingStorage final : public HandlerStorage {
   ArrivingStorage(ComponentInstance dataHandler, bool waits) : HandlerStorage(dataHandler), waits_(waits) {}
   OSErr read(std::int64_t offset, void* bytes, Size count) override;
   OSErr getSize(std::int64_t* size) override;
-  // Whether there are fewer bytes than that, and more to come.
-  bool lacks(std::int64_t end) const { return info_.available < end && info_.available < info_.size; }
+  // Whether some of these bytes are still on their way.
+  bool lacks(std::int64_t offset, std::int64_t count) const;
 
  private:
   OSErr look();

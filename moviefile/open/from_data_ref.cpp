@@ -217,7 +217,7 @@ class Opening {
   Outcome openText(ArrivingStorage& storage, const FoundAtom& found) {
     std::int64_t end = 0;
     OSErr error = storage.getSize(&end);
-    if (error == noErr && mayArriveLate() && storage.lacks(end)) error = dataStillArriving;
+    if (error == noErr && mayArriveLate() && storage.lacks(0, end)) error = dataStillArriving;
     if (error == noErr && end == openSize) error = HandlerStorage(handler_).getSize(&end);
     if (error == noErr) {
       error = importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
@@ -227,7 +227,7 @@ class Opening {
   }
 
   Outcome openMovieAtom(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
-    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size))
+    if (mayArriveLate() && storage.lacks(found.atom.start, found.atom.size))
       return failure(dataStillArriving);
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     FilmVersion version(storage);
@@ -252,7 +252,7 @@ class Opening {
     const bool triesAgain =
         flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
     if (firstFailed_ && !triesAgain) return tryNext;
-    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) {
+    if (mayArriveLate() && storage.lacks(found.atom.start, found.atom.size)) {
       lacksData_ = true;
       return tryNext;
     }

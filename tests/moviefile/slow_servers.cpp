@@ -102,6 +102,31 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
   }
 }
 
+TEST_F(SlowServers, DataSourcesGoOnWithoutWaiting) {
+  for (const std::uint32_t flags : {0u, dataSourceAvoidsReadAsync + 0u}) {
+    const std::string path = "/" + std::to_string(flags);
+    server.answer(path, {"all of it", "text/plain", 200, "", {standStill(), sendHead(), standStill()}});
+    const OwnedHandle dataRef = server.dataRef(path);
+    KMDataSource source = nullptr;
+    std::string all;
+    const auto take = [](Word text, Word, std::uint32_t size, const void* bytes) {
+      text.to<std::string*>()->append(static_cast<const char*>(bytes), size);
+    };
+    ASSERT_EQ(KMDataSourceNewWithFlags(&source, 0, 0, 'url ', dataRef, &all, take, nullptr, flags), noErr);
+    bool isFinished = false;
+    for (int pause = 0; pause < 2; ++pause) {
+      Patience patience(server);
+      for (int i = 0; i < 5; ++i) EXPECT_EQ(KMDataSourceTask(source, &isFinished), noErr);
+      EXPECT_TRUE(patience.isKept()) << flags;
+      EXPECT_FALSE(isFinished) << flags;
+      server.goOn();
+    }
+    comesTrue([&] { return KMDataSourceTask(source, &isFinished) != noErr || isFinished; });
+    EXPECT_EQ(all, "all of it") << flags;
+    KMDataSourceDispose(source);
+  }
+}
+
 TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
   std::string atoms;
   while (atoms.size() < 65536)
@@ -173,6 +198,64 @@ TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
   }
 }
 
+TEST_F(SlowServers, NameWhatIsAtAddressesWithoutExtension) {
+  const std::string head(
+      "RIFF\x44\x1F\0\0WAVEfmt \x10\0\0\0\1\0\1\0@\x1F\0\0@\x1F\0\0\1\0\x08\0data@\x1F\0\0", 44);
+  const struct {
+    const char* type;
+    std::string data;
+    OSErr error;
+  } cases[] = {{"audio/x-wav", head + std::string(8000, '\x80'), noErr},
+               {"text/plain; charset=utf-8", "One\nTwo", noErr},
+               {"text/plain", std::string(100, '\1'), noMovieFound}};
+  for (const auto& each : cases) {
+    const std::string path = "/data" + std::to_string(&each - cases);
+    server.answer(path, {each.data, each.type});
+    for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
+      Movie movie = nullptr;
+      OSErr error = stillArriving;
+      while (error == stillArriving) error = open(path, &movie, flags);
+      EXPECT_EQ(error, each.error) << each.type << " " << flags;
+      if (movie) DisposeMovie(movie);
+    }
+  }
+}
+
+// It lies behind the data in most films. Nothing is sent twice.
+TEST_F(SlowServers, TheDescriptionIsAskedForAtOnceWhereverItLies) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const Film films[] = {foreignFilm("late.mov", "sine=sample_rate=48000 -t 10 -c:a pcm_s16be", "moov"),
+                        foreignFilm("late.mp4", "sine=sample_rate=48000 -t 60 -c:a aac", "moov")};
+  int pauses = 0;
+  for (const Film& film : films) {
+    const std::size_t description = film.bytes.rfind("moov") - 4, first = 20000;
+    ASSERT_GT(description, film.bytes.size() / 2) << film.name;
+    for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
+      const std::string path = "/" + std::to_string(++pauses) + "/" + film.name;
+      server.answer(path, [&](const std::string& request) {
+        Page page = partOf(film.bytes, request);
+        if (startOf(request) == 0) page.steps = {sendBytes(first), standStill()};
+        return page;
+      });
+      const std::size_t asked = server.requests().size();
+      Movie movie = nullptr;
+      OSErr error = stillArriving;
+      while (error == stillArriving) error = open(path, &movie, flags);
+      ASSERT_EQ(error, noErr) << path;
+      std::string all(film.bytes.size(), 0);
+      EXPECT_EQ(readBytes(openReader(server, path), 0, &all), noErr) << path;
+      EXPECT_TRUE(all == film.bytes) << path;
+      const std::vector<std::string> requests = server.requests();
+      ASSERT_EQ(requests.size() - asked, 3u) << path;
+      EXPECT_EQ(startOf(requests[asked + 1]), description) << path;
+      EXPECT_EQ(startOf(requests[asked + 2]), first) << path;
+      EXPECT_EQ(endOf(requests[asked + 2], film.bytes.size()), description) << path;
+      server.goOn();
+      DisposeMovie(movie);
+    }
+  }
+}
+
 // Their films lie beside them, wherever that is.
 TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
   const Film film = soundFilm();
@@ -192,24 +275,37 @@ TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
   }
 }
 
+// It might come back, for as long as the client wishes to wait.
 TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
   const Film film = soundFilm();
-  server.answer("/film.mov", {film.bytes,
+  const struct {
+    std::uint32_t wished;
+    double least, most;  // seconds
+  } cases[] = {{0, 29, 40}, {5, 4, 12}};
+  for (const auto& each : cases) {
+    Server away;
+    away.answer("/film.mov", {film.bytes,
                               "video/x-kinemo",
                               200,
                               "ETag: \"1\"\r\n",
                               {sendBytes(film.bytes.size() / 2), refuseNext(1000), cutConnection()}});
-  StoppedClock clock;
-  Movie movie = nullptr;
-  OSErr error = stillArriving;
-  while (error == stillArriving) error = open("/film.mov", &movie);
-  ASSERT_EQ(error, noErr);
-  const std::uint64_t begin = HostNanoseconds();
-  EXPECT_GT(GetMovieLoadState(movie), 0);
-  while (GetMovieLoadState(movie) > 0 && HostNanoseconds() - begin < 100'000'000'000) {
-    if (server.isLeftAlone()) clock.advance(0.5);
+    StoppedClock clock;
+    const OwnedHandle dataRef = away.dataRef("/film.mov");
+    NewMovieDataRef place{'url ', dataRef};
+    std::uint32_t wished = each.wished;
+    KMNewMovieProperty wishes[] = {{'dloc', 'dref', sizeof place, &place, 0},
+                                   {'mins', 'srto', sizeof wished, &wished, 0}};
+    Movie movie = nullptr;
+    ASSERT_EQ(NewMovieFromProperties(wished > 0 ? 2 : 1, wishes, 0, nullptr, &movie), noErr) << wished;
+    const std::uint64_t begin = HostNanoseconds();
+    const auto waited = [&] { return static_cast<double>(HostNanoseconds() - begin) / 1e9; };
+    EXPECT_GT(GetMovieLoadState(movie), 0) << wished;
+    while (GetMovieLoadState(movie) > 0 && waited() < 100) {
+      if (away.isLeftAlone()) clock.advance(0.5);
+    }
+    EXPECT_EQ(GetMovieLoadState(movie), -1) << wished;
+    EXPECT_GE(waited(), each.least) << wished;
+    EXPECT_LE(waited(), each.most) << wished;
+    DisposeMovie(movie);
   }
-  EXPECT_EQ(GetMovieLoadState(movie), -1);
-  EXPECT_GE(HostNanoseconds() - begin, 29'000'000'000u) << "it might have come back";
-  DisposeMovie(movie);
 }

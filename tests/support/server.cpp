@@ -85,15 +85,23 @@ std::size_t startOf(const std::string& request) {
   return found == request.npos ? 0 : std::strtoull(&request[found + sizeof range - 1], nullptr, 10);
 }
 
+std::size_t endOf(const std::string& request, std::size_t size) {
+  const std::size_t range = request.find("Range: bytes="), dash = request.find('-', range);
+  const std::size_t last = range == request.npos ? 0 : std::strtoull(&request[dash + 1], nullptr, 10);
+  return last == 0 ? size : std::min(last + 1, size);
+}
+
 Page partOf(const std::string& data, const std::string& request, const std::string& tag) {
-  const std::size_t start = startOf(request), condition = request.find("If-Range: ");
+  const std::size_t start = startOf(request), end = endOf(request, data.size());
+  const std::size_t condition = request.find("If-Range: ");
   Page page{data, "application/octet-stream", 200, tag.empty() ? "" : "ETag: " + tag + "\r\n"};
+  page.headers += "Accept-Ranges: bytes\r\n";
   if (start == 0 || (condition != request.npos && request.compare(condition + 10, tag.size(), tag) != 0))
     return page;
   page.status = 206;
-  page.headers += "Content-Range: bytes " + std::to_string(start) + "-" + std::to_string(data.size() - 1) +
-                  "/" + std::to_string(data.size()) + "\r\n";
-  page.body = data.substr(std::min(start, data.size()));
+  page.headers += "Content-Range: bytes " + std::to_string(start) + "-" + std::to_string(end - 1) + "/" +
+                  std::to_string(data.size()) + "\r\n";
+  page.body = data.substr(std::min(start, end), end - std::min(start, end));
   return page;
 }
 

@@ -48,6 +48,8 @@ struct Page {
 Page partOf(const std::string& data, const std::string& request, const std::string& tag = "\"1\"");
 // The first byte that the request wants.
 std::size_t startOf(const std::string& request);
+// Behind the last one.
+std::size_t endOf(const std::string& request, std::size_t size);
 
 class Server {
  public:

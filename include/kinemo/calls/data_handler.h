@@ -93,7 +93,7 @@ KINEMO_CALL(   75, DataHMoveFile,                        Word)
 KINEMO_CALL(   76, DataHGetFileNameMRString,             Word)                              // &name, a new string
 KINEMO_CALL(   77, DataHGetBufferSpecs,                  Word)
 KINEMO_CALL(   78, DataHGetAvailableFileSize64,          Word)                              // &bytes received so far
-KINEMO_CALL(   79, DataHGetDataAvailability64,           Word, Word, Word, Word)
+KINEMO_CALL(   79, DataHGetDataAvailability64,           Word, Word, Word, Word)            // *offset, size, &offset of what is still on its way, &its size
 KINEMO_CALL(   80, DataHPreallocate,                     Word, Word, Word)
 KINEMO_CALL(   81, DataHPreallocate64,                   Word, Word, Word)
 KINEMO_CALL(  259, DataHPlaybackHints,                   Word, Word, Word, Word)

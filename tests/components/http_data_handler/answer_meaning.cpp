@@ -48,6 +48,14 @@ TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
       {"a name", headOf(307, "", "two.mov"), nothing, Meaning::goElsewhere, noErr,
        "https://a.example/films/two.mov"},
       {"where others can change it", headOf(302, "", "http://a.example/"), nothing, Meaning::refuse, permErr},
+      {"where no server is asked", headOf(302, "", "file:///etc/hosts"), nothing, Meaning::refuse, ioErr},
+      {"packed",
+       [] {
+         AnswerHead head = headOf(200);
+         head.isPacked = true;
+         return head;
+       }(),
+       nothing, Meaning::refuse, ioErr},
       {"gone", headOf(410), half, Meaning::refuse, fnfErr},
       {"no longer there", headOf(403), halfFromElsewhere, Meaning::goElsewhere, noErr, nothing.url},
       {"not for everybody", headOf(403), nothing, Meaning::refuse, permErr},

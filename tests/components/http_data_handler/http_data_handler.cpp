@@ -128,6 +128,28 @@ TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
   EXPECT_EQ(get(), "other");
   tag = "\"2\"";
   EXPECT_EQ(get(), "third");
+
+  // A client can wish that nothing stays.
+  server.answer("/private", {"bytes", "text/plain", 200, "ETag: \"1\"\r\n"});
+  const std::uint8_t no = 0;
+  for (int i = 0; i < 2; ++i) {
+    OwnedInstance handler;
+    ASSERT_EQ(OpenADataHandler(server.dataRef("/private"), 'url ', nullptr, 0, nullptr, dataRefCanRead,
+                               handler.out()),
+              noErr);
+    EXPECT_EQ(KMSetComponentProperty(handler, 'cach', 'pers', sizeof no, &no), noErr);
+    EXPECT_EQ(readBytes(handler, 0, &bytes), noErr);
+    EXPECT_EQ(server.requests().back().find("If-None-Match"), std::string::npos);
+  }
+}
+
+TEST_F(HTTPData, CannotBeWritten) {
+  server.answer("/page", {"bytes", "text/plain"});
+  const OwnedInstance handler = open("/page");
+  const std::int64_t start = 0;
+  EXPECT_EQ(DataHOpenForWrite(handler), permErr);
+  EXPECT_EQ(DataHWrite64(handler, "more", &start, 4, nullptr, 0), permErr);
+  EXPECT_EQ(DataHSetFileSize64(handler, &start), permErr);
 }
 
 using HTTPDataThreads = HTTPData;

@@ -1,0 +1,9 @@
+// What a client wishes of a download.
+#pragma once
+
+#include <cstdint>
+
+struct Wishes {
+  std::uint32_t secondsToWait = 0;  // for a server that says nothing; 0: as usual
+  bool isKept = true;               // for others who want the same later
+};
