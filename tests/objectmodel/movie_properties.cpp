@@ -213,7 +213,7 @@ TEST_F(MovieProperties, SayOfWhatKindItsFileIs) {
   for (const auto& c : cases) {
     const FSSpec file = specOf(c.name);
     ASSERT_EQ(FSpCreate(&file, 'TEST', c.type, 0), noErr);
-    if (!c.contents.empty()) write(c.name, c.contents);
+    if (!c.contents.empty()) ::write(c.name, c.contents);
     EXPECT_EQ(SetMovieDefaultDataRef(movie, refOf(c.name), 'alis'), noErr);
     EXPECT_EQ(read('nrml', 'mime'), c.expected) << c.name;
   }
