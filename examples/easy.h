@@ -294,6 +294,16 @@ class NewFile {
 
 inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
 
+// Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture
+// after the other would get old ones, or none.
+inline void waitFor(Movie movie, const std::string& path) {
+  for (std::int32_t state = 0; (state = GetMovieLoadState(movie)) < loadStateComplete;) {
+    if (state < 0) throw Error{static_cast<OSErr>(GetMovieStatus(movie, nullptr)), path};
+    MoviesTask(movie, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
 // Plays to the end. Between its turns the program sleeps.
 inline void play(Movie movie) {
   StartMovie(movie);

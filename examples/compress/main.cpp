@@ -22,6 +22,7 @@ class Source {
   explicit Source(const std::string& path) : movie_(easy::open(path)) {
     easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context_.out()));
     easy::check(SetMovieVisualContext(movie_, context_), path);
+    easy::waitFor(movie_, path);
   }
 
   TimeScale scale() const { return GetMovieTimeScale(movie_); }

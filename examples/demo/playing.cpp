@@ -121,7 +121,7 @@ class MovieWindow {
     InstallEventHandler(GetApplicationEventTarget(), command, processCommand, this, &commands);
     EventLoopTimerRef timer = nullptr;
     InstallEventLoopTimer(GetMainEventLoop(), 0, 1.0 / 60, idle, this, &timer);
-    StartMovie(movie_);
+    MCDoAction(controller_, controllerAutoPlay, GetMoviePreferredRate(movie_));
     RunApplicationEventLoop();
     RemoveEventLoopTimer(timer);
     RemoveEventHandler(commands);
@@ -159,7 +159,12 @@ class MovieWindow {
     }
     return noErr;
   }
-  void toggle() { MCDoAction(controller_, controllerPlay, GetMovieRate(movie_) ? 0 : 0x10000); }
+  Fixed rate() const {  // also of a movie that waits for its data
+    Fixed rate = 0;
+    MCDoAction(controller_, controllerGetRate, &rate);
+    return rate;
+  }
+  void toggle() { MCDoAction(controller_, controllerPlay, rate() ? 0 : 0x10000); }
 
   // The movie fills the screen until a key or the mouse button is pressed, or somebody closes it.
   void enterFullScreen() {
@@ -199,29 +204,10 @@ class MovieWindow {
 
   static void idle(EventLoopTimerRef, void* self) { static_cast<MovieWindow*>(self)->idle(); }
   void idle() {
-    MCIdle(controller_);
-    waitForData();
+    const auto error = static_cast<OSErr>(MCIdle(controller_));
     takePicture();
-    if (error_ != noErr || (!canUserAnswer() && IsMovieDone(movie_))) QuitApplicationEventLoop();
-  }
-
-  // The time of a movie goes on where nothing has arrived yet, and nothing is seen or heard there. So a movie
-  // that comes from a server more slowly than it plays stands still until some seconds are there, or until it
-  // is known that the rest will never come.
-  void waitForData() {
-    constexpr double enough = 5;  // seconds
-    const TimeValue time = GetMovieTime(movie_, nullptr), duration = GetMovieDuration(movie_);
-    TimeValue loaded = duration;
-    GetMaxLoadedTimeInMovie(movie_, &loaded);
-    if (GetMovieLoadState(movie_) < 0) loaded = duration;
-    const double ahead = (double(loaded) - time) / GetMovieTimeScale(movie_);
-    if (waits_ && (loaded >= duration || ahead >= enough)) {
-      waits_ = false;
-      MCDoAction(controller_, controllerPlay, 0x10000);
-    } else if (GetMovieRate(movie_) > 0 && loaded < duration && loaded <= time) {
-      waits_ = true;
-      MCDoAction(controller_, controllerPlay, 0);
-    }
+    if (error_ == noErr) error_ = error;
+    if (error_ != noErr || (!canUserAnswer() && rate() == 0)) QuitApplicationEventLoop();
   }
 
   // Now and then, of what the window shows.
@@ -264,7 +250,6 @@ class MovieWindow {
   ComponentInstance controller_ = nullptr;
   void* fullScreen_ = nullptr;
   int taken_ = 0;
-  bool waits_ = false;
   OSErr error_ = noErr;
 };
 

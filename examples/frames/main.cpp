@@ -112,6 +112,7 @@ int main(int argc, char** argv) {
     easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context.out()));
     const easy::Film movie = easy::open(argv[1]);
     easy::check(SetMovieVisualContext(movie, context), argv[1]);
+    easy::waitFor(movie, argv[1]);
     std::printf("%d pictures\n", savePictures(movie, context, folder));
     std::printf("%u samples of sound\n", saveSound(movie, folder + "/sound.wav"));
   });

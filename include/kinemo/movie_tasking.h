@@ -39,7 +39,8 @@ extern "C" {
 // program's active movies. With a limit of milliseconds the call ends after the movie in which it was
 // reached, and the next call goes on behind that.
 // What a movie that stands still shows is drawn when the call returns. While it plays, a picture that takes
-// long to decode comes with a later call.
+// long to decode comes with a later call. Neither waits for data that is on its way: who needs every picture
+// calls this until GetMovieLoadState answers loadStateComplete, or LoadMovieIntoRam, before he begins.
 void MoviesTask(Movie movie, std::int32_t maxMilliseconds);
 
 // Serves one movie once. `outFlags` may be NULL; it receives 0x1 when something was drawn. A call from within
