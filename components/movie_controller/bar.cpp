@@ -136,7 +136,7 @@ Bar::Look Bar::look() const {
     return static_cast<std::int16_t>(duration > 0 ? std::clamp<std::int64_t>(time * room / duration, 0, room)
                                                   : 0);
   };
-  now.isPlaying = GetMovieRate(movie) != 0;
+  now.isPlaying = player_.rate() != 0;
   now.knob = placeOf(GetMovieTime(movie, nullptr), std::max(all.right - all.left - knobWidth, 0));
   TimeValue start = 0, length = 0, loaded = 0;
   GetMovieSelection(movie, &start, &length);
@@ -256,7 +256,7 @@ TimeValue Bar::timeAt(Point mouse) const {
 void Bar::drag(const BarSurface& surface, Point start, bool selects) {
   Movie movie = player_.movie();
   if (!movie) return;
-  const Fixed rate = GetMovieRate(movie);
+  const Fixed rate = player_.rate();
   if (rate != 0) player_.act(controllerPlay, 0);
   if (player_.movie() != movie) return;
   const TimeValue first = timeAt(start);

@@ -35,13 +35,6 @@ std::int32_t chapterAt(const std::vector<TimeValue>& starts, TimeValue time) {
   return static_cast<std::int32_t>(std::upper_bound(starts.begin(), starts.end(), time) - starts.begin());
 }
 
-// It plays, and what comes next has not arrived.
-bool isWaiting(Movie movie) {
-  TimeValue loaded = 0;
-  return GetMovieRate(movie) != 0 && GetMaxLoadedTimeInMovie(movie, &loaded) == noErr &&
-         loaded < GetMovieDuration(movie) && GetMovieTime(movie, nullptr) >= loaded;
-}
-
 }  // namespace
 
 void MovieChanges::watch(Movie movie) {
@@ -54,7 +47,7 @@ void MovieChanges::watch(Movie movie) {
   isNew_ = chaptersMayDiffer_ = true;
 }
 
-std::optional<MovieChanges::Change> MovieChanges::take(Movie movie, bool canBeEdited) {
+std::optional<MovieChanges::Change> MovieChanges::take(Movie movie, bool canBeEdited, bool waits) {
   if (std::exchange(canBeEdited_, canBeEdited) != canBeEdited)
     return Change{controllerEditStateChanged, canBeEdited};
   if (loadState_ < loadStateComplete) {
@@ -63,7 +56,6 @@ std::optional<MovieChanges::Change> MovieChanges::take(Movie movie, bool canBeEd
       chaptersMayDiffer_ = true;
       return Change{controllerLoadStateChanged, state};
     }
-    const bool waits = isWaiting(movie);
     if (std::exchange(waits_, waits) != waits && waits) return Change{controllerWaiting, 0};
   }
   const TimeValue duration = GetMovieDuration(movie);

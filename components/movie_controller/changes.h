@@ -18,8 +18,8 @@ class MovieChanges {
 
   // Another movie, or none: what it is like now is no change.
   void watch(Movie movie);
-  // Takes the next change, until there is none.
-  std::optional<Change> take(Movie movie, bool canBeEdited);
+  // Takes the next change, until there is none. `waits`: for data.
+  std::optional<Change> take(Movie movie, bool canBeEdited, bool waits);
   void movieWasEdited() { chaptersMayDiffer_ = true; }
 
  private:

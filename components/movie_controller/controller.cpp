@@ -46,7 +46,7 @@ void Controller::follow() {
 
 void Controller::setNextIdleTime() const {
   if (!idleManager) return;
-  if (player.movie() && GetMovieRate(player.movie()) != 0) {
+  if (player.rate() != 0) {
     KMIdleManagerSetNextIdleTimeDelta(idleManager, 100, 1000);
   } else {
     KMIdleManagerSetNextIdleTimeNever(idleManager);

@@ -10,10 +10,10 @@
 
 OSErr idle(Controller* controller) {
   const Kept hold(controller);
-  controller->player.act(controllerIdle, nullptr);
+  const std::int32_t result = controller->player.act(controllerIdle, nullptr);
   controller->bar.follow(controller->surface());
   controller->setNextIdleTime();
-  return noErr;
+  return result < 0 && result != userCanceledErr ? static_cast<OSErr>(result) : OSErr{noErr};
 }
 
 OSErr draw(Controller* controller, Word) {

@@ -17,6 +17,8 @@
 #include "host/mirel/string.h"
 #include "host/text.h"
 #include "kinemo/activation.h"
+#include "kinemo/arriving_movies.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/interesting_times.h"
 #include "kinemo/movie_properties.h"
@@ -26,6 +28,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
 #include "kinemo/time_bases.h"
+#include "late_data.h"
 
 namespace {
 
@@ -53,6 +56,7 @@ constexpr struct {
 }  // namespace
 
 void Player::setMovie(Movie movie) {
+  waits_ = 0;
   if (before_) DisposeMovieEditState(before_);
   before_ = nullptr;
   movie_ = LentHandle(reinterpret_cast<Handle>(movie));
@@ -166,7 +170,7 @@ std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
 // Whoever hears of one may close the controller.
 void Player::tellChanges() {
   while (controller_ && movie()) {
-    const auto change = changes_.take(movie(), canBeEdited);
+    const auto change = changes_.take(movie(), canBeEdited, waits_ != 0);
     if (!change) return;
     act(change->action, change->parameter);
   }
@@ -180,27 +184,67 @@ void Player::serveMovie() const {
   }
 }
 
+Fixed Player::rate() const {
+  const Fixed now = movie() ? GetMovieRate(movie()) : 0;
+  return now != 0 ? now : waits_;
+}
+
+void Player::beginToWait(Fixed rate) {
+  SetMovieRate(movie(), 0);
+  waits_ = rate;
+  KMStreamingQOSLogPauseToBuffer(movie());
+}
+
+// The time of a movie goes on where nothing has arrived yet, and nothing is seen or heard there. So one that
+// comes more slowly than it plays stands still where its data ends, until some seconds are there.
+OSErr Player::waitForData() {
+  const Fixed rate = this->rate();
+  if (rate == 0) return noErr;
+  if (GetMovieRate(movie()) != 0) waits_ = 0;  // somebody else plays it
+  const Supply supply = supplyOf(movie(), rate);
+  if (supply == Supply::neverComes) {
+    const auto error = static_cast<OSErr>(GetMovieStatus(movie(), nullptr));
+    act(controllerPlay, 0);
+    return error != noErr ? error : transferFailed;
+  }
+  if (waits_ == 0 && supply == Supply::none) {
+    beginToWait(rate);
+    goBackToData(movie());
+  } else if (waits_ != 0 && supply == Supply::enough) {
+    SetMovieRate(movie(), std::exchange(waits_, 0));
+  }
+  return noErr;
+}
+
 std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
   switch (action) {
-    case controllerIdle:
+    case controllerIdle: {
       serveMovie();
+      const OSErr error = waitForData();
       // A movie that has come to its end does not stand there as if it still played.
       if (movie() && GetMovieRate(movie()) != 0 && IsMovieDone(movie())) {
         act(controllerPlay, 0);
         if (controller_) act(controllerMovieEnded, nullptr);
       }
       tellChanges();
-      return carriedOut;
+      return error != noErr ? error : carriedOut;
+    }
     case controllerPrerollAndPlay:
-    case controllerAutoPlay:
+    case controllerAutoPlay: {
       PrerollMovie(movie(), GetMovieTime(movie(), nullptr), parameter.to<Fixed>());
-      return act(controllerPlay, parameter);
+      const std::int32_t result = act(controllerPlay, parameter);
+      // Who begins with little would stop soon.
+      const Fixed rate = movie() ? GetMovieRate(movie()) : 0;
+      if (rate != 0 && supplyOf(movie(), rate) != Supply::enough) beginToWait(rate);
+      return result;
+    }
     case controllerPlay:
+      waits_ = 0;
       if (parameter.to<Fixed>() != 0) SetMovieActive(movie(), true);
       SetMovieRate(movie(), parameter.to<Fixed>());
       return carriedOut;
     case controllerGetRate:
-      *parameter.to<Fixed*>() = GetMovieRate(movie());
+      *parameter.to<Fixed*>() = rate();
       return carriedOut;
     case controllerGoToTime:
       SetMovieTime(movie(), parameter.to<const TimeRecord*>());
@@ -324,6 +368,7 @@ void Player::selectBetween(TimeValue one, TimeValue other) {
 }
 
 void Player::step(std::int32_t count) {
+  waits_ = 0;
   SetMovieRate(movie(), 0);
   constexpr OSType visual = 'eyes';
   TimeValue time = GetMovieTime(movie(), nullptr);
@@ -339,7 +384,7 @@ void Player::step(std::int32_t count) {
 
 void Player::toggle() {
   if (!movie()) return;
-  if (GetMovieRate(movie()) != 0) {
+  if (rate() != 0) {
     act(controllerPlay, 0);
     return;
   }
@@ -376,7 +421,7 @@ std::uint32_t Player::info() const {
   constexpr std::int32_t usedNow = matchesMediaCharacteristic | onlyEnabledTracks;
   if (GetMovieIndTrackType(movie(), 1, 'ears', usedNow)) info |= controllerHasSound;
   if (GetMovieIndTrackType(movie(), 1, 'actn', usedNow)) info |= controllerIsInteractive;
-  if (GetMovieRate(movie()) != 0) info |= controllerIsPlaying;
+  if (rate() != 0) info |= controllerIsPlaying;
   if (isOn(controllerSetLooping)) info |= controllerIsLooping;
   if (isOn(controllerSetPalindrome)) info |= controllerIsInPalindrome;
   return info;

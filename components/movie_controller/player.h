@@ -27,6 +27,8 @@ class Player {
   // Carries an action out, unless somebody who is told before prevents it, and tells others afterwards.
   std::int32_t act(ControllerAction action, Word parameter);
   std::uint32_t info() const;  // ControllerInfo
+  // At which the movie plays, or will when its data has come.
+  Fixed rate() const;
   // Gives the movie a turn. A picture that takes long may need several: they come with the controller's
   // idling.
   void serveMovie() const;
@@ -59,6 +61,8 @@ class Player {
   };
 
   void tellChanges();
+  void beginToWait(Fixed rate);
+  OSErr waitForData();
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
   bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
@@ -81,6 +85,7 @@ class Player {
   LentHandle movie_;
   std::uint32_t flags_ = 0;
   bool isActive_ = true;
+  Fixed waits_ = 0;                            // for data: the rate at which the movie then goes on
   std::map<ControllerAction, bool> switches_;  // by the action that sets them
   std::vector<ControllerNotification> notifications_;
   MCActionFilterUPP filter_ = nullptr;

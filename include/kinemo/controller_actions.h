@@ -32,7 +32,7 @@ enum ControllerAction : std::int16_t {
   controllerGetFlags = 39,      // &32-bit flags
   controllerSetAllFrames = 40,  // plays every frame, however long it takes
   controllerGetAllFrames = 41,
-  controllerGetRate = 42,      // &Fixed
+  controllerGetRate = 42,      // &Fixed; also while the movie waits for its data
   controllerShowBalloon = 43,  // &bool
   controllerMovieEdited = 50,
   controllerGetDrag = 51,  // can be dragged elsewhere

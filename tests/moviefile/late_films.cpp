@@ -2,12 +2,16 @@
 // what it gets from the file.
 #include <gtest/gtest.h>
 
-#include "kinemo/calls/standard.h"
+#include "host/clock.h"
+#include "kinemo/calls/movie_controller.h"
+#include "kinemo/controller_actions.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/patience.h"
 #include "tests/support/server.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -41,6 +45,73 @@ double secondsOf(Movie movie) {
 }
 
 }  // namespace
+
+// With a controller a film waits for its data: it plays all of it, only later.
+TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
+  const Movie made = NewMovie(0);
+  constexpr std::uint32_t rate = 8000, seconds = 20;
+  addSoundTrack(made, rate, 1, seconds * rate, tone(440, rate));
+  const std::string film = storedForServers(made, "sound.mov");
+  const std::size_t start = film.size() - 2 * seconds * rate;
+  const enum { goesOn, isStopped, isGone } cases[] = {goesOn, isStopped, isGone};
+  for (const auto each : cases) {
+    Server own;
+    std::vector<Step> steps{sendBytes(start + 2 * 4 * rate), standStill()};
+    if (each == isGone) steps = {steps[0], refuseNext(1000), cutConnection()};
+    own.answer("/film.mov", {film, "video/x-kinemo", 200, "ETag: \"1\"\r\n", steps});
+    StoppedClock clock;
+    Movie movie = nullptr;
+    ASSERT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, own.dataRef("/film.mov"), 'url '), noErr);
+    const Rect place{0, 0, 16, 200};
+    const ComponentInstance controller = (NewMovieController(movie, &place, 0));
+    const auto wished = [&] {
+      Fixed rate = 0;
+      MCDoAction(controller, controllerGetRate, &rate);
+      return rate;
+    };
+    const auto loaded = [&] {
+      TimeValue time = 0;
+      GetMaxLoadedTimeInMovie(movie, &time);
+      return static_cast<double>(time) / GetMovieTimeScale(movie);
+    };
+    EXPECT_TRUE(comesTrue([&] { return loaded() >= 3; }));
+    const auto time = [&] {
+      return static_cast<double>(GetMovieTime(movie, nullptr)) / GetMovieTimeScale(movie);
+    };
+    OSErr error = noErr;
+    const auto pass = [&](double length) {
+      for (int i = 0; i < 10 * length && error == noErr; ++i) {
+        clock.advance(0.1);
+        error = static_cast<OSErr>(MCIdle(controller));
+      }
+    };
+    MCDoAction(controller, controllerPlay, 0x10000);
+    pass(8);
+    EXPECT_EQ(GetMovieRate(movie), 0) << each;
+    EXPECT_GE(time(), 3) << each;
+    EXPECT_LE(time(), 4.1) << each;
+    if (each == isGone) {
+      for (int i = 0; i < 200 && error == noErr; ++i) {
+        if (own.isLeftAlone()) pass(0.5);
+      }
+      EXPECT_EQ(error, transferFailed);
+      EXPECT_EQ(wished(), 0);
+    } else {
+      EXPECT_EQ(error, noErr) << each;
+      EXPECT_EQ(wished(), 0x10000) << each;
+      if (each == isStopped) MCDoAction(controller, controllerPlay, 0);
+      const double before = time();
+      own.goOn();
+      EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
+      pass(2);
+      EXPECT_NEAR(time(), each == isStopped ? before : before + 1.9, 0.11);
+      pass(20);
+      EXPECT_EQ(IsMovieDone(movie), each == goesOn);
+    }
+    DisposeMovieController(controller);
+    DisposeMovie(movie);
+  }
+}
 
 // Who may not wait is told that the film is not all there.
 TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {

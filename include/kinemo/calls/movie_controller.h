@@ -40,7 +40,7 @@ KINEMO_CALL(   22, MCGetCurrentTime,                    Word)                   
 KINEMO_CALL(   23, MCNewAttachedController,             Word, Word, Point)        // movie, window, its corner; the bar hangs on the movie
 KINEMO_CALL(   24, MCDraw,                              Word)                     // window
 KINEMO_CALL(   25, MCActivate,                          Word, bool)               // window, active
-KINEMO_CALL(   26, MCIdle)
+KINEMO_CALL(   26, MCIdle)                                                    // an error: what should play next will never come, and the movie has stopped
 KINEMO_CALL(   27, MCKey,                               std::uint8_t, Word)       // character, modifiers
 KINEMO_CALL(   28, MCClick,                             Word, Point, Word, Word)  // window, where, when (ticks), modifiers
 KINEMO_CALL(   29, MCEnableEditing,                     bool)                     // enabled
