@@ -37,13 +37,10 @@ function(host_family)
   sources_in_batches(halden ${sources})
 endfunction()
 
-# subsystem(): the .cpp files of this folder belong to libkinemo.so; exports.txt names what users see.
+# subsystem(): the .cpp files of this folder belong to libkinemo.so.
 function(subsystem)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
   sources_in_batches(kinemo_objects ${sources})
-  if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
-    set_property(GLOBAL APPEND PROPERTY KINEMO_EXPORTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
-  endif()
 endfunction()
 
 # plugin(name [LIBRARIES ...] [HOST_ONLY]): a shared object in the host's Components folder, made of

@@ -1,23 +1,17 @@
-# libkinemo.so, linked twice from the same objects under one soname: "kinemo" shows its users the names
-# in the exports.txt files and hides the rest; "kinemo_open" shows the tests everything. Plug-ins are
+# libkinemo.so, linked twice from the same objects under one soname: "kinemo" shows its users what
+# include/kinemo/ declares and hides the rest; "kinemo_open" shows the tests everything. Plug-ins are
 # linked to the first, and the loader takes their need as met by the second when that one is there.
 target_include_directories(kinemo_objects PUBLIC ${CMAKE_SOURCE_DIR}/include PRIVATE ${CMAKE_SOURCE_DIR})
 target_link_libraries(kinemo_objects PRIVATE kinemo_warnings PUBLIC halden)
 
-get_property(export_files GLOBAL PROPERTY KINEMO_EXPORTS)
-set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${export_files})
-set(names "")
-foreach(file ${export_files})
-  file(STRINGS ${file} lines REGEX "^[A-Za-z_]")
-  list(APPEND names ${lines})
-endforeach()
-list(REMOVE_DUPLICATES names)
-list(JOIN names ";\n    " joined)
 set(KINEMO_VERSION_SCRIPT ${CMAKE_BINARY_DIR}/kinemo.map)
-file(CONFIGURE OUTPUT ${KINEMO_VERSION_SCRIPT} CONTENT "{\n  global:\n    ${joined};\n  local: *;\n};\n")
-list(JOIN names "\n" joined)
 set(KINEMO_EXPORT_LIST ${CMAKE_BINARY_DIR}/exports.txt)
-file(CONFIGURE OUTPUT ${KINEMO_EXPORT_LIST} CONTENT "${joined}\n")
+file(GLOB headers CONFIGURE_DEPENDS include/kinemo/*.h include/kinemo/calls/*.h)
+add_custom_command(OUTPUT ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}
+  COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/exports.py ${CMAKE_SOURCE_DIR}/include/kinemo
+          ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}
+  DEPENDS cmake/exports.py ${headers} VERBATIM)
+add_custom_target(kinemo_exports DEPENDS ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST})
 
 function(kinemo_library name folder)
   add_library(${name} SHARED $<TARGET_OBJECTS:kinemo_objects>)
@@ -32,5 +26,6 @@ endfunction()
 kinemo_library(kinemo ${KINEMO_LIBRARY_DIR})
 target_link_options(kinemo PRIVATE -Wl,--version-script,${KINEMO_VERSION_SCRIPT})
 set_target_properties(kinemo PROPERTIES LINK_DEPENDS ${KINEMO_VERSION_SCRIPT})
+add_dependencies(kinemo kinemo_exports)
 kinemo_library(kinemo_open ${KINEMO_LIBRARY_DIR}/open)
 target_include_directories(kinemo_open INTERFACE ${CMAKE_SOURCE_DIR})
