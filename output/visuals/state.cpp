@@ -62,6 +62,9 @@ void retire(MovieVisualState* state, OwnedInstance unit) {
 OSErr movieVisualContextAllocateState(Movie movie) {
   if (visualsOf(movie)) return noErr;
   auto state = std::make_unique<MovieVisualState>();
+  // Who disposes of a media begins a bracket, and may need no memory for it.
+  constexpr std::size_t usualDepth = 8;
+  state->delayed.reserve(usualDepth);
   state->compositing.hasPictora = state->compositing.usesPictora = processProperty('ciok');
   state->compositing.canAccelerate = processProperty('vcac');
   readDebugKeys(state.get());
