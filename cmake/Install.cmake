@@ -4,7 +4,8 @@ include(CMakePackageConfigHelpers)
 
 install(TARGETS halden kinemo EXPORT KinemoTargets
         LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} NAMELINK_COMPONENT Development)
-install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN .clang-format EXCLUDE)
+install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN .clang-format EXCLUDE
+        PATTERN simulated_sound.h EXCLUDE)  # for tests
 install(DIRECTORY ${KINEMO_HOST_DIR}/System ${KINEMO_HOST_DIR}/Library ${KINEMO_HOST_DIR}/Volumes
         DESTINATION ${CMAKE_INSTALL_LIBDIR}/halden)
 
