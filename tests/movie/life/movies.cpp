@@ -101,19 +101,13 @@ TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
     Movie movie;
     OSErr described = paramErr, saved = noErr;
   } heard{movie};
-  const OSType name = 'name';
-  KMMetaDataContext metaData = nullptr;
-  ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);
-  KMMetaDataAddItem(metaData, 'mdta', 'comn', &name, sizeof name, "Trip", 4, metaDataUTF8, nullptr);
-  KMMetaDataRelease(metaData);
+  OwnedHandle name;
+  QRMemPtrToHand("Trip", name.out(), 4);
+  ASSERT_EQ(AddUserDataText(GetMovieUserData(movie), name, "\251nam"_code, 1, 0), noErr);
   constexpr auto hear = [](KMCallBack, Word refCon) {
     auto& told = *refCon.to<Heard*>();
-    const OSType key = 'name';
-    KMMetaDataContext ofMovie = nullptr;
-    KMMetaDataItem item = 0;
-    KMCopyMovieMetaData(told.movie, &ofMovie);
-    told.described = KMMetaDataGetNextItem(ofMovie, 0, 0, 'comn', &key, sizeof key, &item);
-    KMMetaDataRelease(ofMovie);
+    const OwnedHandle found(NewHandle(0));
+    told.described = GetUserDataText(GetMovieUserData(told.movie), found, "\251nam"_code, 1, 0);
     const OwnedHandle stored(NewHandle(0));
     told.saved = PutMovieIntoHandle(told.movie, stored);
   };
