@@ -44,7 +44,63 @@ double secondsOf(Movie movie) {
   return static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
 }
 
+// The length, what lies in a copy in one piece, and the sound as a file of its own.
+std::vector<std::string> resultsOf(Movie movie) {
+  const FSSpec file = specOf("saved.mov");
+  const Movie saved =
+      FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KMPL', 0, createMovieFileDeleteCurFile);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  if (saved) DisposeMovie(saved);
+  const std::string copy = read("saved.mov");
+  std::vector<std::string> results{std::to_string(secondsOf(movie)), copy.substr(copy.find("mdat"))};
+  if (!GetMovieIndTrackType(movie, 1, 'soun', matchesMediaType)) return results;
+  const OSErr error = ConvertMovieToDataRef(movie, nullptr, refOf("saved.wav"), 'alis', 'WAVE', 0,
+                                            conversionReplacesFile, nullptr);
+  results.push_back(std::to_string(error));  // some sound has no decoder here
+  if (error == noErr) results.push_back(read("saved.wav"));
+  return results;
+}
+
 }  // namespace
+
+TEST_F(LateFilms, GiveWhatTheSameFileGives) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string raw = "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16be ";
+  const std::pair<const char*, std::string> films[] = {
+      {"early.mov", make("early.mov", raw + "-movflags +faststart")},
+      {"late.mov", make("late.mov", raw)},
+      {"late.mp4", make("late.mp4", "-c:v mjpeg -c:a aac")},
+      {"fragments.mov", make("fragments.mov", inFragments)},
+      {"sound.wav", make("sound.wav", "-vn")},
+      {"notes.txt", "One\nTwo\nThree"}};
+  write("notes.txt", films[5].second);
+  int pauses = 0;
+  for (const auto& [name, film] : films) {
+    const MovieIn file(name);
+    ASSERT_NE(file.movie, nullptr) << name;
+    const std::vector<std::string> expected = resultsOf(file.movie);
+    server.answer(std::string("/") + name,
+                  {film,
+                   "application/octet-stream",
+                   200,
+                   "",
+                   {sendBytes(film.size() / 3), standStill(), sendBytes(film.size() / 3), standStill()}});
+    std::thread later([&, first = pauses + 1] {
+      for (int i = first; i < first + 2; ++i) {
+        server.hasPaused(i);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        server.goOn();
+      }
+    });
+    pauses += 2;
+    const Movie movie = open(std::string("/") + name);
+    if (movie) {
+      EXPECT_TRUE(resultsOf(movie) == expected) << name;
+      DisposeMovie(movie);
+    }
+    later.join();
+  }
+}
 
 // With a controller a film waits for its data: it plays all of it, only later.
 TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
