@@ -101,10 +101,6 @@ OSErr RemoveEventHandler(EventHandlerRef handler) {
 }
 
 EventRef CreateEvent(EventType type, double time) { return new (std::nothrow) Event{type, time}; }
-EventRef RetainEvent(EventRef event) {
-  if (event) ++event->holds;
-  return event;
-}
 void ReleaseEvent(EventRef event) {
   if (event && --event->holds == 0) delete event;
 }

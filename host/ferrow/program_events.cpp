@@ -76,22 +76,6 @@ OSErr VEPutParamDesc(VEDesc* event, OSType name, const VEDesc* value) {
   });
 }
 
-OSErr VEGetParamDesc(const VEDesc* event, OSType name, VEDesc* value) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!event || !value) return paramErr;
-    const std::string all = bytesOf(event);
-    Size place = firstPart(*event);
-    PartHead head;
-    for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
-      if (head.name == name)
-        return VECreateDesc(head.type, all.data() + at + sizeof head, static_cast<Size>(head.size.value()),
-                            value);
-    }
-    *value = {'null', nullptr};
-    return descriptorNotFoundErr;
-  });
-}
-
 OSErr VESend(const VEDesc* event, VEDesc* reply, std::uint32_t, std::int16_t, std::int32_t) {
   return withoutExceptions([&]() -> OSErr {
     if (reply) *reply = {'null', nullptr};

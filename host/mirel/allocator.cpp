@@ -57,8 +57,6 @@ constinit const MRAllocatorRef kMRAllocatorNull = &nullAllocator;
 constinit const MRRuntimeClass allocatorClass{
     .name = "MRAllocator", .finalize = finalize, .copyDebugDescription = describe};
 
-MRTypeID MRAllocatorGetTypeID() { return allocatorType; }
-
 MRAllocatorRef MRAllocatorGetDefault() { return &defaultAllocator; }
 
 MRAllocatorRef MRAllocatorCreate(MRAllocatorRef allocator, const MRAllocatorContext* context) {

@@ -58,8 +58,6 @@ constinit const MRRuntimeClass localeClass{.name = "MRLocale",
 const MRStringRef kMRLocaleLanguageCode = MRLiteral("locale:language code");
 const MRStringRef kMRLocaleCountryCode = MRLiteral("locale:country code");
 
-MRTypeID MRLocaleGetTypeID() { return localeType; }
-
 MRStringRef MRLocaleCreateCanonicalLocaleIdentifierFromString(MRAllocatorRef allocator,
                                                               MRStringRef identifier) {
   return withoutExceptions([&]() -> MRStringRef {

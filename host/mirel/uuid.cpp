@@ -30,8 +30,6 @@ MRStringRef describeUUID(MRTypeRef object) {
 constinit const MRRuntimeClass uuidClass{
     .name = "MRUUID", .equal = equalUUIDs, .hash = hashUUID, .copyDebugDescription = describeUUID};
 
-MRTypeID MRUUIDGetTypeID() { return uuidType; }
-
 MRUUIDRef MRUUIDCreate(MRAllocatorRef allocator) {
   MRUUIDBytes made;
   if (getrandom(made.bytes, sizeof made.bytes, 0) != Size{sizeof made.bytes}) return nullptr;

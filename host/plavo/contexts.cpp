@@ -88,34 +88,3 @@ void PVContextSaveGState(PVContextRef context) {
 void PVContextRestoreGState(PVContextRef context) {
   if (context && context->states.size() > 1) context->states.pop_back();
 }
-
-void PVContextSetRGBFillColor(PVContextRef context, float red, float green, float blue, float alpha) {
-  const auto channel = [](float value) {
-    return static_cast<std::uint16_t>(std::lround(std::clamp(value, 0.f, 1.f) * 65535));
-  };
-  if (!context) return;
-  context->states.back().color = {channel(red), channel(green), channel(blue)};
-  context->states.back().isVisible = alpha > 0;
-}
-
-void PVContextFillRect(PVContextRef context, PVRect rect) {
-  const Rect pixels = PVContextConvertRectToPort(context, rect);
-  drawIn(context, [&] { PaintRect(&pixels); });
-}
-
-void PVContextFillPolygon(PVContextRef context, const PVPoint* corners, std::size_t count) {
-  if (!corners || count < 3) return;
-  drawIn(context, [&] {
-    const State& state = context->states.back();
-    const auto place = [&](std::size_t i) {
-      const PVPoint corner = state.map(corners[i]);
-      return Point{wholePixel(corner.y), wholePixel(corner.x)};
-    };
-    BeginPolygon();
-    MoveTo(place(0).h, place(0).v);
-    for (std::size_t i = 1; i <= count; ++i) LineTo(place(i % count).h, place(i % count).v);
-    const PolyHandle polygon = EndPolygon();
-    PaintPolygon(polygon);
-    DisposePolygon(polygon);
-  });
-}

@@ -177,13 +177,6 @@ std::int32_t readStream(AudioStreamID id, OSType property, Value* value) {
 
 }  // namespace
 
-std::int32_t AudioHardwareGetPropertyInfo(OSType property, std::uint32_t* size, bool* isWritable) {
-  return withoutExceptions([&] {
-    Value value;
-    const std::int32_t error = readHardware(property, &value);
-    return inform(error, value, size, isWritable);
-  });
-}
 std::int32_t AudioHardwareGetProperty(OSType property, std::uint32_t* size, void* to) {
   return withoutExceptions([&]() -> std::int32_t {
     if (property == 'duid') {

@@ -143,11 +143,6 @@ OSErr VIDisplayLinkSetCurrentPVDisplay(VIDisplayLinkRef link, PVDirectDisplayID 
   link->link->display = display;
   return noErr;
 }
-PVDirectDisplayID VIDisplayLinkGetCurrentPVDisplay(VIDisplayLinkRef link) {
-  if (!link) return 0;
-  const std::lock_guard lock(link->link->mutex);
-  return link->link->display;
-}
 
 OSErr VIDisplayLinkSetOutputCallback(VIDisplayLinkRef link, VIDisplayLinkOutputCallback callback,
                                      void* data) {
@@ -191,8 +186,4 @@ OSErr VIDisplayLinkStop(VIDisplayLinkRef link) {
   return noErr;
 }
 
-VIDisplayLinkRef VIDisplayLinkRetain(VIDisplayLinkRef link) {
-  MRRetain(static_cast<MRTypeRef>(link));
-  return link;
-}
 void VIDisplayLinkRelease(VIDisplayLinkRef link) { MRRelease(link); }

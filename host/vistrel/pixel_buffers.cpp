@@ -125,9 +125,6 @@ OSErr VIPixelBufferCreateWithBytes(MRAllocatorRef allocator, std::int32_t width,
   return noErr;
 }
 
-VIPixelBufferRef VIPixelBufferRetain(VIPixelBufferRef buffer) { return MRRetain(buffer); }
-void VIPixelBufferRelease(VIPixelBufferRef buffer) { MRRelease(buffer); }
-
 std::int32_t VIPixelBufferGetWidth(VIPixelBufferRef buffer) { return buffer ? buffer->layout.width : 0; }
 std::int32_t VIPixelBufferGetHeight(VIPixelBufferRef buffer) { return buffer ? buffer->layout.height : 0; }
 OSType VIPixelBufferGetPixelFormatType(VIPixelBufferRef buffer) { return buffer ? buffer->layout.format : 0; }

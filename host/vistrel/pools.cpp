@@ -115,8 +115,6 @@ OSErr VIOpenGLBufferPoolCreateOpenGLBuffer(MRAllocatorRef allocator, VIOpenGLBuf
   return VIPixelBufferPoolCreatePixelBuffer(allocator, pool, buffer);
 }
 
-void VIOpenGLBufferPoolRelease(VIOpenGLBufferPoolRef pool) { MRRelease(pool); }
-
 MRDictionaryRef VIOpenGLBufferGetAttributes(VIPixelBufferRef buffer) {
   return buffer && buffer->pool ? buffer->pool->openGLAttributes.get() : nullptr;
 }

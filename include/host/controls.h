@@ -94,9 +94,6 @@ OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_
                                std::int32_t maximum, bool indeterminate, ControlRef* control);
 OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int16_t menu,
                                ControlRef* control);
-OSErr CreatePushButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, ControlRef* control);
-OSErr CreateCheckBoxControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int32_t value,
-                            ControlRef* control);
 // Moves what moves by itself: indeterminate progress bars, the caret.
 void IdleControls(WindowRef window);
 
@@ -105,7 +102,6 @@ void IdleControls(WindowRef window);
 std::int16_t GetControlValue(ControlRef control);
 void SetControlValue(ControlRef control, std::int16_t value);  // redraws, also when the value stays
 std::int16_t GetControlMinimum(ControlRef control);
-void SetControlMinimum(ControlRef control, std::int16_t minimum);
 std::int16_t GetControlMaximum(ControlRef control);
 void SetControlMaximum(ControlRef control, std::int16_t maximum);
 std::int32_t GetControl32BitValue(ControlRef control);
@@ -131,7 +127,6 @@ ControlActionProcedure GetControlAction(ControlRef control);
 void SetControlAction(ControlRef control, ControlActionProcedure action);
 
 WindowRef GetControlOwner(ControlRef control);
-std::int16_t GetControlVariant(ControlRef control);
 
 // --- Place and state
 
@@ -142,14 +137,12 @@ void SizeControl(ControlRef control, std::int16_t width, std::int16_t height);
 
 void ShowControl(ControlRef control);
 void HideControl(ControlRef control);
-bool IsControlVisible(ControlRef control);
 
 // Highlights a part of a control, or with 0 none. 254 and 255 make it disabled and inactive.
 void HiliteControl(ControlRef control, std::int16_t part);
 std::int16_t GetControlHilite(ControlRef control);
 OSErr EnableControl(ControlRef control);
 OSErr DisableControl(ControlRef control);
-OSErr ActivateControl(ControlRef control);
 OSErr DeactivateControl(ControlRef control);
 bool IsControlActive(ControlRef control);
 bool IsControlEnabled(ControlRef control);
@@ -157,12 +150,10 @@ bool IsControlEnabled(ControlRef control);
 // --- Controls in controls
 
 // The window's content view, which holds those that are embedded nowhere else.
-OSErr CreateRootControl(WindowRef window, ControlRef* control);
 OSErr GetRootControl(WindowRef window, ControlRef* control);
 OSErr EmbedControl(ControlRef control, ControlRef container);
 // Into the smallest control around it that takes others.
 OSErr AutoEmbedControl(ControlRef control, WindowRef window);
-OSErr GetSuperControl(ControlRef control, ControlRef* container);
 // Clicks in the control are the other one's.
 OSErr SetControlSupervisor(ControlRef control, ControlRef boss);
 

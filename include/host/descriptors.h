@@ -42,8 +42,6 @@ OSErr VECreateRecord(VEDesc* record);
 // Adds a part to an event or a record, or replaces it.
 OSErr VEPutParamDesc(VEDesc* event, OSType name, const VEDesc* value);
 OSErr VEPutParamPtr(VEDesc* event, OSType name, OSType type, const void* data, Size size);
-// A copy. descriptorNotFoundErr: it has no such part.
-OSErr VEGetParamDesc(const VEDesc* event, OSType name, VEDesc* value);
 
 // Disposes of a descriptor at the end.
 class OwnedDesc {

@@ -32,7 +32,6 @@ DialogRef NewFeaturesDialog(void* storage, const Rect* bounds, ConstStr255Param 
 DialogRef NewColorDialog(void* storage, const Rect* bounds, ConstStr255Param title, bool visible,
                          std::int16_t definition, WindowRef behind, bool hasCloseBox, Word refCon,
                          Handle items);
-DialogRef GetNewDialog(std::int16_t id, void* storage, WindowRef behind);
 void DisposeDialog(DialogRef dialog);
 
 WindowRef GetDialogWindow(DialogRef dialog);
@@ -42,7 +41,6 @@ DialogRef GetDialogFromWindow(WindowRef window);  // NULL: a window of another k
 Word GetDialogRefCon(DialogRef dialog);
 
 void DrawDialog(DialogRef dialog);
-void UpdateDialog(DialogRef dialog, RgnHandle region);
 
 // The texts that stand for ^0 to ^3 in the items of all dialogs. NULL leaves one as it is.
 void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param text2,
@@ -79,11 +77,8 @@ OSErr InsertDialogItem(DialogRef dialog, std::int16_t after, std::int16_t kind, 
 OSErr RemoveDialogItems(DialogRef dialog, std::int16_t item, std::int16_t count, bool disposeItems);
 // Adds the items of a 'DITL': over the others, or right of them, or below.
 enum AppendMethod : std::int16_t { overlayDITL = 0, appendDITLRight = 1, appendDITLBottom = 2 };
-void AppendDITL(DialogRef dialog, Handle items, AppendMethod method);
-void ShortenDITL(DialogRef dialog, std::int16_t count);
 
 void HideDialogItem(DialogRef dialog, std::int16_t item);
-void ShowDialogItem(DialogRef dialog, std::int16_t item);
 OSErr MoveDialogItem(DialogRef dialog, std::int16_t item, std::int16_t h, std::int16_t v);
 OSErr SizeDialogItem(DialogRef dialog, std::int16_t item, std::int16_t width, std::int16_t height);
 // The item at a point of the dialog's port, counted from 0; -1: none.
@@ -101,8 +96,6 @@ void SetDialogItemDrawProc(DialogPtr dialog, std::int16_t item, DialogItemDrawPr
 // none.
 OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item);
 OSErr SetDialogCancelItem(DialogRef dialog, std::int16_t item);
-std::int16_t GetDialogDefaultItem(DialogRef dialog);
-std::int16_t GetDialogCancelItem(DialogRef dialog);
 // Whether the cursor is a text cursor over texts that can be edited.
 OSErr SetDialogTracksCursor(DialogRef dialog, bool tracks);
 

@@ -63,7 +63,6 @@ OSErr InstallStandardEventHandler(EventTargetRef target);
 
 // The caller releases it. NULL when memory is short. The time is that of the host's clock, in seconds.
 EventRef CreateEvent(EventType type, double time);
-EventRef RetainEvent(EventRef event);
 void ReleaseEvent(EventRef event);
 EventType GetEventType(EventRef event);
 double GetEventTime(EventRef event);

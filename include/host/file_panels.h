@@ -91,7 +91,6 @@ OSErr NavPutFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogO
 OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* options, OSType type,
                              OSType creator, NavEventProcedure event, Word data, NavDialogRef* panel);
 OSErr NavDialogRun(NavDialogRef panel);
-NavUserAction NavDialogGetUserAction(NavDialogRef panel);
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* reply);
 void NavDialogDispose(NavDialogRef panel);
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel);  // the panel's

@@ -30,14 +30,10 @@ void LDispose(ListHandle list);
 
 std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list);  // answers the first new one
 void LDelRow(std::int16_t count, std::int16_t first, ListHandle list);           // count 0: all
-std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list);
-void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list);
 void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list);
 // `length` says how much room there is, then how much the cell has given.
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list);
 void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell, ListHandle list);
-// All cells' bytes, for definitions. It belongs to the list.
-Handle GetListDataHandle(ListHandle list);
 
 void GetListDataBounds(ListHandle list, Rect* bounds);
 void GetListViewBounds(ListHandle list, Rect* bounds);
@@ -57,7 +53,6 @@ void SetListSelectionFlags(ListHandle list, std::uint8_t flags);
 void LSetSelect(bool selected, Cell cell, ListHandle list);
 // `next` false: whether this cell is selected. True: the first selected one from here on goes into `cell`.
 bool LGetSelect(bool next, Cell* cell, ListHandle list);
-bool LNextCell(bool acrossColumns, bool downRows, Cell* cell, ListHandle list);
 void LAutoScroll(ListHandle list);  // until the first selected cell is seen
 void LScroll(std::int16_t columns, std::int16_t rows, ListHandle list);
 
@@ -69,11 +64,8 @@ Cell LLastClick(ListHandle list);
 
 void LSetDrawingMode(bool draws, ListHandle list);
 void LUpdate(RgnHandle region, ListHandle list);
-void LDraw(Cell cell, ListHandle list);
-void LRect(Rect* rect, Cell cell, ListHandle list);
 void LSize(std::int16_t width, std::int16_t height, ListHandle list);
 void LCellSize(Point size, ListHandle list);
-void LActivate(bool active, ListHandle list);
 bool GetListActive(ListHandle list);
 
 Word GetListRefCon(ListHandle list);

@@ -36,16 +36,12 @@ OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef 
 void EnableMenuItem(MenuRef menu, std::uint16_t item);  // item 0: the whole menu
 void DisableMenuItem(MenuRef menu, std::uint16_t item);
 bool IsMenuItemEnabled(MenuRef menu, std::uint16_t item);
-void CheckMenuItem(MenuRef menu, std::uint16_t item, bool checked);
 
 // What the item stands for in command events; 0: nothing.
 OSErr SetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType command);
 OSErr GetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType* command);
-Word GetMenuItemRefCon(MenuRef menu, std::uint16_t item);
-void SetMenuItemRefCon(MenuRef menu, std::uint16_t item, Word value);
 
 std::int16_t GetMenuWidth(MenuRef menu);  // in pixels, as it stands now
-std::int16_t GetMenuHeight(MenuRef menu);
 
 // --- The menu bar. It is empty, but there, until a program inserts menus.
 

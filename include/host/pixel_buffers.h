@@ -54,8 +54,6 @@ struct VIPlaneRecord {
 };
 
 MRTypeID VIPixelBufferGetTypeID();
-VIPixelBufferRef VIPixelBufferRetain(VIPixelBufferRef buffer);  // NULL is ignored, here and in the next
-void VIPixelBufferRelease(VIPixelBufferRef buffer);
 
 std::int32_t VIPixelBufferGetWidth(VIPixelBufferRef buffer);
 std::int32_t VIPixelBufferGetHeight(VIPixelBufferRef buffer);
@@ -94,7 +92,6 @@ OSErr VIOpenGLBufferPoolCreate(MRAllocatorRef allocator, MRDictionaryRef poolAtt
                                MRDictionaryRef bufferAttributes, VIOpenGLBufferPoolRef* pool);
 OSErr VIOpenGLBufferPoolCreateOpenGLBuffer(MRAllocatorRef allocator, VIOpenGLBufferPoolRef pool,
                                            VIPixelBufferRef* buffer);
-void VIOpenGLBufferPoolRelease(VIOpenGLBufferPoolRef pool);
 // Those that its pool was made with; NULL for other buffers.
 MRDictionaryRef VIOpenGLBufferGetAttributes(VIPixelBufferRef buffer);
 

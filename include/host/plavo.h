@@ -54,6 +54,3 @@ void PVContextSaveGState(PVContextRef context);
 void PVContextRestoreGState(PVContextRef context);
 
 // Alpha 0 draws nothing, everything else covers.
-void PVContextSetRGBFillColor(PVContextRef context, float red, float green, float blue, float alpha);
-void PVContextFillRect(PVContextRef context, PVRect rect);
-void PVContextFillPolygon(PVContextRef context, const PVPoint* corners, std::size_t count);

@@ -35,7 +35,6 @@ struct AudioValueTranslation {
 //   'dev#'  every AudioDeviceID
 //   'dOut'  the AudioDeviceID that plays unless another one is asked for; can be set
 //   'duid'  an AudioValueTranslation from a device's name (MRStringRef) to its AudioDeviceID
-std::int32_t AudioHardwareGetPropertyInfo(OSType property, std::uint32_t* size, bool* isWritable);
 std::int32_t AudioHardwareGetProperty(OSType property, std::uint32_t* size, void* value);
 std::int32_t AudioHardwareSetProperty(OSType property, std::uint32_t size, const void* value);
 

@@ -32,17 +32,13 @@ Handle TEGetText(TEHandle edit);
 void TECalText(TEHandle edit);  // after fields were changed: makes the lines anew
 void TESetAlignment(TextJustification justification, TEHandle edit);
 
-void TEActivate(TEHandle edit);  // shows selection and caret
-void TEDeactivate(TEHandle edit);
 void TEIdle(TEHandle edit);  // lets the caret blink
 void TEUpdate(const Rect* rect, TEHandle edit);
 void TEScroll(std::int32_t dh, std::int32_t dv, TEHandle edit);
 void TESelView(TEHandle edit);  // scrolls until the selection is seen
 
 void TEKey(char character, TEHandle edit);  // also arrows and backspace
-void TEClick(Point local, bool extends, TEHandle edit);
 void TESetSelect(std::int32_t start, std::int32_t end, TEHandle edit);
-void TEInsert(const void* text, Size length, TEHandle edit);
 void TEDelete(TEHandle edit);
 void TECut(TEHandle edit);
 void TECopy(TEHandle edit);
@@ -53,9 +49,7 @@ OSErr TEToScrap();
 OSErr TEFromScrap();
 
 // The height of some lines, counted from 1.
-std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit);
 std::int32_t TEGetOffset(Point local, TEHandle edit);
-Point TEGetPoint(std::int32_t offset, TEHandle edit);
 
 // Draws text into a rectangle of the current port, erased first, in as many lines as it takes.
 void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification);

@@ -52,8 +52,6 @@ inline constexpr OSErr classExistsErr = -22080, noSuchClassErr = -22081, classHa
 // Makes a view that lies nowhere yet. The caller releases it. The event, which
 // may be NULL, is handed to `objectInitialize` with its parameters.
 OSErr UXObjectCreate(MRStringRef className, EventRef initialize, UXViewRef* view);
-// What the handler of that class has stored.
-Word UXObjectGetInstanceData(UXViewRef view, MRStringRef className);
 
 // Views are counted: who made one has a hold on it, and so has the view that it lies in. The last release, or
 // the end of its window, ends it.
@@ -72,7 +70,6 @@ inline constexpr OSType instanceParameter = 'hioi';
 UXViewRef UXViewGetRoot(WindowRef window);
 inline constexpr std::uint32_t windowContentViewID = 'cont';
 OSErr UXViewFindByID(UXViewRef start, std::uint32_t id, UXViewRef* view);
-OSErr UXViewSetID(UXViewRef view, std::uint32_t id);
 
 OSErr UXViewAddSubview(UXViewRef parent, UXViewRef view);  // in front of its other views
 OSErr UXViewRemoveFromSuperview(UXViewRef view);
@@ -109,7 +106,6 @@ enum ViewFeature : std::uint64_t {
   viewHoldsViews = 0x2,
   viewGetsFocusOnClick = 0x100,
 };
-std::uint64_t UXViewGetFeatures(UXViewRef view);
 OSErr UXViewChangeFeatures(UXViewRef view, std::uint64_t set, std::uint64_t clear);
 
 // --- Drawing

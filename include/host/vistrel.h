@@ -40,7 +40,6 @@ using VIDisplayLinkOutputCallback = std::int32_t (*)(VIDisplayLinkRef link, cons
 // Links are core objects; a new one stands still. paramErr: no such display.
 OSErr VIDisplayLinkCreateWithPVDisplay(PVDirectDisplayID display, VIDisplayLinkRef* link);
 OSErr VIDisplayLinkSetCurrentPVDisplay(VIDisplayLinkRef link, PVDirectDisplayID display);
-PVDirectDisplayID VIDisplayLinkGetCurrentPVDisplay(VIDisplayLinkRef link);
 OSErr VIDisplayLinkSetOutputCallback(VIDisplayLinkRef link, VIDisplayLinkOutputCallback callback, void* data);
 bool VIDisplayLinkIsRunning(VIDisplayLinkRef link);
 // linkRunningErr and linkStoppedErr when it does so already.
@@ -49,6 +48,5 @@ OSErr VIDisplayLinkStart(VIDisplayLinkRef link);
 OSErr VIDisplayLinkStop(VIDisplayLinkRef link);
 inline constexpr OSErr linkRunningErr = -6672, linkStoppedErr = -6673;
 
-VIDisplayLinkRef VIDisplayLinkRetain(VIDisplayLinkRef link);
 // The last release stops the link and waits for a call that is under way, unless it comes from there.
 void VIDisplayLinkRelease(VIDisplayLinkRef link);

@@ -30,7 +30,6 @@ enum PVWindowLevelKey : std::int32_t {
 std::int32_t PVWindowLevelForKey(PVWindowLevelKey key);
 PVSWindowID PVShieldingWindowID(PVDirectDisplayID display);  // 0: not captured
 OSErr PVSSetWindowLevel(PVSConnectionID connection, PVSWindowID window, std::int32_t level);
-OSErr PVSGetWindowLevel(PVSConnectionID connection, PVSWindowID window, std::int32_t* level);
 
 // The part of a window that hides what is behind it, in its own coordinates. All of them do everywhere: this
 // is accepted and changes nothing.

@@ -81,8 +81,6 @@ void SetWindowTitleWithMRString(WindowRef window, MRStringRef title);
 Word GetWRefCon(WindowRef window);
 void SetWRefCon(WindowRef window, Word value);
 
-WindowClass GetWindowClass(WindowRef window);
-std::uint32_t GetWindowAttributes(WindowRef window);
 OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t clear);
 
 // What erases the content before it is drawn: a brush of host/theme.h. White at first.
@@ -96,12 +94,10 @@ void HideWindow(WindowRef window);
 bool IsWindowVisible(WindowRef window);
 void SelectWindow(WindowRef window);  // brings it to the front and makes it active
 void BringToFront(WindowRef window);
-void SendBehind(WindowRef window, WindowRef behind);
 void HiliteWindow(WindowRef window, bool active);
 bool IsWindowHilited(WindowRef window);
-WindowRef FrontWindow();                    // NULL: none
-WindowRef GetFrontWindowOfAll();            // floating ones and overlays too
-WindowRef GetNextWindow(WindowRef window);  // the one behind it
+WindowRef FrontWindow();          // NULL: none
+WindowRef GetFrontWindowOfAll();  // floating ones and overlays too
 
 // --- Places. Rectangles are global.
 
@@ -113,8 +109,6 @@ enum WindowRegionCode : std::uint16_t {
   contentRegion = 33,
 };
 OSErr GetWindowBounds(WindowRef window, std::uint16_t region, Rect* bounds);
-OSErr SetWindowBounds(WindowRef window, std::uint16_t region, const Rect* bounds);
-OSErr GetWindowRegion(WindowRef window, std::uint16_t region, RgnHandle out);
 
 // Moves the content's corner; the pixels move along.
 void MoveWindow(WindowRef window, std::int16_t h, std::int16_t v, bool toFront);

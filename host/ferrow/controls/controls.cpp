@@ -134,7 +134,6 @@ void SetControl32BitMaximum(ControlRef control, std::int32_t maximum) {
 std::int16_t GetControlValue(ControlRef control) { return cut(GetControl32BitValue(control)); }
 void SetControlValue(ControlRef control, std::int16_t value) { setValue(control, value); }
 std::int16_t GetControlMinimum(ControlRef control) { return cut(GetControl32BitMinimum(control)); }
-void SetControlMinimum(ControlRef control, std::int16_t minimum) { SetControl32BitMinimum(control, minimum); }
 std::int16_t GetControlMaximum(ControlRef control) { return cut(GetControl32BitMaximum(control)); }
 void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32BitMaximum(control, maximum); }
 
@@ -175,9 +174,6 @@ void SetControlAction(ControlRef control, ControlActionProcedure action) {
 WindowRef GetControlOwner(ControlRef control) {
   return IsValidView(control) ? UXViewGetWindow(control) : nullptr;
 }
-std::int16_t GetControlVariant(ControlRef control) {
-  return static_cast<std::int16_t>(getField(control, &ControlState::kind) & 15);
-}
 
 // --- Places and states
 
@@ -206,7 +202,6 @@ void SizeControl(ControlRef control, std::int16_t width, std::int16_t height) {
 
 void ShowControl(ControlRef control) { UXViewSetVisible(control, true); }
 void HideControl(ControlRef control) { UXViewSetVisible(control, false); }
-bool IsControlVisible(ControlRef control) { return UXViewIsVisible(control); }
 
 void HiliteControl(ControlRef control, std::int16_t part) {
   const auto state = stateOf(control);
@@ -218,14 +213,12 @@ void HiliteControl(ControlRef control, std::int16_t part) {
 std::int16_t GetControlHilite(ControlRef control) { return getField(control, &ControlState::hilite); }
 OSErr EnableControl(ControlRef control) { return UXViewSetEnabled(control, true); }
 OSErr DisableControl(ControlRef control) { return UXViewSetEnabled(control, false); }
-OSErr ActivateControl(ControlRef control) { return UXViewSetActivated(control, true); }
 OSErr DeactivateControl(ControlRef control) { return UXViewSetActivated(control, false); }
 bool IsControlActive(ControlRef control) { return UXViewIsActive(control); }
 bool IsControlEnabled(ControlRef control) { return UXViewIsEnabled(control); }
 
 // --- Controls in controls
 
-OSErr CreateRootControl(WindowRef window, ControlRef* control) { return GetRootControl(window, control); }
 OSErr GetRootControl(WindowRef window, ControlRef* control) {
   const ControlRef root = IsValidWindow(window) ? UXViewGetRoot(window) : nullptr;
   if (control) *control = root;
@@ -264,11 +257,6 @@ OSErr AutoEmbedControl(ControlRef control, WindowRef window) {
     }
   }
   return container == UXViewGetSuperview(control) ? OSErr{noErr} : EmbedControl(control, container);
-}
-OSErr GetSuperControl(ControlRef control, ControlRef* container) {
-  if (!IsValidView(control) || !container) return paramErr;
-  *container = UXViewGetSuperview(control);
-  return *container ? OSErr{noErr} : paramErr;
 }
 OSErr SetControlSupervisor(ControlRef control, ControlRef boss) { return EmbedControl(control, boss); }
 
@@ -352,23 +340,6 @@ OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef
     if (!bounds) return paramErr;
     const ControlPlan plan{*bounds, romanText(title), 1, menu, menu, popUpButton};
     return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, popUpButton); }),
-                  control);
-  });
-}
-OSErr CreatePushButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, ControlRef* control) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!bounds) return paramErr;
-    const ControlPlan plan{*bounds, romanText(title), 0, 0, 1, pushButton};
-    return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, pushButton); }),
-                  control);
-  });
-}
-OSErr CreateCheckBoxControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int32_t value,
-                            ControlRef* control) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!bounds) return paramErr;
-    const ControlPlan plan{*bounds, romanText(title), value, 0, 2, checkBox};
-    return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, checkBox); }),
                   control);
   });
 }

@@ -62,32 +62,6 @@ DialogRef NewColorDialog(void* storage, const Rect* bounds, ConstStr255Param tit
                            0);
 }
 
-DialogRef GetNewDialog(std::int16_t id, void* storage, WindowRef behind) {
-  struct Template {
-    BigRect bounds;
-    Big<std::int16_t> definition;
-    std::uint8_t isVisible, filler1, hasCloseBox, filler2;
-    Big<std::int32_t> refCon;
-    Big<std::int16_t> items;
-    std::uint8_t title[1];
-  };
-  const Handle resource = GetResource('DLOG', id);
-  if (!resource || GetHandleSize(resource) < static_cast<Size>(sizeof(Template))) return nullptr;
-  Template stored;
-  std::memcpy(&stored, *resource, sizeof stored);
-  Str255 title{};
-  if (GetHandleSize(resource) >= static_cast<Size>(sizeof stored) + stored.title[0]) {
-    std::memcpy(title, *resource + offsetof(Template, title), std::size_t{stored.title[0]} + 1);
-  }
-  const Handle list = GetResource('DITL', stored.items);
-  Handle copy = list;
-  if (!list || QRMemHandToHand(&copy) != noErr) return nullptr;
-  const Rect bounds = stored.bounds;
-  return NewFeaturesDialog(storage, &bounds, title, stored.isVisible, stored.definition, behind,
-                           stored.hasCloseBox, +stored.refCon, copy,
-                           dialogHasThemeBackground | dialogHasThemeControls);
-}
-
 void DisposeDialog(DialogRef dialog) {
   if (isDialog(dialog)) DisposeWindow(dialog->window);
   dialogs();
@@ -108,10 +82,6 @@ Word GetDialogRefCon(DialogRef dialog) { return isDialog(dialog) ? GetWRefCon(di
 void DrawDialog(DialogRef dialog) {
   if (isDialog(dialog)) redraw(UXViewGetRoot(dialog->window));
 }
-void UpdateDialog(DialogRef dialog, RgnHandle region) {
-  const UXViewRef root = isDialog(dialog) ? UXViewGetRoot(dialog->window) : nullptr;
-  if (root) withoutExceptions([&] { drawViews(root, region); });
-}
 
 OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item) {
   if (!isDialog(dialog)) return paramErr;
@@ -128,12 +98,6 @@ OSErr SetDialogCancelItem(DialogRef dialog, std::int16_t item) {
   if (!isDialog(dialog)) return paramErr;
   dialog->cancelItem = item;
   return noErr;
-}
-std::int16_t GetDialogDefaultItem(DialogRef dialog) {
-  return isDialog(dialog) ? dialog->defaultItem : std::int16_t{0};
-}
-std::int16_t GetDialogCancelItem(DialogRef dialog) {
-  return isDialog(dialog) ? dialog->cancelItem : std::int16_t{0};
 }
 OSErr SetDialogTracksCursor(DialogRef dialog, bool tracks) {
   if (!isDialog(dialog)) return paramErr;

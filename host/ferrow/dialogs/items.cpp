@@ -189,39 +189,9 @@ OSErr RemoveDialogItems(DialogRef dialog, std::int16_t number, std::int16_t coun
   });
 }
 
-void AppendDITL(DialogRef dialog, Handle items, AppendMethod method) {
-  withoutExceptions([&] {
-    if (!isDialog(dialog) || !items) return;
-    Rect content;
-    GetWindowBounds(dialog->window, contentRegion, &content);
-    const int width = content.right - content.left, height = content.bottom - content.top;
-    const auto before = static_cast<std::int16_t>(dialog->items.size());
-    addItems(*dialog, items, method == appendDITLBottom ? height : 0, method == appendDITLRight ? width : 0);
-    int right = width, bottom = height;
-    for (std::int16_t i = before; i < CountDITL(dialog); ++i) {
-      Rect bounds;
-      GetDialogItem(dialog, static_cast<std::int16_t>(i + 1), nullptr, nullptr, &bounds);
-      constexpr int margin = 8;
-      right = std::max(right, bounds.right + margin);
-      bottom = std::max(bottom, bounds.bottom + margin);
-    }
-    if (right != width || bottom != height) SizeWindow(dialog->window, cut(right), cut(bottom), true);
-  });
-}
-
-void ShortenDITL(DialogRef dialog, std::int16_t count) {
-  const std::int16_t all = CountDITL(dialog);
-  count = std::clamp<std::int16_t>(count, 0, all);
-  RemoveDialogItems(dialog, static_cast<std::int16_t>(all - count + 1), count, true);
-}
-
 void HideDialogItem(DialogRef dialog, std::int16_t number) {
   const DialogItem* const item = isDialog(dialog) ? dialog->item(number) : nullptr;
   if (item && !isHidden(item->control)) moveItem(item->control, hiddenItemOffset);
-}
-void ShowDialogItem(DialogRef dialog, std::int16_t number) {
-  const DialogItem* const item = isDialog(dialog) ? dialog->item(number) : nullptr;
-  if (item && isHidden(item->control)) moveItem(item->control, -hiddenItemOffset);
 }
 OSErr MoveDialogItem(DialogRef dialog, std::int16_t number, std::int16_t h, std::int16_t v) {
   const DialogItem* const item = isDialog(dialog) ? dialog->item(number) : nullptr;

@@ -114,21 +114,6 @@ void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
     cellsHaveChanged(its);
   });
 }
-std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list) {
-  return with(list, [&](OpaqueList& its) {
-    const int first = std::clamp<int>(before, 0, its.cells.columns);
-    its.cells.changeColumns(first, roomFor(its.cells.columns, count));
-    cellsHaveChanged(its);
-    return cut(first);
-  });
-}
-void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list) {
-  with(list, [&](OpaqueList& its) {
-    const int all = its.cells.columns, from = count == 0 ? 0 : std::clamp<int>(first, 0, all);
-    its.cells.changeColumns(from, -std::clamp(count == 0 ? all : count, 0, all - from));
-    cellsHaveChanged(its);
-  });
-}
 
 void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list) {
   with(list, [&](OpaqueList& its) {
@@ -158,16 +143,6 @@ void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell,
       place += each->bytes.size();
     *offset = cut(static_cast<int>(std::min<std::size_t>(place, INT16_MAX)));
     *length = cut(static_cast<int>(wanted->bytes.size()));
-  });
-}
-Handle GetListDataHandle(ListHandle list) {
-  return with(list, [](OpaqueList& its) {
-    if (its.isDataOld) {
-      std::string all;
-      for (const ListCells::Content& each : its.cells.all()) all += each.bytes;
-      its.isDataOld = QRMemPtrToXHand(all.data(), its.data, static_cast<Size>(all.size())) != noErr;
-    }
-    return its.data;
   });
 }
 
@@ -217,18 +192,6 @@ bool LGetSelect(bool next, Cell* cell, ListHandle list) {
     return next ? its.cells.findSelected(*cell) : its.cells.has(*cell) && its.cells[*cell].isSelected;
   });
 }
-bool LNextCell(bool acrossColumns, bool downRows, Cell* cell, ListHandle list) {
-  return with(list, [&](OpaqueList& its) {
-    if (acrossColumns && cell->h + 1 < its.cells.columns) {
-      ++cell->h;
-      return true;
-    }
-    if (!downRows || cell->v + 1 >= its.cells.rows) return false;
-    ++cell->v;
-    if (acrossColumns) cell->h = 0;
-    return true;
-  });
-}
 void LAutoScroll(ListHandle list) {
   with(list, [](OpaqueList& its) {
     Cell cell{0, 0};
@@ -271,16 +234,6 @@ void LSetDrawingMode(bool draws, ListHandle list) {
 void LUpdate(RgnHandle, ListHandle list) {
   with(list, [](OpaqueList& its) { draw(its); });
 }
-void LDraw(Cell cell, ListHandle list) {
-  with(list, [&](OpaqueList& its) { draw(its, cell); });
-}
-void LRect(Rect* rect, Cell cell, ListHandle list) {
-  *rect = with(list, [&](OpaqueList& its) {
-    const Rect whole = placeOf(its, cell);
-    Rect seen{};
-    return its.cells.has(cell) && SectRect(&whole, &its.view, &seen) ? seen : Rect{};
-  });
-}
 void LSize(std::int16_t width, std::int16_t height, ListHandle list) {
   with(list, [&](OpaqueList& its) {
     its.view.right = cut(its.view.left + width);
@@ -293,15 +246,6 @@ void LCellSize(Point size, ListHandle list) {
   with(list, [&](OpaqueList& its) {
     its.cellSize = size;
     fitBars(its);
-    draw(its);
-  });
-}
-void LActivate(bool active, ListHandle list) {
-  with(list, [&](OpaqueList& its) {
-    its.isActive = active;
-    for (const ControlRef bar : {its.upAndDown, its.sideways}) {
-      if (bar) HiliteControl(bar, active ? std::int16_t{0} : std::int16_t{inactivePart});
-    }
     draw(its);
   });
 }

@@ -188,10 +188,6 @@ bool IsMenuItemEnabled(MenuRef menu, std::uint16_t item) {
   const MenuItem* found = findItem(menu, item);
   return isMenu(menu) && menu->isEnabled && (item == 0 || (found && found->isEnabled));
 }
-void CheckMenuItem(MenuRef menu, std::uint16_t item, bool checked) {
-  constexpr char checkMark = 18;
-  if (MenuItem* found = findItem(menu, item)) found->mark = checked ? checkMark : char{0};
-}
 
 OSErr SetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType command) {
   MenuItem* found = findItem(menu, item);
@@ -204,17 +200,7 @@ OSErr GetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType* command) {
   *command = found->command;
   return noErr;
 }
-Word GetMenuItemRefCon(MenuRef menu, std::uint16_t item) {
-  const MenuItem* found = findItem(menu, item);
-  return found ? found->refCon : Word();
-}
-void SetMenuItemRefCon(MenuRef menu, std::uint16_t item, Word value) {
-  if (MenuItem* found = findItem(menu, item)) found->refCon = value;
-}
 
 std::int16_t GetMenuWidth(MenuRef menu) {
   return isMenu(menu) ? static_cast<std::int16_t>(widthOf(menu->items)) : std::int16_t{0};
-}
-std::int16_t GetMenuHeight(MenuRef menu) {
-  return isMenu(menu) ? static_cast<std::int16_t>(heightOf(menu->items)) : std::int16_t{0};
 }

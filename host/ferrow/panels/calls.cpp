@@ -163,10 +163,6 @@ OSErr NavDialogRun(NavDialogRef panel) {
   const HeldPanel held = findPanel(panel);
   return held ? withoutExceptions([&] { return held->run(); }) : OSErr{paramErr};
 }
-NavUserAction NavDialogGetUserAction(NavDialogRef panel) {
-  const HeldPanel held = findPanel(panel);
-  return held ? held->action() : navCancelled;
-}
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* reply) {
   const HeldPanel held = findPanel(panel);
   return held ? fillIn(reply, *held) : OSErr{paramErr};

@@ -230,20 +230,6 @@ void TESetAlignment(TextJustification justification, TEHandle edit) {
   (*edit)->justification = justification;
 }
 
-void TEActivate(TEHandle edit) {
-  if (!isTextEdit(edit)) return;
-  withoutExceptions([&] {
-    (*edit)->isActive = true;
-    draw(**edit, (*edit)->view);
-  });
-}
-void TEDeactivate(TEHandle edit) {
-  if (!isTextEdit(edit)) return;
-  withoutExceptions([&] {
-    (*edit)->isActive = false;
-    draw(**edit, (*edit)->view);
-  });
-}
 void TEIdle(TEHandle handle) {
   if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
@@ -330,15 +316,6 @@ void TEKey(char character, TEHandle handle) {
   });
 }
 
-void TEClick(Point local, bool extends, TEHandle edit) {
-  if (!isTextEdit(edit)) return;
-  const std::int32_t offset = TEGetOffset(local, edit);
-  if (extends) {
-    TESetSelect(std::min(offset, (*edit)->selectionStart), std::max(offset, (*edit)->selectionEnd), edit);
-  } else {
-    TESetSelect(offset, offset, edit);
-  }
-}
 void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
   if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
@@ -349,14 +326,6 @@ void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
   });
 }
 
-void TEInsert(const void* text, Size length, TEHandle handle) {
-  if (!isTextEdit(handle)) return;
-  withoutExceptions([&] {
-    TERec& edit = **handle;
-    edit.selectionEnd = edit.selectionStart;
-    replaceSelection(handle, static_cast<const char*>(text), length);
-  });
-}
 void TEDelete(TEHandle edit) {
   if (!isTextEdit(edit)) return;
   withoutExceptions([&] { replaceSelection(edit, nullptr, 0); });
@@ -387,11 +356,6 @@ void TEPaste(TEHandle edit) {
   });
 }
 
-std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
-  if (!isTextEdit(edit)) return {};
-  return (std::clamp<std::int32_t>(last, 0, (*edit)->lineCount) - std::max(first, 1) + 1) *
-         (*edit)->lineHeight;
-}
 std::int32_t TEGetOffset(Point local, TEHandle handle) {
   if (!isTextEdit(handle)) return {};
   return withoutExceptionsOr<std::int32_t>(0, [&] {
@@ -409,10 +373,6 @@ std::int32_t TEGetOffset(Point local, TEHandle handle) {
     }
     return static_cast<std::int32_t>(offset);
   });
-}
-Point TEGetPoint(std::int32_t offset, TEHandle edit) {
-  if (!isTextEdit(edit)) return {};
-  return withoutExceptions([&] { return pointOf(**edit, offset); });
 }
 
 void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification) {

@@ -133,15 +133,6 @@ OSErr UXObjectCreate(MRStringRef className, EventRef initialize, UXViewRef* out)
   return error;
 }
 
-Word UXObjectGetInstanceData(UXViewRef view, MRStringRef className) {
-  if (!IsValidView(view)) return {};
-  std::size_t place = 0;
-  for (const OpaqueObjectClass* each = view->objectClass; each && each->handler; each = each->base, ++place) {
-    if (MREqual(each->name, className)) return view->classHandlers[place]->data;
-  }
-  return {};
-}
-
 UXViewRef UXViewRetain(UXViewRef view) {
   if (IsValidView(view)) ++view->holds;
   return view;

@@ -130,11 +130,6 @@ OSErr UXViewFindByID(UXViewRef start, std::uint32_t id, UXViewRef* view) {
     return *view ? OSErr{noErr} : OSErr{paramErr};
   });
 }
-OSErr UXViewSetID(UXViewRef view, std::uint32_t id) {
-  if (!IsValidView(view)) return paramErr;
-  view->id = id;
-  return noErr;
-}
 
 // --- The tree
 
@@ -258,7 +253,6 @@ OSErr UXViewSetActivated(UXViewRef view, bool active) {
   return setState(view, &OpaqueControl::isActivated, active, active ? controlActivate : controlDeactivate);
 }
 
-std::uint64_t UXViewGetFeatures(UXViewRef view) { return IsValidView(view) ? view->features : 0; }
 OSErr UXViewChangeFeatures(UXViewRef view, std::uint64_t set, std::uint64_t clear) {
   if (!IsValidView(view)) return paramErr;
   view->features = (view->features & ~clear) | set;

@@ -54,9 +54,6 @@ void BringToFront(WindowRef window) {
   });
 }
 void SelectWindow(WindowRef window) { BringToFront(window); }
-void SendBehind(WindowRef window, WindowRef behind) {
-  if (IsValidWindow(window) && window != behind) rearrange([&] { placeWindow(window, behind); });
-}
 
 void HiliteWindow(WindowRef window, bool active) {
   if (!IsValidWindow(window) || window->isHilited == active) return;
@@ -72,11 +69,6 @@ WindowRef FrontWindow() {
   return found == allWindows().end() ? nullptr : *found;
 }
 WindowRef GetFrontWindowOfAll() { return allWindows().empty() ? nullptr : allWindows().front(); }
-WindowRef GetNextWindow(WindowRef window) {
-  const auto& all = allWindows();
-  const auto found = std::ranges::find(all, window);
-  return found == all.end() || found + 1 == all.end() ? nullptr : found[1];
-}
 
 OSErr ShowSheetWindow(WindowRef sheet, WindowRef parent) {
   if (!IsValidWindow(sheet) || !IsValidWindow(parent)) return paramErr;

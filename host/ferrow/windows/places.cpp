@@ -91,24 +91,6 @@ OSErr GetWindowBounds(WindowRef window, std::uint16_t region, Rect* bounds) {
   return noErr;
 }
 
-OSErr SetWindowBounds(WindowRef window, std::uint16_t region, const Rect* bounds) {
-  if (!IsValidWindow(window) || !bounds || (region != contentRegion && region != structureRegion))
-    return paramErr;
-  const Rect outside = partOf(*window, region), &inside = window->content;
-  setContent(window,
-             {cut(bounds->top + inside.top - outside.top), cut(bounds->left + inside.left - outside.left),
-              cut(bounds->bottom + inside.bottom - outside.bottom),
-              cut(bounds->right + inside.right - outside.right)});
-  return noErr;
-}
-
-OSErr GetWindowRegion(WindowRef window, std::uint16_t region, RgnHandle out) {
-  if (!IsValidWindow(window) || !out) return paramErr;
-  const Rect rect = partOf(*window, region);
-  RectRgn(out, &rect);
-  return noErr;
-}
-
 void MoveWindow(WindowRef window, std::int16_t h, std::int16_t v, bool toFront) {
   if (!IsValidWindow(window)) return;
   const Rect& content = window->content;

@@ -61,19 +61,6 @@ OSErr PVSSetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t level)
     return noErr;
   });
 }
-OSErr PVSGetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t* level) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!level) return paramErr;
-    if (number >= firstShield) {
-      *level = shieldLevels()[number];
-      return noErr;
-    }
-    const WindowRef window = windowOf(number);
-    if (!window) return paramErr;
-    *level = levelOf(*window);
-    return noErr;
-  });
-}
 
 OSErr PVSNewRegionWithRect(const PVRect* rect, PVSRegion* region) {
   if (!rect || !region) return paramErr;

@@ -199,14 +199,6 @@ void SetWRefCon(WindowRef window, Word value) {
   window->refCon = value;
 }
 
-WindowClass GetWindowClass(WindowRef window) {
-  if (!IsValidWindow(window)) return {};
-  return window->windowClass;
-}
-std::uint32_t GetWindowAttributes(WindowRef window) {
-  if (!IsValidWindow(window)) return {};
-  return window->attributes;
-}
 OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t clear) {
   if (!IsValidWindow(window)) return paramErr;
   window->attributes = (window->attributes & ~clear) | set;

@@ -32,9 +32,6 @@ PixPatHandle NewPixPat() {
   setDrawingError(error);
   return pattern;
 }
-void CopyPixPat(PixPatHandle from, PixPatHandle to) {
-  if (from && *from && to && *to) **to = **from;
-}
 void DisposePixPat(PixPatHandle pattern) {
   if (pattern) QRMemDisposeHandle(reinterpret_cast<Handle>(pattern));
 }

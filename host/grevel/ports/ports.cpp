@@ -225,10 +225,6 @@ PixMapHandle GetPortPixMap(CGrafPtr port) {
   if (!IsValidPort(port)) return {};
   return port->pixMap;
 }
-void SetPortPixMap(CGrafPtr port, PixMapHandle map) {
-  if (!IsValidPort(port)) return;
-  port->pixMap = map;
-}
 
 void GetPortVisRgn(CGrafPtr port, RgnHandle region) {
   if (!IsValidPort(port)) return;
@@ -389,8 +385,4 @@ void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
         combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
       },
       tellShortMemory);
-}
-std::uint32_t GetPortFlushCount(CGrafPtr port) {
-  if (!IsValidPort(port)) return {};
-  return port->flushes;
 }

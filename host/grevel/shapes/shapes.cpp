@@ -6,11 +6,6 @@
 
 void MoveTo(std::int16_t h, std::int16_t v) { currentPort()->pen.location = {v, h}; }
 
-void MoveBy(std::int16_t dh, std::int16_t dv) {
-  const Point at = currentPort()->pen.location;
-  MoveTo(static_cast<std::int16_t>(at.h + dh), static_cast<std::int16_t>(at.v + dv));
-}
-
 void LineTo(std::int16_t h, std::int16_t v) { callProcedure<&GVProcs::line>(Point{v, h}); }
 
 void LineBy(std::int16_t dh, std::int16_t dv) {

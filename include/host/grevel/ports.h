@@ -44,7 +44,6 @@ void SetPortBounds(CGrafPtr port, const Rect* bounds);
 
 // The port's own record. Whoever sets another one keeps it, and puts the old one back before the port goes.
 PixMapHandle GetPortPixMap(CGrafPtr port);
-void SetPortPixMap(CGrafPtr port, PixMapHandle map);
 
 // The regions are copied, in and out.
 void GetPortVisRgn(CGrafPtr port, RgnHandle region);
@@ -99,7 +98,6 @@ using PixPatHandle = PixPat**;
 
 // A new one is plain background; NULL when memory is short.
 PixPatHandle NewPixPat();
-void CopyPixPat(PixPatHandle from, PixPatHandle to);
 void DisposePixPat(PixPatHandle pattern);
 
 // The background pattern is copied, in and out.
@@ -151,7 +149,6 @@ OSErr UnlockPortBits(CGrafPtr port);
 void GVGetDirtyRegion(CGrafPtr port, RgnHandle region);
 void GVSetDirtyRegion(CGrafPtr port, RgnHandle region);
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region);
-std::uint32_t GetPortFlushCount(CGrafPtr port);  // for tests
 
 // Whether all drawing has arrived: always true, because it has when a call returns.
 bool GVDone(CGrafPtr port);

@@ -11,7 +11,6 @@
 #include "host/types.h"
 
 void MoveTo(std::int16_t h, std::int16_t v);
-void MoveBy(std::int16_t dh, std::int16_t dv);
 void LineTo(std::int16_t h, std::int16_t v);
 void LineBy(std::int16_t dh, std::int16_t dv);
 

@@ -21,8 +21,6 @@ struct MRAllocatorContext {
 
 extern "C" {
 
-MRTypeID MRAllocatorGetTypeID();
-
 // An allocator of one's own; its record comes from the first allocator. An object holds on to its allocator:
 // the last release hands the object's block to `deallocate` and then lets go of the allocator.
 MRAllocatorRef MRAllocatorCreate(MRAllocatorRef allocator, const MRAllocatorContext* context);

@@ -5,8 +5,6 @@
 
 extern "C" {
 
-MRTypeID MRLocaleGetTypeID();
-
 // Any writing of an identifier that MRLocaleCreateCanonicalLocaleIdentifierFromString reads.
 MRLocaleRef MRLocaleCreate(MRAllocatorRef allocator, MRStringRef identifier);
 

@@ -10,7 +10,6 @@ struct MRUUIDBytes {
 
 extern "C" {
 
-MRTypeID MRUUIDGetTypeID();
 MRUUIDRef MRUUIDCreate(MRAllocatorRef allocator);  // a new random one
 MRUUIDRef MRUUIDCreateFromBytes(MRAllocatorRef allocator, MRUUIDBytes bytes);
 MRUUIDBytes MRUUIDGetUUIDBytes(MRUUIDRef uuid);
