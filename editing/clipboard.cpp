@@ -1,6 +1,9 @@
 #include "editing/clipboard.h"
 
 #include <algorithm>
+#include <mutex>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "editing/edit_list.h"
@@ -9,12 +12,13 @@
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/scrap.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/clipboard.h"
 #include "movie/data_size.h"
 #include "movie/edits.h"
-#include "movie/media_data.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_settings.h"
@@ -22,23 +26,47 @@
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "moviefile/files/each_data_ref.h"
+#include "moviefile/files/media_copies.h"
+#include "moviefile/held_files.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/open/from_bytes.h"
 
 namespace {
 
-// A reference to data in memory is an address, which means something else in another program.
+// The movie that this program has put there. Its files stay open until the next one: somebody may save
+// another film in their place before it is pasted.
+struct Clip {
+  Clip(Movie movie, Handle bytes)
+      : stored(*bytes, static_cast<std::size_t>(QRMemGetHandleSize(bytes))), files(movie) {}
+  const std::string stored;
+  const HeldFiles files;
+};
+std::mutex clipMutex;
+std::shared_ptr<const Clip>& lastClip() {
+  static Lasting<std::shared_ptr<const Clip>> clip;
+  return *clip;
+}
+OSErr keepClip(Movie movie, Handle stored) {
+  return withoutExceptions([&]() -> OSErr {
+    std::shared_ptr<const Clip> clip = std::make_shared<Clip>(movie, stored);
+    const std::lock_guard lock(clipMutex);
+    lastClip().swap(clip);
+    return noErr;
+  });
+}
+
+// In another program, an address means something else, and so does the name of a file that was replaced.
 bool isOfThisProgram(Movie movie) {
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    const Media media = (*(*movie)->tracks[i])->media;
-    std::int16_t count = 0;
-    if (!media || GetMediaDataRefCount_priv(media, &count) != noErr) continue;
-    for (std::int16_t index = 1; index <= count; ++index) {
-      OSType type = 0;
-      if (GetMediaDataRef_priv(media, index, nullptr, &type, nullptr) == noErr && type == 'hndl') return true;
-    }
-  }
-  return false;
+  bool isOwn = false;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    OSType type = 0;
+    bool needsCopy = false;
+    const ComponentInstance handler = (*media)->handler;
+    isOwn |= MediaGetDataRefBlob(handler, index, nullptr, &type, nullptr) == noErr && type == 'hndl';
+    isOwn |= MediaGetPrivateInfo(handler, mediaDataNeedsCopy, index, &needsCopy) == noErr && needsCopy;
+  });
+  return isOwn;
 }
 
 // A clip lasts as long as what was selected, also where that ends with nothing: the gap comes back with it.
@@ -128,7 +156,11 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (!mayUseClipboard()) return recorded(componentNotThreadSafeErr);
   OSErr error = noErr;
   const OwnedHandle stored(QRMemNewHandle(0, &error));
-  if (error == noErr) error = PutMovieIntoHandle_priv(movie, stored);
+  if (error == noErr) {
+    const AnyNames names(movie);
+    error = PutMovieIntoHandle_priv(movie, stored);
+  }
+  if (error == noErr) error = keepClip(movie, stored);
   if (error != noErr) return recorded(error);
   if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
   const auto put = isOfThisProgram(movie) ? PutOwnScrapFlavor : PutScrapFlavor;
@@ -143,6 +175,14 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
     KillPicture(picture);
   }
   return noErr;
+}
+
+std::shared_ptr<const HeldFiles> filesOfClip(Handle stored) {
+  const std::lock_guard lock(clipMutex);
+  const std::shared_ptr<const Clip>& clip = lastClip();
+  if (!clip || !stored || !*stored) return nullptr;
+  const std::string_view bytes(*stored, static_cast<std::size_t>(QRMemGetHandleSize(stored)));
+  return bytes == clip->stored ? std::shared_ptr<const HeldFiles>(clip, &clip->files) : nullptr;
 }
 
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options) {

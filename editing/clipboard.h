@@ -2,6 +2,8 @@
 // kinemo/clipboard.h.
 #pragma once
 
+#include <memory>
+
 #include "editing/progress.h"
 #include "host/components.h"
 #include "movie/movie.h"
@@ -18,6 +20,9 @@ void removeUnusedTracks_priv(Movie movie);
 // The clipboard belongs to the main threads of programs.
 bool mayUseClipboard();
 OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags);
+// The files of the movie that this program has last put on the clipboard, if it was stored in these bytes;
+// else NULL.
+std::shared_ptr<const HeldFiles> filesOfClip(Handle stored);
 // -102 when there is no movie on the clipboard.
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options);
 Movie NewMovieFromScrap_priv(std::uint32_t flags);

@@ -13,8 +13,8 @@ struct MovieLocation {
 struct DataRefsFound {
   OSErr error = 0;  // why the search ended before its end
   bool hasReferences = false;
-  bool any = false;             // of them can be used
-  bool ownFileChanged = false;  // a reference of the movie to its own file named another one
+  bool any = false;      // of them can be used
+  bool changed = false;  // the data of one lies elsewhere than the movie says
   OSErr firstFailure = 0, lastFailure = 0;
 };
 

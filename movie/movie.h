@@ -7,6 +7,7 @@
 #include "kinemo/movies.h"
 #include "kinemo/types.h"
 
+class HeldFiles;
 struct PublicMovieReadState;
 
 // What a movie is to be made with. The movie keeps references of its own.
@@ -23,6 +24,7 @@ struct MovieCreationOptions {
   GDHandle gdevice = nullptr;
   KMSecurityPolicy securityPolicy = nullptr;
   bool policyIsClients = false;                            // it decides alone, also for movies of strangers
+  const HeldFiles* files = nullptr;                        // which the stored movie had open
   KMMoviePropertyListenerUPP structureListener = nullptr;  // hears of it when the movie has its tracks
   Word structureRefCon;
 };

@@ -1,11 +1,14 @@
 #include "movie/movie_opening.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
 #include "host/errors.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/opening.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
@@ -17,6 +20,7 @@
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_status.h"
+#include "moviefile/open/importing.h"
 #include "moviefile/opening.h"
 #include "moviefile/security_policy.h"
 
@@ -29,12 +33,17 @@ OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags,
   if (options) {
     own.securityPolicy = options->securityPolicy;
     own.policyIsClients = options->policyIsClients;
+    own.files = options->files;
   }
   Movie added = nullptr;
   OSErr error =
       PrivateGetMoviePublicMovie_priv(state, &added, flags, nullptr, location.dataRef, location.type, &own);
   // A stored movie that leads to another one gives that, which is complete.
   if (error == noErr && state->readIntoMovie) error = PrivateGetMoviePublicMovieComplete_priv(&added, flags);
+  // Its fragments name its own tracks, which are others afterwards.
+  constexpr std::uint32_t later = newMovieIdleImportOK | newMovieAsyncOK;
+  if (error == noErr && added && location.dataRef)
+    error = importFragments(&added, location.dataRef, location.type, flags & ~later, &own);
   return error == noErr && added ? moveInto(existing, added) : error;
 }
 
@@ -53,6 +62,18 @@ void applyOptions(Movie movie, std::uint32_t flags, MovieLocation location) {
   keepCreationFlags(movie, flags);
   coverageChanged(movie);
   if (location.dataRef) SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type);
+}
+
+// Other programs only say that a track belongs to the movie. When no track is meant for the poster, or for
+// the preview, all are.
+void settleUsage(Movie movie) {
+  const auto tracks = std::span((*movie)->tracks, static_cast<std::size_t>((*movie)->trackCount));
+  for (const std::uint32_t usage : {trackInPreview, trackInPoster}) {
+    if (std::ranges::any_of(tracks, [&](Track track) { return (*track)->versionFlags & usage; })) continue;
+    for (const Track track : tracks) {
+      if ((*track)->versionFlags & trackInMovie) (*track)->versionFlags |= usage;
+    }
+  }
 }
 
 // Tracks of older files have no numbers, and may count time in a scale of their own.
@@ -140,12 +161,13 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     error = found.lastFailure == refusedByPolicy ? refusedByPolicy : unresolvedDataRef;
   }
   if (error == noErr) {
+    settleUsage(*movie);
     settleTracks(*movie);
   } else if (isNew) {
     DisposeMovie_priv(*movie);
     *movie = nullptr;
   }
-  store(dataRefWasChanged, found.ownFileChanged);
+  store(dataRefWasChanged, found.changed);
   RSetMoviesError_priv(found.firstFailure && error != userCanceledErr ? found.firstFailure : error);
   return error;
 }

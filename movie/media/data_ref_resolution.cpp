@@ -8,6 +8,7 @@
 #include "kinemo/media_data.h"
 #include "movie/handles.h"
 #include "movie/records.h"
+#include "moviefile/held_files.h"
 #include "moviefile/security_policy.h"
 
 namespace {
@@ -45,6 +46,7 @@ class Search {
       : movie_(movie),
         flags_(flags),
         location_(location),
+        files_(options ? options->files : nullptr),
         policyIsClients_(options && options->policyIsClients) {
     const KMSecurityPolicy policy = options ? options->securityPolicy : nullptr;
     std::uint32_t zoneFlags = 0;
@@ -86,6 +88,11 @@ class Search {
       takeOut(reference);
       return;
     }
+    if (files_ && files_->giveTo(reference.media, reference.index)) {
+      reference.mark(false);
+      found_.any = true;
+      return;
+    }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
@@ -97,6 +104,7 @@ class Search {
     }
     if (error == noErr) {
       found_.any = true;
+      found_.changed |= changed;
     } else {
       noteFailure(error);
     }
@@ -129,7 +137,7 @@ class Search {
       if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 1, 0);
       MediaSetDataRefBlob(handler, reference.index, location_.dataRef, location_.type);
       if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 0, 0);
-      if (!isEmpty) found_.ownFileChanged = true;
+      if (!isEmpty) found_.changed = true;
     }
     reference.mark(false);
   }
@@ -186,6 +194,7 @@ class Search {
   std::uint32_t flags_;
   std::uint32_t aliasFlags_ = 0;
   MovieLocation location_;
+  const HeldFiles* const files_;
   const bool policyIsClients_;
   DataRefsFound found_;
 };

@@ -1,5 +1,6 @@
 #include "moviefile/open/from_bytes.h"
 
+#include "editing/clipboard.h"
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
@@ -79,7 +80,10 @@ OSErr readFromUser(std::uint32_t position, std::uint32_t count, void* destinatio
 OSErr NewMovieFromHandlePriv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed,
                              const MovieCreationOptions* options) {
   if (!GetAppGlobals_priv()) return recorded(noMoviesOnThread);
-  return recorded(openFromHandle(movie, stored, flags, changed, nullptr, 0, options));
+  const auto files = filesOfClip(stored);
+  MovieCreationOptions own = options ? *options : MovieCreationOptions{};
+  own.files = files.get();
+  return recorded(openFromHandle(movie, stored, flags, changed, nullptr, 0, &own));
 }
 OSErr NewMovieFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed) {
   return NewMovieFromHandlePriv(movie, stored, flags, changed, nullptr);

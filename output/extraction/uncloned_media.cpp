@@ -5,16 +5,15 @@
 #include "host/components.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
-#include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
-#include "kinemo/media_copies.h"
 #include "movie/activation.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "moviefile/held_files.h"
 #include "output/audio_extraction.h"
 #include "output/extraction/record.h"
 
@@ -52,19 +51,12 @@ OSErr copyData(ComponentInstance from, ComponentInstance to) {
   return error;
 }
 
-// Its name may lead to another file by now.
-bool shareFile(ComponentInstance source, ComponentInstance to, std::int16_t index) {
-  std::int16_t fork = 0;
-  ComponentInstance destination = nullptr;
-  return KMGetComponentProperty(source, 'dhlr', dataHandlerFork, sizeof fork, &fork, nullptr) == noErr &&
-         MediaGetDataHandler(to, index, &destination) == noErr &&
-         KMSetComponentProperty(destination, 'dhlr', dataHandlerFork, sizeof fork, &fork) == noErr;
-}
-
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
-  if (shareFile(source, to, index)) {
+  // Its name may lead to another file by now.
+  const std::int16_t fork = dataForkOf(from, index);
+  if (fork && readFromFork(to, index, fork) == noErr) {
     MediaSetDataRefBlobAttributes(to, index, 0);
     return noErr;
   }

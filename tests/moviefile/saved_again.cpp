@@ -408,6 +408,38 @@ TEST_F(SavedAgain, AfterItsFilesWereRenamedOrReplaced) {
   }
 }
 
+// A project with its clips. Somewhere else in the user's folder lies another film of the same name.
+TEST_F(SavedAgain, AndCopiedWithItsClips) {
+  const fs::path other = scratchFolder() / "home" / "others";
+  fs::create_directories(other);
+  for (const char* part : {"project/edit", "project/clips"}) fs::create_directories(folder_ / part);
+  makeFilm("project/clips/clip.mov");
+  Movie clip = open("project/clips/clip.mov"), movie = NewMovie(0);
+  ASSERT_EQ(InsertMovieSegment(clip, movie, 0, 30, 0), noErr);
+  makeFilm("project/edit/film.mov", "k");
+  ASSERT_EQ(save(movie, "project/edit/film.mov"), noErr);
+  DisposeMovie(movie);
+  DisposeMovie(clip);
+  fs::copy(folder_ / "project", folder_ / "copy", fs::copy_options::recursive);
+  fs::remove_all(folder_ / "project");
+  makeFilm("clip.mov", "b");
+  fs::rename(folder_ / "clip.mov", other / "clip.mov");
+  EXPECT_EQ(shownBy("copy/edit/film.mov"), "rgb");
+  bool changed = false;
+  DisposeMovie(open("copy/edit/film.mov", &changed));
+  EXPECT_TRUE(changed) << "to be saved with the new places";
+
+  fs::remove(folder_ / "copy/clips/clip.mov");
+  movie = nullptr;
+  const std::string path = folder_ / "copy/edit/film.mov";
+  OwnedHandle dataRef;
+  OSType type = 0;
+  KMNewDataReferenceFromFullPath(path.c_str(), path.size(), posixPathStyle, 0, dataRef.out(), &type);
+  EXPECT_NE(NewMovieFromDataRef(&movie, newMovieDontAskUnresolvedDataRefs, nullptr, dataRef, type), noErr)
+      << "that one is too short to be the clip";
+  fs::remove_all(other);
+}
+
 TEST_F(SavedAgain, WhenAClipWasRenamedBeforeTheMovieIsOpened) {
   makeFilm("clip.mov");
   Movie clip = open("clip.mov"), movie = NewMovie(0);
@@ -458,6 +490,59 @@ TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
     EXPECT_EQ(save(copy, "elsewhere.mov"), noErr);
     EXPECT_EQ(shownBy("elsewhere.mov"), "rgbk");
     for (Movie each : {film, copy}) DisposeMovie(each);
+
+    makeFilm("clip.mov");
+    clip = open("clip.mov");
+    film = NewMovie(0);
+    event.happen();
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+    DisposeMovie(clip);
+    EXPECT_EQ(save(film, "film.mov"), noErr);
+    DisposeMovie(film);
+    film = open("film.mov");
+    EXPECT_TRUE(GetTrackEnabled(firstTrack(film)));
+    EXPECT_EQ(seen(film), "rgb");
+    DisposeMovie(film);
+  }
+}
+
+// What was copied is that film's data, also when another one has its name by now.
+TEST_F(SavedAgain, WithWhatWasOnTheClipboardMeanwhile) {
+  const auto viaMovie = [](Movie film) {
+    Movie pasted = NewMovieFromScrap(0);
+    PasteMovieSelection(film, pasted);
+    DisposeMovie(pasted);
+  };
+  const auto asData = [](Movie film) { PasteHandleIntoMovie(nullptr, 0, film, 0, nullptr); };
+  for (const std::function<void(Movie)>& paste : {std::function<void(Movie)>(viaMovie), {asData}}) {
+    for (const bool isDeleted : {false, true}) {
+      makeFilm("film.mov");
+      makeFilm("other.mov", "k");
+      Movie film = open("film.mov"), other = open("other.mov");
+      SetMovieSelection(film, 0, 2 * frame);
+      Movie cut = CutMovieSelection(film);
+      PutMovieOnScrap(cut, 0);
+      DisposeMovie(cut);
+      const FSSpec file = specOf("film.mov");
+      DisposeMovie(FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
+                                    createMovieFileDeleteCurFile | createMovieFileDontCreateResFile));
+      EXPECT_EQ(GetMoviesError(), noErr);
+      if (isDeleted) fs::remove(folder_ / "film.mov");
+      for (Movie each : {film, other}) {
+        SetMovieSelection(each, 0, 0);
+        paste(each);
+        EXPECT_EQ(GetMoviesError(), noErr);
+      }
+      EXPECT_EQ(seen(film), "rgb");
+      EXPECT_EQ(save(other, "other.mov"), noErr);
+      EXPECT_EQ(shownBy("other.mov"), "rgk");
+      PutMovieOnScrap(film, 0);
+      EXPECT_EQ(GetMoviesError(), noErr) << "it can be copied again";
+      DisposeMovie(film);
+      paste(other);
+      EXPECT_EQ(seen(other), "rgbk") << "in place of what was pasted before";
+      DisposeMovie(other);
+    }
   }
 }
 
