@@ -7,7 +7,6 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
-#include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
@@ -16,6 +15,7 @@
 #include "kinemo/movie_properties.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/tracks.h"
+#include "shared/reading_data.h"
 
 const MediaData::Place* MediaData::place(std::int16_t index) const {
   const int position = std::max<int>(index, 1) - 1;
@@ -279,30 +279,15 @@ OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance
 OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
   ComponentInstance instance;
   if (const OSErr error = readableHandler(index, &instance)) return error;
-  const ComponentResult result = DataHScheduleData64(instance, bytes, &offset, size, 0, nullptr, nullptr);
-  if (!notImplemented(result) || offset > INT32_MAX) return static_cast<OSErr>(result);
-  return static_cast<OSErr>(DataHScheduleData(instance, bytes, offset, size, 0, nullptr, nullptr));
+  return static_cast<OSErr>(readData(instance, offset, bytes, size));
 }
 
-namespace {
-
-// How much has come so far.
-ComponentResult getArrived(ComponentInstance handler, std::int64_t* size) {
-  const ComponentResult result = DataHGetAvailableFileSize64(handler, size);
-  if (!notImplemented(result)) return result;
-  std::uint32_t shortSize = 0;
-  const ComponentResult shortResult = DataHGetAvailableFileSize(handler, &shortSize);
-  *size = shortSize;
-  return shortResult;
+bool MediaData::isFileWith(std::int64_t size, Handle alias) const {
+  OwnedInstance file;
+  std::int64_t there = 0;
+  return openFound(alias, 'alis', file.out()) == noErr && DataHOpenForRead(file) == noErr &&
+         getFinalDataSize(file, &there) == noErr && there >= size;
 }
-
-// How much there will be; dataStillArriving while nobody knows.
-ComponentResult getWholeSize(ComponentInstance handler, std::int64_t* size) {
-  const ComponentResult result = DataHGetFileSizeAsync(handler, size, nullptr, 0);
-  return notImplemented(result) ? DataHGetFileSize64(handler, size) : result;
-}
-
-}  // namespace
 
 OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int64_t size) {
   std::int64_t end = 0, whole = 0;
@@ -311,9 +296,9 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
   if (const OSErr error = readableHandler(index, &instance)) return error;
   std::int64_t& arrived = place(index)->arrived;
   if (end <= arrived) return noErr;
-  ComponentResult result = getArrived(instance, &arrived);
+  ComponentResult result = getArrivedDataSize(instance, &arrived);
   if (result == noErr && end > arrived) {
-    result = getWholeSize(instance, &whole);
+    result = getFinalDataSize(instance, &whole);
     if (result == noErr) return end > whole ? eofErr : dataStillArriving;
   }
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);

@@ -26,6 +26,8 @@ class MediaData {
   // Whether the reference leads to the same place as this one.
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   bool allWereResolved() const;
+  // Whether there is a file behind the alias that has so many bytes.
+  bool isFileWith(std::int64_t size, Handle alias) const;
 
   // See kinemo/media_copies.h.
   bool needsCopy(std::int16_t index) const;

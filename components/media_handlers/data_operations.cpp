@@ -1,5 +1,7 @@
 // Data references, data handlers and chunks.
+#include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "handler.h"
 #include "host/memory.h"
@@ -39,6 +41,26 @@ OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OST
 OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type, bool* same) {
   if (!same) return paramErr;
   return handler->data().isSame(index, dataRef, type, same);
+}
+
+// Where the samples end that lie behind a data reference.
+std::int64_t endOfData(Samples& samples, std::int16_t index) {
+  std::int64_t end = 0;
+  std::int32_t lastDescription = 0;
+  bool isThere = false;
+  for (const Chunk& chunk : samples.chunks()) {
+    if (std::exchange(lastDescription, chunk.description) != chunk.description)
+      isThere = samples.dataRefOf(chunk.description) == index;
+    if (isThere) end = std::max(end, chunk.offset + chunk.size);
+  }
+  return end;
+}
+
+// Asked when a file of this name was found in another place.
+OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool* isOK) {
+  if (!alias || !isOK) return paramErr;
+  *isOK = handler->data().isFileWith(endOfData(handler->samples(), index), alias);
+  return noErr;
 }
 
 OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
@@ -163,6 +185,7 @@ constexpr ComponentOperation dataCalls[] = {
     {MediaGetDataRefBlobCountSelector, receiveCall<getDataRefCount>},
     {MediaBeginEditsSelector, receiveCall<beginEdits>},
     {MediaEndEditsSelector, receiveCall<endEdits>},
+    {MediaIsDataRefOKSelector, receiveCall<isDataRefOK>},
     {MediaCompareDataRefBlobSelector, receiveCall<compareDataRef>},
     {MediaGetDataHandlerSelector, receiveWhole<getDataHandler>},
     {MediaChangeDataHandlerSelector, receiveCall<changeDataHandler>},

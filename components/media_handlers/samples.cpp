@@ -30,6 +30,13 @@ Samples::Samples() {
   STContextSetup(&search_, decodeTimeToSampleNum, sampleNumToDecodeTime, updateSearch, nullptr, this);
 }
 
+std::int16_t Samples::dataRefOf(std::int32_t description) const {
+  SampleDescriptionHandle copy = nullptr;
+  if (KMSampleTableCopySampleDescription(table_, description, nullptr, &copy) != noErr) return 1;
+  const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+  return std::max<std::int16_t>((*copy)->dataRefIndex, 1);
+}
+
 OSErr Samples::copyFrom(const Samples& source) {
   if (!table_) return memFullErr;
   setTimeScale(KMSampleTableGetTimeScale(source.table_));

@@ -117,6 +117,9 @@ class Samples {
   // As it was stored; adding samples works it out anew.
   void setDisplayEnd(std::int64_t time) { totals_.displayEnd = time; }
 
+  // Where the samples of a description lie: the index of a data reference.
+  std::int16_t dataRefOf(std::int32_t description) const;
+
   // --- Chunks, from 1
   const std::vector<Chunk>& chunks();
   // The index of the chunk that holds a sample; 0 for none.

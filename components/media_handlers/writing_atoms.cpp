@@ -4,6 +4,7 @@
 
 #include "atoms.h"
 #include "handler.h"
+#include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -41,11 +42,20 @@ void putProperties(AtomBuilder& out, KMAtomContainer properties) {
   out.atom('code', [&] { out.putBytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data))); });
 }
 
+// Lets an alias find its file by the way from the movie's folder too, so that both can move together.
+void addWayFrom(const FSRef& movie, Handle alias) {
+  FSRef file;
+  if (FSResolveAlias(&movie, alias, &file, nullptr) == noErr) FSUpdateAlias(&movie, &file, alias, nullptr);
+}
+
 // `movie` is where the movie is being written: data that lies there lies in the movie's own file.
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
   OSType firstType = 0;
   data.get(1, nullptr, &firstType, nullptr);
+  FSRef file;
+  const bool isInFile = movie.dataRef && movie.dataRefType == 'alis' &&
+                        FSResolveAlias(nullptr, movie.dataRef, &file, nullptr) == noErr;
   out.fullAtom('hdlr', 0, [&] {
     out.put(StoredDescription{'dhlr', firstType, 0, 0, 0});
     out.put(std::uint8_t{0});
@@ -70,6 +80,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         } else if (movie.dataRef) {
           data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
         }
+        if (isInFile && !isOwnFile && type == usual) addWayFrom(file, dataRef);
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
           // Whoever opens that file knows where it is, and may have moved it.
           if (movie.dataRef && isOwnFile) return;
@@ -189,13 +200,6 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
   });
 }
 
-std::int16_t dataRefOf(KMSampleTable table, std::int32_t descriptionID) {
-  SampleDescriptionHandle description = nullptr;
-  if (KMSampleTableCopySampleDescription(table, descriptionID, nullptr, &description)) return 1;
-  const OwnedHandle owned(reinterpret_cast<Handle>(description));
-  return std::max<std::int16_t>((*description)->dataRefIndex, 1);
-}
-
 void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
   const std::vector<Chunk>& chunks = samples.chunks();
   std::vector<ChunkRun> runs;
@@ -204,7 +208,7 @@ void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
   std::int32_t lastDescription = 0;
   std::int16_t dataRef = 1;
   for (const Chunk& chunk : chunks) {
-    if (chunk.description != lastDescription) dataRef = dataRefOf(samples.table(), chunk.description);
+    if (chunk.description != lastDescription) dataRef = samples.dataRefOf(chunk.description);
     lastDescription = chunk.description;
     const auto count = static_cast<std::uint32_t>(chunk.sampleCount);
     const auto description = static_cast<std::uint32_t>(chunk.description);

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "shared/reading_data.h"
 
 OSErr copyPlace(Handle reference, OSType type, DataPlace* place) {
   if (!reference || type == 0) return paramErr;
@@ -31,13 +31,13 @@ OSErr DataReader::open(const DataPlace& place) {
       OpenADataHandler(place.reference, place.type, nullptr, 0, nullptr, dataRefCanRead, handler_.out());
   if (error != noErr) return error;
   ComponentResult result = DataHOpenForRead(handler_);
-  if (result == noErr) result = DataHGetFileSize64(handler_, &size_);
+  if (result == noErr) result = getDataSize(handler_, &size_);
   return static_cast<OSErr>(result);
 }
 
 OSErr DataReader::read(std::int64_t from, void* to, std::int64_t count) {
   if (from < 0 || count < 0 || from > size_ - count) return eofErr;
-  return static_cast<OSErr>(DataHScheduleData64(handler_, to, &from, count, 0, nullptr, nullptr));
+  return static_cast<OSErr>(readData(handler_, from, to, count));
 }
 
 OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Handle bytes) {

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "shared/reading_data.h"
 
 OSErr ReferencedBytes::open(Handle reference, OSType type) {
   if (!reference || !*reference) return paramErr;
@@ -25,12 +25,11 @@ OSErr ReferencedBytes::read(Handle reference, OSType type) {
   const OSErr error = OpenADataHandler(reference, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
   if (error != noErr) return error;
   std::int64_t size = 0;
-  const std::int64_t start = 0;
   ComponentResult result = DataHOpenForRead(handler);
-  if (result == noErr) result = DataHGetFileSize64(handler, &size);
+  if (result == noErr) result = getDataSize(handler, &size);
   if (result != noErr) return static_cast<OSErr>(result);
   if (size < 0 || size > INT32_MAX) return memFullErr;
   read_.resize(static_cast<std::size_t>(size));
   all_ = read_;
-  return static_cast<OSErr>(DataHScheduleData64(handler, read_.data(), &start, size, 0, nullptr, nullptr));
+  return static_cast<OSErr>(readData(handler, 0, read_.data(), size));
 }
