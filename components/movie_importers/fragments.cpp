@@ -193,10 +193,32 @@ bool hasFragments(Movie movie) {
 }
 
 OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word track, Word used,
+                Word start, TimeValue* added, std::uint32_t flags, std::uint32_t* did);
+
+// Fragments name the tracks of their own film. So that becomes a movie first, as far as it is there, and is
+// then added to the one that has tracks already.
+OSErr addMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie) {
+  const Movie film = NewMovie(0);
+  if (!film) return GetMoviesError();
+  std::uint32_t did = 0;
+  const OwnedHandle stored(NewHandle(0));
+  OSErr error = importMP4(importer, dataRef, type, film, 0, 0, 0, nullptr, 0, &did);
+  if (error == noErr) error = PutMovieForDataRefIntoHandle(film, dataRef, type, stored);
+  if (error == noErr) error = addStoredMovie(stored, dataRef, type, movie, importer->movieFlags);
+  DisposeMovie(film);
+  return error;
+}
+
+OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word track, Word used,
                 Word start, TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
   if (!dataRef || !movie || !did) return paramErr;
   *did = 0;
   const TimeValue before = GetMovieDuration(movie);
+  if (GetMovieTrackCount(movie) > 0) {
+    const OSErr error = addMP4(importer, dataRef, type, movie);
+    if (error == noErr && added) *added = GetMovieDuration(movie) - before;
+    return error;
+  }
   Input input(dataRef, type, importer->waits);
   OSErr error = readMP4(input, movie, importer->movieFlags, &importer->openEdits);
   if (input.isLate()) return dataStillArriving;

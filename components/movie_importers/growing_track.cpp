@@ -75,7 +75,7 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
     ahead_ -= toMedia(fragment.pause);
   }
   if (error != noErr || fragment.runs.empty()) return error;
-  if (!fragment.time) played_ = GetMediaDisplayEndTime(media_);
+  if (!fragment.time) played_ = std::max(played_, GetMediaDisplayEndTime(media_));
   TrackFragment whole = fragment;
   SampleRun& last = whole.runs.back();
   if (last.duration == 0) {

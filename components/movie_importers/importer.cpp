@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kinemo/data_handlers.h"
+#include "shared/reading_data.h"
 
 OSErr Input::open() {
   OSErr error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler_.out());
@@ -10,21 +11,15 @@ OSErr Input::open() {
   return error == noErr ? measure() : error;
 }
 
-ComponentResult Input::askSize() {
-  const ComponentResult result = DataHGetFileSizeAsync(handler_, &size_, nullptr, 0);
-  return notImplemented(result) ? DataHGetFileSize64(handler_, &size_) : result;
-}
-
 OSErr Input::measure() {
-  ComponentResult result = askSize();
+  ComponentResult result = getFinalDataSize(handler_, &size_);
   if (result == dataStillArriving && waits_) {
     // Servers tell it before the first byte, or not at all.
-    const std::int64_t start = 0;
     char first;
-    DataHScheduleData64(handler_, &first, &start, sizeof first, 0, nullptr, nullptr);
-    result = askSize();
+    readData(handler_, 0, &first, sizeof first);
+    result = getFinalDataSize(handler_, &size_);
   }
-  const bool tellsAvailable = DataHGetAvailableFileSize64(handler_, &available_) == noErr;
+  const bool tellsAvailable = getArrivedDataSize(handler_, &available_) == noErr;
   if (result == dataStillArriving && (waits_ || available_ > 0)) {
     size_ = openSize;
     result = noErr;
@@ -46,7 +41,7 @@ bool Input::lacks(std::int64_t place, std::int64_t count) const {
   const ComponentResult result =
       DataHGetDataAvailability64(handler_, &place, static_cast<Size>(count), &missing, &missingCount);
   if (!notImplemented(result)) return result == noErr && missingCount > 0;
-  return DataHGetAvailableFileSize64(handler_, &available) == noErr && place + count > available;
+  return getArrivedDataSize(handler_, &available) == noErr && place + count > available;
 }
 
 bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {
@@ -55,7 +50,7 @@ bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {
     isLate_ = true;
     return false;
   }
-  return DataHScheduleData64(handler_, bytes, &place, static_cast<Size>(count), 0, nullptr, nullptr) == noErr;
+  return readData(handler_, place, bytes, count) == noErr;
 }
 
 OSErr setDontBlock(ImporterState* state, bool dontBlock) {

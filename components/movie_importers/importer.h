@@ -41,7 +41,6 @@ class Input {
   const OSType type;
 
  private:
-  ComponentResult askSize();
   bool lacks(std::int64_t place, std::int64_t count) const;
 
   const bool waits_;

@@ -40,6 +40,14 @@ std::uint8_t validateNamedMP4(Input& input) {
   return validateMP4(input);
 }
 
+OSErr addStoredMovie(Handle stored, Handle dataRef, OSType type, Movie movie, std::uint32_t flags) {
+  constexpr std::uint32_t howToRead = newMovieActive | newMovieDontResolveDataRefs |
+                                      newMovieDontAskUnresolvedDataRefs | newMovieDontAutoAlternates |
+                                      newMovieWithoutUser;
+  return NewMovieForDataRefFromHandle(&movie, stored, (flags & howToRead) | newMovieInPlaceOfThis, nullptr,
+                                      dataRef, type);
+}
+
 OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdits) {
   if (const OSErr error = input.open()) return error;
   AtomPlace place;
@@ -50,12 +58,7 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   OwnedHandle handle;
   OSErr error = PtrToHand(stored.data(), handle.out(), static_cast<Size>(stored.size()));
   if (error != noErr) return error;
-  constexpr std::uint32_t howToRead = newMovieActive | newMovieDontResolveDataRefs |
-                                      newMovieDontAskUnresolvedDataRefs | newMovieDontAutoAlternates |
-                                      newMovieWithoutUser;
-  const std::int32_t tracksBefore = GetMovieTrackCount(movie);
-  error = NewMovieForDataRefFromHandle(&movie, handle, (flags & howToRead) | newMovieInPlaceOfThis, nullptr,
-                                       input.dataRef, input.type);
-  if (error == noErr) layOutTracks(movie, tracksBefore);
+  error = addStoredMovie(handle, input.dataRef, input.type, movie, flags);
+  if (error == noErr) layOutTracks(movie);
   return error;
 }

@@ -40,13 +40,12 @@ void showTextBelow(Track track, const Rect& picture, std::int16_t layer) {
 
 }  // namespace
 
-void layOutTracks(Movie movie, std::int32_t before) {
+void layOutTracks(Movie movie) {
   std::vector<Track> texts;
   std::int16_t front = 0;
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Track track = GetMovieIndTrack(movie, i);
     front = std::min(front, GetTrackLayer(track));
-    if (i <= before) continue;
     OSType type = 0;
     Fixed width = 0, height = 0;
     GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);

@@ -4,6 +4,5 @@
 #include "kinemo/kinemo.h"
 
 // Pictures whose pixels are not square get the size in which they look right, unless the file has one. Text
-// without a size goes into the lower part of the picture, in front of it. The first tracks may have been
-// there before: they stay as they are.
-void layOutTracks(Movie movie, std::int32_t before);
+// without a size goes into the lower part of the picture, in front of it.
+void layOutTracks(Movie movie);

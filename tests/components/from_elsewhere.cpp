@@ -137,6 +137,13 @@ struct Way {
      }},
 };
 
+// As from writers that do not say at which times fragments begin.
+void loseTimes(const std::string& file) {
+  std::string bytes = read(file.c_str());
+  for (std::size_t at = 0; (at = bytes.find("tfdt", at)) != bytes.npos;) bytes.replace(at, 4, "free");
+  write(file.c_str(), bytes);
+}
+
 // Takes a part out of the middle, as when a segment of a broadcast was lost.
 void loseASegment(const std::string& file) {
   std::string bytes = read(file.c_str());
@@ -182,6 +189,7 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       {"fragments.mp4", both + "-movflags frag_keyframe"},
       {"fragments.mov", both + "-movflags frag_keyframe"},
       {"delayed.mp4", both + "-movflags frag_keyframe+delay_moov"},
+      {"untimed.mp4", both + "-movflags frag_keyframe+delay_moov", 0.0015, loseTimes},
       // Where only the next frame tells how long one is, some are written with the time at which they end.
       {"frames.mp4", both + "-bf 0 -movflags empty_moov+frag_every_frame", 0.0415},
       {"broadcast.mp4", both + "-movflags empty_moov+frag_keyframe+default_base_moof", 0.0015, loseASegment},
@@ -201,10 +209,58 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       if (!movie) continue;
       EXPECT_TRUE(GetMovieActive(movie));
       expectSame(timesByUs(movie), expected, one.tolerance);
-      EXPECT_EQ(gapsIn(movie), one.change ? 2 : 0);
+      EXPECT_EQ(gapsIn(movie), one.change == loseASegment ? 2 : 0);
       DisposeMovie(movie);
     }
   }
+}
+
+TEST_F(FilmsFromElsewhere, JoinOthersWithAllThatTheyHave) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string both =
+      "-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:b=4:r=44100 -t 3 -c:v mjpeg -g 15 -c:a "
+      "aac ";
+  for (const char* options :
+       {"film.mp4", "-movflags frag_keyframe film.mp4", "-movflags frag_keyframe film.mov",
+        "-movflags frag_keyframe+delay_moov film.mp4"}) {
+    SCOPED_TRACE(options);
+    ASSERT_TRUE(ffmpeg(both + options));
+    const char* const name = std::strstr(options, "film.");
+    const MovieIn alone(name), film(name);
+    Movie movie = film.movie;
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieInPlaceOfThis, nullptr, refOf(name), 'alis'), noErr);
+    ASSERT_EQ(GetMovieTrackCount(movie), 4);
+    Times twice;
+    for (int i = 0; i < 2; ++i) {
+      for (const StreamTimes& stream : timesByUs(alone.movie)) twice.push_back(stream);
+    }
+    expectSame(timesByUs(movie), twice, 0.0015);
+  }
+}
+
+// Their tracks are only said to belong to the movie.
+TEST_F(FilmsFromElsewhere, HavePostersAndPreviews) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* name : {"film.mov", "film.mp4"}) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=72x48:rate=5 -t 1 -c:v " +
+                       std::string(name == std::string("film.mov") ? "rawvideo -pix_fmt rgb24 " : "mjpeg ") +
+                       name));
+    const MovieIn film(name);
+    ASSERT_TRUE(film.movie);
+    EXPECT_EQ(GetTrackUsage(GetMovieIndTrack(film.movie, 1)), trackInMovie | trackInPreview | trackInPoster);
+  }
+  const MovieIn film("film.mov");
+  const PicHandle poster = GetMoviePosterPict(film.movie);
+  ASSERT_TRUE(poster);
+  const Rect frame = (*poster)->frame;
+  EXPECT_EQ(frame, (Rect{0, 0, 48, 72}));
+  KillPicture(poster);
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0;
+  ASSERT_EQ(FSpOpenDF(&file, openForReading, &fork), noErr);
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  FSCloseFork(fork);
 }
 
 // Its writer says neither how long the film will be, nor when it has ended.
@@ -384,6 +440,37 @@ TEST_F(FilmsFromElsewhere, AreNotExportedAsSilence) {
   // Its pictures need a decoder too, and the movie is not active.
   EXPECT_FALSE(GetMoviePict(film.movie, 0));
   EXPECT_NE(GetMoviesError(), noErr);
+}
+
+TEST_F(FilmsFromElsewhere, AreHeardWithoutTheSoundsThatAreMissing) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const Movie both = NewMovie(0);
+  for (const char* name : {"one.mov", "two.mov"}) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i sine=440:r=44100 -t 1 -c:a pcm_s16le " + std::string(name)));
+    const MovieIn source(name);
+    SetMovieSelection(source.movie, 0, GetMovieDuration(source.movie));
+    AddMovieSelection(both, source.movie);
+    SetMovieSelection(both, 0, 0);
+  }
+  const FSSpec file = specOf("both.mov");
+  std::int16_t fork = 0, id = movieInDataForkResID;
+  ASSERT_EQ(CreateMovieFile(&file, 'test', 0, createMovieFileDontCreateResFile, &fork, nullptr), noErr);
+  EXPECT_EQ(AddMovieResource(both, fork, &id, nullptr), noErr);
+  CloseMovieFile(fork);
+  DisposeMovie(both);
+  std::filesystem::remove(pathOf("two.mov"));
+  const MovieIn film("both.mov");
+  ASSERT_TRUE(film.movie);
+  ASSERT_EQ(GetMovieTrackCount(film.movie), 2);
+  for (const char* name : {"one.mov", "both.mov"}) {
+    const MovieIn source(name);
+    EXPECT_EQ(ConvertMovieToDataRef(source.movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0,
+                                    conversionReplacesFile, nullptr),
+              noErr);
+    ASSERT_TRUE(ffmpeg("-i out.wav -f s16le " + std::string(name) + ".raw"));
+  }
+  EXPECT_GT(read("one.mov.raw").size(), 80'000u);
+  EXPECT_TRUE(read("both.mov.raw") == read("one.mov.raw"));
 }
 
 TEST_F(FilmsFromElsewhere, ConvertToMovies) {
