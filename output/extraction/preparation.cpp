@@ -190,6 +190,8 @@ void copySettings(MovieAudioExtraction extraction) {
     float gain = 1;
     bool isMute = false;
     if (!other) continue;
+    // The copy has not looked for its data.
+    if ((*track)->stateFlags & trackIsUnresolved) SetTrackEnabled_priv(other, false);
     const std::vector<std::uint8_t> layout = readLayout(track);
     if (!extraction->isDiscrete && !layout.empty() && layout != readLayout(other))
       KMSetTrackProperty_priv(other, 'audi', 'tlay', static_cast<std::uint32_t>(layout.size()),
