@@ -9,7 +9,7 @@
 bool isReadByImporter(ComponentInstance dataHandler) {
   HandlerStorage storage(dataHandler);
   std::int64_t size = 0;
-  if (!storage.isShared() || storage.getSize(&size) != noErr || size == 0) return false;
+  if (storage.getSize(&size) != noErr || size == 0) return false;
   FileAtom first;
   if (getAtom(storage, 0, &first) == noErr && first.size <= size && isFirstInMovieFile(first.type))
     return false;

@@ -372,6 +372,32 @@ TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
   }
 }
 
+TEST_F(MovieFormats, ImportedMemoryStaysAsItIs) {
+  for (const auto& [name, bytes] : {std::pair<std::string, std::string>{"\x5"
+                                                                        "a.txt",
+                                                                        "One\nTwo\n"},
+                                    {"\x5"
+                                     "a.wav",
+                                     shortWave}}) {
+    Handle memory = nullptr;
+    PtrToHand(bytes.data(), &memory, static_cast<Size>(bytes.size()));
+    const OwnedHandle owned(memory);
+    OwnedHandle reference;
+    PtrToHand(&memory, reference.out(), sizeof memory);
+    PtrAndHand(name.data(), reference, static_cast<Size>(name.size()));
+    for (int times = 0; times < 2; ++times) {
+      Movie movie = nullptr;
+      ASSERT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, reference, 'hndl'), noErr);
+      const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+      if (bytes == shortWave) {
+        EXPECT_EQ(BeginMediaEdits(media), noMovieFound);
+      }
+      DisposeMovie(movie);
+      EXPECT_EQ(std::string(*memory, static_cast<std::size_t>(GetHandleSize(memory))), bytes);
+    }
+  }
+}
+
 TEST_F(MovieFormats, WhoeverWaitsForTheTracksHearsOfThem) {
   write("notes.txt", "Two\nLines");
   write("sound.wav", shortWave);
