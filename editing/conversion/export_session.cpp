@@ -131,8 +131,10 @@ OSErr KMExportSessionPerform(KMExportSession session, MovieProgressUPP progress,
     MoviesErrorScope steps;
     const OSErr error = runMovieExport(&request);
     steps.forget();
-    if (error == noErr) session->fileType = request.fileType;
-    return error;
+    if (error != noErr) return error;
+    session->fileType = request.fileType;
+    session->flags |= conversionReplacesFile;  // the next time, what is there is its own
+    return noErr;
   });
 }
 

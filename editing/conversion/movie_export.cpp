@@ -100,6 +100,7 @@ class Run {
   }
 
   OSErr flatten(Movie source) {
+    if (output_.isTaken()) return dupFNErr;  // a movie behind another one is never seen
     constexpr std::int16_t anyScript = -1;
     const MoviesErrorScope steps;
     OwnMovie flat;

@@ -14,6 +14,8 @@ class ConversionOutput {
 
   // The target stays the caller's. Nothing is touched yet.
   OSErr begin(Handle target, OSType type, bool replaces);
+  // Whether something is there that nobody wants replaced.
+  bool isTaken() const { return exists_ && !replaces_; }
   // Whether an old file goes before the new one is written.
   bool losesOldFirst() const { return replaces_ && !isBeside_ && exists_; }
 

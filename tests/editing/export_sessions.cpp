@@ -63,6 +63,27 @@ TEST_F(ExportSessions, RunAgainInAnotherProcess) {
   EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), paramErr) << "it is gone";
 }
 
+// The user has not been asked whether a file may be replaced: there was none.
+TEST_F(ExportSessions, ReplaceOnlyWhatTheyHaveWritten) {
+  const auto shown = [] {
+    const MovieIn opened("out.mov");
+    return opened.movie ? GetMovieDuration(opened.movie) / frame : 0;
+  };
+  for (const ComponentInstance exporter : {ComponentInstance{session->ownExporter}, exportAsWholeMovie}) {
+    std::filesystem::remove(pathOf("out.mov"));
+    session->exporter = exporter;
+    session->flags = 0;
+    EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+    const TimeValue before = shown();
+    DeleteMovieSegment(film, 0, frame);
+    EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+    EXPECT_EQ(shown(), before - 1);
+    session->flags = 0;
+    EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), dupFNErr);
+    EXPECT_EQ(shown(), before - 1);
+  }
+}
+
 TEST_F(ExportSessions, AreNotReadFromDamagedLists) {
   const std::string whole = stored();
   for (const char* key : {"ComponentSettings", "Movie", "TargetDataRef", "ComponentType", "FileType", "Flags",
