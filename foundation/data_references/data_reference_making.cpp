@@ -80,7 +80,16 @@ OSErr referToPath(MRStringRef path, Handle* dataRef, OSType* type) {
 OSErr referToClassicPath(MRStringRef path, Handle* dataRef, OSType* type) {
   const String posix(MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("/Volumes/%@"),
                                               exchangeColonsAndSlashes(path).get()));
-  return posix ? referToPath(posix, dataRef, type) : memFullErr;
+  if (!posix) return memFullErr;
+  // What names no disk is no whole path, and no file lies beside the disks.
+  MRRange colon;
+  const bool isOnDisk =
+      MRStringFind(path, MRLiteral(":"), {0, MRStringGetLength(path)}, kMRCompareBackwards, &colon) &&
+      colon.location > 0;
+  FSRef disk;
+  const OSErr error =
+      isOnDisk ? noErr : KMFSMakeRefFromMRStringPath(posix, 0, MRStringGetLength(posix), &disk, nullptr);
+  return error == noErr ? referToPath(posix, dataRef, type) : error;
 }
 
 OSErr fromPath(MRStringRef path, std::int32_t style, Handle* dataRef, OSType* type) {

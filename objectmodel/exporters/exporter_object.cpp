@@ -155,9 +155,11 @@ OSErr KMOExporterObject::SetDataSource(KMObjectToken token) {
   return noErr;
 }
 
+// Clients give the length as the "end time".
 TimeValue KMOExporterObject::duration() const {
-  const TimeValue end = end_ != -1 ? end_ : source_.movie ? GetMovieDuration_priv(source_.movie) : 0;
-  return std::max(end - start_, 0);
+  const TimeValue all = source_.movie ? GetMovieDuration_priv(source_.movie) : 0;
+  const TimeValue left = std::max(all - start_, 0);
+  return length_ != -1 ? std::min(length_, left) : left;
 }
 
 // ---- Settings
@@ -292,7 +294,7 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
   OwnMovie copy;
   Movie movie = source_.movie;
   Track track = source_.track;
-  if (start_ != 0 || end_ != -1) {
+  if (start_ != 0 || length_ != -1) {
     if (const OSErr error = copySegment(&copy); error != noErr) return error;
     movie = copy;
     if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
@@ -407,7 +409,10 @@ OSErr KMOExporterObject::getOwnProperty(OSType property, ComponentMessage messag
       return setResult(message, 'long', start_);
     case 'endt':
       checkSource();
-      return setResult(message, 'long', end_ != -1 ? end_ : start_ + duration());
+      return setResult(message, 'long',
+                       length_ != -1   ? length_
+                       : source_.movie ? GetMovieDuration_priv(source_.movie)
+                                       : 0);
     case 'file': {
       if (path_.empty()) return setResult(message, std::string());
       const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, path_.c_str(), encodingUTF8));
@@ -447,7 +452,7 @@ OSErr KMOExporterObject::setOwnProperty(OSType property, ComponentMessage messag
     case 'strt':
       return getParameter(message, 'data', 'long', &start_);
     case 'endt':
-      return getParameter(message, 'data', 'long', &end_);
+      return getParameter(message, 'data', 'long', &length_);
     case 'file': {
       Owned<MRStringRef> path;
       const OSErr error = getParameter(message, 'data', 'mrst', &path);

@@ -64,7 +64,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   // Opened when it is needed. An export that runs keeps its own, whatever is chosen meanwhile.
   std::shared_ptr<OwnedInstance> instance_;
   Source source_;
-  TimeValue start_ = 0, end_ = -1;  // -1: the movie's end
+  TimeValue start_ = 0, length_ = -1;  // -1: up to the movie's end
   std::string path_;
   bool showsProgress_ = true, isStopped_ = false;
   OwnedInstance progress_;  // the dialog, while there is one

@@ -122,12 +122,21 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   EXPECT_EQ(set('sorc', 'mobj', rootObject), paramErr);
   EXPECT_EQ(get('sorc'), std::to_string(static_cast<int>(token)));
   EXPECT_EQ(get('endt'), "6000");
+  EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'file', 'cstr', "out.test", 9, 0, nullptr, 0), noErr);
+  EXPECT_EQ(run(), fnfErr) << "nobody knows in which folder";
+  KMSetObjectProperty(exporter, 'expt', 'file', 'cstr', path.c_str(),
+                      static_cast<std::uint32_t>(path.size() + 1), 0, nullptr, 0);
   set('strt', 'long', 100);
-  set('endt', 'long', 700);
+  set('endt', 'long', 600);
   const WatchingHandler handler("part", exporter, handlesCapture, 'prgs');
   EXPECT_EQ(run(), noErr);
   EXPECT_EQ(told.log, "movie 100+600 ");
   EXPECT_EQ(takeLog(), "part4 ");
+  told.log.clear();
+  set('endt', 'long', -1);
+  EXPECT_EQ(run(), noErr);
+  EXPECT_EQ(told.log, "movie 100+5900 ");
+  takeLog();
 
   // Whoever hears of the progress can stop it.
   WatchingHandler stopper("stop", exporter, handlesCapture, 'prgs');
