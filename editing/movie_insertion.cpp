@@ -11,7 +11,6 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/progress.h"
-#include "editing/turned_films.h"
 #include "host/memory.h"
 #include "movie/apertures.h"
 #include "movie/data_size.h"
@@ -68,6 +67,15 @@ bool canTake(Track track, Track source) {
          UINT32_MAX;
 }
 
+bool hasPictures(Track track) { return (*track)->width > 0 && (*track)->height > 0; }
+
+// Of two tracks of a movie.
+bool liesBehind(Track track, Track other) {
+  if ((*track)->layer != (*other)->layer) return (*track)->layer > (*other)->layer;
+  const std::vector<Track> all = tracksOf((*track)->movie);
+  return std::find(all.begin(), all.end(), track) < std::find(all.begin(), all.end(), other);
+}
+
 class MovieInsertion {
  public:
   MovieInsertion(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time,
@@ -108,6 +116,7 @@ class MovieInsertion {
   std::vector<Track> matchGroup(const std::vector<Track>& sources, std::int16_t group) const;
   bool referencesMatch(Track source, Track destination) const;
   Track partnerOf(Track source) const;
+  bool keepsOrder(Track source, Track destination) const;
   bool isPaired(Track destination) const;
 
   Movie from_, to_;
@@ -257,12 +266,26 @@ OSErr MovieInsertion::rebuildReferences() const {
 
 // --- All the others
 
+// Whether the source's other pictures stay behind and in front of this one when it goes on in that track.
+// Those that have no place yet may get new tracks, which lie in front of all others of their layer.
+bool MovieInsertion::keepsOrder(Track source, Track destination) const {
+  return !hasPictures(source) || std::all_of(sources_.begin(), sources_.end(), [&](Track other) {
+    if (other == source || !hasPictures(other)) return true;
+    // Alternates go first, so within a layer they may lie elsewhere than in the source.
+    if ((*other)->alternateGroup && (*other)->layer == (*source)->layer) return true;
+    const Track partner = partnerOf(other);
+    return liesBehind(source, other) ==
+           (partner ? liesBehind(destination, partner) : (*destination)->layer >= (*other)->layer);
+  });
+}
+
 OSErr MovieInsertion::insertOthers() {
   const auto standsAlone = [](Track track) { return !hasReferences(track) && !isReferredTo(track); };
   for (Track source : sources_) {
     if (partnerOf(source)) continue;
     const auto found = std::find_if(candidates_.begin(), candidates_.end(), [&](Track track) {
-      return !isPaired(track) && standsAlone(source) && standsAlone(track) && canTake(track, source);
+      return !isPaired(track) && standsAlone(source) && standsAlone(track) && canTake(track, source) &&
+             keepsOrder(source, track);
     });
     const OSErr error = found == candidates_.end() ? insertIntoNewTrack(source) : insert(source, *found);
     if (error != noErr) return error;
@@ -304,7 +327,6 @@ OSErr MovieInsertion::run() {
     }
     return noErr;
   }
-  const PicturesInPlace inPlace(from_, to_);
   movieVisualContextBeginDelayRecalc(to_, true);
   OSErr error = insertAlternates();
   if (error == noErr) error = insertWithReferences();
@@ -322,7 +344,6 @@ OSErr MovieInsertion::run() {
 }
 
 OSErr MovieInsertion::addAll(TimeValue selectionDuration) {
-  const PicturesInPlace inPlace(from_, to_);
   const OwnedHandle layers(reinterpret_cast<Handle>(MakeTrackLayerMap_priv(from_, to_)));
   for (Track source : sources_) {
     if (const OSErr error = insertIntoNewTrack(source)) return error;

@@ -368,6 +368,24 @@ inline void draw(Movie movie, const Canvas& canvas) {
   SetMovieGWorld(movie, port, device);
 }
 
+// Telephones turn a film about its corner and leave it beside its place. Lays it where other films lie, so
+// that their parts go together.
+inline void layInPlace(Movie movie) {
+  MatrixRecord ofMovie;
+  Rect box;
+  GetMovieMatrix(movie, &ofMovie);
+  SetMovieMatrix(movie, nullptr);
+  GetMovieBox(movie, &box);
+  SetMovieMatrix(movie, &ofMovie);
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    const Track track = GetMovieIndTrack(movie, i);
+    MatrixRecord place;
+    GetTrackMatrix(track, &place);
+    TranslateMatrix(&place, -box.left * 0x10000, -box.top * 0x10000);
+    SetTrackMatrix(track, &place);
+  }
+}
+
 // What the main screen has no room for gets smaller, in proportion.
 inline void fitOnScreen(UXRect& frame) {
   constexpr float bars = 60;  // the window's title, and what the desktop has at its edges

@@ -81,6 +81,8 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
 
 // The handler behind an instance, also of another media; NULL when it is none of these.
 MediaHandler* mediaHandler(ComponentInstance instance);
+// The handler that keeps the samples of a media: its own, or the one that a plug-in leaves them to.
+MediaHandler* handlerBehind(Media media);
 
 // The property 'kmim'/'miss'; noSuchProperty for any other.
 OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,

@@ -16,7 +16,7 @@ void Store::samplesChanged() {
   for (Media each : media) {
     SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
-    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    MediaHandler* const handler = handlerBehind(each);
     if (!handler) continue;
     handler->scene.clear();
     handler->display.renderAgain();
@@ -27,7 +27,7 @@ void Store::samplesChanged() {
 
 void Store::framesChanged() {
   for (Media each : media) {
-    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    MediaHandler* const handler = handlerBehind(each);
     if (!handler) continue;
     handler->decoder.forget();
     handler->codecAnswers.clear();
@@ -40,7 +40,7 @@ void Store::framesChanged() {
 void Store::tellOfNewSound() {
   std::vector<Movie> movies;
   for (Media each : media) {
-    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    MediaHandler* const handler = handlerBehind(each);
     if (handler && handler->display.track && handler->sound.hasNewFormat())
       movies.push_back(GetTrackMovie(handler->display.track));
   }
@@ -92,7 +92,7 @@ OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
 OSErr cloneMedia(MediaHandler* handler, Media source, Word) {
   std::shared_ptr<Store> store;
   if (source) {
-    const MediaHandler* other = mediaHandler(GetMediaHandler(source));
+    const MediaHandler* other = handlerBehind(source);
     if (!other || other->kind != handler->kind) return paramErr;
     store = other->store;
   } else {
@@ -143,20 +143,33 @@ OSErr getSoundBalance(MediaHandler* handler, std::int16_t* balance) {
   return noErr;
 }
 
+// The other handler may be that of a plug-in, which has one of these behind it, or is of a kind of its own.
 OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
-  const MediaHandler* other = mediaHandler(from);
-  if (!other) return paramErr;
-  handler->graphicsMode = other->graphicsMode;
-  handler->opColor = other->opColor;
-  handler->balance = other->balance;
+  MediaGetGraphicsMode(from, &handler->graphicsMode, &handler->opColor);
+  MediaGetSoundBalance(from, &handler->balance);
   handler->sound.tellLevels();
-  return setProperties(handler, other->properties);
+  Handle properties = nullptr;
+  const ComponentResult result = MediaGetPropertyAtom(from, &properties);
+  const OwnedHandle owned(properties);
+  if (notImplemented(result)) return noErr;
+  return result == noErr ? setProperties(handler, properties) : static_cast<OSErr>(result);
+}
+
+bool haveSameComponent(ComponentInstance a, ComponentInstance b) {
+  ComponentDescription first{}, second{};
+  return GetComponentInfo(a, &first, nullptr) == noErr && GetComponentInfo(b, &second, nullptr) == noErr &&
+         first.type == second.type && first.subtype == second.subtype &&
+         first.manufacturer == second.manufacturer;
 }
 
 OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {
   if (!canMerge) return paramErr;
   MediaHandler* const other = mediaHandler(otherHandler);
-  *canMerge = other && other->kind == handler->kind &&
+  if (!other) {
+    *canMerge = haveSameComponent(otherHandler, GetMediaHandler(handler->media));
+    return noErr;
+  }
+  *canMerge = other->kind == handler->kind &&
               (handler->kind->type != 'soun' || handler->sound.canJoin(other->sound));
   return noErr;
 }

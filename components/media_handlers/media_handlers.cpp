@@ -110,6 +110,14 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
   return found == openHandlers->end() ? nullptr : found->second.get();
 }
 
+MediaHandler* handlerBehind(Media media) {
+  if (MediaHandler* const own = mediaHandler(GetMediaHandler(media))) return own;
+  const std::lock_guard lock(openHandlersMutex);
+  const auto found = std::ranges::find_if(
+      *openHandlers, [&](const auto& each) { return each.second && each.second->media == media; });
+  return found == openHandlers->end() ? nullptr : found->second.get();
+}
+
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   using Operations = std::vector<ComponentOperation>;
   static const auto& operations = *new Operations(allOperations({}));

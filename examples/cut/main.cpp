@@ -12,6 +12,7 @@ static void cut(const std::string& from, double start, double end, const std::st
   SetMovieSelection(movie, timeIn(start), timeIn(end) - timeIn(start));
   const easy::Film part(CopyMovieSelection(movie));
   easy::check(GetMoviesError(), from);
+  easy::layInPlace(part);
   easy::save(part, to);
   std::printf("%.1f of %.1f seconds\n", easy::secondsOf(part), easy::secondsOf(movie));
 }

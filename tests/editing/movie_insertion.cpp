@@ -1,10 +1,42 @@
 #include "editing/editing.h"
+#include "host/quorel/record.h"
+#include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
 
 namespace {
 
 std::int32_t samplesOf(Track track) { return GetMediaSampleCount(GetTrackMedia(track)); }
+
+// A kind of media of a plug-in's own, 'ours', which leaves all calls to the generic handler.
+class OwnKindOfMedia {
+ public:
+  OwnKindOfMedia() {
+    const ComponentDescription generic{'mhlr', 'gnrc', 0, 0, 0};
+    std::vector<ComponentOperation> all{{openComponentSelector, receiveCall<open>},
+                                        {closeComponentSelector, receiveCall<close>}};
+    for (int selector = 0; selector <= INT16_MAX; ++selector) {
+      const auto number = static_cast<std::int16_t>(selector);
+      if (recordOf(FindNextComponent(nullptr, &generic))->operations.find(number))
+        all.push_back({number, handOn});
+    }
+    component_ = RegisterComponent({{'mhlr', 'ours', 'test', 0, 0}, 1, "Ours", all, {}});
+  }
+  ~OwnKindOfMedia() { UnregisterComponent(component_); }
+
+ private:
+  static OSErr open(Word, ComponentInstance instance) {
+    SetComponentInstanceStorage(instance, OpenDefaultComponent('mhlr', 'gnrc'));
+    return noErr;
+  }
+  static OSErr close(Word generic, ComponentInstance) { return CloseComponent(ComponentInstance{generic}); }
+  static ComponentResult handOn(ComponentCallBlock* block, Word generic) {
+    const ComponentInstance instance{generic};
+    std::memcpy(reinterpret_cast<char*>(block + 1) + block->parameterBytes, &instance, sizeof instance);
+    return CallComponentDispatch(block);
+  }
+  Component component_;
+};
 
 }  // namespace
 
@@ -72,6 +104,32 @@ TEST(MovieInsertion, KeepsWhatMediaWithoutHandlerAre) {
   }
 }
 
+TEST(MovieInsertion, CopiesMediaThatOnlyAPlugInKnows) {
+  EnterMovies();
+  const OwnKindOfMedia kind;
+  {
+    const Film from, to;
+    const MemoryTrack source(from, 'ours', Rect{0, 0, 1, 1}, std::int16_t{0});
+    for (const RGBColor& pixel : {red, green}) source.add(std::vector{pixel}, frame);
+    constexpr RGBColor color{1, 2, 3};
+    ASSERT_EQ(MediaSetGraphicsMode((*GetTrackMedia(source))->handler, 36, &color), noErr);
+    for (const std::int32_t frames : {2, 4}) {  // the second time it goes on in the same track
+      ASSERT_EQ(InsertMovieSegment(from, to, 0, 2 * frame, 0), noErr);
+      ASSERT_EQ(GetMovieTrackCount(to), 1);
+      EXPECT_EQ((*GetMovieIndTrack(to, 1))->duration, frames * frame);
+    }
+    std::int32_t mode = 0;
+    RGBColor copied{};
+    MediaGetGraphicsMode((*GetTrackMedia(GetMovieIndTrack(to, 1)))->handler, &mode, &copied);
+    EXPECT_EQ(mode, 36);
+    EXPECT_EQ(copied.blue, color.blue);
+    Track clone = nullptr;
+    EXPECT_EQ(AddClonedTrackToMovie(source, from, 0, &clone), noErr);
+    EXPECT_EQ(samplesOf(clone), 2);
+  }
+  ExitMovies();
+}
+
 TEST(MovieInsertion, LetsTracksReferToTheirCounterparts) {
   Film from("rgb"), to("k");
   Track source = GetMovieIndTrack(from, 1);
@@ -119,49 +177,32 @@ TEST(MovieInsertion, AddsTracksAtTheSelection) {
   }
 }
 
-// As films from telephones are: turned, and left beside their place.
-TEST(MovieInsertion, LaysATurnedFilmOverTheOthers) {
-  constexpr Fixed one = 0x10000;
-  constexpr MatrixRecord byTelephone{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
-  MatrixRecord byAngle;
-  SetIdentityMatrix(&byAngle);
-  RotateMatrix(&byAngle, 270 * one, 0, 0);
-  const auto boxOf = [](Movie movie) {
-    Rect box;
-    GetMovieBox(movie, &box);
-    return std::to_string(box.left) + ' ' + std::to_string(box.top) + ' ' + std::to_string(box.right) + ' ' +
-           std::to_string(box.bottom);
-  };
-  for (const bool isParallel : {false, true}) {
-    for (const MatrixRecord& turned : {byTelephone, byAngle}) {
-      Film from("rgb"), to("k");
-      SetTrackMatrix(GetMovieIndTrack(from, 1), &turned);
-      ASSERT_EQ(boxOf(from), "0 -1 1 0");
-      for (int times = 0; times < 2; ++times) {
-        if (isParallel) {
-          ASSERT_EQ(AddMovieSelection(to, from), noErr);
-        } else {
-          ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, GetMovieDuration(to)), noErr);
-        }
-      }
-      EXPECT_EQ(boxOf(to), "0 0 1 1");
-      EXPECT_EQ(GetMovieTrackCount(to), isParallel ? 3 : 2) << "the second time it goes on in the same track";
-      MatrixRecord matrix;
-      GetTrackMatrix(GetMovieIndTrack(from, 1), &matrix);
-      EXPECT_EQ(matrix, turned);
-      Film empty;
-      ASSERT_EQ(InsertMovieSegment(from, empty, 0, 30, 0), noErr);
-      EXPECT_EQ(boxOf(empty), "0 -1 1 0") << "a copy is like the film";
+TEST(MovieInsertion, KeepsWhatLiesInFrontThere) {
+  for (const bool isFirst : {false, true}) {
+    Film from, to("k");
+    if (isFirst) from.addTrack("rr", -1);
+    SetTrackVolume(from.addTrack("gg"), 7);  // not like the one that is there
+    if (!isFirst) from.addTrack("rr", -1);
+    for (const char* plays : {"rrk", "rrrrk"}) {
+      ASSERT_EQ(InsertMovieSegment(from, to, 0, 20, 0), noErr);
+      EXPECT_EQ(to.plays(), plays);
+      EXPECT_EQ(GetMovieTrackCount(to), 3) << "the second time they go on in the same tracks";
     }
   }
-  Film from, to("k");
-  const Track subtitles = NewMovieTrack(from, one, one, 0);
-  NewTrackMedia(subtitles, 'text', 600, nullptr, 0);
-  SetTrackMatrix(from.addTrack("rgb"), &byTelephone);
+}
+
+TEST(MovieInsertion, LeavesPicturesWhereTheyAre) {
+  constexpr Fixed one = 0x10000;
+  constexpr MatrixRecord byTelephone{0, -one, 0, one, 0, 0, 0, 0, 0x40000000};
+  Film from("rgb"), to("k");
+  SetTrackMatrix(GetMovieIndTrack(from, 1), &byTelephone);
   ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, 0), noErr);
-  MatrixRecord matrix;
-  GetTrackMatrix(GetMovieIndTrackType(to, 2, 'vide', 1), &matrix);
-  EXPECT_EQ(matrix.ty, one) << "subtitles may come first";
+  ASSERT_EQ(AddMovieSelection(to, from), noErr);
+  for (const std::int32_t track : {2, 3}) {
+    MatrixRecord matrix;
+    GetTrackMatrix(GetMovieIndTrack(to, track), &matrix);
+    EXPECT_EQ(matrix, byTelephone);
+  }
 }
 
 TEST(MovieSegments, AreThoseOfAllTracks) {
