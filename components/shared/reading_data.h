@@ -6,8 +6,7 @@
 // Waits until the data is there.
 inline ComponentResult readData(ComponentInstance handler, std::int64_t offset, void* bytes,
                                 std::int64_t count) {
-  const ComponentResult result =
-      DataHScheduleData64(handler, bytes, &offset, count, 0, nullptr, nullptr);
+  const ComponentResult result = DataHScheduleData64(handler, bytes, &offset, count, 0, nullptr, nullptr);
   return notImplemented(result) && offset <= INT32_MAX
              ? DataHScheduleData(handler, bytes, offset, count, 0, nullptr, nullptr)
              : result;

@@ -73,9 +73,9 @@ OSErr resNeedRoom(PublicMovieWriteState* state, std::uint32_t size) {
   return needRoom(state, size, writeResource);
 }
 OSErr fileNeedRoom(PublicMovieWriteState* state, std::uint32_t size) {
-  const auto end = static_cast<std::int64_t>(roomEnd(state, size) + spareRoom);
-  const bool isTooFar = state->limit && state->startPosition + std::int64_t{state->base} + end > state->limit;
-  return isTooFar && roomEnd(state, size) >= state->capacity ? pastLimit : needRoom(state, size, writeFile);
+  const std::int64_t end =
+      state->startPosition + std::int64_t{state->base} + static_cast<std::int64_t>(roomEnd(state, size));
+  return state->limit && end > state->limit ? pastLimit : needRoom(state, size, writeFile);
 }
 
 OSErr patch(PublicMovieWriteState* state, std::uint32_t position, std::uint32_t value, WriteBytes write) {

@@ -62,6 +62,8 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   for (bool inParts = false;; inParts = true) {
     PublicMovieReadState state{};
     state.buffer = resource;
+    state.parentDataRef = alias;
+    state.parentDataRefType = 'alis';
     error = SetUpGetPartials(&state, true, inParts, &isWhole, 0, options);
     if (error == noErr) error = opened.read(&state, changed, alias, 'alis');
     if (state.buffer != resource) QRMemDisposeHandle(state.buffer);

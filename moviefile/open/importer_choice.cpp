@@ -55,9 +55,9 @@ class Search {
     OwnedHandle wished;
     if (DataHGetFileTypeOrdering(handler_, wished.out()) == noErr && wished) {
       const auto count = static_cast<std::size_t>(QRMemGetHandleSize(wished)) / sizeof(OSType);
-      const auto* order = reinterpret_cast<const Big<OSType>*>(*wished);
+      const auto* order = reinterpret_cast<const OSType*>(*wished);
       if (count > 0) {
-        for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < count ? OSType{order[i]} : 0;
+        for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < count ? order[i] : 0;
       }
     }
     KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension_);

@@ -89,7 +89,8 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   DisposeMovie(again);
   EXPECT_EQ(NewMovieFromDataFork(&again, fork, 0, 0, &changed), noMovieFound);
   EXPECT_EQ(again, nullptr);
-  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 100), dskFulErr);
+  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 149), dskFulErr);
+  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 150), noErr) << "it fits exactly";
   DisposeMovie(movie);
   EXPECT_EQ(CloseMovieFile(fork), noErr);
 }

@@ -4,13 +4,15 @@
 // Calls with a completion (a DataHCompletionUPP) work at once when it is NULL; otherwise a later DataHTask
 // finishes them and calls it.
 //
-// Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead and DataHScheduleData64 (or
-// DataHScheduleData). The library also reads, and asks for the size, before DataHOpenForRead or without it. Where
+// Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead, DataHScheduleData64 (or
+// DataHScheduleData) and DataHGetFileSize64 (or DataHGetFileSize). The library also reads, and asks for the size, before DataHOpenForRead or without it. Where
 // data can be on its way, DataHGetAvailableFileSize64 says how much is there, and DataHGetFileSizeAsync how much
 // there will be: -2149 while that is not known, another error when no more will come.
 //
 // Who also writes needs DataHGetDataRef, DataHCreateFile, DataHOpenForWrite, DataHCloseForWrite, DataHWrite64,
 // DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.
+// Media data lies in atoms of type 'mdat': DataHAppend64 writes the head of one, with the size 0, before the first
+// data, and again after DataHSetMovieUsageFlags with the flag 1, which says that a movie was written behind it.
 #pragma once
 
 #include "kinemo/calls/call.h"
@@ -78,7 +80,7 @@ KINEMO_CALL(   60, DataHSetDataRefExtension,             Word, Word)
 KINEMO_CALL(   61, DataHGetDataRefExtension,             Word, Word)
 KINEMO_CALL(   62, DataHGetMovieWithFlags,               Word, Word, std::int16_t)          // &movie, &resource ID, flags
 KINEMO_CALL(   63, DataHSetInfo,                         Word, Word)                        // what, value
-KINEMO_CALL(   64, DataHGetFileTypeOrdering,             Word)                              // &handle with the keys 'ftyp', 'fext', 'mime' in their order
+KINEMO_CALL(   64, DataHGetFileTypeOrdering,             Word)                              // &handle with the keys 'ftyp', 'fext', 'mime' in their order, each an OSType
 KINEMO_CALL(   65, DataHCreateFileWithFlags,             Word, bool, Word)                  // creator, replace an existing one, flags
 KINEMO_CALL(   66, DataHGetMIMETypeAsync,                Word, Word, Word)                  // &type, completion, reference constant
 KINEMO_CALL(   67, DataHGetInfo,                         Word, Word)
