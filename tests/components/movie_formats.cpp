@@ -3,6 +3,7 @@
 
 #include "host/mirel/mirel.h"
 #include "kinemo/atoms.h"
+#include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/media_handlers.h"
@@ -74,6 +75,43 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
             noMovieFound)
       << "there is nothing to hear";
   DisposeMovie(movie);
+}
+
+// Some only know the calls with 32 bits, and say in which order the kinds of types count.
+TEST_F(MovieFormats, SoundIsReadThroughOlderDataHandlers) {
+  constexpr auto canUse = [](Word, Word, std::uint32_t* abilities) -> ComponentResult {
+    return *abilities = dataRefCanRead, noErr;
+  };
+  constexpr auto accept = [](Word, Word) -> ComponentResult { return noErr; };
+  constexpr auto open = [](Word) -> ComponentResult { return noErr; };
+  constexpr auto getSize = [](Word, std::uint32_t* size) -> ComponentResult {
+    return *size = static_cast<std::uint32_t>(shortWave.size()), noErr;
+  };
+  constexpr auto read = [](Word, char* to, std::uint32_t from, std::uint32_t count, Word, Word,
+                           Word) -> ComponentResult {
+    if (from + count > shortWave.size()) return eofErr;
+    return shortWave.copy(to, count, from), noErr;
+  };
+  constexpr auto getType = [](Word, OSType* type) -> ComponentResult { return *type = 'WAVE', noErr; };
+  constexpr auto getOrder = [](Word, Handle* order) -> ComponentResult {
+    constexpr OSType onlyFileType = 'ftyp';
+    return PtrToHand(&onlyFileType, order, sizeof onlyFileType);
+  };
+  const ComponentOperation operations[] = {{DataHCanUseDataRefSelector, receiveCall<canUse>},
+                                           {DataHSetDataRefSelector, receiveCall<accept>},
+                                           {DataHOpenForReadSelector, receiveCall<open>},
+                                           {DataHGetFileSizeSelector, receiveCall<getSize>},
+                                           {DataHScheduleDataSelector, receiveCall<read>},
+                                           {DataHGetHaldenOSFileTypeSelector, receiveCall<getType>},
+                                           {DataHGetFileTypeOrderingSelector, receiveCall<getOrder>}};
+  const Component component = RegisterComponent({{'dhlr', 'olds', 'test', 0, 0}, 1, "Old", operations, {}});
+  const OwnedHandle reference(NewHandle(4));
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, reference, 'olds'), noErr);
+  ASSERT_TRUE(movie);
+  EXPECT_EQ(soundOf(movie, 2, 1), (std::vector<std::int16_t>{'b' << 8 | 'a', 'd' << 8 | 'c'}));
+  DisposeMovie(movie);
+  UnregisterComponent(component);
 }
 
 TEST_F(MovieFormats, SoundThatIsMissingDoesNotBecomeSilence) {

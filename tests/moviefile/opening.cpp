@@ -80,6 +80,26 @@ TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
   DisposeMovie(movie);
 }
 
+TEST_F(Opening, FindsWhatLiesBesideAReferenceMovieInAResource) {
+  fileWith("beside.mov", storedMovie());
+  const std::string url("beside.mov", 11);
+  const std::string choice =
+      atom('rmda',
+           atom('rdrf', number(0) + number('url ') + number(static_cast<std::uint32_t>(url.size())) + url));
+  const FSSpec file = fileWith("choices", "");
+  ASSERT_EQ(FSpCreateResFile(&file, 'test', 'MooV', 0), noErr);
+  const std::int16_t resources = HOpenResFile(file.volume, file.folder, file.name, openForReadingAndWriting);
+  EXPECT_EQ(AddResource(handleOf(atom('moov', atom('rmra', choice))).release(), 'moov', 128, nullptr), noErr);
+  CloseResFile(resources);
+  std::int16_t fork = 0, id = 128;
+  ASSERT_EQ(OpenMovieFile(&file, &fork, openForReading), noErr);
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, newMovieDontAskUnresolvedDataRefs, nullptr), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  if (movie) DisposeMovie(movie);
+  CloseMovieFile(fork);
+}
+
 TEST_F(Opening, TakesTheMovieOfAFileThatIsAskedFor) {
   const std::string path = (scratchFolder() / "two.mov").string();
   FSSpec file;
