@@ -169,8 +169,8 @@ OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInst
     *canMerge = haveSameComponent(otherHandler, GetMediaHandler(handler->media));
     return noErr;
   }
-  *canMerge = other->kind == handler->kind &&
-              (handler->kind->type != 'soun' || handler->sound.canJoin(other->sound));
+  *canMerge =
+      other->kind == handler->kind && (handler->kind->type != 'soun' || handler->sound.canJoin(other->sound));
   return noErr;
 }
 
