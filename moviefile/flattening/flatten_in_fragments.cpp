@@ -24,8 +24,6 @@
 
 namespace {
 
-constexpr OSErr noAtom = -123;
-
 class Flattening {
  public:
   Flattening(Movie movie, Handle dataRef, OSType dataRefType, const FlattenSettings& settings)

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr OSErr noAtomSize = -123, atomTooLarge = -333;
+constexpr OSErr atomTooLarge = -333;
 constexpr std::int64_t atomHeadSize = sizeof(AtomHead);
 
 // Two atoms without contents, or one with a long size.
@@ -86,7 +86,7 @@ OSErr FragmentFile::add(Handle atoms) {
 }
 
 OSErr FragmentFile::beginPart(std::int64_t atomSize, std::int64_t* dataPlace) {
-  if (atomSize < atomHeadSize) return noAtomSize;
+  if (atomSize < atomHeadSize) return noAtom;
   if (atomSize > UINT32_MAX - atomHeadSize) return atomTooLarge;
   HandlerStorage storage(handler_);
   OSErr error = getEnd(&partStart_);
@@ -119,7 +119,7 @@ OSErr FragmentFile::copyData(ComponentInstance source, std::int64_t offset, std:
 // Whoever reads the file meanwhile finds whole atoms at any time.
 OSErr FragmentFile::endPart(Handle atom, bool allowsFreeAtoms) {
   const std::int64_t size = atom ? QRMemGetHandleSize(atom) : 0;
-  if (size < atomHeadSize) return noAtomSize;
+  if (size < atomHeadSize) return noAtom;
   if (size > roomSize_) return atomTooLarge;
   std::int64_t end = 0;
   OSErr error = getEnd(&end);

@@ -14,6 +14,8 @@
 #include "kinemo/types.h"
 #include "moviefile/files/storage.h"
 
+inline constexpr OSErr noAtom = -123;  // shorter than the head of one
+
 class FragmentFile {
  public:
   // The data reference stays the caller's.
