@@ -318,12 +318,11 @@ OSErr Picture::drawPlain(const Placement& place) const {
   const auto copy = [&](const Picture& from, const Picture* matte, const Rect& to, RgnHandle mask) {
     const PixMap& pixels = **GetPortPixMap(from.world());
     const Rect all = from.bounds();
-    if (matte && needsCodec) {
+    if (matte) {
+      // Into a picture Grevel alone would put a mask of dots.
       MatrixRecord matrix;
       RectMatrix(&matrix, &all, &to);
       StdPix(&pixels, &all, &matrix, place.mode, mask, *GetPortPixMap(matte->world()), &all, 0);
-    } else if (matte) {
-      CopyDeepMask(&pixels, *GetPortPixMap(matte->world()), &onto, &all, &all, &to, place.mode, mask);
     } else if (needsCodec) {
       CodecCopyBits(&pixels, &onto, &all, &to, place.mode, mask);
     } else {

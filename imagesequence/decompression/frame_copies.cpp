@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/pictures.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/decompression/drawn_parts.h"
 #include "imagesequence/screens/screen_access.h"
+#include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/matrices.h"
 
 namespace {
@@ -60,7 +62,12 @@ void copyToDestination(ICMSequence root, const FrameWork& work, const StageBand&
   const RgnHandle clip = drawn ? drawn.get() : work.clip;
   const bool shields = root->shared->shieldsCursor;
   if (shields) SetDAsync(root, true);
-  if (root->matte) {
+  if (root->matte && !root->bits && CheckPictureRecording()) {
+    // Grevel alone would record a mask of dots.
+    MatrixRecord matrix;
+    RectMatrix(&matrix, &from, &to);
+    StdPix(buffer, &from, &matrix, mode, clip, *root->matte, &root->matteRect, drawsThroughPortsBits);
+  } else if (root->matte) {
     CheapCopyDeepMask(buffer, *root->matte, work.pixels, &from, &root->matteRect, &to,
                       static_cast<std::int16_t>(mode & ~0x80), clip, root->bits);
   } else {

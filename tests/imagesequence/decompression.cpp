@@ -247,6 +247,33 @@ TEST(Decompression, UsesTheMatte) {
   EXPECT_EQ(canvas.at(5, 7), white);
 }
 
+TEST(Decompression, IsRecordedWithItsMatte) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas, matte(20, 10, 8);
+  constexpr RGBColor grey{0x8000, 0x8000, 0x8000};
+  RGBForeColor(&grey);
+  PaintRect(&image);
+  SetGWorld(canvas.world, nullptr);
+  constexpr Rect all{0, 0, 100, 100}, place{10, 20, 30, 60};
+  const MatrixRecord matrix = placed(image, place);
+  Sequence sequence(description, canvas.world, &matrix);
+  SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  const std::uint32_t left = canvas.at(25, 15), right = canvas.at(55, 25);
+  ASSERT_NE(left, red);
+  ASSERT_NE(left, white);
+  EraseRect(&all);
+  const PicHandle picture = OpenPicture(&all);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  ClosePicture();
+  DrawPicture(picture, &all);
+  KillPicture(picture);
+  EXPECT_EQ(canvas.at(25, 15), left);
+  EXPECT_EQ(canvas.at(55, 25), right);
+  EXPECT_EQ(canvas.at(61, 15), white);
+}
+
 TEST(Decompression, RefusesFramesWhenSomethingIsGone) {
   addHalvesCodec();
   const HalvesDescription description;

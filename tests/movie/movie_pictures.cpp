@@ -2,9 +2,14 @@
 
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "host/grevel/worlds.h"
+#include "kinemo/alpha_modes.h"
+#include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -146,6 +151,43 @@ TEST(MoviePictures, ShowTheMovieAtATime) {
   }
   EXPECT_EQ(GetMoviePict(nullptr, 0), nullptr);
   EXPECT_EQ(GetMoviesError(), invalidMovie);
+}
+
+TEST(MoviePictures, MixWhatShinesThroughAsTheScreenDoes) {
+  constexpr Rect bounds{0, 0, 4, 4};
+  GWorldPtr grey = nullptr;
+  ASSERT_EQ(NewGWorld(&grey, 8, &bounds, nullptr, nullptr, 0), noErr);
+  {
+    const SavedWorld saved;
+    SetGWorld(grey, nullptr);
+    constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+    RGBForeColor(&half);
+    PaintRect(&bounds);
+  }
+  for (const bool hasMatte : {false, true}) {
+    SCOPED_TRACE(hasMatte ? "matte" : "alpha");
+    const PictureMovie movie;
+    const MemoryTrack back(movie, 'vide', bounds, 1), front(movie, 'vide', bounds);
+    back.add({blue}, 100);
+    front.add(DescribedImage(), std::string("\x80\xFF\0\0", 4), 100);
+    if (hasMatte) {
+      SetTrackMatte(front, GetPortPixMap(grey));
+    } else {
+      MediaSetGraphicsMode(GetMediaHandler(front.media), straightAlphaMode, &black);
+    }
+    MoviesTask(movie, 0);
+    const RGBColor shown = pixel(movie.port);
+    ASSERT_NEAR(shown.red, 0x8000, 0x1000);
+    ASSERT_NEAR(shown.blue, 0x8000, 0x1000);
+    const PicHandle picture = GetMoviePict(movie, 0);
+    ASSERT_NE(picture, nullptr);
+    SetPort(movie.port);
+    EraseRect(&bounds);
+    DrawPicture(picture, &bounds);
+    KillPicture(picture);
+    EXPECT_EQ(pixel(movie.port), shown);
+  }
+  DisposeGWorld(grey);
 }
 
 TEST(MoviePictures, ShowOneTrack) {
