@@ -3,11 +3,15 @@
 
 #include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
+#include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_transfer.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/pixel_formats.h"
 #include "movie/handles.h"
 
 namespace {
@@ -26,16 +30,25 @@ OSErr replaceByCopy(ImageDescriptionHandle* kept, ImageDescriptionHandle from) {
   return noErr;
 }
 
-bool isSameForm(const ImageDescription& a, const ImageDescription& b) {
-  return a.codec == b.codec && a.width == b.width && a.height == b.height && a.depth == b.depth &&
-         a.colorTableID == b.colorTableID;
+bool haveSameColors(ImageDescriptionHandle a, ImageDescriptionHandle b) {
+  CTabHandle ofA = nullptr, ofB = nullptr;
+  const OSErr errorOfA = GetImageDescriptionCTable(a, &ofA), errorOfB = GetImageDescriptionCTable(b, &ofB);
+  const OwnedHandle ownedA(reinterpret_cast<Handle>(ofA)), ownedB(reinterpret_cast<Handle>(ofB));
+  return errorOfA == errorOfB && areSameColors(ofA, ofB);
+}
+
+bool isSameForm(ImageDescriptionHandle a, ImageDescriptionHandle b) {
+  const ImageDescription &one = **a, &other = **b;
+  return one.codec == other.codec && one.width == other.width && one.height == other.height &&
+         one.depth == other.depth && one.colorTableID == other.colorTableID &&
+         (one.colorTableID != 0 || haveSameColors(a, b));
 }
 
 // Whether what was made for an earlier call can be used again.
 bool fits(const DataSource& source, ImageDescriptionHandle wanted) {
   return source.decompression && source.copy &&
          EqualHandles_priv(handleOf(source.copy), handleOf(source.clientDescription)) &&
-         isSameForm(**source.converted, **wanted);
+         isSameForm(source.converted, wanted);
 }
 
 OSErr makeWorld(DataSource* source, ImageDescriptionHandle wanted) {
@@ -48,22 +61,36 @@ OSErr makeWorld(DataSource* source, ImageDescriptionHandle wanted) {
     const Rect bounds = boundsOf(**wanted);
     constexpr std::uint32_t inFormatOnly = 0x1000;
     error = KMNewGWorld(&source->world, (*wanted)->codec, &bounds, nullptr, nullptr, inFormatOnly);
-    // A compressed form: the pixels on the way there can be any.
-    if (error != noErr) error = KMNewGWorld(&source->world, 32, &bounds, nullptr, nullptr, 0);
+    // A compressed form: the pixels on the way there have its colours.
+    if (error != noErr) error = NewImageGWorld(&source->world, wanted, 0);
   }
   if (error == noErr) LockPixels(GetPortPixMap(source->world));
   return error;
 }
 
 bool isPixels(const DataSource& source) {
-  const OSType type = (*source.converted)->codec;
-  return type == 'raw ' || (**GetPortPixMap(source.world)).pixelFormat.to<OSType>() == type;
+  const ImageDescription& wanted = **source.converted;
+  // No world has pixels of 3 bytes.
+  if (wanted.codec == 'raw ') return wanted.depth != 24;
+  return (**GetPortPixMap(source.world)).pixelFormat.to<OSType>() == wanted.codec;
+}
+
+// The rows of a world may be longer than those of other images in its format.
+OSErr stateSizeOfRows(const DataSource& source) {
+  const PixMapHandle pixels = GetPortPixMap(source.world);
+  std::int32_t rowBytes = KMGetPixMapHandleRowBytes(pixels);
+  (*source.converted)->dataSize = rowBytes * (*source.converted)->height;
+  ICMPixelFormatInfo info{sizeof info};
+  const OSErr error = ICMGetPixelFormatInfo(formatOf(**pixels), &info);
+  if (error == noErr && (info.flags & pixelFormatPlanes) > 1) rowBytes = 0;  // each plane has its own
+  return ICMImageDescriptionSetProperty(source.converted, 'idsc', 'rowb', sizeof rowBytes, &rowBytes);
 }
 
 OSErr build(DataSource* source, ImageDescriptionHandle wanted) {
   OSErr error = replaceByCopy(&source->converted, wanted);
   if (error == noErr) error = replaceByCopy(&source->copy, source->clientDescription);
   if (error == noErr) error = makeWorld(source, wanted);
+  if (error == noErr && isPixels(*source)) error = stateSizeOfRows(*source);
   if (error != noErr) return error;
   const Rect from = boundsOf(**source->clientDescription), to = boundsOf(**wanted);
   MatrixRecord matrix;

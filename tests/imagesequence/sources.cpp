@@ -1,4 +1,6 @@
 #include "halves.h"
+#include "imagecodec/image_descriptions.h"
+#include "kinemo/single_images.h"
 
 namespace {
 
@@ -62,6 +64,49 @@ TEST(DataSources, GiveTheirDataInOtherForms) {
   EXPECT_EQ(convert(source, nullptr), paramErr);
   EXPECT_NE(convert(source, compressed), noErr);
   EXPECT_EQ(source->data, &after);
+}
+
+// A codec finds in the data what the description beside it says.
+TEST(DataSources, AreConvertedToWhatTheirDescriptionSays) {
+  addHalvesCodec();
+  const HalvesDescription description(18, 10);
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ImageSequenceDataSource* source = nullptr;
+  CDSequenceNewDataSource(sequence, &source, 'back', 1, description, nullptr, nullptr);
+  const Halves halves{red, blue};
+  ASSERT_EQ(CDSequenceSetSourceData(source, &halves, sizeof halves), noErr);
+  const struct {
+    OSType codec;
+    std::int16_t depth;
+    int redIndex;  // below 0: without colours of its own
+  } cases[] = {{'raw ', 32, -1}, {'raw ', 24, -1}, {'raw ', 8, 3},   {'raw ', 8, 7},  {'rle ', 8, 3},
+               {'rle ', 8, 7},   {'2vuy', 24, -1}, {'v210', 24, -1}, {'y420', 24, -1}};
+  for (const auto& [codec, depth, redIndex] : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << codec << ", " << depth << " bits, red is " << redIndex);
+    const TestDescription wanted(codec, 18, 10, depth);
+    const OwnedHandle colors(reinterpret_cast<Handle>(GetCTable(8)));
+    const auto table = reinterpret_cast<CTabHandle>(Handle{colors});
+    if (redIndex >= 0) {
+      (*table)->seed = GetCTSeed();
+      for (int i = 0; i < 256; ++i) (*table)->entries[i] = {0, 0, 0, 0xFFFF};
+      (*table)->entries[redIndex] = {0, 0xFFFF, 0, 0};
+      ASSERT_EQ(SetImageDescriptionCTable(wanted, table), noErr);
+    }
+    ASSERT_EQ(convert(source, wanted), noErr);
+    OwnedHandle stated;
+    ASSERT_EQ(GetImageDescriptionCTable(source->description, reinterpret_cast<CTabHandle*>(stated.out())),
+              noErr);
+    EXPECT_TRUE(redIndex < 0 || areSameColors(reinterpret_cast<CTabHandle>(Handle{stated}), table));
+    const Canvas shown;
+    constexpr Rect all{0, 0, 10, 18};
+    ASSERT_EQ(DecompressImage(source->data, source->description, GetPortPixMap(shown.world), &all, &all,
+                              copyMode, nullptr),
+              noErr);
+    const auto isNear = [](std::uint32_t a, std::uint32_t b) { return (a & 0xF0F0F0) == (b & 0xF0F0F0); };
+    EXPECT_TRUE(isNear(shown.at(1, 9), red)) << std::hex << shown.at(1, 9);
+    EXPECT_TRUE(isNear(shown.at(16, 9), blue)) << std::hex << shown.at(16, 9);
+  }
 }
 
 TEST(DataSources, MayGetImagesOfAnotherSize) {
