@@ -89,7 +89,13 @@ OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescri
   OSErr error = chooseSide(duct->wantedAttributes, kVIPixelBufferWidthKey, &bounds.right);
   if (error == noErr) error = chooseSide(duct->wantedAttributes, kVIPixelBufferHeightKey, &bounds.bottom);
   if (error != noErr) return error;
-  if (keepsShape(scalingModeIn(duct->wantedAttributes))) bounds = {0, 0, image.height, image.width};
+  const OSType scalingMode = scalingModeIn(duct->wantedAttributes);
+  CleanAperture aperture;
+  // What lies outside the aperture is not to be seen in a buffer of another size. Only a transfer leaves it out.
+  const bool isCut =
+      scalingMode != 'sp2p' && ICMImageDescriptionGetProperty(description, 'idsc', 'clap', sizeof aperture,
+                                                              &aperture, nullptr) == noErr;
+  if (isCut || keepsShape(scalingMode)) bounds = {0, 0, image.height, image.width};
   MatrixRecord matrix = identityMatrix;
   ScaleMatrix(&matrix, FixDiv(bounds.right, image.width), FixDiv(bounds.bottom, image.height), 0, 0);
   OSType format = getFirstPixelFormatFromPixelBufferAttributes(duct->wantedAttributes);

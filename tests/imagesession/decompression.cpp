@@ -511,6 +511,20 @@ TEST_F(Decompression, KeepsTheShapeOfThePictureInOtherBuffers) {
   }
 }
 
+TEST_F(Decompression, ShowsOnlyTheApertureInBuffersOfAnotherSize) {
+  const CleanAperture leftHalf{10, 1, 10, 1, -5, 1, 0, 1};
+  ICMImageDescriptionSetProperty(description, 'idsc', 'clap', sizeof leftHalf, &leftHalf);
+  for (const bool scales : {true, false}) {
+    SCOPED_TRACE(scales);
+    codec.can.flags = scales ? codec.can.flags | codecCanScale : codec.can.flags & ~codecCanScale;
+    open(nullptr, attributesOf({{kVIPixelBufferWidthKey, 30}, {kVIPixelBufferHeightKey, 30}}));
+    ASSERT_EQ(decode(red, blue), noErr);
+    EXPECT_EQ(colorAt(last().buffer, 1, 1), red);
+    EXPECT_EQ(colorAt(last().buffer, 28, 28), red);
+    EXPECT_EQ(VIBufferGetAttachment(last().buffer, kVIImageBufferCleanApertureKey, nullptr), nullptr);
+  }
+}
+
 // Pixels twice as wide as high become square ones between bars, also in a buffer of the same size.
 TEST_F(Decompression, FitsPicturesIntoBuffersOfAnotherShape) {
   const PixelAspectRatio wide{2, 1};
