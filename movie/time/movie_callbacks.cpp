@@ -115,11 +115,12 @@ void changeSoundRate(Movie movie, Fixed old, Fixed rate) {
   const SoundTime sound = timeOfLastChange(movie, true);
   if (rate != old) tellSoundRate(movie, rate);
   const bool starts = old == 0, turnsRound = (old < 0) != (rate < 0);
-  if (!starts && !turnsRound) return;
-  tellMediaTimeStampCalibration(movie, sound.time);
+  if (starts || turnsRound) tellMediaTimeStampCalibration(movie, sound.time);
   if (starts) {
     startSound(movie, sound);
-  } else {
+  } else if (turnsRound || !(*movie)->sound.rateFixed) {
+    // Changed on the time base or by a leading film, the rate is heard of later. Until then the sound went on
+    // at the old one.
     resetSound(movie, sound);
   }
 }

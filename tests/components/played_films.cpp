@@ -277,6 +277,14 @@ const struct Moment {
        SetMovieRate(film.movie, 2 * normalSpeed);
        SetMovieActive(film.movie, true);
      }},
+    {"is told its speed by its time base",
+     [](PlayedFilm& film) { SetTimeBaseRate(GetMovieTimeBase(film.movie), 2 * normalSpeed); }},
+    {"follows another film, which gets faster",
+     [](PlayedFilm& film) {
+       film.follow(2);
+       film.play(0.2);
+       SetMovieRate(film.leader, 2 * normalSpeed);
+     }},
     {"follows another film, which ends", [](PlayedFilm& film) { film.follow(0.4); }},
     {"follows another film, which is closed",
      [](PlayedFilm& film) {
