@@ -5,6 +5,7 @@
 
 #include "handler.h"
 #include "host/memory.h"
+#include "host/sound_samples.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_properties.h"
@@ -126,14 +127,35 @@ void Sound::enable(bool isOn) {
   }
 }
 
+// Whether sound is heard from the same loudspeakers when it comes through the channels of another layout.
+static bool isKeptBy(const AudioChannelLayout& wide, std::uint32_t wideChannels,
+                     const AudioChannelLayout& layout, std::uint32_t channels) {
+  constexpr std::uint32_t count = 18;
+  constexpr AudioChannelLayout loudspeakers{audioLayoutByBitmap, (1u << count) - 1, 0};
+  const std::vector<float> alone = AudioMixingGains(&layout, channels, &loudspeakers, count),
+                           joined = AudioMixingGains(&layout, channels, &wide, wideChannels),
+                           heard = AudioMixingGains(&wide, wideChannels, &loudspeakers, count);
+  for (std::uint32_t i = 0; i < count * channels; ++i) {
+    float gain = 0;
+    for (std::uint32_t each = 0; each < wideChannels; ++each)
+      gain += heard[i / channels * wideChannels + each] * joined[each * channels + i % channels];
+    if (std::abs(gain - alone[i]) > 0.001f) return false;
+  }
+  return true;
+}
+
+// The track gets the layout with more channels, or else that of the clip that comes first.
 bool Sound::canJoin(Sound& other) {
-  const auto placesOf = [](Sound& sound) {
-    const AudioChannelLayout usual = usualLayout(sound.source.format().channelsPerFrame);
+  const std::uint32_t channels = source.format().channelsPerFrame,
+                      others = other.source.format().channelsPerFrame;
+  const AudioChannelLayout usual = usualLayout(channels), usualOther = usualLayout(others);
+  const auto used = [](Sound& sound, const AudioChannelLayout& usualOne) -> const AudioChannelLayout& {
     const std::vector<std::uint8_t>& own = sound.layout.empty() ? sound.source.layout() : sound.layout;
-    return loudspeakersOf(own.empty() ? usual : *reinterpret_cast<const AudioChannelLayout*>(own.data()));
+    return own.empty() ? usualOne : *reinterpret_cast<const AudioChannelLayout*>(own.data());
   };
-  const std::uint32_t places = placesOf(*this), others = placesOf(other), common = places & others;
-  return places == 0 || others == 0 || common == places || common == others;
+  const AudioChannelLayout &places = used(*this, usual), &otherPlaces = used(other, usualOther);
+  return (channels < others || isKeptBy(places, channels, otherPlaces, others)) &&
+         (others < channels || isKeptBy(otherPlaces, others, places, channels));
 }
 
 bool Sound::hasNewFormat() {

@@ -350,7 +350,7 @@ TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
   }
 }
 
-// What is pasted behind a film with stereo sound goes on in its track, or gets one of its own.
+// What is pasted behind a film goes on in its track, or gets one of its own.
 TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
   const auto forLoudspeaker = [](std::uint32_t label) {
     return std::vector<AudioChannelDescription>{{label, 0, {}}};
@@ -361,17 +361,21 @@ TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
     std::uint32_t rate;
     std::vector<AudioChannelDescription> channels;
     int tracks;
+    std::uint32_t channelsOfFilm = 2;
   } clips[] = {
       {"the same", 48000, {{audioChannelLeft, 0, {}}, {audioChannelRight, 0, {}}}, 1},
       {"reversed", 48000, {{audioChannelRight, 0, {}}, {audioChannelLeft, 0, {}}}, 1},
       {"left", 48000, forLoudspeaker(audioChannelLeft), 1},
       {"behind", 48000, forLoudspeaker(behindLeft), 2},
       {"another rate", 44100, {{audioChannelLeft, 0, {}}, {audioChannelRight, 0, {}}}, 2},
+      {"mono", 48000, forLoudspeaker(audioChannelMono), 1, 1},
+      {"left, behind mono sound", 48000, forLoudspeaker(audioChannelLeft), 2, 1},
+      {"numbered", 48000, {{audioChannelDiscrete, 0, {}}, {audioChannelDiscrete + 1, 0, {}}}, 2, 1},
   };
   for (const auto& clip : clips) {
     const Movie movie = NewMovie(newMovieActive), other = NewMovie(newMovieActive);
     for (const Movie each : {movie, other}) SetMovieTimeScale(each, scale);
-    const Track track = addSoundTrack(movie, 48000, 2, 4800, soundFrom(0, 48000));
+    const Track track = addSoundTrack(movie, 48000, clip.channelsOfFilm, 4800, soundFrom(0, 48000));
     const auto count = static_cast<std::uint32_t>(clip.channels.size());
     std::vector<std::uint8_t> layout(audioChannelLayoutSize(count));
     const AudioChannelLayout head{audioLayoutByDescriptions, 0, count};
