@@ -15,22 +15,6 @@ constexpr TimeValue lineDuration = 2 * 600;
 constexpr std::int64_t longestText = 16 << 20;
 constexpr std::int16_t width = 320, height = 48;
 
-// In the encoding of text media, or in UTF-8 where that lacks a letter. What is no Unicode is in it already.
-std::string convert(const std::string& bytes) {
-  const auto length = static_cast<MRIndex>(bytes.size());
-  const bool isWide = bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
-  const Owned<MRStringRef> text(
-      MRStringCreateWithBytes(nullptr, bytes.data(), length, isWide ? encodingUTF16 : encodingUTF8, true));
-  if (!text) return bytes;
-  for (const TextEncoding encoding : {encodingRoman, encodingUTF8}) {
-    const Owned<MRDataRef> converted(MRStringCreateExternalRepresentation(nullptr, text, encoding, 0));
-    if (!converted) continue;
-    return {reinterpret_cast<const char*>(MRDataGetBytes(converted)),
-            static_cast<std::size_t>(MRDataGetLength(converted))};
-  }
-  return bytes;
-}
-
 // Where a piece of text ends that is no longer than `longest`, without cutting a character of UTF-8.
 std::size_t endOfPiece(const std::string& text, std::size_t start, std::size_t longest) {
   const auto isInside = [&](std::size_t place) { return (text[place] & 0xC0) == 0x80; };
@@ -54,6 +38,33 @@ std::vector<std::string> linesOf(const std::string& text) {
     start = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
   }
   return lines;
+}
+
+// Text media are read as UTF-8 wherever their bytes can be that, also when they are not.
+bool isMistaken(const std::string& line) {
+  if (std::ranges::all_of(line, [](char c) { return static_cast<signed char>(c) >= 0; })) return false;
+  const auto length = static_cast<MRIndex>(line.size());
+  return Owned<MRStringRef>(MRStringCreateWithBytes(nullptr, line.data(), length, encodingUTF8, false)) !=
+         nullptr;
+}
+
+// In the encoding of text media, or in UTF-8 where that lacks a letter or would be mistaken. What is no
+// Unicode is in it already.
+std::vector<std::string> readLines(const std::string& bytes) {
+  const auto length = static_cast<MRIndex>(bytes.size());
+  const bool isWide = bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
+  Owned<MRStringRef> text(
+      MRStringCreateWithBytes(nullptr, bytes.data(), length, isWide ? encodingUTF16 : encodingUTF8, true));
+  if (!text) text.reset(MRStringCreateWithBytes(nullptr, bytes.data(), length, encodingRoman, false));
+  for (const TextEncoding encoding : {encodingRoman, encodingUTF8}) {
+    const Owned<MRDataRef> converted(text ? MRStringCreateExternalRepresentation(nullptr, text, encoding, 0)
+                                          : nullptr);
+    if (!converted) continue;
+    const std::vector<std::string> lines = linesOf({reinterpret_cast<const char*>(MRDataGetBytes(converted)),
+                                                    static_cast<std::size_t>(MRDataGetLength(converted))});
+    if (encoding == encodingUTF8 || std::ranges::none_of(lines, isMistaken)) return lines;
+  }
+  return linesOf(bytes);
 }
 
 OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
@@ -93,7 +104,7 @@ OSErr importText(const ImportCall& call) {
   std::string bytes(static_cast<std::size_t>(input.sizeWithin(longestText)), '\0');
   const bool isRead = input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()));
   if (!isRead) return input.isLate() ? dataStillArriving : OSErr{eofErr};
-  const std::vector<std::string> lines = linesOf(convert(bytes));
+  const std::vector<std::string> lines = readLines(bytes);
   return lines.empty() ? OSErr{noMovieFound} : addLines(call, lines);
 }
 
@@ -103,6 +114,6 @@ OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrac
   if (did) *did = 0;
   if (!data || !movie) return paramErr;
   const auto size = static_cast<std::size_t>(std::min<std::int64_t>(GetHandleSize(data), longestText));
-  const std::vector<std::string> lines = linesOf(convert({*data, size}));
+  const std::vector<std::string> lines = readLines({*data, size});
   return lines.empty() ? OSErr{noMovieFound} : addLines({nullptr, 0, movie, usedTrack, start, added}, lines);
 }

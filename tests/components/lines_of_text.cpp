@@ -89,7 +89,9 @@ TEST(LinesOfText, AreWhatWasMeantWhereverTheyAreRead) {
   ASSERT_EQ(EnterMovies(), noErr);
   ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=64x48:rate=10 -t 4 -c:v mjpeg plain.mov"));
   for (const WayIn& way : ways) {
-    for (const std::string first : {"Holiday", "Café Größe", "Привет", "東京物語", "🎬 Film"}) {
+    // The bytes of "ß’" in Halden Roman are a letter of UTF-8.
+    for (const std::string first :
+         {"Holiday", "Café Größe", "Strauß’ Walzer", "Привет", "東京物語", "🎬 Film"}) {
       SCOPED_TRACE(std::string(way.name) + ": " + first);
       const MovieIn film("plain.mov");
       way.add(film.movie, first + "\nNext");
