@@ -63,6 +63,7 @@ std::optional<std::string> textUnder(std::int16_t language, std::string_view tex
   const bool isWide = encoding == encodingUTF16 || encoding == encodingUTF16LittleEndian;
   const std::string_view mark = encoding == encodingUTF16 ? highByteFirst : lowByteFirst;
   if (isWide && text.starts_with(mark)) text.remove_prefix(mark.size());
+  if (text.empty()) return std::string();  // other programs would show a mark without a text
   if (!isClassicCode(language)) {
     if (isWide) return std::string(mark).append(text);
     return encoding == encodingUTF8 ? std::string(text) : convert(text, encoding, encodingUTF8);

@@ -7,6 +7,7 @@
 #include "kinemo/user_data.h"
 #include "objectmodel/core_values.h"
 #include "tests/objectmodel/movie_object.h"
+#include "tests/support/bytes.h"
 
 namespace {
 
@@ -63,6 +64,16 @@ TEST_F(MetaDataMessages, ReadAndSetItems) {
   EXPECT_EQ(read('mdta', {key}), "-50") << "no whole reference";
   EXPECT_EQ(read('mdta'), std::to_string(noSuchParameter));
   EXPECT_EQ(read('none'), std::to_string(noSuchProperty));
+}
+
+TEST_F(MetaDataMessages, LeaveNoMarkOfAClearedTitle) {
+  const UserData userData = GetMovieUserData(movie);
+  constexpr std::int16_t undetermined = 21956;
+  EXPECT_EQ(AddUserDataText(userData, handleOf("Film"), "\251nam"_code, 1, undetermined), noErr);
+  EXPECT_EQ(write('name', ""), noErr);
+  const OwnedHandle left(NewHandle(0));
+  EXPECT_EQ(GetUserDataText(userData, left, "\251nam"_code, 1, undetermined), noErr);
+  EXPECT_EQ(contentsOf(left), "") << "other programs would show it";
 }
 
 TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
