@@ -18,6 +18,9 @@ Supply supplyOf(Movie movie, Fixed rate) {
   const std::int32_t state = PrivateGetMovieLoadState(movie, loadStateWithoutMedia, nullptr);
   if (state == loadStateComplete) return Supply::enough;
   const TimeValue loaded = loadedTime(movie), time = GetMovieTime(movie, nullptr);
+  TimeValue start = 0, duration = 0;
+  GetMovieActiveSegment(movie, &start, &duration);
+  if (start >= 0 && loaded - start >= duration) return Supply::enough;  // nothing else plays
   // When only one track has no data, the others play.
   if (state < 0 && loaded == 0) return Supply::enough;
   if (rate > 0 ? time >= loaded : time > loaded) return state < 0 ? Supply::neverComes : Supply::none;

@@ -186,11 +186,15 @@ void Player::serveMovie() const {
 
 Fixed Player::rate() const {
   const Fixed now = movie() ? GetMovieRate(movie()) : 0;
-  return now != 0 ? now : waits_;
+  if (now != 0 || waits_ == 0 || !movie()) return now;
+  // Somebody who stops the movie itself meanwhile takes back what it is prepared for.
+  return GetTimeBasePrerollRate(GetMovieTimeBase(movie())) != 0 ? waits_ : 0;
 }
 
 void Player::beginToWait(Fixed rate) {
   SetMovieRate(movie(), 0);
+  if (!movie()) return;
+  SetTimeBasePrerollRate(GetMovieTimeBase(movie()), rate);
   waits_ = rate;
   KMStreamingQOSLogPauseToBuffer(movie());
 }
@@ -199,8 +203,8 @@ void Player::beginToWait(Fixed rate) {
 // comes more slowly than it plays stands still where its data ends, until some seconds are there.
 OSErr Player::waitForData() {
   const Fixed rate = this->rate();
+  if (rate == 0 || GetMovieRate(movie()) != 0) waits_ = 0;  // somebody else has stopped or started it
   if (rate == 0) return noErr;
-  if (GetMovieRate(movie()) != 0) waits_ = 0;  // somebody else plays it
   const Supply supply = supplyOf(movie(), rate);
   if (supply == Supply::neverComes) {
     const auto error = static_cast<OSErr>(GetMovieStatus(movie(), nullptr));

@@ -14,7 +14,7 @@ void ShowMoviePoster_priv(Movie movie) {
   const std::int16_t playMode = (*movie)->playMode;
   (*movie)->playMode = playsPoster;
   const Fixed rate = GetMovieRate_priv(movie);
-  SetMovieRate_priv(movie, 0);
+  if (rate != 0) SetMovieRate_priv(movie, 0);
   TimeRecord time{};
   GetMovieTime_priv(movie, &time);
   const MovieSegment segment = (*movie)->activeSegment;
@@ -37,7 +37,7 @@ void ShowMoviePoster_priv(Movie movie) {
   (*movie)->playMode = playMode;
   SetMovieActiveSegment_priv(movie, segment.start, segment.end - segment.start);
   SetMovieTime_priv(movie, &time);
-  SetMovieRate_priv(movie, rate);
+  if (rate != 0) SetMovieRate_priv(movie, rate);
   if (hasBox) PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
   MovieLayeringChanged_priv(movie);
 }

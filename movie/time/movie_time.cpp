@@ -63,7 +63,11 @@ void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
 void SetMovieRate_priv(Movie movie, Fixed rate) {
   if (!isValid(movie)) return;
   if (rate != 0) replaceLostMaster(movie);
-  if ((*movie)->rate == rate) return;
+  if ((*movie)->rate == rate) {
+    // Whoever holds the movie until it can go on sees that it is to stand still.
+    if (rate == 0) SetTimeBasePrerollRate_priv((*movie)->timeBase, 0);
+    return;
+  }
   const Fixed oldRate = (*movie)->rate;
   if (oldRate == 0) {
     const Fixed prerolled = (*movie)->preroll.rate;

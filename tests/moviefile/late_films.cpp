@@ -109,7 +109,7 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
   addSoundTrack(made, rate, 1, seconds * rate, tone(440, rate));
   const std::string film = storedForServers(made, "sound.mov");
   const std::size_t start = film.size() - 2 * seconds * rate;
-  const enum { goesOn, isStopped, isGone } cases[] = {goesOn, isStopped, isGone};
+  const enum { goesOn, isStopped, isHalted, isGone } cases[] = {goesOn, isStopped, isHalted, isGone};
   for (const auto each : cases) {
     Server own;
     std::vector<Step> steps{sendBytes(start + 2 * 4 * rate), standStill()};
@@ -141,26 +141,39 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
         error = static_cast<OSErr>(MCIdle(controller));
       }
     };
+    if (each == goesOn) {  // a part that is there needs nothing else
+      SetMovieActiveSegment(movie, 0, 2 * GetMovieTimeScale(movie));
+      MCDoAction(controller, controllerPrerollAndPlay, 0x10000);
+      pass(1);
+      EXPECT_NEAR(time(), 1, 0.11);
+      pass(2);
+      EXPECT_EQ(time(), 2);
+      EXPECT_EQ(wished(), 0);
+      SetMovieActiveSegment(movie, -1, 0);
+    }
     MCDoAction(controller, controllerPlay, 0x10000);
     pass(8);
     EXPECT_EQ(GetMovieRate(movie), 0) << each;
     EXPECT_GE(time(), 3) << each;
     EXPECT_LE(time(), 4.1) << each;
     if (each == isGone) {
-      for (int i = 0; i < 200 && error == noErr; ++i) {
+      EXPECT_TRUE(comesTrue([&] {
         if (own.isLeftAlone()) pass(0.5);
-      }
+        return error != noErr;
+      }));
       EXPECT_EQ(error, transferFailed);
       EXPECT_EQ(wished(), 0);
     } else {
       EXPECT_EQ(error, noErr) << each;
       EXPECT_EQ(wished(), 0x10000) << each;
       if (each == isStopped) MCDoAction(controller, controllerPlay, 0);
+      if (each == isHalted) StopMovie(movie);
+      EXPECT_EQ(wished(), each == goesOn ? 0x10000 : 0) << each;
       const double before = time();
       own.goOn();
       EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
       pass(2);
-      EXPECT_NEAR(time(), each == isStopped ? before : before + 1.9, 0.11);
+      EXPECT_NEAR(time(), each == goesOn ? before + 1.9 : before, 0.11);
       pass(20);
       EXPECT_EQ(IsMovieDone(movie), each == goesOn);
     }
