@@ -91,6 +91,7 @@ AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known) {
   if (head.isPacked) return refuse(ioErr);  // nobody here could read it
   const bool isPart = head.status == partialContent;
   if (isPart && head.rangeStart != known.start) return refuse(ioErr);
-  if (known.start > 0 && !isSameData(head, known)) return refuse(ioErr);  // it has changed meanwhile
+  if ((known.start > 0 || known.isAskedAgain) && !isSameData(head, known))
+    return refuse(ioErr);  // it has changed meanwhile
   return {AnswerMeaning::take, isPart ? known.start : 0};
 }

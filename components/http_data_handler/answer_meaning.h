@@ -5,12 +5,13 @@
 
 // What is known of the data before the server answers.
 struct KnownData {
-  std::string url;         // where it is asked for now
-  std::int64_t start = 0;  // from where on it is asked for; else than 0 when some is there already
-  std::int64_t size = -1;  // -1: not known
-  std::string validator;   // tells this data from any other under its address; may be empty
-  bool isKept = false;     // the server was asked whether data of an earlier time still counts
-  std::string firstURL;    // where it was asked for before any redirection
+  std::string url;            // where it is asked for now
+  std::int64_t start = 0;     // from where on it is asked for; else than 0 when some is there already
+  std::int64_t size = -1;     // -1: not known
+  std::string validator;      // tells this data from any other under its address; may be empty
+  bool isKept = false;        // the server was asked whether data of an earlier time still counts
+  std::string firstURL;       // where it was asked for before any redirection
+  bool isAskedAgain = false;  // for all of it, though some is there already
 };
 
 struct AnswerMeaning {

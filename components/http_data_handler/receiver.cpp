@@ -36,6 +36,11 @@ OSErr Receiver::run() {
       sendsParts_ = false;
       continue;
     }
+    if (isRefused && hasGoneElsewhere_ &&
+        !known_.isAskedAgain) {  // it said that it sends parts, and does not
+      known_.isAskedAgain = true;
+      continue;
+    }
     if (isRefused) return meaning_.error;
     if (meaning_.kind == AnswerMeaning::goElsewhere) {
       known_.url = meaning_.address;
@@ -53,7 +58,8 @@ AnswerEnd Receiver::ask() {
   choosePart();
   std::vector<std::string> headers;
   if (known_.start > 0) headers.push_back("If-Range: " + known_.validator);
-  if (known_.start == 0 && known_.isKept) headers.push_back(ifStillTheSame(arrival_.kept->validator));
+  if (known_.start == 0 && known_.isKept && !known_.isAskedAgain)
+    headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
   byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_.ask(known_.url, known_.start, partEnd_, headers, *this);
@@ -63,13 +69,18 @@ AnswerEnd Receiver::ask() {
   return end;
 }
 
-// Nothing that is there is asked for again.
+// Nothing that is there is asked for again, unless the server sends all or nothing.
 void Receiver::choosePart() {
+  takenSince_ = 0;
+  if (known_.isAskedAgain) {
+    known_.start = 0;
+    partEnd_ = -1;
+    return;
+  }
   known_.start = arrival_.received;
   if (sendsParts_ && isWantedFirst(known_.start)) known_.start = arrival_.wanted;
   const std::int64_t next = arrival_.there.nextFrom(known_.start);
   partEnd_ = next < INT64_MAX ? next : -1;
-  takenSince_ = 0;
 }
 
 // Whether a reader waits for what will not come soon when the data is sent from this place on.
@@ -124,7 +135,7 @@ bool Receiver::begin(const AnswerHead& head) {
 }
 
 void Receiver::beginData(const AnswerHead& head) {
-  if (known_.start == 0) {
+  if (known_.start == 0 && !known_.isAskedAgain) {
     known_.size = sizeOf(head);
     known_.validator = validatorOf(head);
     type_ = head.type;

@@ -102,6 +102,30 @@ TEST_F(LateFilms, GiveWhatTheSameFileGives) {
   }
 }
 
+// Some servers say that they send parts, and refuse them. Data that has changed by then is not mixed in.
+TEST_F(LateFilms, ComeWholeWhereTheirPartsAreRefused) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string film = make("film.mov", "-s 160x120 -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16be");
+  const MovieIn file("film.mov");
+  const std::vector<std::string> expected = resultsOf(file.movie);
+  for (const bool changes : {false, true}) {
+    const std::string path = changes ? "/changing.mov" : "/film.mov";
+    bool isFirst = true;
+    server.answer(path, [&film, &isFirst, changes](const std::string& request) -> Page {
+      if (startOf(request) > 0) return {"", "text/plain", 416};
+      Page page = partOf(film, request, changes && !isFirst ? "\"2\"" : "\"1\"");
+      if (std::exchange(isFirst, false)) page.steps = {sendBytes(film.size() / 4), standStill()};
+      return page;
+    });
+    Movie movie = nullptr;
+    const OSErr error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef(path), 'url ');
+    EXPECT_EQ(error, changes ? ioErr : noErr);
+    if (!movie) continue;
+    EXPECT_TRUE(resultsOf(movie) == expected);
+    DisposeMovie(movie);
+  }
+}
+
 // With a controller a film waits for its data: it plays all of it, only later.
 TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
   const Movie made = NewMovie(0);
