@@ -201,4 +201,16 @@ constexpr ComponentOperation dataCalls[] = {
 
 }  // namespace
 
+bool hasAllData(MediaHandler* handler) {
+  if (handler->data().allWereResolved()) return true;
+  Samples& samples = handler->samples();
+  bool isMissing = samples.count() == 0;
+  for (std::int16_t i = 1; !isMissing && i <= handler->data().count(); ++i) {
+    std::uint32_t attributes = 0;
+    handler->data().get(i, nullptr, nullptr, &attributes);
+    isMissing = attributes & dataRefWasNotResolved && endOfData(samples, i) > 0;
+  }
+  return !isMissing;
+}
+
 constinit const Operations dataOperations = dataCalls;

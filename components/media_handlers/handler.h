@@ -83,6 +83,8 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
 MediaHandler* mediaHandler(ComponentInstance instance);
 // The handler that keeps the samples of a media: its own, or the one that a plug-in leaves them to.
 MediaHandler* handlerBehind(Media media);
+// Whether the data of all samples was found. A file that none of them needs may be missing.
+bool hasAllData(MediaHandler* handler);
 
 // The property 'kmim'/'miss'; noSuchProperty for any other.
 OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,

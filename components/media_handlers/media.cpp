@@ -77,7 +77,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.matte.set(record->matte);
   display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
-  return handler->data().allWereResolved() ? OSErr{noErr} : unresolvedDataRef;
+  return hasAllData(handler) ? OSErr{noErr} : unresolvedDataRef;
 }
 
 OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {

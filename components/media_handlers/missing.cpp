@@ -116,7 +116,7 @@ OSErr problemOfServers(MediaHandler* handler) {
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   OSErr problem = handler->display.error;
   if (problem == noErr) problem = problemOfServers(handler);
-  if (!handler->data().allWereResolved()) {
+  if (!hasAllData(handler)) {
     problem = unresolvedDataRef;
   } else if (!missingCodecs(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;

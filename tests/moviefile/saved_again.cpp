@@ -543,6 +543,35 @@ TEST_F(SavedAgain, WithWhatWasOnTheClipboardMeanwhile) {
       EXPECT_EQ(seen(other), "rgbk") << "in place of what was pasted before";
       DisposeMovie(other);
     }
+
+    // Copied when the file was replaced already, by one in which the frames lie elsewhere.
+    makeFilm("film.mov");
+    makeFilm("other.mov", "k");
+    Movie film = open("film.mov"), other = open("other.mov");
+    DeleteMovieSegment(film, 0, frame);
+    const FSSpec file = specOf("film.mov");
+    DisposeMovie(FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
+                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile));
+    SetMovieSelection(film, 0, 2 * frame);
+    Movie copy = CopyMovieSelection(film);
+    PutMovieOnScrap(copy, 0);
+    paste(other);
+    EXPECT_EQ(seen(other), "gbk");
+    for (Movie each : {film, copy, other}) DisposeMovie(each);
+
+    // A file that is missing, and of which nothing was copied, switches nothing off.
+    makeFilm("film.mov");
+    makeFilm("other.mov", "k");
+    film = open("film.mov");
+    other = open("other.mov");
+    ASSERT_EQ(InsertMovieSegment(other, film, 0, frame, 3 * frame), noErr);
+    fs::remove(folder_ / "film.mov");
+    SetMovieSelection(film, 3 * frame, frame);
+    copy = CopyMovieSelection(film);
+    PutMovieOnScrap(copy, 0);
+    Movie pasted = NewMovieFromScrap(0);
+    EXPECT_TRUE(GetTrackEnabled(firstTrack(pasted)));
+    for (Movie each : {film, copy, other, pasted}) DisposeMovie(each);
   }
 }
 
