@@ -76,16 +76,13 @@ OSErr readProperties(std::string_view minf, KMAtomContainer* properties) {
 // --- What samples refer to. Equal descriptions, and references to the movie's own file, become one, so their
 // numbers may change.
 
-// Also when there is an equal one: a file that was replaced has the same name as the one in its place.
+// Although there is an equal one: a file that was replaced has the same name as the one in its place.
 OSErr addAnother(MediaData& data, Handle dataRef, OSType type, std::int16_t* index) {
-  const std::int16_t before = data.count();
-  const OSErr error = data.add(dataRef, type, index);
-  if (error != noErr || data.count() > before) return error;
+  const std::int16_t number = data.count();
   OwnedHandle unique;
-  const OSErr failed = QRMemPtrToHand(&before, unique.out(), sizeof before);
-  if (failed != noErr) return failed;
-  const OSErr added = data.add(unique, type, index);
-  return added == noErr ? data.set(*index, dataRef, type) : added;
+  OSErr error = QRMemPtrToHand(&number, unique.out(), sizeof number);
+  if (!error) error = data.add(unique, type, index);
+  return error ? error : data.set(*index, dataRef, type);
 }
 
 OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int16_t>* indices) {
@@ -97,10 +94,10 @@ OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int1
     OwnedHandle dataRef;
     OSErr error = QRMemPtrToHand(entry.rest().data(), dataRef.out(), static_cast<Size>(entry.rest().size()));
     std::int16_t index = 0;
-    const bool isOwnFile = flags & dataRefIsSelfReference;
-    if (!error)
-      error =
-          isOwnFile ? data.add(dataRef, atom->type, &index) : addAnother(data, dataRef, atom->type, &index);
+    if (!error) error = data.add(dataRef, atom->type, &index);
+    const bool isTaken = std::find(indices->begin(), indices->end(), index) != indices->end();
+    if (!error && isTaken && !(flags & dataRefIsSelfReference))
+      error = addAnother(data, dataRef, atom->type, &index);
     if (!error) error = data.setAttributes(index, flags & dataRefIsSelfReference);
     if (error) return error;
     indices->push_back(index);
