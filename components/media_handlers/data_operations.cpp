@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_copies.h"
+#include "kinemo/media_data.h"
 #include "shared/whole_call.h"
 
 namespace {
