@@ -41,7 +41,7 @@ inline const auto completeSilently = Word(-1).to<ICMCompletionProcRecord*>();
 // Loads more of a frame's data into its buffer: (address of the reading position, bytes needed, reference
 // constant). It sees to it that so many bytes can be read there, and may move the position for that. Nobody
 // needs more than the buffer holds, which must be 4096 bytes at least. With NULL for the address it goes on
-// by so many bytes, or back. An answer other than 0 ends the frame.
+// by so many bytes, or back; (NULL, 0) begins the frame anew. An answer other than 0 ends the frame.
 struct ICMDataProcRecord {
   ICMDataUPP procedure;
   Word refCon;
