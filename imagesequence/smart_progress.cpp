@@ -25,6 +25,8 @@ void tell(SmartProgress& progress, std::int16_t message, Fixed completeness) {
   if (progress.client->procedure(message, completeness, progress.client->refCon) != noErr) {
     progress.isAborted = true;
   }
+  // Whoever hears of it may dispose of the world, and the codec must not draw there any more.
+  if (!IsValidPort(progress.port)) progress.isAborted = true;
 }
 
 }  // namespace

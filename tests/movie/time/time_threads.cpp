@@ -220,7 +220,8 @@ TEST(TimeBaseThreads, ChangeSlavesWhileTheMasterGoesRound) {
 // A procedure on the clock's thread waits for the main thread, which just changes the speed.
 TEST(TimeBaseThreads, ChangeWhileAProcedureWaitsForThem) {
   struct Turns {
-    std::promise<void> begun, changed;
+    std::promise<void> begun;
+    std::atomic<bool> isChanged{false};
     bool wasChanged = false;
   } turns;
   const TimeBase base = NewTimeBase();
@@ -228,13 +229,15 @@ TEST(TimeBaseThreads, ChangeWhileAProcedureWaitsForThem) {
   const auto wait = [](KMCallBack, Word refCon) {
     auto& own = *refCon.to<Turns*>();
     own.begun.set_value();
-    own.wasChanged = own.changed.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+    for (int i = 0; i < 10000 && !own.isChanged; ++i) KMMLYieldCPUTime(1);
+    own.wasChanged = own.isChanged;
   };
-  ASSERT_EQ(CallMeWhen(callBack, wait, &turns, callBackForward, 1, 1000), noErr);
+  // Late enough to come on the clock's thread, also on a slow machine.
+  ASSERT_EQ(CallMeWhen(callBack, wait, &turns, callBackForward, 3, 10), noErr);
   SetTimeBaseRate(base, 0x10000);
   turns.begun.get_future().wait();
   SetTimeBaseRate(base, 0x20000);
-  turns.changed.set_value();
+  turns.isChanged = true;
   DisposeCallBack(callBack);  // waits for its end
   EXPECT_TRUE(turns.wasChanged);
   DisposeTimeBase(base);
