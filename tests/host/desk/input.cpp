@@ -87,15 +87,16 @@ class Program {
     LClick(place, event.modifiers, list_);
   }
 
-  // What its user sees: the list's first row and the selected one, the text, the last menu item.
+  // What its user sees: the list's first row and the last selected one, the text, the last menu item. A drag
+  // that the program follows slowly has selected rows on its way.
   std::string state() const {
     if (isClosed_) return "closed";
     Rect rows{};
     GetListVisibleCells(list_, &rows);
-    Cell selected{0, 0};
-    if (!LGetSelect(true, &selected, list_)) selected.v = -1;
+    int selected = -1;
+    for (Cell cell{0, 0}; LGetSelect(true, &cell, list_); ++cell.v) selected = cell.v;
     const Handle text = TEGetText(text_);
-    return std::to_string(rows.top) + ' ' + std::to_string(selected.v) + ' ' +
+    return std::to_string(rows.top) + ' ' + std::to_string(selected) + ' ' +
            std::string(*text, static_cast<std::size_t>((*text_)->length)) + ' ' + std::to_string(item_);
   }
 
