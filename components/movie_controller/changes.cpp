@@ -10,7 +10,6 @@
 #include "host/mirel/string.h"
 #include "kinemo/arriving_movies.h"
 #include "kinemo/movie_properties.h"
-#include "kinemo/movie_status.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
 
@@ -38,18 +37,14 @@ std::int32_t chapterAt(const std::vector<TimeValue>& starts, TimeValue time) {
 }  // namespace
 
 void MovieChanges::watch(Movie movie) {
-  const bool canBeEdited = canBeEdited_;
   *this = {};
-  canBeEdited_ = canBeEdited;
   if (!movie) return;
   loadState_ = GetMovieLoadState(movie);
   duration_ = GetMovieDuration(movie);
   isNew_ = chaptersMayDiffer_ = true;
 }
 
-std::optional<MovieChanges::Change> MovieChanges::take(Movie movie, bool canBeEdited, bool waits) {
-  if (std::exchange(canBeEdited_, canBeEdited) != canBeEdited)
-    return Change{controllerEditStateChanged, canBeEdited};
+std::optional<MovieChanges::Change> MovieChanges::take(Movie movie, bool waits) {
   if (loadState_ < loadStateComplete) {
     const std::int32_t state = GetMovieLoadState(movie);
     if (std::exchange(loadState_, state) != state) {

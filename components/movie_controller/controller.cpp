@@ -46,7 +46,7 @@ void Controller::follow() {
 
 void Controller::setNextIdleTime() const {
   if (!idleManager) return;
-  if (player.rate() != 0) {
+  if (player.rate() != 0 || player.isLoading()) {
     KMIdleManagerSetNextIdleTimeDelta(idleManager, 100, 1000);
   } else {
     KMIdleManagerSetNextIdleTimeNever(idleManager);
@@ -193,7 +193,9 @@ OSErr movieChanged(Controller* controller, Movie) {
 }
 
 OSErr enableEditing(Controller* controller, bool isEnabled) {
-  controller->player.canBeEdited = isEnabled;
+  const Kept hold(controller);
+  if (std::exchange(controller->player.canBeEdited, isEnabled) != isEnabled)
+    controller->player.act(controllerEditStateChanged, isEnabled);
   return noErr;
 }
 bool isEditingEnabled(Controller* controller) { return controller->player.canBeEdited; }

@@ -17,7 +17,7 @@ struct Controller : KeptRecord {
   // Behind every call that may have changed the film or the place of the bar: the bar goes to where it
   // belongs, and others hear when the film or the bounds are no longer what they were told of.
   void follow();
-  // While the film plays the bar follows it, 10 times a second.
+  // While the film plays or arrives the bar follows it, 10 times a second.
   void setNextIdleTime() const;
   // Film and bar, as far as they are seen: the caller's. NULL when memory is short.
   RgnHandle newRegion() const;

@@ -170,7 +170,7 @@ std::int32_t Player::carryOutAlone(ControllerAction action, Word parameter) {
 // Whoever hears of one may close the controller.
 void Player::tellChanges() {
   while (controller_ && movie()) {
-    const auto change = changes_.take(movie(), canBeEdited, waits_ != 0);
+    const auto change = changes_.take(movie(), waits_ != 0);
     if (!change) return;
     act(change->action, change->parameter);
   }

@@ -29,6 +29,8 @@ class Player {
   std::uint32_t info() const;  // ControllerInfo
   // At which the movie plays, or will when its data has come.
   Fixed rate() const;
+  // More of the movie is on its way, which the bar shows and others want to hear of.
+  bool isLoading() const { return changes_.isLoading(); }
   // Gives the movie a turn. A picture that takes long may need several: they come with the controller's
   // idling.
   void serveMovie() const;

@@ -194,12 +194,20 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
       if (each == isHalted) StopMovie(movie);
       EXPECT_EQ(wished(), each == goesOn ? 0x10000 : 0) << each;
       const double before = time();
+      const auto untilNextTask = [&] {
+        pass(0.1);
+        TimeValue wait = 0;
+        EXPECT_EQ(KMGetTimeUntilNextTask(&wait, 1000), noErr);
+        return wait;
+      };
+      EXPECT_LE(untilNextTask(), 100) << "others want to hear what has come";
       own.goOn();
       EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
       pass(2);
       EXPECT_NEAR(time(), each == goesOn ? before + 1.9 : before, 0.11);
       pass(20);
       EXPECT_EQ(IsMovieDone(movie), each == goesOn);
+      EXPECT_GT(untilNextTask(), 1000);
     }
     DisposeMovieController(controller);
     DisposeMovie(movie);

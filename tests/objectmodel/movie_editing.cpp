@@ -287,7 +287,7 @@ TEST(MovieEditing, HearsFromTheStandardControllerWhatChanges) {
   SetMovieTimeValue(movie, 150);
   EXPECT_EQ(afterIdling(), "102:2 ");
   MCEnableEditing(controller, true);
-  EXPECT_EQ(afterIdling(), "101 ");
+  EXPECT_EQ(std::exchange(heard, ""), "101 ") << "at once, since a film that rests may not idle";
   addTitle("Three");
   MCDoAction(controller, controllerMovieEdited, nullptr);
   heard.clear();
