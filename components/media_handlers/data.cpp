@@ -138,11 +138,6 @@ OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   return noErr;
 }
 
-bool MediaData::allWereResolved() const {
-  return std::none_of(places_.begin(), places_.end(),
-                      [](const Place& place) { return place.attributes & dataRefWasNotResolved; });
-}
-
 namespace {
 
 // A data handler whose data is not found yet can be asked to look for it, or to make the file.

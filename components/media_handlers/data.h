@@ -25,7 +25,6 @@ class MediaData {
   OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
-  bool allWereResolved() const;
   // Whether there is a file behind the alias that has so many bytes.
   bool isFileWith(std::int64_t size, Handle alias) const;
 

@@ -202,16 +202,17 @@ constexpr ComponentOperation dataCalls[] = {
 
 }  // namespace
 
+bool needsData(MediaHandler* handler, std::int16_t index) {
+  return handler->samples().count() == 0 || endOfData(handler->samples(), index) > 0;
+}
+
 bool hasAllData(MediaHandler* handler) {
-  if (handler->data().allWereResolved()) return true;
-  Samples& samples = handler->samples();
-  bool isMissing = samples.count() == 0;
-  for (std::int16_t i = 1; !isMissing && i <= handler->data().count(); ++i) {
+  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
     std::uint32_t attributes = 0;
     handler->data().get(i, nullptr, nullptr, &attributes);
-    isMissing = attributes & dataRefWasNotResolved && endOfData(samples, i) > 0;
+    if (attributes & dataRefWasNotResolved && needsData(handler, i)) return false;
   }
-  return !isMissing;
+  return true;
 }
 
 constinit const Operations dataOperations = dataCalls;

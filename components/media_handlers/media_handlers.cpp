@@ -113,8 +113,8 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 MediaHandler* handlerBehind(Media media) {
   if (MediaHandler* const own = mediaHandler(GetMediaHandler(media))) return own;
   const std::lock_guard lock(openHandlersMutex);
-  const auto found = std::ranges::find_if(
-      *openHandlers, [&](const auto& each) { return each.second && each.second->media == media; });
+  const auto found =
+      std::ranges::find_if(*openHandlers, [&](const auto& each) { return each.second->media == media; });
   return found == openHandlers->end() ? nullptr : found->second.get();
 }
 

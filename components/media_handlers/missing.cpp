@@ -107,8 +107,8 @@ OSErr problemOfServers(MediaHandler* handler) {
   for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
     OSType type = 0;
     if (handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ') continue;
-    const OSErr error = handler->data().availability(i, 0, 1);
-    if (error != noErr && error != dataStillArriving) return error;
+    const OSErr error = handler->data().willCome(i, 0, 1);
+    if (error != noErr && needsData(handler, i)) return error;
   }
   return noErr;
 }

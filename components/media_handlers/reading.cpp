@@ -325,7 +325,7 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
   constexpr std::int64_t piece = 1 << 17;
   std::vector<char> buffer(piece);
   const Movie movie = handler->display.track ? GetTrackMovie(handler->display.track) : nullptr;
-  const ComponentInstance self = GetMediaHandler(handler->media);
+  const auto held = handler->shared_from_this();
   const std::int64_t end = std::int64_t{time} + duration;
   for (std::int64_t at = time; at < end;) {
     Found found;
@@ -357,7 +357,7 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
       if ((error = readPiece(handler, found, done, buffer.data(), count))) return error;
       // Whoever is told may stop it, or dispose of the media.
       if (movie && (error = CallKMProgressProc(movie, count))) return error;
-      if (mediaHandler(self) != handler) return noErr;
+      if (held->isClosed) return noErr;
     }
   }
   return noErr;

@@ -113,3 +113,20 @@ TEST_F(MissingParts, FilesWithMediaAreMissed) {
   EXPECT_EQ(problem, GetMovieIndTrack(opened.movie, 2));
   EXPECT_EQ(GetTrackStatus(problem), unresolvedDataRef);
 }
+
+TEST_F(MissingParts, DataThatNoSampleNeedsIsNotMissed) {
+  addTrack('vide', 'raw ');
+  write("other.dat", "");
+  constexpr char address[] = "file:///nowhere/other.dat";
+  OwnedHandle url;
+  PtrToHand(address, url.out(), sizeof address);
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  std::int16_t index = 0;
+  EXPECT_EQ(AddMediaDataRef(media, &index, refOf("other.dat"), 'alis'), noErr);
+  EXPECT_EQ(AddMediaDataRef(media, &index, url, 'url '), noErr);
+  EXPECT_EQ(index, 3);
+  save();
+  std::filesystem::remove(pathOf("other.dat"));
+  const MovieIn opened("film.mov");
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
+}
