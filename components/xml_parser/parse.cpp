@@ -85,6 +85,9 @@ class Parse {
   void comment(const char* text);
   void enterRawText(bool isInside);
   void tellText(CharDataHandlerUPP handler);
+  void tell(CharDataHandlerUPP handler, const std::string& text) {
+    answer(handler((isPlainBytes_ ? backToBytes(text) : text).c_str(), handlers_.refCon));
+  }
   void answer(ComponentResult result) {
     if (result == noErr) return;
     answer_ = result;
@@ -164,15 +167,14 @@ ComponentResult Parse::run(ParseReport* report) {
 // Text comes in pieces, and a handler hears it whole.
 void Parse::tellText(CharDataHandlerUPP handler) {
   const std::string text = std::exchange(heard_, {});
-  if (handler && !text.empty())
-    answer(handler((isPlainBytes_ ? backToBytes(text) : text).c_str(), handlers_.refCon));
+  if (handler && !text.empty()) tell(handler, text);
 }
 
 void Parse::enterRawText(bool isInside) { tellText(isInside ? handlers_.characters : handlers_.rawText); }
 
 void Parse::comment(const char* text) {
   tellText(handlers_.characters);
-  if (answer_ == noErr) answer(handlers_.comment(text, handlers_.refCon));
+  if (answer_ == noErr) tell(handlers_.comment, text);
 }
 
 void Parse::start(const char* name, const char** attributes) {

@@ -79,6 +79,9 @@ TEST_F(XMLParser, TellsItsHandlersOfTexts) {
   heard = {};
   EXPECT_EQ(parse(xml, xmlParseEvents, nullptr), 0);
   EXPECT_EQ(heard.text, "(;a;=one & ;!two;b;=three;#<four>;);");
+  heard = {};
+  EXPECT_EQ(parse("<a>\xE9<!--\xE9--></a>", xmlParseEvents, nullptr), 0);
+  EXPECT_EQ(heard.text, "(;a;=\xE9;!\xE9;);") << "in an encoding that nobody names";
 }
 
 TEST_F(XMLParser, TellsItsHandlers) {
