@@ -36,8 +36,9 @@ OSErr Receiver::run() {
       sendsParts_ = false;
       continue;
     }
-    if (isRefused && hasGoneElsewhere_ &&
-        !known_.isAskedAgain) {  // it said that it sends parts, and does not
+    // It said that it sends parts, and does not.
+    if (isRefused && hasGoneElsewhere_ && !known_.isAskedAgain) {
+      sendsParts_ = false;
       known_.isAskedAgain = true;
       continue;
     }
@@ -77,23 +78,25 @@ void Receiver::choosePart() {
     partEnd_ = -1;
     return;
   }
-  known_.start = arrival_.received;
-  if (sendsParts_ && isWantedFirst(known_.start)) known_.start = arrival_.wanted;
+  known_.start = wantedFirst(arrival_.received).value_or(arrival_.received);
   const std::int64_t next = arrival_.there.nextFrom(known_.start);
   partEnd_ = next < INT64_MAX ? next : -1;
 }
 
-// Whether a reader waits for what will not come soon when the data is sent from this place on.
-bool Receiver::isWantedFirst(std::int64_t from) const {
+// Where a reader waits for what will not come soon when the data is sent from this place on. Before there is
+// a beginning nothing would tell it from that of other data.
+std::optional<std::int64_t> Receiver::wantedFirst(std::int64_t from) const {
   const std::lock_guard hold(arrival_.lock);
   const std::int64_t wanted = arrival_.wanted;
-  if (wanted < 0 || wanted >= known_.size || arrival_.there.endFrom(wanted) > wanted) return false;
-  return wanted < from || wanted - from > soon();
+  if (!sendsParts_ || arrival_.received == 0 || wanted < 0 || wanted >= known_.size ||
+      arrival_.there.endFrom(wanted) > wanted)
+    return std::nullopt;
+  return wanted < from || wanted - from > soon() ? std::optional(wanted) : std::nullopt;
 }
 
 // A new question takes its time, and several readers may want different parts.
 bool Receiver::goElsewhere() {
-  if (!sendsParts_ || (hasGoneElsewhere_ && takenSince_ < 2 * soon()) || !isWantedFirst(place_)) return false;
+  if ((hasGoneElsewhere_ && takenSince_ < 2 * soon()) || !wantedFirst(place_)) return false;
   return goesElsewhere_ = hasGoneElsewhere_ = true;
 }
 

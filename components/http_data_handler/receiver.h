@@ -1,6 +1,8 @@
 // The thread's part of a download: it asks until all is there, or until asking has no use.
 #pragma once
 
+#include <optional>
+
 #include "answer_meaning.h"
 #include "arrival.h"
 
@@ -17,7 +19,7 @@ class Receiver final : AnswerReader {
   AnswerEnd ask();
   bool canAskForRest() const { return arrival_.received == 0 || !known_.validator.empty(); }
   void choosePart();
-  bool isWantedFirst(std::int64_t from) const;
+  std::optional<std::int64_t> wantedFirst(std::int64_t from) const;
   bool goElsewhere();
   std::int64_t soon() const;
   Wishes wishes() const;

@@ -11,7 +11,6 @@
 #include "growing_track.h"
 #include "importer.h"
 #include "mp4.h"
-#include "shared/declared_types.h"
 #include "shared/storage.h"
 
 namespace {
@@ -36,14 +35,13 @@ class FragmentImporter : public ImporterState {
   }
 
   // Adds the fragments that are there, and those that are on their way if the opening may wait for them.
-  OSErr start() {
+  void start() {
     const bool waitsForAll = waits && !(movieFlags & (newMovieIdleImportOK | newMovieAsyncOK));
     OSErr error = goOn();
     while (error == noErr && waitsForAll && isArriving()) {
       input_->waitForMore();
       error = goOn();
     }
-    return error;
   }
 
   // Adds the fragments that have come.
@@ -255,12 +253,8 @@ OSErr getLoadState(FragmentImporter* importer, std::int32_t* state) {
   return noErr;
 }
 
-// Servers name these, whatever the address looks like.
-OSErr getMIMETypes(Word, KMAtomContainer* list) {
-  constexpr DeclaredType types[] = {{'mime', "video/mp4"},   {'mime', "audio/mp4"},  {'mime', "video/x-m4v"},
-                                    {'mime', "audio/x-m4a"}, {'mime', "video/3gpp"}, {'mime', "audio/3gpp"}};
-  return list ? declareTypes(types, list) : OSErr{paramErr};
-}
+constexpr DeclaredType mp4Types[] = {{'mime', "video/mp4"},   {'mime', "audio/mp4"},  {'mime', "video/x-m4v"},
+                                     {'mime', "audio/x-m4a"}, {'mime', "video/3gpp"}, {'mime', "audio/3gpp"}};
 
 template <ValidateFunction validate>
 constexpr ComponentOperation movieOperations[] = {
@@ -270,7 +264,7 @@ constexpr ComponentOperation movieOperations[] = {
     {MovieImportDataRefSelector, receiveCall<importMP4>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>},
     {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
-    {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes>},
+    {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes<mp4Types>>},
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},

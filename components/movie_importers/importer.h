@@ -5,6 +5,7 @@
 #include <string>
 
 #include "kinemo/kinemo.h"
+#include "shared/declared_types.h"
 
 // The size of data whose end nobody knows before it is there, as from servers that do not tell it.
 inline constexpr std::int64_t openSize = INT64_MAX;
@@ -97,6 +98,12 @@ OSErr validateDataRef(ImporterState* state, Handle dataRef, OSType type, std::ui
   const OSErr error = input.open();
   *sureness = error == noErr ? validate(input) : std::uint8_t{0};
   return error == dataStillArriving || input.isLate() ? dataStillArriving : OSErr{noErr};
+}
+
+// The types by which servers name the data.
+template <const auto& types>
+OSErr getMIMETypes(Word, KMAtomContainer* list) {
+  return list ? declareTypes(types, list) : OSErr{paramErr};
 }
 
 OSErr importText(const ImportCall& call);

@@ -1,7 +1,6 @@
 // Importers of other formats. Each is found by the type of a file, and once more by its extension, because
 // files of other programs have no type.
 #include "importer.h"
-#include "shared/declared_types.h"
 #include "shared/storage.h"
 
 namespace {
@@ -15,20 +14,6 @@ constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs
 constexpr DeclaredType waveTypes[] = {
     {'mime', "audio/wav"}, {'mime', "audio/x-wav"}, {'mime', "audio/wave"}, {'mime', "audio/vnd.wave"}};
 constexpr DeclaredType textTypes[] = {{'mime', "text/plain"}};
-
-template <const auto& types>
-OSErr getMIMETypes(Word, KMAtomContainer* list) {
-  return list ? declareTypes(types, list) : OSErr{paramErr};
-}
-
-// Servers call much text that is none.
-OSErr importIfText(const ImportCall& call) {
-  Input input(call.dataRef, call.dataRefType, call.waits);
-  if (const OSErr error = input.open()) return error;
-  const bool isText = validateText(input);
-  if (input.isLate()) return dataStillArriving;
-  return isText ? importText(call) : noMovieFound;
-}
 
 constexpr ComponentOperation wave[] = {
     {openComponentSelector, receiveCall<makeStorage<ImporterState>>},
@@ -49,7 +34,7 @@ constexpr ComponentOperation text[] = {
     {closeComponentSelector, receiveCall<deleteStorage<ImporterState>>},
     {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
-    {MovieImportDataRefSelector, receiveCall<importDataRef<importIfText>>},
+    {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>},
     {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes<textTypes>>}};
 constexpr ComponentOperation movie[] = {{MovieImportHandleSelector, receiveCall<importMovieFromHandle>}};

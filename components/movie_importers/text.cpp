@@ -101,6 +101,8 @@ OSErr importText(const ImportCall& call) {
   Input input(call.dataRef, call.dataRefType, call.waits);
   OSErr error = input.open();
   if (error != noErr) return error;
+  // Servers call much text that is none.
+  if (!validateText(input)) return input.isLate() ? dataStillArriving : OSErr{noMovieFound};
   std::string bytes(static_cast<std::size_t>(input.sizeWithin(longestText)), '\0');
   const bool isRead = input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()));
   if (!isRead) return input.isLate() ? dataStillArriving : OSErr{eofErr};
