@@ -226,9 +226,8 @@ struct ICMSequenceRecord : KeptRecord {
 
   // The last step is Grevel's, which asks a device's own search for colours.
   bool endsInGrevel;
-  // ... or this procedure's, in its own mode, for ports that draw or record in their own way.
+  // ... or this procedure's, for ports that draw or record in their own way.
   BitsProcedure bits;
-  std::int16_t bitsMode;
 
   std::uint32_t weight;               // 'twei'
   Word frameTrace, frameTraceRefCon;  // a procedure and its constant, which codecs may ask for

@@ -41,7 +41,6 @@ OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& d
   SetSequenceProgressProc(sequence, drawing.progress);
   sequence->settings |= hasNoOverlay;  // it would go with the sequence
   sequence->bits = drawing.bits;
-  sequence->bitsMode = drawing.mode;
   const std::uint32_t flags = drawsOnAllDevices | matchesPortColors | isOnePass |
                               (drawing.bits ? 0 : std::uint32_t{clipsToPortClip | clipsToVisible});
   const OSErr result = ICMDeviceLoop(nullptr, decompressImage, sequence, drawing.mask,

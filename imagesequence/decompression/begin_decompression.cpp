@@ -56,10 +56,6 @@ OSErr copyDescription(ImageDescriptionHandle from, ImageDescriptionHandle* copy)
 }
 
 void inherit(ICMSequence sequence, ICMSequence parent) {
-  sequence->opColor = parent->opColor;
-  if (parent->matte) sequence->matteRect = parent->matteRect;
-  sequence->endsInGrevel = parent->endsInGrevel;
-  sequence->bits = parent->bits;
   sequence->depthInChain = static_cast<std::uint8_t>(parent->depthInChain + 1);
   sequence->changes |= matteChanged | isPreparing;
   sequence->parent = parent;

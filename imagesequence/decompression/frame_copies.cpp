@@ -52,7 +52,7 @@ void copyToDestination(ICMSequence root, const FrameWork& work, const StageBand&
     TransformRect(&root->matrix, &to, nullptr);
     OffsetRect(&from, 0, static_cast<std::int16_t>(-band.firstDrawnRow));
   }
-  std::int16_t mode = root->bits ? root->bitsMode : root->mode;
+  std::int16_t mode = root->mode;
   constexpr std::int16_t quickDither = 0xC0;
   if (!root->bits && mode == copyMode) {
     mode = root->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;

@@ -179,7 +179,6 @@ OSErr DeviceLoop::drawOnScreens() {
   const Rect& origin = (*map_)->bounds;
   const Rect global =
       moved(drawn, {static_cast<std::int16_t>(-origin.top), static_cast<std::int16_t>(-origin.left)});
-  if (sequence_->parent) return drawOn(sequence_->device, region_);
   const GDHandle main = GetMainDevice();
   // A window with pixels of its own may lie beside the main screen.
   if ((*map_)->baseAddr != (*(*main)->pixMap)->baseAddr) return drawOn(main, region_);
@@ -228,7 +227,7 @@ OSErr DeviceLoop::drawOnEach(GDHandle first, const Rect& global) {
 OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   const GDHandle before = GetGDevice();
   SetGDevice(device);
-  if (!sequence_->parent) sequence_->device = device;
+  sequence_->device = device;
   if ((*device)->searchProcedures) sequence_->endsInGrevel = true;
   // Colours are indices of the device that is current when they are set.
   if (flags_ & matchesPortColors && device != GetMainDevice()) {
