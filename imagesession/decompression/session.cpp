@@ -65,16 +65,6 @@ Owned<MRDictionaryRef> withoutNonsense(MRDictionaryRef attributes) {
   return sound;
 }
 
-OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle description) {
-  return withoutExceptions([&]() -> OSErr {
-    std::unique_ptr<DecompressionDuct> duct;
-    if (const OSErr error = icmDecompressionDuctCreate(session, description, &duct)) return error;
-    session->ducts.push_back(std::move(duct));
-    trace(TraceEvent::linked, session, session->ducts.back()->sequence);
-    return noErr;
-  });
-}
-
 // The client has set the clock for the whole session, whatever the frames are.
 OSErr takeClockOver(ICMSequence from, ICMSequence to) {
   wide value = 0;
@@ -86,6 +76,18 @@ OSErr takeClockOver(ICMSequence from, ICMSequence to) {
   if (error == noErr) error = SetDSequenceNonScheduledDisplayTime(to, value, scale, 0);
   if (error == noErr && from->timeBase) error = CDSequenceSetTimeBase(to, from->timeBase);
   return error;
+}
+
+OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle description) {
+  return withoutExceptions([&]() -> OSErr {
+    std::unique_ptr<DecompressionDuct> duct;
+    OSErr error = icmDecompressionDuctCreate(session, description, &duct);
+    if (error == noErr && session->duct) error = takeClockOver(session->duct->sequence, duct->sequence);
+    if (error != noErr) return error;
+    session->ducts.push_back(std::move(duct));
+    trace(TraceEvent::linked, session, session->ducts.back()->sequence);
+    return noErr;
+  });
 }
 
 // The one that is left behind makes new pools when it is needed again.
@@ -147,8 +149,6 @@ OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHand
     }
   }
   if (const OSErr failure = addDuct(session, description)) return failure;
-  if (const OSErr failure = takeClockOver(session->duct->sequence, session->ducts.back()->sequence))
-    return failure;
   makeCurrent(session, session->ducts.back().get());
   return noErr;
 }
