@@ -15,6 +15,7 @@ inline bool isImageDescription(ImageDescriptionHandle description) {
 
 // Whether an index means the same in both tables. NULL agrees with any.
 bool areSameColors(CTabHandle one, CTabHandle other);
+bool haveSameColors(ImageDescriptionHandle one, ImageDescriptionHandle other);
 
 // How an image is being compressed.
 struct CompressedFormat {

@@ -59,6 +59,15 @@ bool areSameColors(CTabHandle one, CTabHandle other) {
                     [](const ColorSpec& x, const ColorSpec& y) { return x.color() == y.color(); });
 }
 
+bool haveSameColors(ImageDescriptionHandle one, ImageDescriptionHandle other) {
+  if ((*one)->colorTableID != (*other)->colorTableID) return false;
+  if ((*one)->colorTableID != 0) return true;
+  CTabHandle a = nullptr, b = nullptr;
+  const OSErr error = GetImageDescriptionCTable(one, &a), otherError = GetImageDescriptionCTable(other, &b);
+  const OwnedHandle ownedA(reinterpret_cast<Handle>(a)), ownedB(reinterpret_cast<Handle>(b));
+  return error == otherError && areSameColors(a, b);
+}
+
 OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors) {
   InitCodecManager();
   if (colors) *colors = nullptr;

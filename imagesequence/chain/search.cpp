@@ -1,13 +1,13 @@
 #include "imagesequence/chain/search.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 #include <utility>
 
 #include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "host/system.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagesequence/chain/steps.h"
@@ -25,15 +25,6 @@ OSType withGreys(const PixMap& map) {
   const OSType format = formatOf(map);
   const bool mayBeGrey = format == 2 || format == 4 || format == 8;
   return mayBeGrey && map.colorTable && (*map.colorTable)->seed == format + 32 ? format + 32 : format;
-}
-
-bool haveSameEntries(CTabHandle a, CTabHandle b) {
-  if (+(*a)->seed == +(*b)->seed) return true;
-  constexpr std::size_t seedSize = sizeof(ColorTable::seed);
-  const Handle x = reinterpret_cast<Handle>(a), y = reinterpret_cast<Handle>(b);
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(x));
-  return size == static_cast<std::size_t>(QRMemGetHandleSize(y)) && size > seedSize &&
-         std::memcmp(*x + seedSize, *y + seedSize, size - seedSize) == 0;
 }
 
 Handle copyOf(Handle handle) { return handle && QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
@@ -98,7 +89,7 @@ OSErr ChainSearch::prepare() {
     CTabHandle colors = nullptr;
     GetImageDescriptionCTable(wish_.description, &colors);
     const OwnedHandle owned(reinterpret_cast<Handle>(colors));
-    hasEqualColors_ = colors && haveSameEntries(colors, pixels_.colorTable);
+    hasEqualColors_ = colors && areSameColors(colors, pixels_.colorTable);
   }
   bounds_ = boundsOf(image);
   SectRect(&wish_.source, &bounds_, &wish_.source);

@@ -1,5 +1,4 @@
 // Whether a sequence can go on with another image description.
-#include <cstring>
 #include <string>
 
 #include "imagecodec/extensions.h"
@@ -49,18 +48,6 @@ bool showTheSame(ImageDescriptionHandle a, ImageDescriptionHandle b) {
 bool isSameFormat(const ImageDescription& a, const ImageDescription& b) {
   return a.codec == b.codec && a.width == b.width && a.height == b.height && a.hRes == b.hRes &&
          a.vRes == b.vRes;
-}
-
-bool haveSameColors(ImageDescriptionHandle a, ImageDescriptionHandle b) {
-  if ((*a)->colorTableID != (*b)->colorTableID) return false;
-  if ((*a)->colorTableID != 0) return true;
-  OwnedHandle tables[2];
-  if (GetImageDescriptionCTable(a, reinterpret_cast<CTabHandle*>(tables[0].out())) != noErr ||
-      GetImageDescriptionCTable(b, reinterpret_cast<CTabHandle*>(tables[1].out())) != noErr) {
-    return false;
-  }
-  const auto table = [&](int i) { return reinterpret_cast<CTabHandle>(Handle{tables[i]}); };
-  return areSameColors(table(0), table(1));
 }
 
 // What counts when no codec has an opinion.

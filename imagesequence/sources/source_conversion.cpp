@@ -30,18 +30,10 @@ OSErr replaceByCopy(ImageDescriptionHandle* kept, ImageDescriptionHandle from) {
   return noErr;
 }
 
-bool haveSameColors(ImageDescriptionHandle a, ImageDescriptionHandle b) {
-  CTabHandle ofA = nullptr, ofB = nullptr;
-  const OSErr errorOfA = GetImageDescriptionCTable(a, &ofA), errorOfB = GetImageDescriptionCTable(b, &ofB);
-  const OwnedHandle ownedA(reinterpret_cast<Handle>(ofA)), ownedB(reinterpret_cast<Handle>(ofB));
-  return errorOfA == errorOfB && areSameColors(ofA, ofB);
-}
-
 bool isSameForm(ImageDescriptionHandle a, ImageDescriptionHandle b) {
   const ImageDescription &one = **a, &other = **b;
   return one.codec == other.codec && one.width == other.width && one.height == other.height &&
-         one.depth == other.depth && one.colorTableID == other.colorTableID &&
-         (one.colorTableID != 0 || haveSameColors(a, b));
+         one.depth == other.depth && haveSameColors(a, b);
 }
 
 // Whether what was made for an earlier call can be used again.
