@@ -6,6 +6,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/errors.h"
+#include "host/grevel/pictures.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
@@ -93,8 +94,9 @@ std::uint32_t ChainBuilder::flags() const {
   if (settings & hasNoOverlay || root_->screens.areSeveral) flags |= chainShowsNoOverlay;
   if (settings & showsOneField) flags |= chainDrawsOneField;
   if (root_->session) return flags | chainFillsBuffers;
-  // Only Grevel draws through a matte, and asks a device's own search for colours.
-  if (root_->matte || root_->endsInGrevel || root_->bits) return flags | chainEndsInBuffer;
+  // Only Grevel draws through a matte, asks a device's own search for colours, and records pictures.
+  if (root_->matte || root_->endsInGrevel || root_->bits || CheckPictureRecording())
+    return flags | chainEndsInBuffer;
   if (root_->flags & frameKeepsCodecs && !root_->imageBuffer) flags |= chainHasOneStep;
   if (root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer)) flags |= chainHasTwoSteps;
   return flags;

@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/pictures.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
@@ -87,6 +88,10 @@ class Decompression {
   }
   bool hasOtherGamma() const {
     return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->last.gamma;
+  }
+  // A codec would draw into the port's pixels, past the picture that the port records.
+  bool passesPicture() const {
+    return !sequence_->session && CheckPictureRecording() && !lastStage(sequence_)->imageBuffer;
   }
   // Of the port: its colours may be others when a frame's time has come.
   bool mixesColors() const { return sequence_->mode & 0x20 || sequence_->mode > 0xFF; }
@@ -185,7 +190,8 @@ OSErr Decompression::prepare() {
   // Grevel copies to any place.
   if (isShownAgain() && !sequence_->nextStage) return noErr;
   const bool isNew = !sequence_->codec || !sequence_->isPrepared || !sequence_->shared->chain ||
-                     sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer);
+                     sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer) ||
+                     passesPicture();
   if (isNew) {
     if (sequence_->queue.scheduled) {
       CDSequenceFlush(sequence_);

@@ -247,7 +247,7 @@ TEST(Decompression, UsesTheMatte) {
   EXPECT_EQ(canvas.at(5, 7), white);
 }
 
-TEST(Decompression, IsRecordedWithItsMatte) {
+TEST(Decompression, IsRecorded) {
   addHalvesCodec();
   const HalvesDescription description;
   const Canvas canvas, matte(20, 10, 8);
@@ -257,21 +257,31 @@ TEST(Decompression, IsRecordedWithItsMatte) {
   SetGWorld(canvas.world, nullptr);
   constexpr Rect all{0, 0, 100, 100}, place{10, 20, 30, 60};
   const MatrixRecord matrix = placed(image, place);
-  Sequence sequence(description, canvas.world, &matrix);
-  SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
-  ASSERT_EQ(sequence.draw(red, blue), noErr);
-  const std::uint32_t left = canvas.at(25, 15), right = canvas.at(55, 25);
-  ASSERT_NE(left, red);
-  ASSERT_NE(left, white);
-  EraseRect(&all);
-  const PicHandle picture = OpenPicture(&all);
-  ASSERT_EQ(sequence.draw(red, blue), noErr);
-  ClosePicture();
-  DrawPicture(picture, &all);
-  KillPicture(picture);
-  EXPECT_EQ(canvas.at(25, 15), left);
-  EXPECT_EQ(canvas.at(55, 25), right);
-  EXPECT_EQ(canvas.at(61, 15), white);
+  for (const bool hasMatte : {true, false}) {
+    for (const std::uint16_t flags : {std::uint16_t{0}, std::uint16_t{frameUsesImageBuffer}}) {
+      SCOPED_TRACE(testing::Message() << (hasMatte ? "matte, " : "") << "flags " << flags);
+      Sequence sequence(description, canvas.world, &matrix);
+      if (hasMatte) SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
+      ASSERT_EQ(sequence.draw(red, blue, flags), noErr);
+      const std::uint32_t left = canvas.at(25, 15), right = canvas.at(55, 25);
+      ASSERT_EQ(left != red, hasMatte);
+      ASSERT_NE(left, white);
+      EraseRect(&all);
+      const PicHandle picture = OpenPicture(&all);
+      ASSERT_EQ(sequence.draw(red, blue, flags), noErr);
+      ClosePicture();
+      EXPECT_EQ(canvas.at(25, 15), white) << "it is only recorded";
+      DrawPicture(picture, &all);
+      KillPicture(picture);
+      EXPECT_EQ(canvas.at(25, 15), left);
+      EXPECT_EQ(canvas.at(55, 25), right);
+      EXPECT_EQ(canvas.at(61, 15), white);
+      EraseRect(&all);
+      ASSERT_EQ(sequence.draw(blue, red, flags), noErr);
+      EXPECT_EQ(canvas.at(25, 15), right) << "the next one is drawn";
+      EraseRect(&all);
+    }
+  }
 }
 
 TEST(Decompression, RefusesFramesWhenSomethingIsGone) {
