@@ -28,18 +28,22 @@ bool hasPlanes(OSType code) {
   return format && format->planeCount() > 1;
 }
 
-// Whether they lie within so many bytes.
-bool arePlanesWithin(const PixelFormat& format, const void* data, int width, int height, std::int64_t size) {
+// Where the last one ends; 0 when they do not lie within so many bytes.
+std::int64_t endOfPlanes(const PixelFormat& format, const void* data, int width, int height,
+                         std::int64_t size) {
   const auto count = static_cast<std::size_t>(format.planeCount());
-  if (size < static_cast<std::int64_t>(sizeof(PlaneRecord) * count)) return false;
+  if (size < static_cast<std::int64_t>(sizeof(PlaneRecord) * count)) return 0;
+  std::int64_t last = 0;
   const auto* const records = static_cast<const PlaneRecord*>(data);
   for (std::size_t i = 0; i < count; ++i) {
     const std::int64_t offset = records[i].offset, rowBytes = records[i].rowBytes;
     const auto least = static_cast<std::int64_t>(format.bytesOf(static_cast<std::size_t>(width), i));
     const std::int64_t rows = (height + format.planes[i].rows - 1) / format.planes[i].rows;
-    if (offset < 0 || rowBytes < least || offset + rowBytes * (rows - 1) + least > size) return false;
+    const std::int64_t end = offset + rowBytes * (rows - 1) + least;
+    if (offset < 0 || rowBytes < least || end > size) return 0;
+    last = std::max(last, end);
   }
-  return true;
+  return last;
 }
 
 // 0 where the description does not say it.
@@ -52,14 +56,23 @@ std::int32_t statedRowBytes(ImageDescriptionHandle description) {
 
 }  // namespace
 
-OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char*, std::int32_t,
-                     const ICMDataProcRecord*, std::int32_t* size) {
+OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
+                     const ICMDataProcRecord* dataProc, std::int32_t* size) {
   if (!description || !*description || !size) return paramErr;
   const ImageDescription& image = **description;
-  if (!isKnownImage(image) || hasPlanes(formatOf(image))) return codecCannotDoIt;
-  const std::int32_t stated = statedRowBytes(description);
-  const std::int64_t row = stated > 0 ? stated : leastBytes(formatOf(image), image.width);
-  const std::int64_t whole = image.dataSize > 0 ? std::int64_t{image.dataSize} : row * image.height;
+  if (!isKnownImage(image)) return codecCannotDoIt;
+  const OSType format = formatOf(image);
+  std::int64_t whole = -1;
+  if (!hasPlanes(format)) {
+    const std::int32_t stated = statedRowBytes(description);
+    whole = (stated > 0 ? stated : leastBytes(format, image.width)) * image.height;
+  } else if (data && !(dataProc && dataProc->procedure)) {
+    if (image.width < 1 || image.height < 1) return damagedFrame;
+    const std::int64_t room = dataSize > 0 ? dataSize : INT32_MAX;
+    whole = endOfPlanes(*findPixelFormat(format), data, image.width, image.height, room);
+    if (whole == 0) return damagedFrame;
+  }
+  if (image.dataSize > 0) whole = image.dataSize;
   if (whole < 0 || whole > INT32_MAX) return codecCannotDoIt;
   *size = static_cast<std::int32_t>(whole);
   return noErr;
@@ -133,7 +146,7 @@ OSErr SourceImage::open(const CodecDecompressParams& parameters) {
     if (const OSErr error = source.read(copy_.data(), copy_.size())) return error;
     data = copy_.data();
   }
-  if (hasPlanes(format) && !arePlanesWithin(*findPixelFormat(format), data, width, height, size)) {
+  if (hasPlanes(format) && endOfPlanes(*findPixelFormat(format), data, width, height, size) == 0) {
     return damagedFrame;
   }
   setRows(format, data, static_cast<std::ptrdiff_t>(rowBytes), width, height);

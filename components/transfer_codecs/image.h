@@ -13,7 +13,8 @@
 constexpr bool isDepth(OSType format) { return format <= 40; }
 constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
 bool isKnownImage(const ImageDescription& image);
-// What GetCompressedImageSize asks: no codec has changed how long the rows are, so the data need not be read.
+// What GetCompressedImageSize asks: no codec has changed how long the rows are, so the data need not be read,
+// unless it has planes, which say themselves where they lie.
 OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
                      const ICMDataProcRecord* dataProc, std::int32_t* size);
 

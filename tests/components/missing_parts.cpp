@@ -1,6 +1,8 @@
 // What media say when the software for their samples, or the file with them, is not there.
 #include <gtest/gtest.h>
 
+#include <string_view>
+
 #include "host/mirel/data.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -21,7 +23,7 @@ struct MissingParts : testing::Test {
 
   // A second of samples that say little more than their format. The data lies in the movie's file without
   // another.
-  void addTrack(OSType type, OSType format, const char* file = nullptr) {
+  void addTrack(OSType type, OSType format, const char* file = nullptr, std::string_view sample = "data") {
     const Track track = NewMovieTrack(movie, 0, 0, 0);
     OwnedHandle data;
     if (file) {
@@ -41,7 +43,7 @@ struct MissingParts : testing::Test {
       image.colorTableID = -1;
     }
     EXPECT_EQ(BeginMediaEdits(media), noErr);
-    EXPECT_EQ(AddMediaSample2(media, "data", 4, 600, 0,
+    EXPECT_EQ(AddMediaSample2(media, sample.data(), static_cast<Size>(sample.size()), 600, 0,
                               reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
               noErr);
     EXPECT_EQ(EndMediaEdits(media), noErr);
@@ -95,6 +97,20 @@ TEST_F(MissingParts, CodecsAreNamed) {
   EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noErr);
   EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
   UnregisterComponent(transcoder);
+}
+
+// Planes begin with a list that says where they lie. Other programs give the same name to some without it.
+TEST_F(MissingParts, PlanesAreReadAsTheyLie) {
+  const struct {
+    PlaneRecord planes[3];
+    char pixels[3];
+  } picture{{{24, 1}, {25, 1}, {26, 1}}, {}};
+  addTrack('vide', 'y420', nullptr, {reinterpret_cast<const char*>(&picture), sizeof picture});
+  addTrack('vide', 'y420');
+  save();
+  const MovieIn opened("film.mov");
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 1)), noErr);
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noCodec);
 }
 
 TEST_F(MissingParts, FilesWithMediaAreMissed) {
