@@ -26,14 +26,11 @@ OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& d
   InitCodecManager();
   if (!isImageDescription(image.description)) return paramErr;
   const SavedWorld before;
-  const std::int32_t dataSize = (*image.description)->dataSize;
-  const bool isWhole = !image.dataProc || !image.dataProc->procedure;
-  const std::int32_t size = isWhole && image.bufferSize ? image.bufferSize : dataSize;
+  const std::int32_t size = image.bufferSize ? image.bufferSize : +(*image.description)->dataSize;
   ICMSequence sequence;
   const OSErr error = beginSingleDecompression(
-      &sequence,
-      {image.description, image.data, image.bufferSize ? image.bufferSize : dataSize, nullptr, nullptr,
-       drawing.source, drawing.matrix, drawing.mode, drawing.mask, 0, drawing.accuracy, drawing.codec});
+      &sequence, {image.description, image.data, size, nullptr, nullptr, drawing.source, drawing.matrix,
+                  drawing.mode, drawing.mask, 0, drawing.accuracy, drawing.codec});
   if (error != noErr) return error;
   sequence->opColor = colorOfMode(sequence->port, drawing.mode);
   SetDSequenceMatte(sequence, drawing.matte, drawing.matteRect);
