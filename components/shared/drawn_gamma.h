@@ -5,7 +5,7 @@
 #include "host/mirel/number.h"
 
 // Pictures that say nothing have the gamma of a port. It has to be said before they come to a format of
-// video: those who compress them would take them for video then, and make them darker.
+// video: those who want a certain gamma would take them for video then, and make them darker.
 inline void stateDrawnGamma(VIPixelBufferRef image) {
   if (heldAttachment(image, kVIImageBufferGammaLevelKey)) return;
   constexpr double gammaOfPorts = 1.8;

@@ -281,8 +281,13 @@ OSErr copyWithChain(const Transfer& transfer) {
   Rect rect = transfer.fromRect;
   OffsetRect(&rect, static_cast<std::int16_t>(-source->bounds.left),
              static_cast<std::int16_t>(-source->bounds.top));
-  return DecompressImage(from.record.baseAddr, description, GetPortPixMap(world.get()), &rect,
-                         &transfer.toRect, transfer.plainMode(), mask.get());
+  const OSErr error = DecompressImage(from.record.baseAddr, description, GetPortPixMap(world.get()), &rect,
+                                      &transfer.toRect, transfer.plainMode(), mask.get());
+  // Pixels of video say which gamma they have: that of what has been copied. All their records share that.
+  PixMap copied = *destination;
+  if (error == noErr && KMGetPixMapPtrGammaLevel(&copied) != 0)
+    KMSetPixMapPtrGammaLevel(&copied, KMGetPixMapHandleGammaLevel(GetPortPixMap(world.get())));
+  return error;
 }
 
 // The only screen that the rectangle touches; NULL when there are none or several. A window with pixels of

@@ -54,14 +54,14 @@ OSType ownFormat(OSType codec, std::int16_t depth) {
   return depth == 16 || depth == 24 ? static_cast<OSType>(depth) : 32;
 }
 
-// Whether pixels next to each other come to share colours that were their own. What a codec of another type
-// reads is not known.
-bool beginsToShareColors(OSType from, OSType to) {
+// Whether pixels next to each other come to share colours that were their own. In a smaller picture those
+// that shared them are one pixel. What a codec of another type reads is not known.
+bool beginsToShareColors(OSType from, OSType to, bool isSmaller) {
   const auto isShared = [](OSType format) {
     const PixelFormat* const known = findPixelFormat(format);
     return known && known->sharesColors();
   };
-  return (isDepth(from) || findPixelFormat(from)) && !isShared(from) && isShared(to);
+  return (isDepth(from) || findPixelFormat(from)) && (isSmaller || !isShared(from)) && isShared(to);
 }
 
 constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values) {
@@ -82,13 +82,15 @@ DepthClass classOfSource(OSType codec, std::int16_t depth) {
 
 void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const {
   const bool scales = GetMatrixType(&step->matrix) >= scaleMatrixType;
+  const Cost from = areaOf(mapped(wish_.source, accumulated_));
   Rect drawn = mapped(wish_.source, step->accumulated);
+  const bool isSmaller = areaOf(drawn).value() < from.value();
   if (clips && wish_.clip) {
     Rect bounds;
     GetRegionBounds(wish_.clip, &bounds);
     SectRect(&drawn, &bounds, &drawn);
   }
-  const Cost from = areaOf(mapped(wish_.source, accumulated_)), to = areaOf(drawn);
+  const Cost to = areaOf(drawn);
   const DepthClass output = getDepthClassFromPixelFormat(step->format);
 
   // Only few codecs count bits, and the size of an unknown type is asked of its codecs.
@@ -123,7 +125,7 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   };
   const bool losesPalette = isIndexed(step->format) && !hasSourceColors(step->colors) &&
                             !(chain_ && chain_->colors == ColorRelation::destination);
-  if (!step->isComplete && (losesPalette || beginsToShareColors(inputFormat, step->format)))
+  if (!step->isComplete && (losesPalette || beginsToShareColors(inputFormat, step->format, isSmaller)))
     loss = loss + Cost(5000) * area;
   const int before = step->count - 1;
   const Cost length = before >= 3 ? std::int64_t{100000} << (before - 3) : 0;

@@ -54,7 +54,6 @@ OSErr listAttributes(const Encoder& encoder, MRDictionaryRef* attributes) {
   MRDictionarySetValue(all, kVIPixelBufferPixelFormatTypeKey, formats);
   MRDictionarySetValue(all, kVIPixelBufferWidthKey, width);
   MRDictionarySetValue(all, kVIPixelBufferHeightKey, height);
-  MRDictionarySetValue(all, MRLiteral("UseDefaultGammaLevelForPixelFormatType"), kMRBooleanTrue);
   *attributes = all.give();
   return noErr;
 }

@@ -64,7 +64,8 @@ bool mustCopy(const Encoder& encoder, VIPixelBufferRef buffer) {
   return hasOtherMatrix(encoder, buffer);
 }
 
-// The gamma that the copy is to have; NULL for any.
+// The gamma that the compressor wants, if it does. Nothing that shows pictures converts gamma, so those that
+// get another one without need look darker.
 Owned<MRTypeRef> wantedGamma(const Encoder& encoder, VIPixelBufferRef copy) {
   if (const MRTypeRef stated = attributeOf(encoder, kVIImageBufferGammaLevelKey)) {
     return Owned<MRTypeRef>::retained(stated);

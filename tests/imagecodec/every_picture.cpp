@@ -8,6 +8,7 @@
 #include "descriptions.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/owned_world.h"
+#include "host/mirel/owned.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/pixel_copies.h"
 #include "painted_world.h"
@@ -44,10 +45,10 @@ constexpr Kind kinds[] = {
 
 using Pixels = std::vector<RGBColor>;
 
-Pixels pixelsOf(const PaintedWorld& world) {
+Pixels pixelsOf(const PaintedWorld& world, const Rect& part = bounds) {
   Pixels pixels;
-  for (int v = 0; v < height; ++v) {
-    for (int h = 0; h < width; ++h) pixels.push_back(world.at(h, v));
+  for (int v = part.top; v < part.bottom; ++v) {
+    for (int h = part.left; h < part.right; ++h) pixels.push_back(world.at(h, v));
   }
   return pixels;
 }
@@ -231,6 +232,26 @@ OSErr hiddenAndShown(const Original& picture, const PaintedWorld& to) {
   return error;
 }
 
+OSErr recordedFrame(const Original& picture, const PaintedWorld& to) {
+  Compressed image;
+  OSErr error = compress(picture, 'rle ', &image);
+  if (error != noErr) return error;
+  const PicHandle recorded = OpenPicture(&bounds);
+  ICMSequence sequence = nullptr;
+  error = DecompressSequenceBegin(&sequence, image.description, to, nullptr, nullptr, nullptr, copyMode,
+                                  nullptr, 0, exact, anyCodec);
+  if (error == noErr) {
+    error = DecompressSequenceFrameS(sequence, image.data.data(),
+                                     static_cast<std::int32_t>(image.data.size()), 0, nullptr, nullptr);
+  }
+  CDSequenceEnd(sequence);
+  ClosePicture();
+  EraseRect(&bounds);
+  DrawPicture(recorded, &bounds);
+  KillPicture(recorded);
+  return error;
+}
+
 OSErr inSession(const Original& picture, const PaintedWorld& to) {
   Compressed image;
   OSErr error = compress(picture, 'raw ', &image);
@@ -319,6 +340,7 @@ constexpr struct Way {
     {"turned, behind a matte", turnedBehindMatte},
     {"through own procedures", throughOwnProcedures},
     {"hidden and shown", hiddenAndShown},
+    {"recorded frame", recordedFrame},
     {"session", inSession},
     {"effect", asEffect},
     {"picture", asPicture<0>},
@@ -338,6 +360,60 @@ TEST(EveryPicture, ComesOutAsItWentIn) {
       EXPECT_EQ(way.carry(picture, shown), noErr);
       EXPECT_LE(largestDifference(wanted, pixelsOf(shown)), kind.format == 'y420' ? 4 : 1);
     }
+  }
+}
+
+// Video has fewer colours than pixels. In a smaller picture each pixel still has its own.
+TEST(EveryPicture, IsMadeSmallerInItsColours) {
+  constexpr Rect half{0, 0, height / 2, width / 2};
+  for (const Kind& kind : kinds) {
+    if (kind.format <= 8) continue;
+    SCOPED_TRACE(kind.name);
+    const Original picture(kind);
+    const PaintedWorld whole(bounds, 32, false), wanted(half, 32, false), shown(half, 32, false);
+    CodecCopyBits(*picture.pixels(), *whole.pixels(), &bounds, &bounds, copyMode, nullptr);
+    CodecCopyBits(*whole.pixels(), *wanted.pixels(), &bounds, &half, copyMode, nullptr);
+    CodecCopyBits(*picture.pixels(), *shown.pixels(), &bounds, &half, copyMode, nullptr);
+    EXPECT_LE(largestDifference(pixelsOf(wanted, half), pixelsOf(shown, half)), 4);
+  }
+}
+
+// Video states the gamma of what was copied into it. Recordings keep that of their frames, whatever it is.
+TEST(EveryPicture, StaysAsBrightInRecordingsOfSessions) {
+  for (const Kind& kind : kinds) {
+    if (kind.format <= 32) continue;
+    SCOPED_TRACE(kind.name);
+    const Original picture(kind);
+    const PixMapHandle map = picture.pixels();
+    ImageDescriptionHandle description = nullptr;
+    ASSERT_EQ(MakeImageDescriptionForPixMap(map, &description), noErr);
+    const OwnedHandle owned(reinterpret_cast<Handle>(description));
+    constexpr Fixed gammaOfPorts = 0x1CCCC, gammaOfVideo = 0x23333;
+    Fixed gamma = 0;
+    EXPECT_EQ(GetImageDescriptionGammaLevel(description, &gamma), noErr);
+    EXPECT_EQ(gamma, gammaOfPorts);
+    EXPECT_EQ(SetImageDescriptionGammaLevel(description, gammaOfVideo), noErr);
+    Owned<VIPixelBufferRef> buffer;
+    ASSERT_EQ(ICMCreateVIPixelBufferForImageData(nullptr, description, GetPixBaseAddr(map),
+                                                 (*description)->dataSize, true, nullptr, nullptr, nullptr,
+                                                 buffer.out()),
+              noErr);
+    const PaintedWorld shown(bounds, 32, false);
+    const ICMEncodedFrameOutputRecord output{
+        [](Word to, ICMCompressionSessionRef, OSErr, ICMEncodedFrame frame, void*) -> OSErr {
+          ImageDescriptionHandle image = nullptr;
+          ICMEncodedFrameGetImageDescription(frame, &image);
+          return DecompressImage(ICMEncodedFrameGetDataPtr(frame), image, GetPortPixMap(to.to<CGrafPtr>()),
+                                 &bounds, &bounds, copyMode, nullptr);
+        },
+        static_cast<CGrafPtr>(shown), nullptr};
+    Owned<ICMCompressionSessionRef> session;
+    ASSERT_EQ(ICMCompressionSessionCreate(nullptr, width, height, 'rle ', 600, nullptr, nullptr, &output,
+                                          session.out()),
+              noErr);
+    EXPECT_EQ(ICMCompressionSessionEncodeFrame(session, buffer, 0, 600, 3, nullptr, nullptr, 0), noErr);
+    EXPECT_EQ(ICMCompressionSessionCompleteFrames(session, true, 0, 0), noErr);
+    EXPECT_LE(largestDifference(picture.in32Bits(), pixelsOf(shown)), 8);
   }
 }
 
