@@ -10,7 +10,7 @@ file(GLOB headers CONFIGURE_DEPENDS include/kinemo/*.h include/kinemo/calls/*.h)
 add_custom_command(OUTPUT ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}
   COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/exports.py ${CMAKE_SOURCE_DIR}/include/kinemo
           ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}
-  DEPENDS cmake/exports.py ${headers} VERBATIM)
+  DEPENDS cmake/exports.py cmake/declarations.py ${headers} VERBATIM)
 add_custom_target(kinemo_exports DEPENDS ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST})
 
 function(kinemo_library name folder)

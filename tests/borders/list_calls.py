@@ -9,23 +9,8 @@ import pathlib
 import re
 import sys
 
-
-def declarations(header):
-    """What stands outside of all braces but those of extern "C", without comments."""
-    text = re.sub(r'//[^\n]*', '', header.read_text())
-    text = re.sub(r'^\s*#(?:[^\n]*\\\n)*[^\n]*', '', text, flags=re.M)
-    text = text.replace('extern "C" {', '').replace('extern "C"', '')
-    text = re.sub(r'__attribute__\(\(.*?\)\)\)?', '', text, flags=re.S)
-    outside, depth = [], 0
-    for piece in re.split(r'([{}])', text):
-        if piece == '{':
-            depth += 1
-        elif piece == '}':
-            outside.append(';' if depth == 1 else '')
-            depth = max(depth - 1, 0)
-        elif depth == 0:
-            outside.append(piece)
-    return [' '.join(each.split()) for each in ''.join(outside).split(';')]
+sys.path.append(str(pathlib.Path(__file__).parents[2] / 'cmake'))
+from declarations import declarations
 
 
 def parameter_types(text):
@@ -46,7 +31,7 @@ def calls(folder):
     for header in sorted(folder.rglob('*.h')):
         comments = ' '.join(re.sub(r'\n// *', ' ', header.read_text()).split())
         kind = 'TRUSTING' if folder.name == 'host' or 'every address must be there' in comments.lower() else 'CALL'
-        for text in declarations(header):
+        for text in declarations(header.read_text()):
             call = re.fullmatch(r'[\w:<>,*& ]*?[ *&](\w+)\((.*)\)', text)
             if not call or 'operator' in text:
                 continue
