@@ -4,8 +4,9 @@ include(CMakePackageConfigHelpers)
 
 install(TARGETS halden kinemo EXPORT KinemoTargets
         LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} NAMELINK_COMPONENT Development)
+# Without what is for tests, or for the plug-ins that come with the library.
 install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN .clang-format EXCLUDE
-        PATTERN simulated_sound.h EXCLUDE)  # for tests
+        PATTERN testing EXCLUDE PATTERN own_plug_ins EXCLUDE)
 install(DIRECTORY ${KINEMO_HOST_DIR}/System ${KINEMO_HOST_DIR}/Library ${KINEMO_HOST_DIR}/Volumes
         DESTINATION ${CMAKE_INSTALL_LIBDIR}/halden)
 

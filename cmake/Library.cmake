@@ -6,7 +6,7 @@ target_link_libraries(kinemo_objects PRIVATE kinemo_warnings PUBLIC halden)
 
 set(KINEMO_VERSION_SCRIPT ${CMAKE_BINARY_DIR}/kinemo.map)
 set(KINEMO_EXPORT_LIST ${CMAKE_BINARY_DIR}/exports.txt)
-file(GLOB headers CONFIGURE_DEPENDS include/kinemo/*.h include/kinemo/calls/*.h)
+file(GLOB headers CONFIGURE_DEPENDS include/kinemo/*.h include/kinemo/*/*.h)
 add_custom_command(OUTPUT ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}
   COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/exports.py ${CMAKE_SOURCE_DIR}/include/kinemo
           ${KINEMO_VERSION_SCRIPT} ${KINEMO_EXPORT_LIST}

@@ -17,6 +17,8 @@
 #include <host/text.h>
 #include <kinemo/kinemo.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -257,11 +259,12 @@ inline void save(Movie movie, const std::string& path) {
 class NewFile {
  public:
   explicit NewFile(const std::string& path)
-      : path_(std::filesystem::weakly_canonical(path)), made_(freeName(path_)) {  // a link stays one
+      : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
+        made_(freeName(path_)) {
     if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
-    FSRef folder;
-    HFSUniStr255 name;
-    check(DKFindPlace(File(path_).dataRef, &folder, &name), path);  // an old film may be write-protected
+    if (!std::filesystem::exists(std::filesystem::path(path_).parent_path())) throw Error{fnfErr, path};
+    // Nobody may replace an old film that its owner has protected.
+    if (std::filesystem::exists(path_) && access(path_.c_str(), W_OK) != 0) throw Error{permErr, path};
   }
   ~NewFile() {
     std::error_code ignored;

@@ -9,6 +9,7 @@
 #include "foundation/movie_list.h"
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
 
 namespace {
 

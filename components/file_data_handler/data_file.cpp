@@ -5,7 +5,8 @@
 #include "host/file_moves.h"
 #include "kinemo/errors.h"
 #include "kinemo/files.h"
-#include "kinemo/media_copies.h"
+#include "kinemo/own_plug_ins/files.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 
 namespace {
 

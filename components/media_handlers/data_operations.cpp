@@ -7,8 +7,8 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
-#include "kinemo/media_copies.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "shared/whole_call.h"
 
 namespace {

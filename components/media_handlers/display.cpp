@@ -17,6 +17,7 @@
 #include "kinemo/media.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "kinemo/tracks.h"
 #include "played_edit.h"
 #include "render.h"

@@ -12,7 +12,7 @@
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
-#include "kinemo/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_filling.h"
 #include "kinemo/stored_movies.h"
 #include "shared/whole_call.h"
 #include "storing.h"

@@ -5,7 +5,7 @@
 
 #include "host/memory.h"
 #include "kinemo/media_samples.h"
-#include "kinemo/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_filling.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/sample_table/limited.h"
 

@@ -27,6 +27,7 @@
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "kinemo/time_bases.h"
 #include "late_data.h"
 

@@ -2,6 +2,7 @@
 #include "host/events.h"
 #include "host/ferrow/input.h"
 #include "host/system/waiting.h"
+#include "host/testing/input.h"
 
 InputScript::InputScript() { addInputSource(); }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 
 namespace {
 

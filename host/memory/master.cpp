@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "host/thread_owned.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/simulated_sound.h"
+#include "host/testing/sound.h"
 
 // For a device without a file. It belongs to the process.
 AudioDriver* newSimulatedDriver();

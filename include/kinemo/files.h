@@ -21,11 +21,6 @@ OSErr PiltFSRefFromOpenFile(std::int16_t reference, FSRef* file);
 // The same place and name, whatever the case of its letters.
 bool FSSpecEqual(const FSSpec* a, const FSSpec* b);
 
-// Where the file that an alias names is written, whether it is there yet or not: its folder and its name.
-// Links lead to the file behind them, so that whoever saves over a link keeps it, and a link that leads
-// nowhere is itself that place. permErr for a file that is there and may not be written.
-OSErr DKFindPlace(Handle alias, FSRef* folder, HFSUniStr255* name);
-
 // --- Opening. The permission: 1 for reading, 3 for reading and writing, 0 for both or else for reading.
 // permErr when somebody else writes the file. The reference is 0 on failure.
 inline constexpr std::uint32_t appendsAtOnce = 0x80000000;  // with the permission: nothing waits in memory
@@ -72,8 +67,6 @@ OSErr DKWrite64(std::int16_t reference, Size count, const void* buffer, std::int
 // file, and what waits in memory is always part of an atom for media data.
 OSErr DKAppend(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset);
 OSErr DKAppend64(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset);
-// Something else was written behind the media data: what is appended from now on begins an atom of its own.
-OSErr DKBeginNewMediaData(std::int16_t reference);
 OSErr DKGetEOF(std::int16_t reference, std::uint32_t* size);
 OSErr DKGetEOF64(std::int16_t reference, std::int64_t* size);
 OSErr DKFlush(std::int16_t reference);

@@ -11,7 +11,6 @@ enum MovieTaskFlag : std::uint32_t {
   movieTaskScreenLocked = 0x400,      // only sound
   movieTaskSkipIdlePass = 0x1000,
   movieTaskCheckPortOrigin = 0x2000,  // draws with the port's origin of the last MoviesTask
-  movieTaskGoesOnLater = 0x10000,     // the caller comes again soon: a picture that takes long may come then
 };
 
 // What a media handler is told with MediaMoviesTask, beside the flags above.

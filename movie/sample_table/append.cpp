@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kinemo/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_filling.h"
 #include "movie/sample_table/table.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "host/file_identity.h"
 #include "host/files.h"
-#include "kinemo/media_copies.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/types.h"
 
 // Returns when the disk has the data of all media, such as clips from a film that is still being recorded:

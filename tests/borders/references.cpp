@@ -5,6 +5,7 @@
 #include "host/dialogs.h"
 #include "host/lists.h"
 #include "host/menus.h"
+#include "host/testing/input.h"
 #include "host/text_edit.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/streaming_memory.h"

@@ -17,6 +17,8 @@
 #include "component_calls.h"
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "references.h"
 

@@ -7,6 +7,8 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/library.h"

@@ -7,6 +7,7 @@
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"

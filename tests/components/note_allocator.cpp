@@ -5,6 +5,8 @@
 #include "host/clock.h"
 #include "host/dialogs.h"
 #include "host/events.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/kinemo.h"
 
 TEST(NoteAllocator, ShowsItsDialogUntilTheUserHasReadIt) {

@@ -5,6 +5,7 @@
 #include "host/grevel.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/kinemo.h"

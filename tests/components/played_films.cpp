@@ -5,7 +5,8 @@
 #include <optional>
 
 #include "host/clock.h"
-#include "host/simulated_sound.h"
+#include "host/testing/clock.h"
+#include "host/testing/sound.h"
 #include "tests/editing/files.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/sound_movie.h"

@@ -2,9 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "editing/progress.h"
-#include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/windows.h"
 #include "kinemo/kinemo.h"
 

@@ -6,7 +6,8 @@
 #include <limits>
 
 #include "host/clock.h"
-#include "host/simulated_sound.h"
+#include "host/testing/clock.h"
+#include "host/testing/sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/sound_movie.h"
 #include "tests/support/wave_file.h"

@@ -8,6 +8,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 #include "tests/support/host_folder.h"
 
 namespace {

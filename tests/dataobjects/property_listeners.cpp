@@ -11,6 +11,7 @@
 #include "dataobjects/property_listeners.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "tests/support/bytes.h"
 
 namespace {

@@ -7,6 +7,8 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/scrap.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
 #include "movie/records.h"

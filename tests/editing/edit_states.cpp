@@ -1,3 +1,4 @@
+#include "host/testing/memory.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"

@@ -5,6 +5,8 @@
 #include "host/grevel.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/windows.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "tests/editing/files.h"

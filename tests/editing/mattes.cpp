@@ -4,6 +4,7 @@
 
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 
 TEST(Mattes, BelongToTheirTracks) {

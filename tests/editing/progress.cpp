@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/progress.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/usual_components.h"

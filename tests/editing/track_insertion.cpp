@@ -2,6 +2,7 @@
 
 #include "editing/progress.h"
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"

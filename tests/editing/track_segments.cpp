@@ -1,4 +1,5 @@
 #include "editing/editing.h"
+#include "host/testing/memory.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
 #include "tests/movie/test_handler.h"

@@ -6,6 +6,7 @@
 
 #include "host/aliases.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"

@@ -11,7 +11,7 @@
 
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
-#include "kinemo/media_copies.h"
+#include "kinemo/own_plug_ins/files.h"
 
 namespace {
 

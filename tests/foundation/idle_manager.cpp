@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "movie/time_base.h"
 
 namespace {

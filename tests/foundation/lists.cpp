@@ -1,3 +1,4 @@
+#include "host/testing/memory.h"
 #include "kinemo/error_numbers.h"
 #include "tests/foundation/list_support.h"
 

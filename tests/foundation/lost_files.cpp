@@ -4,6 +4,8 @@
 #include "foundation/app_globals.h"
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"

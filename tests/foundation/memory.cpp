@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "host/events.h"
+#include "host/testing/input.h"
 #include "kinemo/files.h"
 #include "tests/foundation/strings.h"
 #include "tests/host/files/items.h"

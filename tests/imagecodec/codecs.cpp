@@ -1,4 +1,5 @@
 #include "kinemo/codecs.h"
+#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 

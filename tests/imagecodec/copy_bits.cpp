@@ -5,6 +5,7 @@
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"

@@ -5,6 +5,7 @@
 
 #include "host/mirel/owned.h"
 #include "host/mirel/uuid.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "tests/imagecodec/descriptions.h"
 

@@ -10,6 +10,8 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/owned_world.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
 #include "painted_world.h"

@@ -4,6 +4,7 @@
 
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/picture_opcodes/streamed_data.h"
 #include "kinemo/compressed_pixel_maps.h"

@@ -9,6 +9,7 @@
 
 #include "host/files.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "recorded_picture.h"
 #include "tests/support/host_folder.h"

@@ -8,6 +8,7 @@
 
 #include "host/files.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "recorded_picture.h"
 #include "tests/support/host_folder.h"

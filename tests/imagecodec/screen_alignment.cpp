@@ -2,12 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "host/clock.h"
 #include "host/errors.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/system.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/error_numbers.h"
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/kinemo.h"
 #include "tests/imagecodec/descriptions.h"

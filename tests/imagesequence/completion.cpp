@@ -12,6 +12,7 @@
 #include "host/clock.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/testing/clock.h"
 #include "imagesequence/sequence.h"
 
 namespace {

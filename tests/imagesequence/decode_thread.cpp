@@ -4,6 +4,7 @@
 
 #include "host/clock.h"
 #include "host/errors.h"
+#include "host/testing/clock.h"
 #include "kinemo/decode_tasks.h"
 
 namespace {

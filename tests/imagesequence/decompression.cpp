@@ -4,6 +4,8 @@
 #include "halves.h"
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 
 namespace {
 

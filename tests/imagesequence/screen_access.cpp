@@ -3,6 +3,7 @@
 #include "halves.h"
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/testing/clock.h"
 #include "host/windows.h"
 #include "kinemo/calls/video_output.h"
 

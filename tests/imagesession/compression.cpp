@@ -5,6 +5,7 @@
 #include "frame_codec.h"
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
+#include "host/testing/memory.h"
 
 namespace {
 

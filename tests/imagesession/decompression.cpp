@@ -4,6 +4,8 @@
 #include "deliveries.h"
 #include "host/clock.h"
 #include "host/grevel/errors.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "imagesession/buffer_attachments.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/imagesequence/halves.h"

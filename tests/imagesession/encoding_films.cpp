@@ -9,6 +9,8 @@
 #include "deliveries.h"
 #include "frame_codec.h"
 #include "host/clock.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "host/text.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/support/host_folder.h"

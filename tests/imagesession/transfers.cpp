@@ -9,6 +9,7 @@
 #include "host/errors.h"
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "imagesession/pixels/loops.h"
 #include "imagesession/transfer/conversion.h"
 #include "kinemo/kinemo.h"

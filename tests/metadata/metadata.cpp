@@ -1,4 +1,5 @@
 #include "kinemo/metadata.h"
+#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 

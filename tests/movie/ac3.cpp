@@ -5,7 +5,8 @@
 
 #include "host/clock.h"
 #include "host/mirel/owned.h"
-#include "host/simulated_sound.h"
+#include "host/testing/clock.h"
+#include "host/testing/sound.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "tests/support/sound_movie.h"

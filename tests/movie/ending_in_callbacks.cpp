@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/grevel/notifications.h"
+#include "host/testing/clock.h"
 #include "tests/movie/video.h"
 #include "tests/support/sound_movie.h"
 

@@ -1,10 +1,10 @@
 #include "kinemo/movie_pictures.h"
 
-#include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/worlds.h"
+#include "host/testing/clock.h"
 #include "kinemo/alpha_modes.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/records.h"

@@ -10,6 +10,8 @@
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/activation.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"

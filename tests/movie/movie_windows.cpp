@@ -8,6 +8,8 @@
 #include "host/events.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "kinemo/kinemo.h"

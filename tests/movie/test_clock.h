@@ -9,6 +9,7 @@
 
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/testing/clock.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 

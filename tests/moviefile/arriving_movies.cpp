@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/mirel/owned.h"
 #include "host/system.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"

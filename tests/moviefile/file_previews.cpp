@@ -4,6 +4,7 @@
 
 #include "host/events.h"
 #include "host/resources.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/preview_maker.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/imagecodec/painted_world.h"

@@ -9,6 +9,7 @@
 #include "foundation/aliases.h"
 #include "host/aliases.h"
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/flattening.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/opening.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/error_numbers.h"

@@ -1,4 +1,5 @@
 #include "kinemo/movie_files.h"
+#include "host/testing/memory.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,4 +1,5 @@
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 #include "movie/apertures.h"
 #include "movie/records.h"
 #include "moviefile/atoms/read_target.h"

@@ -1,5 +1,6 @@
 // What is saved is never lost, whatever happens to the disk or the program meanwhile.
 #include "tests/support/saving.h"
+#include "host/testing/memory.h"
 
 #include <fstream>
 #include <random>

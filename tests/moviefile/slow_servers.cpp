@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"

@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"

@@ -3,6 +3,7 @@
 
 #include "host/mirel/owned.h"
 #include "host/scrap.h"
+#include "host/testing/memory.h"
 #include "kinemo/alternates.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/clipboard.h"

@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
 #include "kinemo/data_objects.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_time.h"

@@ -1,5 +1,6 @@
 // A movie's sound as samples.
 #include "kinemo/audio_extraction.h"
+#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 

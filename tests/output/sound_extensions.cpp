@@ -2,6 +2,7 @@
 
 #include "host/mirel/owned.h"
 #include "host/mirel/uuid.h"
+#include "host/testing/memory.h"
 #include "kinemo/error_numbers.h"
 #include "output/channel_layouts.h"
 #include "output/sound_descriptions.h"

@@ -10,6 +10,7 @@
 
 #include "host/files/side_files.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_logs.h"

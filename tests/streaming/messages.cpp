@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "host/clock.h"
+#include "host/testing/clock.h"
 #include "streaming/memory.h"
 
 namespace {

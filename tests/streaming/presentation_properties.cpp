@@ -2,6 +2,7 @@
 #include "foundation/preferences.h"
 #include "host/events.h"
 #include "host/memory.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/streaming.h"
 #include "tests/streaming/conductor.h"
 #include "tests/support/host_folder.h"

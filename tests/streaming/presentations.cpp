@@ -5,6 +5,7 @@
 #include "foundation/atoms.h"
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/streaming.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_tasking.h"

@@ -1,4 +1,5 @@
 #include "kinemo/status_handlers.h"
+#include "host/testing/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,6 +7,7 @@
 #include "host/clock.h"
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "streaming/status/handler.h"
 #include "tests/streaming/conductor.h"

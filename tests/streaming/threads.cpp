@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/mirel/mirel.h"
+#include "host/testing/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming_threads.h"
 

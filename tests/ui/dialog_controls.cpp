@@ -10,6 +10,8 @@
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/theme.h"
 #include "kinemo/dialog_items.h"
 #include "kinemo/library.h"

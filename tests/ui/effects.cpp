@@ -5,6 +5,7 @@
 
 #include "host/big.h"
 #include "host/grevel.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "ui/effects/description.h"

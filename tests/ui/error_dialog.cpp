@@ -9,6 +9,8 @@
 #include "host/files.h"
 #include "host/grevel.h"
 #include "host/resources.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
 

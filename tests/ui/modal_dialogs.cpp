@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "host/clock.h"
 #include "host/controls.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/kinemo.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"

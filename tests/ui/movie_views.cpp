@@ -18,6 +18,8 @@
 #include "host/menus.h"
 #include "host/mirel/bundle.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/text.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/kinemo.h"

@@ -5,6 +5,8 @@
 #include "host/events.h"
 #include "host/files.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "tests/movie/video.h"
 #include "tests/support/host_folder.h"
 

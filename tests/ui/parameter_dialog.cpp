@@ -1,5 +1,6 @@
 // The dialog for effects, used as a user does.
 #include "kinemo/parameter_dialog.h"
+#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -16,6 +17,8 @@
 #include "host/grevel/simulatedscreen.h"
 #include "host/lists.h"
 #include "host/menus.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/failing_disk.h"

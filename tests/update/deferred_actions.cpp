@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/launching.h"
+#include "host/testing/clock.h"
 #include "kinemo/library.h"
 #include "kinemo/missing_software.h"
 #include "tests/support/host_folder.h"

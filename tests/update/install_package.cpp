@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/system.h"
+#include "host/testing/clock.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"

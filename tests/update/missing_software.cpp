@@ -13,6 +13,8 @@
 #include "host/grevel.h"
 #include "host/grevel/worlds.h"
 #include "host/launching.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"

@@ -4,6 +4,7 @@
 
 #include "host/clock.h"
 #include "host/launching.h"
+#include "host/testing/input.h"
 #include "kinemo/kinemo.h"
 #include "movie/records.h"
 #include "tests/support/host_folder.h"

@@ -7,6 +7,7 @@
 
 #include "host/dialogs.h"
 #include "host/events.h"
+#include "host/testing/input.h"
 
 class User {
  public:

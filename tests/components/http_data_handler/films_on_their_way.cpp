@@ -4,7 +4,8 @@
 #include <algorithm>
 
 #include "host/clock.h"
-#include "host/simulated_sound.h"
+#include "host/testing/clock.h"
+#include "host/testing/sound.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"

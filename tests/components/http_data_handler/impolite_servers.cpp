@@ -7,6 +7,7 @@
 #include <future>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/error_numbers.h"

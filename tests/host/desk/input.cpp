@@ -15,6 +15,7 @@
 #include "host/memory.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
+#include "host/testing/input.h"
 #include "host/text_edit.h"
 #include "host/windows.h"
 #include "tests/support/real_devices.h"

@@ -12,6 +12,7 @@
 #include "host/grevel/cursor.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/testing/input.h"
 #include "host/text.h"
 #include "host/window_server.h"
 

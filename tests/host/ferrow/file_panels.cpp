@@ -11,6 +11,7 @@
 #include "host/events.h"
 #include "host/files.h"
 #include "host/pascal_text.h"
+#include "host/testing/input.h"
 #include "tests/support/host_folder.h"
 
 namespace {

@@ -11,6 +11,8 @@
 #include "host/dialogs.h"
 #include "host/events.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 
 namespace {
 

@@ -10,6 +10,8 @@
 #include "host/grevel.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/windows.h"
 
 namespace {

@@ -10,6 +10,8 @@
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/mirel/string.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 
 namespace {
 

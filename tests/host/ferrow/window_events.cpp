@@ -3,10 +3,11 @@
 
 #include <string>
 
-#include "host/clock.h"
 #include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/windows.h"
 
 namespace {

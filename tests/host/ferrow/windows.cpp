@@ -8,6 +8,8 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
+#include "host/testing/input.h"
 #include "host/window_server.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <thread>
 #include <vector>
 
+#include "host/testing/memory.h"
 #include "tests/host/grevel/scene.h"
 
 namespace {

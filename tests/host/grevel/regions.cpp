@@ -10,6 +10,7 @@
 
 #include "host/grevel/pixels.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 
 namespace {
 

@@ -15,6 +15,7 @@
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 
 namespace {
 

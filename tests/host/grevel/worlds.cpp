@@ -8,6 +8,7 @@
 #include "host/grevel/shapes.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "tests/support/bytes.h"
 
 namespace {

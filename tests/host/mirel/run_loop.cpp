@@ -12,6 +12,7 @@
 #include "host/events.h"
 #include "host/mirel/date.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
 
 namespace {
 

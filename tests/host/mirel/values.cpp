@@ -7,6 +7,7 @@
 
 #include "host/clock.h"
 #include "host/mirel/mirel.h"
+#include "host/testing/clock.h"
 #include "tests/host/mirel/support.h"
 
 namespace {

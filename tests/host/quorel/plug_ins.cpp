@@ -6,6 +6,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/system.h"
+#include "host/testing/memory.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;

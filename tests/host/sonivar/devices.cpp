@@ -7,7 +7,8 @@
 
 #include "host/clock.h"
 #include "host/mirel/owned.h"
-#include "host/simulated_sound.h"
+#include "host/testing/clock.h"
+#include "host/testing/sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/wave_file.h"
 

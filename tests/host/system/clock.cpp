@@ -1,4 +1,5 @@
 #include "host/clock.h"
+#include "host/testing/clock.h"
 
 #include <gtest/gtest.h>
 

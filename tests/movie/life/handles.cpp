@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "tests/support/bytes.h"
 
 using namespace std::string_view_literals;

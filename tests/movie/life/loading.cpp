@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "host/clock.h"
 #include "host/mirel/data.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/testing/clock.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "movie/media.h"

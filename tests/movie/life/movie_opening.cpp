@@ -4,6 +4,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/owned.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/media_data.h"

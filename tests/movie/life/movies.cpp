@@ -4,6 +4,8 @@
 #include "host/clock.h"
 #include "host/matrix.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/access_keys.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/matrices.h"

@@ -1,7 +1,9 @@
 // Video whose frames a codec decompresses.
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/image_codec.h"
+#include "kinemo/own_plug_ins/tasking.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
 

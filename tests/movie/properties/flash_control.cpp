@@ -4,6 +4,7 @@
 #include "host/grevel/simulatedscreen.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/input.h"
 #include "host/text.h"
 #include "kinemo/movie_properties.h"
 #include "movie/flash_dialog.h"

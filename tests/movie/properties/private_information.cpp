@@ -1,6 +1,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/testing/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/movie_properties.h"
 #include "movie/records.h"

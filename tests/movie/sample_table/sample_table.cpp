@@ -9,7 +9,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/allocator.h"
-#include "kinemo/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_filling.h"
 #include "movie/sample_table/table.h"
 #include "tests/movie/sample_tables.h"
 

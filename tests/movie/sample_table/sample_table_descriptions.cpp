@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/string.h"
+#include "host/testing/memory.h"
 #include "host/text.h"
 #include "movie/sample_table/table.h"
 #include "tests/movie/sample_tables.h"

@@ -6,6 +6,7 @@
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/controllers.h"
 #include "movie/records.h"
 #include "tests/movie/pictures.h"

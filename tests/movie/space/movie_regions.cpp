@@ -2,6 +2,7 @@
 
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "movie/coverage.h"
 #include "movie/records.h"
 #include "tests/movie/pictures.h"

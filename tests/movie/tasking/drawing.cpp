@@ -7,6 +7,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "tests/movie/video.h"

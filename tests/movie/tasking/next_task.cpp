@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "foundation/thread_storage.h"
-#include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/idle_managers.h"
 #include "tests/movie/test_handler.h"
 

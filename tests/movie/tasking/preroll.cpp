@@ -1,6 +1,7 @@
 // Active movies, previews, and getting ready to play.
 #include "host/clock.h"
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/activation.h"

@@ -1,5 +1,6 @@
 // A program may sleep for as long as the library says.
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "tests/movie/video.h"
 

@@ -4,6 +4,8 @@
 #include "host/clock.h"
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/controllers.h"
 #include "movie/coverage.h"

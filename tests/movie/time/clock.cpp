@@ -8,6 +8,7 @@
 #include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"

@@ -1,6 +1,7 @@
 #include "movie/movie_time.h"
 
 #include "host/mirel/owned.h"
+#include "host/testing/clock.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"

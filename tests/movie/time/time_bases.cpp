@@ -1,4 +1,5 @@
 #include "kinemo/time_bases.h"
+#include "host/testing/clock.h"
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"

@@ -6,6 +6,7 @@
 
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/threads.h"
 #include "kinemo/time_bases.h"

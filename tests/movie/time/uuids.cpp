@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/testing/clock.h"
 #include "kinemo/uuids.h"
 
 TEST(UUIDs, AreUniqueAndCompared) {

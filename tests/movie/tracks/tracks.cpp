@@ -1,6 +1,6 @@
 #include "movie/track.h"
 
-#include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/track_references.h"
 #include "movie/records.h"

@@ -35,6 +35,3 @@ inline constexpr OSType mediaDataIsStoredIn = 'dcpy';
 // reads from, an std::int16_t. One that is set to it reads from the same file, also when that has no name any
 // more.
 inline constexpr OSType dataHandlerFork = 'fork';
-
-// Opens a fork that is open once more, whatever became of its file's name: DKClose closes it once more too.
-extern "C" OSErr DKOpenAgain(std::int16_t reference);
