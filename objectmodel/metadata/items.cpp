@@ -37,7 +37,6 @@ bool isEndOfItems(OSErr error, OSType storageFormat) {
   return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
 }
 
-// User data keeps the language of a locale, and not the country.
 std::string languageIn(const std::string& locale) {
   std::uint32_t language = 0;
   std::string name;
@@ -108,10 +107,12 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
   const bool haveLocales =
       std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
   if (request.locale && haveLocales) {
+    // User data keeps the language of a locale, and not the country.
+    const bool isForUserData = request.formatForNew() == 'udta';
     const std::string language = languageIn(*request.locale);
     const auto isMeant = [&](const Candidate& c) {
       return c.locale == request.locale ||
-             (c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
+             (isForUserData && c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
     };
     std::erase_if(candidates, [&](const Candidate& c) { return !isMeant(c); });
     std::stable_partition(candidates.begin(), candidates.end(),
@@ -127,8 +128,7 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
 
 OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
                        const MetaDataValue& value) {
-  const OSType storageFormat = request.storageFormat ? request.storageFormat : request.formatForNew;
-  return addMetaDataItem(metaData, storageFormat, request.keyFormat, request.key.data(),
+  return addMetaDataItem(metaData, request.formatForNew(), request.keyFormat, request.key.data(),
                          static_cast<std::uint32_t>(request.key.size()),
                          itemValueOf(value, request.locale.value_or("")), nullptr);
 }

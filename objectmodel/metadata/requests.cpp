@@ -8,6 +8,7 @@
 #include "kinemo/object_messages.h"
 #include "kinemo/text_encodings.h"
 #include "metadata/common_keys.h"
+#include "objectmodel/core_values.h"
 
 namespace {
 
@@ -25,12 +26,6 @@ constexpr OSType userDataKeys[] = {
 template <std::size_t count>
 bool contains(const OSType (&keys)[count], OSType key) {
   return std::find(std::begin(keys), std::end(keys), key) != std::end(keys);
-}
-
-// The text as bytes; nothing when the encoding lacks a character.
-std::optional<std::string> encode(MRStringRef text, TextEncoding encoding) {
-  const Owned<MRDataRef> data(MRStringCreateExternalRepresentation(nullptr, text, encoding, 0));
-  return data ? std::optional(bytesOf(data)) : std::nullopt;
 }
 
 std::uint32_t typeOfText(TextEncoding encoding) {
@@ -181,12 +176,16 @@ OSErr readKeyBytes(ComponentMessage message, std::string* key) {
 }  // namespace
 
 std::string bytesOf(OSType code) { return {reinterpret_cast<const char*>(&code), sizeof code}; }
-std::string bytesOf(MRDataRef data) {
-  return {reinterpret_cast<const char*>(MRDataGetBytes(data)),
-          static_cast<std::size_t>(MRDataGetLength(data))};
-}
 
 bool hasCodes(OSType keyFormat) { return keyFormat == 'comn' || keyFormat == 'udta' || keyFormat == 'tnsk'; }
+
+OSType MetaDataRequest::formatForNew() const {
+  if (storageFormat || keyFormat != 'comn') return storageFormat ? storageFormat : keyFormat;
+  // Not all common keys have a name in the usual format.
+  OSType code = 0;
+  key.copy(reinterpret_cast<char*>(&code), sizeof code);
+  return findCommonKey(&CommonKey::code, code).metaData.empty() ? 'udta' : 'mdta';
+}
 
 OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale) {
   char text[33] = "";
@@ -219,12 +218,8 @@ OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet,
     error = readMetaDataKey(message, request->storageFormat, request);
   } else if (contains(userDataKeys, property)) {
     *request = {0, 'udta', bytesOf(property)};
-    request->formatForNew = 'udta';
   } else if (contains(commonKeys, property)) {
-    // Not all of them have a name in the usual format.
-    const bool hasName = !findCommonKey(&CommonKey::code, property).metaData.empty();
     *request = {0, 'comn', bytesOf(property)};
-    request->formatForNew = hasName ? 'mdta' : 'udta';
   } else {
     return noSuchProperty;
   }

@@ -13,7 +13,9 @@ struct MetaDataRequest {
   std::string key;                          // the bytes; a code in the machine's order
   std::uint32_t index = 1;
   std::optional<std::string> locale;  // an empty one is an item's without a language; none: whatever suits
-  OSType formatForNew = 0;            // where an item goes that is in none of all storage formats
+
+  // Where an item goes that is new.
+  OSType formatForNew() const;
 };
 
 struct MetaDataValue {
@@ -22,7 +24,6 @@ struct MetaDataValue {
 };
 
 std::string bytesOf(OSType code);
-std::string bytesOf(MRDataRef data);
 // Whether the keys of a format are four-character codes.
 bool hasCodes(OSType keyFormat);
 
