@@ -6,35 +6,16 @@
 #include "host/text.h"
 #include "objectmodel/core_values.h"
 
-namespace {
-
-Owned<MRStringRef> stringIn(std::string_view bytes, TextEncoding encoding) {
-  return Owned<MRStringRef>(
-      MRStringCreateWithBytes(nullptr, bytes.data(), static_cast<MRIndex>(bytes.size()), encoding, false));
-}
-
-bool writeIn(MRStringRef name, TextEncoding encoding, std::string* bytes) {
-  const Owned<MRDataRef> data(MRStringCreateExternalRepresentation(nullptr, name, encoding, 0));
-  if (data) {
-    bytes->assign(reinterpret_cast<const char*>(MRDataGetBytes(data)),
-                  static_cast<std::size_t>(MRDataGetLength(data)));
-  }
-  return data != nullptr;
-}
-
-}  // namespace
-
 Owned<MRStringRef> nameFromStored(std::string_view stored) {
-  const Owned<MRStringRef> name = stringIn(stored, encodingUTF8);
-  return name ? name : stringIn(stored, encodingRoman);
+  const Owned<MRStringRef> name = coreString(stored, encodingUTF8);
+  return name ? name : coreString(stored, encodingRoman);
 }
 
 std::string storedFormOf(MRStringRef name) {
-  std::string bytes;
+  const std::optional<std::string> roman = encode(name, encodingRoman);
   // Some names in Halden Roman would be read as UTF-8.
-  const bool isRoman = writeIn(name, encodingRoman, &bytes) && isSameName(nameFromStored(bytes), name);
-  if (!isRoman) writeIn(name, encodingUTF8, &bytes);
-  return bytes;
+  if (roman && isSameName(nameFromStored(*roman), name)) return *roman;
+  return encode(name, encodingUTF8).value_or("");
 }
 
 bool isSameName(MRStringRef one, MRStringRef other) {
@@ -42,11 +23,10 @@ bool isSameName(MRStringRef one, MRStringRef other) {
 }
 
 OSErr setNameResult(ComponentMessage message, OSType type, MRStringRef name) {
-  std::string bytes;
-  const bool isRoman = writeIn(name, encodingRoman, &bytes);
-  if (isRoman && type == 'cstr') return setResult(message, bytes);
-  if (isRoman && bytes.size() <= 255) {
-    const PascalText text(bytes);
+  const std::optional<std::string> roman = encode(name, encodingRoman);
+  if (roman && type == 'cstr') return setResult(message, *roman);
+  if (roman && roman->size() <= 255) {
+    const PascalText text(*roman);
     return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', text.size(), text, replyParameter);
   }
   return setResult(message, 'mrst', Owned<MRStringRef>::retained(name));

@@ -14,7 +14,7 @@
 extern "C" {
 
 OSErr KMGetObjectParent(KMObjectToken* parent, KMObjectToken object);
-// The value is a number, or the address of a name that ends with a zero.
+// The value is a number, or the address of a name in Halden Roman or UTF-8 that ends with a zero.
 OSErr KMGetObjectChild(KMObjectToken* child, KMObjectToken object, OSType childClass, OSType subclass,
                        OSType form, Word value);
 OSErr KMGetObjectChildCount(std::uint32_t* count, KMObjectToken object, OSType childClass, OSType subclass);

@@ -4,7 +4,9 @@
 
 #include "host/mirel/mirel.h"
 #include "kinemo/object_navigation.h"
+#include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
+#include "objectmodel/names.h"
 
 namespace {
 
@@ -169,6 +171,13 @@ OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form
       error = unknownChildForm;
   }
   if (error == noErr) error = ResolveChild(&child, key);
+  if (error == noSuchObject && form == 'name') {
+    // Characters were read as Halden Roman, and may be UTF-8.
+    if (const auto characters = encode(key.name, encodingRoman)) {
+      key.name = nameFromStored(*characters);
+      error = ResolveChild(&child, key);
+    }
+  }
   return error == noErr ? setResult(message, 'mobj', child) : error;
 }
 OSErr KMOGenericObject::ResolveChild(KMObjectToken*, const ChildKey&) { return noSuchObject; }

@@ -66,6 +66,9 @@ TEST_F(MovieObjects, AreFoundUntilTheirMovieGoes) {
     EXPECT_EQ(found, again);
   }
   EXPECT_EQ(KMGetObjectChild(&found, rootObject, 'moov', 0, 'indx', 3), noSuchObject);
+  EXPECT_EQ(SetPluginUserDataItem(other, "moviename", "Начало"), noErr);
+  EXPECT_EQ(KMGetObjectChild(&found, rootObject, 'moov', 0, 'name', "начало"), noErr);
+  EXPECT_EQ(found, again);
 
   const TestObject below("track", again), otherwise("track", token);
   DisposeMovie(other);
