@@ -180,17 +180,22 @@ OSErr KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional
   const auto limited = [&](std::int64_t time) {
     return static_cast<TimeValue>(std::clamp<std::int64_t>(time, 0, length));
   };
+  const bool isAsGiven =
+      givenDuration_ && givenDuration_->start == oldStart && givenDuration_->selected == oldDuration;
+  if (isAsGiven && start && !end && !duration) duration = givenDuration_->duration;
   std::int64_t from = start.value_or(oldStart);
   std::int64_t to = duration ? from + *duration : end.value_or(oldStart + oldDuration);
   if (!end && !duration) to = std::max(from, to);
   if (!start && !duration) from = std::min(from, to);
   if (to < from) return paramErr;
-  const TimeRecord first = timeOfMovie(movie_, limited(from));
-  const TimeRecord range = timeOfMovie(movie_, limited(to) - limited(from));
+  const TimeValue newStart = limited(from), newDuration = limited(to) - newStart;
+  givenDuration_.reset();
+  if (duration) givenDuration_ = {*duration, newStart, newDuration};
   if (!GetController()) {
-    SetMovieSelection_priv(movie_, limited(from), limited(to) - limited(from));
+    SetMovieSelection_priv(movie_, newStart, newDuration);
     return noErr;
   }
+  const TimeRecord first = timeOfMovie(movie_, newStart), range = timeOfMovie(movie_, newDuration);
   const OSErr error = MyMCDoAction(controllerSelectFrom, &first);
   return error == noErr ? MyMCDoAction(controllerSelectDuration, &range) : error;
 }

@@ -50,10 +50,9 @@ class KMOMovieObject : public KMOGenericObject {
   std::uint32_t controllerInfo();  // ControllerInfo; 0 without a controller
   MovieStates& states() { return states_; }
 
-  // What is left out stays as it is, except that a duration counts from the start. An end before the start
-  // changes nothing.
-  // What is not given stays, but a new end of the selection moves the other one along where it would come to
-  // lie behind it. paramErr when what is given lies the wrong way round.
+  // What is not given stays, but a new start or end moves the other one along where it would come to lie
+  // behind it. A duration counts from the start, also from one that is set after it. paramErr when what is
+  // given lies the wrong way round.
   OSErr SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
                      std::optional<TimeValue> duration);
 
@@ -113,6 +112,11 @@ class KMOMovieObject : public KMOGenericObject {
   std::vector<std::shared_ptr<KMOGenericObject>> chapters_, nodes_;  // those that were looked up
   KMVRInstance panorama_ = nullptr;
   OwnedContainer world_;
+  // The duration that was set last, and the selection that it made, which ends where the movie does.
+  struct GivenDuration {
+    TimeValue duration, start, selected;
+  };
+  std::optional<GivenDuration> givenDuration_;
   Fixed lastRate_ = 0;  // what the controller last reported
   TimeValue lastTime_ = 0, lastDuration_ = 0;
   // While its handlers are told.

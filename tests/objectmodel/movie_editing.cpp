@@ -78,6 +78,18 @@ TEST(MovieEditing, DeletesWhatWasSelected) {
     EXPECT_EQ(command(film, 'delt', {{'sels', 20}, {'sele', 10}}), paramErr);
     EXPECT_EQ(command(film, 'delt', {{'sels', 20}}), paramErr) << "the selection ends before";
     EXPECT_EQ(film.plays(), "gbb");
+    SetMovieSelection(film, 20, 10);
+    EXPECT_EQ(select('sdur', 20), noErr);
+    EXPECT_EQ(select('strs', 0), noErr);
+    EXPECT_EQ(command(film, 'delt'), noErr);
+    EXPECT_EQ(film.plays(), "b") << "as long as was said";
+
+    EXPECT_EQ(select('sdur', 2), noErr);
+    SetMovieSelection(film, 2, 6);
+    EXPECT_EQ(select('strs', 4), noErr);
+    TimeValue start = 0, duration = 0;
+    GetMovieSelection(film, &start, &duration);
+    EXPECT_EQ(duration, 4) << "somebody else has selected since";
     if (controller) DisposeMovieController(controller);
   }
 }
