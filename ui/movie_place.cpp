@@ -28,6 +28,7 @@ void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
   GetMovieMatrix_priv(movie, &cameWith_);
   readNaturalBox();
   noteBox();
+  leftWith_ = {};
 }
 
 void MoviePlace::giveBack() {
@@ -81,6 +82,7 @@ void MoviePlace::movieDrawsElsewhere() {
   const bool isAway = isElsewhere();
   if (isAway == std::exchange(wasElsewhere_, isAway)) return;
   if (isAway) {
+    leftWith_ = givenMatrix_;
     takeLimitAway();
     if (cameActive_ && !givenActive_ && !GetMovieActive_priv(movie())) {
       activeWhenBack_ = false;
@@ -130,6 +132,7 @@ void MoviePlace::setActive(bool isActive) {
 
 bool MoviePlace::followView() {
   OwnedRgn seen(NewRgn());
+  if (movie() && !isElsewhere()) putBack();
   if (!movie() || !seen || UXViewGetUncoveredRegion(view_, seen.get()) != noErr) return false;
   if (shown_ && EqualRgn(seen.get(), shown_.get())) return false;
   if (!isElsewhere()) SetMovieDisplayClipRgn_priv(movie(), seen.get());
@@ -174,12 +177,21 @@ void MoviePlace::readNaturalBox() {
 MatrixRecord MoviePlace::ownMatrix(Movie movie) const {
   MatrixRecord matrix{};
   GetMovieMatrix_priv(movie, &matrix);
-  return matrix == givenMatrix_ ? cameWith_ : matrix;
+  return matrix == givenMatrix_ || matrix == leftWith_ ? cameWith_ : matrix;
+}
+
+// Programs that have drawn a movie elsewhere put it back where it was, though its view may have moved since.
+void MoviePlace::putBack() {
+  MatrixRecord matrix{};
+  GetMovieMatrix_priv(movie(), &matrix);
+  if (matrix == leftWith_ && !(matrix == givenMatrix_))
+    PrivateSetMovieMatrix_priv(movie(), &givenMatrix_, keepsMovieUnchanged);
 }
 
 bool MoviePlace::findNewSize() {
   const Movie movie = this->movie();
   if (!movie || isElsewhere()) return false;
+  putBack();
   Rect box{};
   MatrixRecord matrix{};
   GetMovieBox_priv(movie, &box);

@@ -69,6 +69,7 @@ class MoviePlace final : MovieViewer {
   MatrixRecord ownMatrix(Movie movie) const override;
   void readNaturalBox();
   void takeLimitAway();
+  void putBack();
 
   LentHandle movie_;
   bool isOwn_ = false, cameActive_ = false, givenActive_ = false;
@@ -80,7 +81,7 @@ class MoviePlace final : MovieViewer {
   bool isPortGiven_ = false;  // by the place
   bool wasElsewhere_ = false;
   std::optional<bool> activeWhenBack_;
-  MatrixRecord cameWith_{}, givenMatrix_{};
+  MatrixRecord cameWith_{}, givenMatrix_{}, leftWith_{};  // the last one: when it went elsewhere
   Rect naturalBox_{}, givenBox_{};
   OwnedRgn shown_;
 };

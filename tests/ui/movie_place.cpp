@@ -232,6 +232,17 @@ class MoviePlaces : public testing::Test {
   const StoppedClock clock;
 };
 
+Rect storedBox(Movie movie) {
+  const OwnedHandle stored(NewHandle(0));
+  Movie opened = nullptr;
+  Rect box{};
+  EXPECT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  EXPECT_EQ(NewMovieFromHandle(&opened, stored, 0, nullptr), noErr);
+  GetMovieBox(opened, &box);
+  DisposeMovie(opened);
+  return box;
+}
+
 // What is seen, for people to read.
 std::string differenceOf(const std::string& now, const std::string& expected) {
   return now == expected ? ""
@@ -329,6 +340,8 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
       {"moved", [](ViewedPlace& place, Film&) { place.move(); }},
       {"pasted into", [](ViewedPlace& place, Film& film) { place.paste(film); }},
       {"moved and pasted into", [](ViewedPlace& place, Film& film) { place.move(), place.paste(film); }}};
+  enum Return { closed, port, portAndBox };
+  constexpr const char* returns[] = {", which is closed", "", ", and its old box"};
   const auto lookThere = [](std::unique_ptr<Place> (*make)(), Film& film) {
     const std::unique_ptr<Place> there = make();
     there->show(film);
@@ -340,17 +353,19 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
       if (dynamic_cast<ViewedPlace*>(makeThere().get())) continue;
       for (const auto& change : changes) {
         for (const bool isBefore : {false, true}) {
-          for (const bool isGivenBack : {false, true}) {
+          for (const Return way : {closed, port, portAndBox}) {
             SCOPED_TRACE(std::string(hereName) + ", " + change.name + (isBefore ? " before, " : ", ") +
-                         thereName + (isGivenBack ? "" : ", which is closed"));
+                         thereName + returns[way]);
             Film film(pictures), other(pictures);
             const std::unique_ptr<Place> place = makeHere();
             auto& here = dynamic_cast<ViewedPlace&>(*place);
             here.show(film);
             here.look();
             if (isBefore) change.arrange(here, film);
-            CGrafPtr port = nullptr;
-            GetMovieGWorld(film.movie, &port, nullptr);
+            CGrafPtr portHere = nullptr;
+            Rect boxHere{};
+            GetMovieGWorld(film.movie, &portHere, nullptr);
+            GetMovieBox(film.movie, &boxHere);
             {
               const std::unique_ptr<Place> there = makeThere();
               there->look();  // a new window is erased once
@@ -366,7 +381,8 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
               if (!film.isPastedInto()) {
                 EXPECT_EQ(differenceOf(now, lookThere(makeThere, other)), "") << "there";
               }
-              if (isGivenBack) SetMovieGWorld(film.movie, port, nullptr);
+              if (way != closed) SetMovieGWorld(film.movie, portHere, nullptr);
+              if (way == portAndBox && !film.isPastedInto()) SetMovieBox(film.movie, &boxHere);
             }
             KMVisualContext context = nullptr;
             if (GetMovieVisualContext(film.movie, &context) == noErr)
@@ -376,6 +392,9 @@ TEST_F(MoviePlaces, LeaveTheirMoviesToTheProgramMeanwhile) {
             fresh->show(other);
             change.arrange(dynamic_cast<ViewedPlace&>(*fresh), other);
             EXPECT_EQ(differenceOf(now, fresh->look()), "") << "here";
+            if (!film.isPastedInto()) {
+              EXPECT_EQ(storedBox(film.movie), (Rect{0, 0, 40, 100}));
+            }
           }
         }
       }
@@ -430,16 +449,6 @@ TEST_F(MoviePlaces, LeaveThePicturesOfTheirMoviesWhole) {
 }
 
 TEST_F(MoviePlaces, AreNotStoredWithTheirMovies) {
-  const auto storedBox = [](Movie movie) {
-    const OwnedHandle stored(NewHandle(0));
-    Movie opened = nullptr;
-    Rect box{};
-    EXPECT_EQ(PutMovieIntoHandle(movie, stored), noErr);
-    EXPECT_EQ(NewMovieFromHandle(&opened, stored, 0, nullptr), noErr);
-    GetMovieBox(opened, &box);
-    DisposeMovie(opened);
-    return box;
-  };
   for (const auto& [name, make] : places) {
     const std::unique_ptr<Place> place = make();
     if (!dynamic_cast<ViewedPlace*>(place.get())) continue;
