@@ -88,14 +88,18 @@ std::string textForDialog(std::string_view text) {
     MRStringGetBytes(string, all, encodingRoman, '?', false, shown.data(), room, &used);
     shown.resize(static_cast<std::size_t>(used));
   }
-  for (std::size_t i = 0; (i = shown.find('\n', i)) != shown.npos;) {
-    if (i > 0 && shown[i - 1] == '\r') {
-      shown.erase(i, 1);
-    } else {
-      shown[i] = '\r';
+  std::string lines;
+  lines.reserve(shown.size());
+  char before = 0;
+  for (const char character : shown) {
+    if (character != '\n') {
+      lines += character;
+    } else if (before != '\r') {
+      lines += '\r';
     }
+    before = character;
   }
-  return shown;
+  return lines;
 }
 
 std::string_view textOf(Handle handle) {

@@ -103,12 +103,12 @@ TEST_F(MissingSoftware, WhoeverReportsItMaySayWhatIsMissing) {
   wantToKnow();
   User reader;
   OwnedHandle message;
-  makeTextHandle("Für diesen Film\r\nfehlt etwas.", message.out());
+  makeTextHandle("Für diesen Film\r\nfehlt etwas.\n\nWoher?", message.out());
   const ComponentDescription missing{'imdc', 'zzzz', 0, 0, 0};
   EXPECT_EQ(KMReportMissingSoftware(nullptr, &missing, Handle{message}, 0), noErr);
   RunEventLoop(5);
   ASSERT_EQ(reader.answered.size(), 1u);
-  EXPECT_NE(reader.answered[0].find("F\xFCr diesen Film\rfehlt etwas."), std::string::npos)
+  EXPECT_NE(reader.answered[0].find("F\xFCr diesen Film\rfehlt etwas.\r\rWoher?"), std::string::npos)
       << reader.answered[0];
 }
 
