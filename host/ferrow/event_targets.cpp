@@ -101,9 +101,7 @@ OSErr RemoveEventHandler(EventHandlerRef handler) {
 }
 
 EventRef CreateEvent(EventType type, double time) { return new (std::nothrow) Event{type, time}; }
-void ReleaseEvent(EventRef event) {
-  if (event && --event->holds == 0) delete event;
-}
+void ReleaseEvent(EventRef event) { delete event; }
 EventType GetEventType(EventRef event) { return event->type; }
 double GetEventTime(EventRef event) { return event->time; }
 double GetCurrentEventTime() { return static_cast<double>(HostNanoseconds()) / 1e9; }

@@ -26,7 +26,6 @@ class OwnRoom : public std::pmr::monotonic_buffer_resource {
 struct Event {
   EventType type;
   double time = 0;
-  int holds = 1;
   OwnRoom<1024> room{};
   std::pmr::map<OSType, std::pair<OSType, std::pmr::string>> parameters{&room};  // type and bytes, by name
   bool lacksParameters = false;  // memory was short: nobody gets it

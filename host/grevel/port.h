@@ -43,7 +43,6 @@ struct GrevelPort {
   LentHandle device;                 // of an offscreen world, which borrows it or owns it
   bool ownsDevice = false;
   SpanList dirty;
-  std::uint32_t flushes = 0;
   Word owner;
   std::atomic<bool> isClosed = false;
   GrevelPort* closedNext = nullptr;  // the one that was closed after it

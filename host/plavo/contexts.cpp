@@ -3,9 +3,8 @@
 #include <new>
 #include <vector>
 
+#include "host/cut.h"
 #include "host/errors.h"
-#include "host/grevel/mapping.h"
-#include "host/grevel/shapes.h"
 #include "host/mirel/runtime.h"
 #include "host/plavo.h"
 
@@ -14,8 +13,6 @@ namespace {
 // What a restore brings back. A port's coordinate is offset + scale * the context's.
 struct State {
   PVPoint offset{0, 0}, scale{1, 1};
-  RGBColor color{0, 0, 0};
-  bool isVisible = true;
 
   PVPoint map(PVPoint point) const { return {offset.x + scale.x * point.x, offset.y + scale.y * point.y}; }
 };
@@ -35,22 +32,6 @@ constexpr MRRuntimeClass contextClass{
     .name = "PVContext",
     .init = [](void* object) { new (&static_cast<PVContext*>(object)->states) std::vector<State>(1); },
     .finalize = [](void* object) { static_cast<PVContext*>(object)->states.~vector(); }};
-
-// Draws with the context's colour, and leaves the port and its colour as they were.
-template <typename Draw>
-void drawIn(PVContextRef context, Draw draw) {
-  if (!context || !context->states.back().isVisible) return;
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
-  SetGWorld(context->port, nullptr);
-  RGBColor before;
-  GetForeColor(&before);
-  RGBForeColor(&context->states.back().color);
-  draw();
-  RGBForeColor(&before);
-  SetGWorld(port, device);
-}
 
 }  // namespace
 

@@ -75,8 +75,6 @@ OSErr GetDialogItemAsControl(DialogRef dialog, std::int16_t item, ControlRef* co
 OSErr InsertDialogItem(DialogRef dialog, std::int16_t after, std::int16_t kind, ControlHandle control,
                        const Rect* bounds);
 OSErr RemoveDialogItems(DialogRef dialog, std::int16_t item, std::int16_t count, bool disposeItems);
-// Adds the items of a 'DITL': over the others, or right of them, or below.
-enum AppendMethod : std::int16_t { overlayDITL = 0, appendDITLRight = 1, appendDITLBottom = 2 };
 
 void HideDialogItem(DialogRef dialog, std::int16_t item);
 OSErr MoveDialogItem(DialogRef dialog, std::int16_t item, std::int16_t h, std::int16_t v);

@@ -66,7 +66,6 @@ void LSetDrawingMode(bool draws, ListHandle list);
 void LUpdate(RgnHandle region, ListHandle list);
 void LSize(std::int16_t width, std::int16_t height, ListHandle list);
 void LCellSize(Point size, ListHandle list);
-bool GetListActive(ListHandle list);
 
 Word GetListRefCon(ListHandle list);
 void SetListRefCon(ListHandle list, Word value);

@@ -36,9 +36,9 @@ MRDataRef PVColorSpaceCopyICCProfile(PVColorSpaceRef space);
 // The name that the profile gives itself, or NULL.
 MRStringRef PVColorSpaceCopyICCProfileDescription(PVColorSpaceRef space);
 
-// --- Drawing contexts draw into a port, in coordinates of their own.
+// --- Drawing contexts: a port in coordinates of their own.
 
-// A core object. It begins with the port's coordinates, black.
+// A core object. It begins with the port's coordinates.
 using PVContextRef = struct PVContext*;
 PVContextRef PVContextCreateWithPort(CGrafPtr port);
 CGrafPtr PVContextGetPort(PVContextRef context);
@@ -49,8 +49,6 @@ void PVContextScaleCTM(PVContextRef context, float x, float y);
 // From the context's coordinates to those of its port, in whole pixels.
 Rect PVContextConvertRectToPort(PVContextRef context, PVRect rect);
 
-// Each save needs its restore, which brings back coordinates and colour.
+// Each save needs its restore, which brings the coordinates back.
 void PVContextSaveGState(PVContextRef context);
 void PVContextRestoreGState(PVContextRef context);
-
-// Alpha 0 draws nothing, everything else covers.

@@ -48,7 +48,7 @@ void TEPaste(TEHandle edit);
 OSErr TEToScrap();
 OSErr TEFromScrap();
 
-// The height of some lines, counted from 1.
+// The place in the text that is nearest to a point of the port.
 std::int32_t TEGetOffset(Point local, TEHandle edit);
 
 // Draws text into a rectangle of the current port, erased first, in as many lines as it takes.

@@ -64,13 +64,13 @@ void drawText(DialogRef dialog, std::int16_t item, const std::string& text) {
   TETextBox(text.data(), static_cast<Size>(text.size()), &bounds, flushLeft);
 }
 
-void drawFrame(Rect bounds, std::int16_t inset, bool isActive) {
+void drawFrame(Rect bounds, std::int16_t inset) {
   if (!hasThemes()) {
     FrameRect(&bounds);
     return;
   }
   InsetRect(&bounds, inset, inset);
-  DrawThemeListBoxFrame(&bounds, isActive ? themeActive : themeInactive);
+  DrawThemeListBoxFrame(&bounds, themeActive);
 }
 
 const BitMap* pixelsOf(CGrafPtr port) { return reinterpret_cast<const BitMap*>(*GetPortPixMap(port)); }
@@ -80,7 +80,7 @@ void drawLibraryPicture(const Rect& bounds) {
   constexpr std::int16_t libraryPicture = -19090;
   const OwnedHandle picture(KMGetDorvikResource_priv('PICT', libraryPicture, 0, nullptr));
   EraseRect(&bounds);
-  drawFrame(bounds, 2, true);
+  drawFrame(bounds, 2);
   if (!picture || QRMemGetHandleSize(picture) < static_cast<Size>(sizeof(Picture))) return;
   Rect frame = reinterpret_cast<Picture*>(*Handle{picture})->frame;
   const auto middle = [](std::int16_t low, std::int16_t high) { return (high - low) / 2; };
@@ -129,7 +129,7 @@ void packageInstallDrawPackageListBox(DialogRef dialog, std::int16_t item) {
   const auto* const state = stateOf<KMUpdateDialogState>(dialog);
   if (!state || !state->list) return;
   const DrawingInDialog drawing(dialog);
-  drawFrame(boundsOf(dialog, item), 1, GetListActive(state->list));
+  drawFrame(boundsOf(dialog, item), 1);
   Rect view;
   GetListViewBounds(state->list, &view);
   BackColor(whiteColor);

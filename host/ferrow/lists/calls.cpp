@@ -6,10 +6,10 @@
 #include <type_traits>
 #include <utility>
 
+#include "host/errors.h"
 #include "host/ferrow/lists/list.h"
 #include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
-#include "host/memory.h"
 
 namespace {
 
@@ -36,7 +36,6 @@ auto with(ListHandle list, Action action) -> decltype(action(*list)) {
 }
 
 void cellsHaveChanged(OpaqueList& list) {
-  list.isDataOld = true;
   updateBars(list);
   draw(list);
 }
@@ -67,8 +66,6 @@ OSErr CreateCustomList(const Rect* view, const Rect* dataBounds, Point cellSize,
     if (cellSize.h <= 0) list->cellSize.h = cut((view->right - view->left) / std::max(columns, 1));
     list->procedure = definition ? definition->procedure : nullptr;
     list->leavesRoomToGrow = hasGrow;
-    list->data = NewHandle(0);
-    if (!list->data) return memFullErr;
     makeBars(*list, scrollsSideways, scrollsUpAndDown);
     if (list->procedure) list->procedure(initializeList, false, nullptr, {0, 0}, 0, 0, made);
     list->cells.changeRows(0, rows);
@@ -92,7 +89,6 @@ void LDispose(ListHandle list) {
       DisposeControl(gone.upAndDown);
       DisposeControl(gone.sideways);
     }
-    if (gone.data) DisposeHandle(std::exchange(gone.data, nullptr));
     gone.window = nullptr;
   });
 }
@@ -120,7 +116,6 @@ void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list)
     if (!its.cells.has(cell)) return;
     its.cells[cell].bytes.assign(static_cast<const char*>(data),
                                  static_cast<std::size_t>(std::max<int>(length, 0)));
-    its.isDataOld = true;
     draw(its, cell);
   });
 }
@@ -248,9 +243,6 @@ void LCellSize(Point size, ListHandle list) {
     fitBars(its);
     draw(its);
   });
-}
-bool GetListActive(ListHandle list) {
-  return with(list, [](OpaqueList& its) { return its.isActive; });
 }
 
 Word GetListRefCon(ListHandle list) {

@@ -22,8 +22,8 @@ class ListPort {
   const KeptClip clip_;
 };
 
-void drawPlain(const OpaqueList& list, const ListCells::Content& cell, const Rect& rect) {
-  fill(rect, !cell.isSelected ? paper : list.isActive ? selection : groove);
+void drawPlain(const ListCells::Content& cell, const Rect& rect) {
+  fill(rect, cell.isSelected ? selection : paper);
   drawLine({rect.top, cut(rect.left + 4), rect.bottom, cut(rect.right - 2)}, cell.bytes, -1, ink);
 }
 
@@ -31,7 +31,7 @@ void drawOne(OpaqueList& list, Cell cell) {
   if (!list.isInUse() || !list.cells.has(cell)) return;
   Rect rect = placeOf(list, cell), seen;
   if (!SectRect(&rect, &list.view, &seen)) return;
-  if (!list.procedure) return drawPlain(list, list.cells[cell], rect);
+  if (!list.procedure) return drawPlain(list.cells[cell], rect);
   std::int16_t offset = 0, length = 0;
   LGetCellDataLocation(&offset, &length, cell, &list);
   BackColor(whiteColor);

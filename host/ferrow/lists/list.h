@@ -14,14 +14,12 @@ struct OpaqueList : ReusedLate<OpaqueList> {
   Point cellSize{};
   ListDefinitionProcedure procedure = nullptr;
   WindowRef window = nullptr;  // NULL once it was disposed of
-  bool draws = false, isActive = true, leavesRoomToGrow = false;
+  bool draws = false, leavesRoomToGrow = false;
   std::uint8_t selectionFlags = 0;
   ControlRef upAndDown = nullptr, sideways = nullptr;
   Word refCon{};
   Cell lastClick{-1, -1};
   std::uint32_t lastClickTime = 0;
-  Handle data = nullptr;  // of all cells, one behind the other, for definitions
-  bool isDataOld = true;
 };
 
 // --- Places, in the coordinates of the window's port

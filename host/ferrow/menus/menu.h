@@ -14,7 +14,6 @@ struct MenuItem {
   char key = 0, mark = 0;
   bool isEnabled = true;
   OSType command = 0;
-  Word refCon{};
   bool isLine() const { return text == "-"; }
 };
 

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "host/ferrow/windows/window.h"
-#include "host/lasting.h"
 
 struct OpaquePVSRegion {
   PVRect rect;
@@ -19,11 +18,6 @@ constexpr PVSWindowID firstShield = 0x40000000;
 WindowRef windowOf(PVSWindowID number) {
   const auto found = std::ranges::find(allWindows(), number, &OpaqueWindow::number);
   return found == allWindows().end() ? nullptr : *found;
-}
-
-std::map<PVSWindowID, std::int32_t>& shieldLevels() {
-  static Lasting<std::map<PVSWindowID, std::int32_t>> all;
-  return *all;
 }
 
 }  // namespace
@@ -48,10 +42,7 @@ PVSWindowID PVShieldingWindowID(PVDirectDisplayID display) {
 
 OSErr PVSSetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t level) {
   return withoutExceptions([&]() -> OSErr {
-    if (number >= firstShield) {
-      shieldLevels()[number] = level;
-      return noErr;
-    }
+    if (number >= firstShield) return noErr;  // they have no place among the windows
     const WindowRef window = windowOf(number);
     if (!window) return paramErr;
     rearrange([&] {

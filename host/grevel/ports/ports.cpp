@@ -374,7 +374,6 @@ void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
   if (!IsValidPort(port)) return;
   const ScreenUse use;
-  ++port->flushes;
   noteDrawing(port, port->dirty.bounds());
   if (!region) return port->dirty.clear();
   withoutExceptions(

@@ -42,7 +42,7 @@ void PortChanged(CGrafPtr port);
 void GetPortBounds(CGrafPtr port, Rect* bounds);
 void SetPortBounds(CGrafPtr port, const Rect* bounds);
 
-// The port's own record. Whoever sets another one keeps it, and puts the old one back before the port goes.
+// The port's own record.
 PixMapHandle GetPortPixMap(CGrafPtr port);
 
 // The regions are copied, in and out.
