@@ -199,7 +199,10 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
     refCon = record->refCon;
   }
   if (!isQueued) procedure(record.get(), refCon);
-  if (running.owns_lock()) running.unlock();
+  // What has fired while its procedure ran was queued, and comes when that is over.
+  const bool isOver = running.owns_lock() || running.try_lock();
+  running = {};
+  if (isOver && !CallBackLock::isHeld()) callBackTask_priv(threadOf(base.get()), 1);
   if (isQueued && record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(base.get()));
   tellOfLoops(base.get());
 }

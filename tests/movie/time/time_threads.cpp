@@ -218,6 +218,24 @@ TEST(TimeBaseThreads, ChangeSlavesWhileTheMasterGoesRound) {
   DisposeTimeBase(lasting);
 }
 
+namespace {
+std::atomic<int> timesFired{0};
+void fireMeanwhile(KMCallBack callBack, Word) {
+  if (++timesFired > 1) return;
+  CallMeWhen(callBack, fireMeanwhile, 0, 0, 0, 0);
+  std::thread([=] { ExecuteCallBack(callBack); }).join();
+}
+}  // namespace
+
+TEST(TimeBaseThreads, FireAgainWhileTheProcedureRuns) {
+  const TimeBase base = NewTimeBase();
+  const KMCallBack callBack = NewCallBack(base, callBackAtRateChange | callBackAtOnce);
+  ASSERT_EQ(CallMeWhen(callBack, fireMeanwhile, 0, 0, 0, 0), noErr);
+  ExecuteCallBack(callBack);
+  EXPECT_EQ(timesFired, 2);
+  DisposeTimeBase(base);
+}
+
 // A procedure on the clock's thread waits for the main thread, which just changes the speed.
 TEST(TimeBaseThreads, ChangeWhileAProcedureWaitsForThem) {
   struct Turns {
