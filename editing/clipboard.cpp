@@ -8,6 +8,7 @@
 
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "foundation/movies_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
@@ -75,6 +76,20 @@ OSErr keepEmptyEnd(Movie clip, TimeValue duration) {
   const Track track = (*clip)->tracks[0];
   const TimeValue end = (*track)->duration;
   return InsertIntoTrack_priv(track, end, duration - end, -1, fixedOne);
+}
+
+// What the movie shows now, for programs that know no movies. Without a decoder that is nothing.
+void putPicture(Movie movie) {
+  MoviesErrorScope steps;
+  const TimeValue time = GetMovieTime_priv(movie, nullptr);
+  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
+  const bool isSeen = shown && !EmptyRgn(shown.get());
+  if (const PicHandle picture = isSeen ? GetMoviePict_priv(movie, time) : nullptr) {
+    const auto handle = reinterpret_cast<Handle>(picture);
+    PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
+    KillPicture(picture);
+  }
+  if (steps.error() == noCodec) steps.forget();
 }
 
 }  // namespace
@@ -165,16 +180,8 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
   const auto put = isOfThisProgram(movie) ? PutOwnScrapFlavor : PutScrapFlavor;
   error = recorded(put('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
-  if (error != noErr || flags & movieScrapOnlyPutMovie) return error;
-  const TimeValue time = GetMovieTime_priv(movie, nullptr);
-  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
-  if (!shown || EmptyRgn(shown.get())) return noErr;
-  if (const PicHandle picture = GetMoviePict_priv(movie, time)) {
-    const auto handle = reinterpret_cast<Handle>(picture);
-    PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
-    KillPicture(picture);
-  }
-  return noErr;
+  if (error == noErr && !(flags & movieScrapOnlyPutMovie)) putPicture(movie);
+  return error;
 }
 
 std::shared_ptr<const HeldFiles> filesOfClip(Handle stored) {

@@ -28,7 +28,7 @@ class MediaData {
   // Whether there is a file behind the alias that has so many bytes.
   bool isFileWith(std::int64_t size, Handle alias) const;
 
-  // See kinemo/media_copies.h.
+  // See kinemo/own_plug_ins/media_copies.h.
   bool needsCopy(std::int16_t index) const;
   OSErr flush(std::int16_t index);
   OSErr setCopies(std::int16_t index, Handle copies);

@@ -85,6 +85,8 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<Handle*>() = handler->data().copies(index);
   } else if (what == mediaDataNeedsCopy) {
     *second.to<bool*>() = handler->data().needsCopy(index);
+  } else if (what == mediaDataIsNeeded) {
+    *second.to<bool*>() = needsData(handler, index);
   } else {
     return paramErr;
   }

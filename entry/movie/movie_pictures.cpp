@@ -9,7 +9,7 @@ OSErr UpdateMovie(Movie movie) { return enterMovie(UpdateMovie_priv, movie); }
 OSErr PreflightMovie(Movie movie, Track track, std::int32_t flags, std::uint32_t* outFlags) {
   return enter(PreflightMovie_priv, movie, track, flags, outFlags);
 }
-PicHandle GetMoviePict(Movie movie, TimeValue time) { return enterMovie(GetMoviePict_priv, movie, time); }
-PicHandle GetMoviePosterPict(Movie movie) { return enterMovie(GetMoviePosterPict_priv, movie); }
-PicHandle GetTrackPict(Track track, TimeValue time) { return enterMovie(GetTrackPict_priv, track, time); }
+PicHandle GetMoviePict(Movie movie, TimeValue time) { return enter(GetMoviePict_priv, movie, time); }
+PicHandle GetMoviePosterPict(Movie movie) { return enter(GetMoviePosterPict_priv, movie); }
+PicHandle GetTrackPict(Track track, TimeValue time) { return enter(GetTrackPict_priv, track, time); }
 void ShowMoviePoster(Movie movie) { enterMovie(ShowMoviePoster_priv, movie); }

@@ -6,6 +6,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "moviefile/held_files.h"
@@ -105,12 +106,19 @@ class Search {
     if (error == noErr) {
       found_.any = true;
       found_.changed |= changed;
-    } else {
+    } else if (isNeeded(reference)) {
       noteFailure(error);
     }
     if (error == noErr && !changed) return;
     put(reference, reference, error != noErr);
     share(reference, before, error != noErr, trackPosition);
+  }
+
+  // The movie is whole without a file that it names only.
+  static bool isNeeded(const Reference& reference) {
+    bool needed = true;
+    MediaGetPrivateInfo(reference.handler(), mediaDataIsNeeded, reference.index, &needed);
+    return needed;
   }
 
   void noteFailure(OSErr error) {

@@ -1,5 +1,6 @@
 // Pictures of movies and of single tracks.
 #include "movie/edits.h"
+#include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
@@ -101,11 +102,14 @@ PicHandle pictureAt(Movie movie, TimeValue time, std::uint32_t usage) {
 }  // namespace
 
 PicHandle GetMoviePict_priv(Movie movie, TimeValue time) {
-  return isValid(movie) ? pictureAt(movie, time, trackEnabled | trackInMovie) : nullptr;
+  if (!isValid(movie)) return nullptr;
+  const MovieInUse inUse(movie);
+  return pictureAt(movie, time, trackEnabled | trackInMovie);
 }
 
 PicHandle GetMoviePosterPict_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;
+  const MovieInUse inUse(movie);
   const PlayMode mode(movie, playsPosterPicture);
   return pictureAt(movie, (*movie)->posterTime, trackInPoster);
 }
@@ -116,6 +120,7 @@ PicHandle GetTrackPict_priv(Track track, TimeValue time) {
     RSetMoviesError_priv(noSampleAtTime);
     return nullptr;
   }
+  const MovieInUse inUse(track);
   leaveClosedPort((*track)->movie);
   const UserIsLeftAlone alone((*track)->movie);
   const EnabledTrack enabled(track);

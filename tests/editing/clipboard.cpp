@@ -4,6 +4,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
+#include "tests/support/described_image.h"
 #include "tests/support/usual_components.h"
 
 namespace {
@@ -134,6 +135,16 @@ TEST(Clipboard, HoldsMovies) {
   ASSERT_NE(movie, nullptr) << GetMoviesError();
   EXPECT_EQ(GetMovieDuration(movie), 30);
   DisposeMovie(movie);
+}
+
+TEST(Clipboard, HoldsMoviesThatNobodyCanShow) {
+  ClearScrap();
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 4, 4});
+  track.add(DescribedImage(4, 4, 'none', 24), "data", 100);
+  PutMovieOnScrap(movie, 0);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(GetScrapFlavors(), (std::vector<OSType>{'moov'}));
 }
 
 TEST(Clipboard, IsPastedByImporters) {

@@ -570,6 +570,7 @@ TEST_F(SavedAgain, WithWhatWasOnTheClipboardMeanwhile) {
     copy = CopyMovieSelection(film);
     PutMovieOnScrap(copy, 0);
     Movie pasted = NewMovieFromScrap(0);
+    EXPECT_EQ(GetMoviesError(), noErr);
     EXPECT_TRUE(GetTrackEnabled(firstTrack(pasted)));
     for (Movie each : {film, copy, other, pasted}) DisposeMovie(each);
   }

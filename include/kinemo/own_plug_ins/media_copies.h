@@ -17,6 +17,10 @@ struct MediaDataCopy {
 // Get: whether the data is of that kind. `second value` is the address of a bool.
 inline constexpr OSType mediaDataNeedsCopy = 'dncp';
 
+// Get: whether any sample lies behind the data reference, or may come to lie there since there are none yet.
+// `second value` is the address of a bool.
+inline constexpr OSType mediaDataIsNeeded = 'dned';
+
 // Set: returns when the disk has what was written behind the data reference, by whomever, if the media has it
 // open.
 inline constexpr OSType mediaDataIsFlushed = 'dfls';
