@@ -11,10 +11,10 @@ ComponentResult GetTrackStatus_priv(Track track);
 std::int32_t GetMovieLoadState_priv(Movie movie);
 std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, ComponentInstance except);
 std::int32_t KMGetMoviePlayabilityState_priv(Movie movie);
+std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie);
 
 // Whether importers know all of the movie, which must be so before it is saved: dataStillArriving while they
 // wait for data, or why that will never come. They take what is there now.
 OSErr finishImport(Movie movie);
 // ... or until this time of it, before that is copied.
 OSErr finishImport(Movie movie, TimeValue64 end);
-std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie);

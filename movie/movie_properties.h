@@ -2,6 +2,7 @@
 // kinemo/movie_properties.h.
 #pragma once
 
+#include "host/mirel/string.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/types.h"
 
@@ -28,6 +29,10 @@ void stopListeningToAudioDevice(Movie movie);
 
 // The movie's work context, with the movie's identifier; made when there is none.
 OSErr assureMovieWorkContext(Movie movie);
+
+// What the movie's metadata says under a common key. Of texts in several languages the one that a script
+// would get, which suits the user.
+OSErr copyMetaDataText(Movie movie, OSType commonKey, MRStringRef* text);
 
 OSErr KMCopyMovieProfileInformation_priv(Movie movie, MRTypeRef* information);
 OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information);

@@ -28,6 +28,12 @@ void letAudioContextGo(ComponentInstance instance);
 // The component behind a reference; NULL for one that is none.
 ComponentInstance audioComponentOf(KMAudioContext context);
 
+// Reads or sets a value of a part of the context, which is NULL for the context itself.
+inline OSErr sendToElement(KMAudioContext context, OSType message, std::uint32_t flags,
+                           const AudioContextElement* element, void* value) {
+  return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
+}
+
 // Under this key, a movie's context notes the UID of its device; the second string stands for the default
 // one.
 extern const MRStringRef kDeviceIAmASubContextOf, kKMDefaultSonivarDeviceUID;

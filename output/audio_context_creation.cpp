@@ -44,12 +44,6 @@ OSErr fail(OSErr error, const char* what) {
   return error;
 }
 
-template <typename T>
-OSErr sendToElement(KMAudioContext context, OSType message, std::uint32_t flags,
-                    const AudioContextElement* element, T* value) {
-  return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
-}
-
 // What belongs to the device itself.
 constexpr AudioContextElement deviceOutput{sizeof deviceOutput, 10, 2, 0};
 

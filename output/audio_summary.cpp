@@ -21,12 +21,6 @@ namespace {
 
 constexpr AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
 
-template <typename T>
-OSErr askElement(KMAudioContext context, OSType message, std::uint32_t flags,
-                 const AudioContextElement* element, T* value) {
-  return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
-}
-
 // --- What is known of the device
 
 struct Device {
@@ -38,7 +32,7 @@ struct Device {
 
 void acknowledgeNewDevice(Movie movie, KMAudioContext context) {
   std::uint8_t isNew = 0;
-  if (askElement(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
+  if (sendToElement(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
   const bool plays = (*movie)->rate != 0;
   if (plays) KMAudioContextStop(context, 0, 1);
   KMAudioContextSendMessage(context, 'aelp', 'devc', setsAudioValue, nullptr, nullptr, nullptr);
@@ -55,7 +49,7 @@ Device readDevice(KMAudioContext context) {
   }
   constexpr AudioContextElement mixer{sizeof mixer, 1, 2, 0};
   AudioStreamBasicDescription mixed{};
-  if (askElement(context, 'sfmt', getsAudioValue, &mixer, &mixed) == noErr)
+  if (sendToElement(context, 'sfmt', getsAudioValue, &mixer, &mixed) == noErr)
     device.mixedChannels = mixed.channelsPerFrame;
   return device;
 }
@@ -130,14 +124,14 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   error = layout ? ChannelLayoutAccumulatorGetLayout(summary.layout, &size, layout.get()) : OSErr{memFullErr};
   if (error == noErr) {
     std::uint8_t isStereo = layout->tag == audioLayoutStereo;
-    askElement(context, 'stpr', setsAudioValue, nullptr, &isStereo);
+    sendToElement(context, 'stpr', setsAudioValue, nullptr, &isStereo);
     const bool deviceHasFewer = device.layout && device.channels < channels;
     AudioChannelFormat format{{},
                               summary.mixingRate,
                               device.format.sampleRate,
                               layout.get(),
                               deviceHasFewer ? device.layout.get() : layout.get()};
-    error = askElement(context, 'cfmt', setsAudioValue, nullptr, &format);
+    error = sendToElement(context, 'cfmt', setsAudioValue, nullptr, &format);
     if (error != noErr) {
       logTrouble("PrivateUpdateMovieAudioSummaryInfo: set Movie AudioContext format err %ld",
                  static_cast<long>(error));

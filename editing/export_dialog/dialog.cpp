@@ -18,7 +18,7 @@
 namespace {
 
 constexpr std::int16_t formatMenuID = -19103, settingsMenuID = -19099, itemsID = -19099;
-constexpr std::int16_t settingsTexts = -19098, exporterTexts = -19100;
+constexpr std::int16_t settingsTexts = -19098;
 // In the custom area, from 1.
 enum Item : std::int16_t { formatItem = 1, settingsItem, optionsItem };
 // What every exporter has in the menu of settings.

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::int16_t movieFiles = -19101, formatTexts = -19100;
+constexpr std::int16_t movieFiles = -19101;
 
 std::string text(std::int16_t list, std::int16_t index) {
   Str255 found{};
@@ -77,8 +77,8 @@ class Finder {
     }
     std::string media;
     if (source != 0 && (!hasMedia(source) || !getMediaName(source, &media))) return;
-    if (media.empty()) media = text(formatTexts, 2);
-    formats_->push_back({component, replaceMarks(text(formatTexts, 1), media, nameOf(component))});
+    if (media.empty()) media = text(exporterTexts, 2);
+    formats_->push_back({component, replaceMarks(text(exporterTexts, 1), media, nameOf(component))});
   }
 
  private:

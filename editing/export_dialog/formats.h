@@ -7,6 +7,8 @@
 #include "host/components.h"
 #include "kinemo/types.h"
 
+constexpr std::int16_t exporterTexts = -19100;  // a list in the library's resource file
+
 struct ExportFormat {
   ComponentInstance choice;  // a component, or one of the choices that stand for a movie file
   std::string name;

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t withoutDialog = 0x2;
 constexpr std::uint32_t widely = searchAllVolumes | searchMore;
 constexpr std::int16_t progressDialog = -19100;
 constexpr std::int16_t stopButton = 1;
@@ -66,7 +65,8 @@ template <typename Item>
 OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, bool* needsUpdate,
              AliasSearchContext* context) {
   if (!(rules & widely)) return match(from, rules, alias, target, needsUpdate, nullptr, nullptr);
-  if (rules & withoutDialog) return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+  if (rules & searchWithoutUser)
+    return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
   const SearchProgress progress(alias, context);
   return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
 }
@@ -95,7 +95,7 @@ OSErr resolveWithFlags(Handle alias, const Item* from, std::uint32_t rules, Item
 template <typename Item>
 OSErr resolveFromAlias(Handle alias, Handle from, std::uint32_t rules, Item* target, bool* changed,
                        Media media, std::int16_t dataRefIndex, std::uint32_t flags) {
-  constexpr std::uint32_t quickly = searchNearby | withoutDialog;
+  constexpr std::uint32_t quickly = searchNearby | searchWithoutUser;
   Item file;
   const bool found = from && resolveWithFlags<Item>(from, nullptr, quickly, &file, nullptr, media,
                                                     dataRefIndex, flags) == noErr;

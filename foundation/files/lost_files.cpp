@@ -17,9 +17,6 @@
 
 namespace {
 
-// Further rules of the host's search.
-constexpr std::uint32_t mountVolumes = 0x1, noInteraction = 0x2;
-
 // Flags that the movie is opened with.
 constexpr std::uint32_t doNotSearch = 0x2, doNotAsk = 0x4, doNotMount = 0x2000;
 
@@ -96,7 +93,7 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
                    std::int16_t dataRefIndex) {
   const bool isRestricted = KMGetThreadGuardMode() != 0;
   const auto search = [&](std::uint32_t rules) {
-    constexpr std::uint32_t quickly = searchNearby | noInteraction;
+    constexpr std::uint32_t quickly = searchNearby | searchWithoutUser;
     FSRef file, target;
     const bool found = from && DorvikFSResolveAliasWithFlags_priv(from, nullptr, quickly, &file, nullptr,
                                                                   media, dataRefIndex, 0) == noErr;
@@ -104,8 +101,8 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
                                               dataRefIndex, 0);
   };
 
-  const std::uint32_t quiet = movieFlags & doNotAsk && !isRestricted ? noInteraction : 0;
-  const std::uint32_t mount = movieFlags & doNotMount ? 0 : mountVolumes;
+  const std::uint32_t quiet = movieFlags & doNotAsk && !isRestricted ? searchWithoutUser : 0;
+  const std::uint32_t mount = movieFlags & doNotMount ? 0 : searchMountsVolumes;
   OSErr error = search(searchNearby | searchRelativeFirst | mount | quiet);
   if (error == noErr || movieFlags & doNotSearch) return error;
 

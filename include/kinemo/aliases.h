@@ -1,9 +1,9 @@
 // Finding the file behind an alias: near where it was, then with a search that the user can stop, and at last
 // by asking the user.
 //
-// The rules are those of the host's search (host/aliases.h), and two more: 0x1 lets volumes be mounted, 0x2
-// keeps the user out of it. A search with `searchAllVolumes` or `searchMore` shows its progress and passes
-// over files that the media, if one is given, cannot use as its data reference of that index.
+// The rules are those of the host's search (host/aliases.h), and two more. A search with `searchAllVolumes` or
+// `searchMore` shows its progress and passes over files that the media, if one is given, cannot use as its
+// data reference of that index.
 //
 // `changed`, which may be NULL, tells that the file was found elsewhere than recorded; the alias then records
 // its new place, except with the flag `keepAlias`. A thread that opens only thread-safe components searches
@@ -13,6 +13,7 @@
 #include "host/aliases.h"
 #include "kinemo/types.h"
 
+inline constexpr std::uint32_t searchMountsVolumes = 0x1, searchWithoutUser = 0x2;
 inline constexpr std::uint32_t keepAlias = 0x1;
 
 extern "C" {

@@ -62,22 +62,6 @@ OSErr getStructureIsAvailable(const PropertyRead& read) {
   return read.answer(GetMovieLoadState_priv(read.owner) >= structureIsThere);
 }
 
-// Of titles in several languages the one that a script would get, which suits the user.
-OSErr copyMovieNameFromMetaData(Movie movie, MRStringRef* name) {
-  KMMetaDataContext metaData = nullptr;
-  Owned<ComponentMessage> question;
-  Owned<MRTypeRef> value;
-  OSErr error = KMCopyMovieMetaData_priv(movie, &metaData);
-  if (error == noErr) error = KMCreateMessage(question.out(), 0, nullptr, 'getp', 'name', nullptr, 0, 0);
-  if (error == noErr) error = KMGetMetaDataPropertyWithMessage('meta', 'name', question, metaData);
-  if (error == noErr) error = getParameter(question, 'rslt', 'mrty', &value);
-  KMMetaDataRelease_priv(metaData);
-  if (error != noErr) return error;
-  if (!value || MRGetTypeID(value) != MRStringGetTypeID()) return noSuchMetaDataItem;
-  *name = static_cast<MRStringRef>(value.give());
-  return noErr;
-}
-
 OSErr copyMovieNameFromDataRef(Movie movie, MRStringRef* name) {
   OwnedHandle dataRef;
   OSType type = 0;
@@ -87,7 +71,7 @@ OSErr copyMovieNameFromDataRef(Movie movie, MRStringRef* name) {
 
 OSErr getName(const PropertyRead& read) {
   MRStringRef name = nullptr;
-  OSErr error = copyMovieNameFromMetaData(read.owner, &name);
+  OSErr error = copyMetaDataText(read.owner, 'name', &name);
   if (error != noErr) error = copyMovieNameFromDataRef(read.owner, &name);
   read.answer(name);
   return error;
@@ -227,5 +211,20 @@ constexpr MovieRow ownRows[] = {
 // clang-format on
 
 }  // namespace
+
+OSErr copyMetaDataText(Movie movie, OSType commonKey, MRStringRef* text) {
+  KMMetaDataContext metaData = nullptr;
+  Owned<ComponentMessage> question;
+  Owned<MRTypeRef> value;
+  OSErr error = KMCopyMovieMetaData_priv(movie, &metaData);
+  if (error == noErr) error = KMCreateMessage(question.out(), 0, nullptr, 'getp', commonKey, nullptr, 0, 0);
+  if (error == noErr) error = KMGetMetaDataPropertyWithMessage('meta', commonKey, question, metaData);
+  if (error == noErr) error = getParameter(question, 'rslt', 'mrty', &value);
+  KMMetaDataRelease_priv(metaData);
+  if (error != noErr) return error;
+  if (!value || MRGetTypeID(value) != MRStringGetTypeID()) return noSuchMetaDataItem;
+  *text = static_cast<MRStringRef>(value.give());
+  return noErr;
+}
 
 std::span<const MovieRow> ownProperties() { return ownRows; }

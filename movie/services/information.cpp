@@ -15,7 +15,6 @@
 #include "host/text.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/threads.h"
-#include "metadata/metadata.h"
 #include "metadata/user_data_text.h"
 #include "movie/controllers.h"
 #include "movie/movie_pictures.h"
@@ -73,14 +72,10 @@ void describe(UserData userData, Description* description) {
 }
 
 // The first that there is of these common keys.
-void readMetaData(KMMetaDataContext metaData, std::initializer_list<OSType> keys, Str255 text) {
+void readMetaData(Movie movie, std::initializer_list<OSType> keys, Str255 text) {
   for (const OSType key : keys) {
-    KMMetaDataItem item = 0;
-    if (KMMetaDataGetNextItem_priv(metaData, 0, 0, 'comn', &key, sizeof key, &item) != noErr) continue;
-    Owned<MRTypeRef> value;
-    if (KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out()) != noErr || !value) continue;
-    if (MRGetTypeID(value) != MRStringGetTypeID()) continue;
-    const auto string = static_cast<MRStringRef>(value.get());
+    Owned<MRStringRef> string;
+    if (copyMetaDataText(movie, key, string.out()) != noErr) continue;
     MRIndex size = 0;
     MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text + 1, 255, &size);
     text[0] = static_cast<unsigned char>(size);
@@ -91,15 +86,10 @@ void readMetaData(KMMetaDataContext metaData, std::initializer_list<OSType> keys
 // Most films of other programs have no user data that says what they are.
 void describeByMetaData(Movie movie, Description* description) {
   MoviesErrorScope steps;
-  KMMetaDataContext metaData = nullptr;
-  if (KMCopyMovieMetaData_priv(movie, &metaData) == noErr) {
-    if (description->name[0] == 0) readMetaData(metaData, {'name'}, description->name);
-    if (description->copyright[0] == 0) readMetaData(metaData, {'cprt'}, description->copyright);
-    if (description->information[0] == 0) {
-      readMetaData(metaData, {'info', 'desc', 'cmmt'}, description->information);
-    }
-    KMMetaDataRelease_priv(metaData);
-  }
+  if (description->name[0] == 0) readMetaData(movie, {'name'}, description->name);
+  if (description->copyright[0] == 0) readMetaData(movie, {'cprt'}, description->copyright);
+  if (description->information[0] == 0)
+    readMetaData(movie, {'info', 'desc', 'cmmt'}, description->information);
   steps.forget();
 }
 

@@ -37,10 +37,9 @@ OSErr findFile(Handle alias, const FSSpec* spec, const FSRef* file, std::uint32_
     *found = *file;
   } else if (!spec || FSpMakeFSRef(spec, found) != noErr) {
     if (!alias) return fnfErr;
-    constexpr std::uint32_t mountVolumes = 0x1, withoutUser = 0x2;
     error = DorvikFSResolveAliasWithFlags_priv(
-        alias, nullptr, mountVolumes | withoutUser | searchNearby | searchRelativeFirst, found, changed,
-        nullptr, 0, flags);
+        alias, nullptr, searchMountsVolumes | searchWithoutUser | searchNearby | searchRelativeFirst, found,
+        changed, nullptr, 0, flags);
   }
   if (error != noErr || !resolved) return error;
   return FSGetCatalogInfo(found, 0, nullptr, nullptr, resolved, nullptr);

@@ -419,9 +419,15 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   const PictureMovie other;
   KMMetaDataContext metaData = nullptr;
   ASSERT_EQ(KMCopyMovieMetaData(other, &metaData), noErr);
-  for (const auto& [key, text] : {std::pair<OSType, std::string>{'name', "Fête"}, {'cmmt', "At home"}}) {
+  const struct {
+    OSType key;
+    std::string text, language;
+  } items[] = {{'name', "Ferien", "de"}, {'name', "Fête", "en"}, {'cmmt', "At home", "en"}};
+  for (const auto& [key, text, language] : items) {
+    KMMetaDataItem item = 0;
     KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, text.data(),
-                      static_cast<std::uint32_t>(text.size()), metaDataUTF8, nullptr);
+                      static_cast<std::uint32_t>(text.size()), metaDataUTF8, &item);
+    EXPECT_EQ(KMMetaDataSetItemProperty(metaData, item, 'mdit', 'loc ', 3, language.c_str()), noErr);
   }
   KMMetaDataRelease(metaData);
   ShowMovieInformation(other, nullptr, 0);

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr OSErr stillArriving = -2149;
-
 class LateFilms : public testing::Test {
  protected:
   LateFilms() { EnterMovies(); }
@@ -272,13 +270,13 @@ TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
                                    conversionReplacesFile, nullptr);
     };
     EXPECT_EQ(copy(first / 2), noErr) << what;
-    EXPECT_EQ(copy(first), stillArriving) << what;
-    EXPECT_EQ(flatten(), stillArriving) << what;
-    EXPECT_EQ(put(), stillArriving) << what;
-    EXPECT_EQ(convert(), stillArriving) << what;
+    EXPECT_EQ(copy(first), dataStillArriving) << what;
+    EXPECT_EQ(flatten(), dataStillArriving) << what;
+    EXPECT_EQ(put(), dataStillArriving) << what;
+    EXPECT_EQ(convert(), dataStillArriving) << what;
     server.goOn();
     OSErr error = noErr;
-    EXPECT_TRUE(comesTrue([&] { return (error = flatten()) != stillArriving; })) << what;
+    EXPECT_TRUE(comesTrue([&] { return (error = flatten()) != dataStillArriving; })) << what;
     EXPECT_EQ(error, noErr) << what;
     EXPECT_EQ(GetMovieLoadState(movie), loadStateComplete) << what;
     EXPECT_EQ(copy(secondsOf(movie)), noErr) << what;

@@ -8,6 +8,7 @@
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/moviefile/stored_movie.h"
@@ -18,8 +19,6 @@
 #include "tests/support/sound_movie.h"
 
 namespace {
-
-constexpr OSErr stillArriving = -2149;
 
 struct Film {
   std::string name, bytes;
@@ -69,9 +68,9 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
       std::vector<Step> steps;
       OSErr first;
     } cases[] = {
-        {"before the head", {standStill(), sendHead()}, stillArriving},
-        {"before the first byte", {standStill()}, stillArriving},
-        {"in the description", {sendBytes(film.description / 2), standStill()}, stillArriving},
+        {"before the head", {standStill(), sendHead()}, dataStillArriving},
+        {"before the first byte", {standStill()}, dataStillArriving},
+        {"in the description", {sendBytes(film.description / 2), standStill()}, dataStillArriving},
         {"far ahead", {sendBytes(film.description + 1000), standStill()}, noErr},
     };
     for (const auto& each : cases) {
@@ -91,10 +90,10 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
         ASSERT_TRUE(server.hasPaused(pauses)) << what;
         // What was sent is there soon, though perhaps not yet.
         if (each.first == noErr)
-          comesTrue([&] { return error != stillArriving || (error = openNow()) == noErr; });
+          comesTrue([&] { return error != dataStillArriving || (error = openNow()) == noErr; });
         EXPECT_EQ(error, each.first) << what;
         server.goOn();
-        while (error == stillArriving && !HasFailure()) error = openNow();
+        while (error == dataStillArriving && !HasFailure()) error = openNow();
         EXPECT_EQ(error, noErr) << what;
         EXPECT_EQ(server.requests().size() - asked, 1u) << what;
         if (movie) DisposeMovie(movie);
@@ -139,8 +138,8 @@ TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
     server.answer(path, {atoms, "video/mp4", 200, "", {sendForever()}, noLength});
     Movie movie = nullptr;
     EXPECT_EQ(open(path, &movie, newMovieActive), noMovieFound) << path;
-    OSErr error = stillArriving;
-    comesTrue([&] { return (error = open(path, &movie)) != stillArriving; });
+    OSErr error = dataStillArriving;
+    comesTrue([&] { return (error = open(path, &movie)) != dataStillArriving; });
     EXPECT_EQ(error, noMovieFound) << path << " without waiting";
   }
 }
@@ -185,7 +184,7 @@ TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
     }
     Movie movie = nullptr;
     OSErr error = open("/list" + end, &movie, each.flags);
-    while (error == stillArriving) {
+    while (error == dataStillArriving) {
       clock.advance(0.1);
       error = open("/list" + end, &movie, each.flags);
     }
@@ -214,8 +213,8 @@ TEST_F(SlowServers, NameWhatIsAtAddressesWithoutExtension) {
     server.answer(path, {each.data, each.type});
     for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
       Movie movie = nullptr;
-      OSErr error = stillArriving;
-      while (error == stillArriving) error = open(path, &movie, flags);
+      OSErr error = dataStillArriving;
+      while (error == dataStillArriving) error = open(path, &movie, flags);
       EXPECT_EQ(error, each.error) << each.type << " " << flags;
       if (movie) DisposeMovie(movie);
     }
@@ -240,8 +239,8 @@ TEST_F(SlowServers, TheDescriptionIsAskedForAtOnceWhereverItLies) {
       });
       const std::size_t asked = server.requests().size();
       Movie movie = nullptr;
-      OSErr error = stillArriving;
-      while (error == stillArriving) error = open(path, &movie, flags);
+      OSErr error = dataStillArriving;
+      while (error == dataStillArriving) error = open(path, &movie, flags);
       ASSERT_EQ(error, noErr) << path;
       std::string all(film.bytes.size(), 0);
       EXPECT_EQ(readBytes(openReader(server, path), 0, &all), noErr) << path;
@@ -268,8 +267,8 @@ TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
   server.answer("/new/place/film.mov", {film.bytes, "video/x-kinemo"});
   for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
     Movie movie = nullptr;
-    OSErr error = stillArriving;
-    while (error == stillArriving) error = open("/list.mov", &movie, flags);
+    OSErr error = dataStillArriving;
+    while (error == dataStillArriving) error = open("/list.mov", &movie, flags);
     ASSERT_EQ(error, noErr) << flags;
     EXPECT_EQ(GetMovieTrackCount(movie), 1) << flags;
     DisposeMovie(movie);

@@ -564,7 +564,6 @@ TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
   EXPECT_EQ(state(), std::pair(1u, 0u));
 }
 
-// Such a track draws into a world, which is made anew when the movie has become larger.
 TEST(MovieVisuals, AMediaGoesWhileItIsShown) {
   VisualMovie movie;
   const Rect place{0, 0, 4, 5};
@@ -582,6 +581,7 @@ TEST(MovieVisuals, AMediaGoesWhileItIsShown) {
   EXPECT_EQ(Pixels(seen.begin(), seen.begin() + 3), (Pixels{0, 255, 0}));
 }
 
+// Such a track draws into a world, which is made anew when the movie has become larger.
 TEST(MovieVisuals, TracksFollowTheWorldThatTheyDrawInto) {
   const VisualMovie movie;
   const MemoryTrack video(movie, 'vide', {0, 0, 4, 4});
