@@ -7,9 +7,11 @@
 namespace {
 
 enum : std::uint32_t {
+  any = 0,  // loudspeaker
   left = audioChannelLeft,
   right = audioChannelRight,
   center = audioChannelCenter,
+  lowFrequencies = 4,
   leftSurround = 5,
   rightSurround = 6,
   leftCenter = 7,
@@ -18,11 +20,25 @@ enum : std::uint32_t {
   leftSide = 10,
   rightSide = 11,
   top = 12,
+  topLeft = 13,
+  topRight = 15,
+  topLeftRear = 16,
+  topRightRear = 18,
   leftRear = 33,
   rightRear = 34,
   leftWide = 35,
   rightWide = 36,
+  lastLoudspeaker = rightWide,
+  leftMatrixed = 38,  // the two from which surround sound is decoded
+  rightMatrixed = 39,
+  forBadEars = 40,
+  narration = 41,
   mono = audioChannelMono,
+  loudDialogue = 43,
+  leftHeadphone = 301,
+  rightHeadphone = 302,
+  beat = 304,
+  otherLanguage = 305,
 };
 constexpr float half = 0.5f, equallyLoud = 0.70710678f;  // of two loudspeakers that share a channel
 
@@ -34,10 +50,6 @@ constexpr struct Detour {
 } detours[] = {
     {mono, {left, right}, 1},
     {mono, {center}, 1},
-    {left, {mono}, half},
-    {left, {center}, half},
-    {right, {mono}, half},
-    {right, {center}, half},
     {center, {mono}, 1},
     {center, {left, right}, equallyLoud},
     {leftSurround, {leftSide}, 1},
@@ -47,7 +59,6 @@ constexpr struct Detour {
     {rightSurround, {rightRear}, 1},
     {rightSurround, {right}, equallyLoud},
     {centerSurround, {leftSurround, rightSurround}, equallyLoud},
-    {centerSurround, {left, right}, half},
     {leftSide, {leftSurround}, 1},
     {leftSide, {left}, equallyLoud},
     {rightSide, {rightSurround}, 1},
@@ -60,17 +71,42 @@ constexpr struct Detour {
     {rightCenter, {right}, 1},
     {leftWide, {left}, 1},
     {rightWide, {right}, 1},
-    {top, {left, right}, half},
-    {leftSurround, {mono}, half},
-    {rightSurround, {mono}, half},
-    {centerSurround, {mono}, half},
-    {leftCenter, {mono}, half},
-    {rightCenter, {mono}, half},
+    {topLeft, {left}, equallyLoud},
+    {topRight, {right}, equallyLoud},
+    {topLeftRear, {left}, equallyLoud},
+    {topRightRear, {right}, equallyLoud},
+    {any, {left, right}, half},
+    {any, {mono}, half},
+    {any, {center}, half},
 };
 
+bool isDetourOf(const Detour& detour, std::uint32_t label) {
+  return detour.from == label || (detour.from == any && label <= lastLoudspeaker && label != lowFrequencies);
+}
+
+// Sound for other purposes, and the loudspeaker for it when there is nothing else.
+constexpr struct Purpose {
+  std::uint32_t label, loudspeaker;
+} purposes[] = {{leftMatrixed, left},    {rightMatrixed, right}, {leftHeadphone, left},
+                {rightHeadphone, right}, {forBadEars, mono},     {narration, mono},
+                {loudDialogue, mono},    {beat, mono},           {otherLanguage, mono}};
+
+const Purpose* purposeOf(std::uint32_t label) {
+  const auto* const found = std::ranges::find(purposes, label, &Purpose::label);
+  return found == std::end(purposes) ? nullptr : found;
+}
+
+using Labels = std::vector<std::uint32_t>;
+
+// Beside the film's own sound such mixes would have it heard twice.
+void useLoudspeakers(Labels* labels) {
+  if (!std::ranges::all_of(*labels, [](std::uint32_t label) { return purposeOf(label) != nullptr; })) return;
+  for (std::uint32_t& label : *labels) label = purposeOf(label)->loudspeaker;
+}
+
 // None for a layout that does not say how many channels of which kind there are.
-std::vector<std::uint32_t> labelsOf(const AudioChannelLayout* layout, std::uint32_t count) {
-  std::vector<std::uint32_t> labels;
+Labels labelsOf(const AudioChannelLayout* layout, std::uint32_t count) {
+  Labels labels;
   if (!layout) return labels;
   if (layout->tag == audioLayoutByBitmap) {
     labels = bitmapLabels(layout->bitmap);
@@ -79,7 +115,7 @@ std::vector<std::uint32_t> labelsOf(const AudioChannelLayout* layout, std::uint3
   } else if (layout->count == count) {
     for (std::uint32_t i = 0; i < count; ++i) labels.push_back(layout->descriptions()[i].label);
   }
-  return labels.size() == count ? labels : std::vector<std::uint32_t>{};
+  return labels.size() == count ? labels : Labels{};
 }
 
 }  // namespace
@@ -87,7 +123,11 @@ std::vector<std::uint32_t> labelsOf(const AudioChannelLayout* layout, std::uint3
 std::vector<float> AudioMixingGains(const AudioChannelLayout* from, std::uint32_t fromChannels,
                                     const AudioChannelLayout* to, std::uint32_t toChannels) {
   std::vector<float> gains(std::size_t{fromChannels} * toChannels);
-  const std::vector<std::uint32_t> sources = labelsOf(from, fromChannels), places = labelsOf(to, toChannels);
+  Labels sources = labelsOf(from, fromChannels), places = labelsOf(to, toChannels);
+  if (std::ranges::find_first_of(sources, places) == sources.end()) {
+    useLoudspeakers(&sources);
+    useLoudspeakers(&places);
+  }
   const auto add = [&](std::uint32_t source, std::uint32_t place, float gain) {
     gains[std::size_t{place} * fromChannels + source] += gain;
   };
@@ -117,7 +157,7 @@ std::vector<float> AudioMixingGains(const AudioChannelLayout* from, std::uint32_
       continue;
     }
     const auto fits = [&](const Detour& each) {
-      return each.from == label && find(each.to[0]) < toChannels &&
+      return isDetourOf(each, label) && find(each.to[0]) < toChannels &&
              (each.to[1] == 0 || find(each.to[1]) < toChannels);
     };
     const auto* const detour = std::find_if(std::begin(detours), std::end(detours), fits);
