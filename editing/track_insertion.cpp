@@ -127,6 +127,14 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
   return error;
 }
 
+// Sound for other loudspeakers than those of the track would be heard from the wrong ones, or not at all.
+static bool canBeHeard(Media clip, Media destination) {
+  bool canJoin = true;
+  const ComponentInstance from = (*clip)->handler, to = (*destination)->handler;
+  return (*destination)->mediaType != 'soun' || !from || !to ||
+         MediaCompareForCopy(to, &canJoin, clip, from) != noErr || canJoin;
+}
+
 OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time) {
   if (!isValid(from) || !isValid(to)) return invalidTrack;
   const Media source = (*from)->media, destination = (*to)->media;
@@ -137,7 +145,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     error = badDuration;
   } else if (!source || !destination) {
     error = invalidMedia;
-  } else if ((*source)->mediaType != (*destination)->mediaType) {
+  } else if ((*source)->mediaType != (*destination)->mediaType || !canBeHeard(source, destination)) {
     error = differentMediaTypes;
   } else if ((error = finishImport((*from)->movie, TimeValue64{start} + duration)) == noErr) {
     const MovieInUse inUse((*to)->movie);

@@ -31,8 +31,9 @@ OSErr ScaleTrackSegment(Track track, TimeValue time, TimeValue oldDuration, Time
 
 // Inserts what another track of the same kind of media plays, or this one itself, and nothing where that one
 // has ended. Samples of other media are added to the destination's: between BeginMediaEdits and EndMediaEdits
-// with their data, else as references to it. -2018 for media of different types, and for sound whose frames
-// last for no whole number of the destination's time units: it needs a track of its own.
+// with their data, else as references to it. -2018 for media of different types, and for sound that needs a
+// track of its own: it is for other loudspeakers, or its frames last for no whole number of the destination's
+// time units.
 OSErr InsertTrackSegment(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
 
 // How many bytes of data a part of the track uses; what lies outside the track uses none, and is no error.

@@ -386,8 +386,9 @@ TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
                                       reinterpret_cast<const AudioChannelLayout*>(layout.data()));
     EXPECT_EQ(InsertMovieSegment(other, movie, 0, at(0.1), at(0.1)), noErr);
     EXPECT_EQ(GetMovieTrackCount(movie), clip.tracks) << clip.name;
+    EXPECT_EQ(InsertTrackSegment(added, track, 0, at(0.1), 0), clip.tracks == 1 ? noErr : differentMediaTypes)
+        << clip.name;
     if (clip.rate != 48000) {
-      EXPECT_EQ(InsertTrackSegment(added, track, 0, at(0.1), 0), differentMediaTypes);
       const Track empty = NewMovieTrack(movie, 0, 0, 0x100);
       ASSERT_NE(NewTrackMedia(empty, 'soun', 600, nullptr, 0), nullptr);
       EXPECT_EQ(InsertTrackSegment(added, empty, 0, at(0.1), 0), noErr);
