@@ -32,10 +32,13 @@ OSErr readFromFork(ComponentInstance media, std::int16_t index, std::int16_t for
 
 HeldFiles::HeldFiles(Movie movie) {
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
-    const std::int16_t fork = dataForkOf((*media)->handler, index);
-    if (!fork) return;
-    files_.push_back({(*(*media)->track)->trackID, index, 0});
-    if (DKOpenAgain_priv(fork) == noErr) files_.back().fork = fork;
+    const ComponentInstance handler = (*media)->handler;
+    const std::int16_t fork = dataForkOf(handler, index);
+    File file{(*(*media)->track)->trackID, index, fork, {}, 0};
+    if (!fork || MediaGetDataRefBlob(handler, index, file.dataRef.out(), &file.type, nullptr) != noErr)
+      return;
+    files_.push_back(std::move(file));
+    if (DKOpenAgain_priv(fork) != noErr) files_.pop_back();
   });
 }
 HeldFiles::~HeldFiles() {
@@ -46,5 +49,7 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const std::int32_t trackID = (*(*media)->track)->trackID;
   const auto file = std::ranges::find_if(
       files_, [&](const File& each) { return each.trackID == trackID && each.index == index; });
-  return file != files_.end() && file->fork && readFromFork((*media)->handler, index, file->fork) == noErr;
+  const ComponentInstance handler = (*media)->handler;
+  return file != files_.end() && MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
+         readFromFork(handler, index, file->fork) == noErr;
 }

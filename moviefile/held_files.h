@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/components.h"
+#include "host/memory.h"
 #include "kinemo/types.h"
 
 // The fork (kinemo/files.h) of a file that a media reads; 0 when it reads none, or cannot find it.
@@ -27,6 +28,8 @@ class HeldFiles {
   struct File {
     std::int32_t trackID;
     std::int16_t index, fork;
+    OwnedHandle dataRef;
+    OSType type;
   };
   std::vector<File> files_;
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "host/aliases.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -118,6 +119,21 @@ bool MediaData::isStoredAsCopy(std::int16_t index) const {
 bool MediaData::isStoredByName(std::int16_t index) const {
   const Place* found = place(index);
   return found && found->storedIn == 0;
+}
+void MediaData::bindToFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) {
+  if (!isFile(*dataRef, *type)) return;
+  ComponentInstance instance = nullptr;
+  OwnedHandle alias;
+  constexpr OSType bound = 'alis';
+  if (*type != bound) {
+    if (usableHandler(index, &instance) != noErr ||
+        DataHGetDataRefAsType(instance, bound, alias.out()) != noErr) {
+      return;
+    }
+    *dataRef = std::move(alias);
+    *type = bound;
+  }
+  BindAlias(*dataRef);
 }
 std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) const {
   if (!isStoredAsCopy(index)) return offset;

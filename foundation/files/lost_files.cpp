@@ -104,7 +104,7 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
   const std::uint32_t quiet = movieFlags & doNotAsk && !isRestricted ? searchWithoutUser : 0;
   const std::uint32_t mount = movieFlags & doNotMount ? 0 : searchMountsVolumes;
   OSErr error = search(searchNearby | searchRelativeFirst | mount | quiet);
-  if (error == noErr || movieFlags & doNotSearch) return error;
+  if (error == noErr || movieFlags & doNotSearch || IsAliasBound(alias)) return error;
 
   std::uint32_t features = 0;
   const bool knowsNumbers = Gestalt('alis', &features) == noErr && features & 0x4;

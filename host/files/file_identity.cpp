@@ -5,16 +5,29 @@
 
 #include "host/files/items.h"
 
+static bool readIdentity(const std::string& path, int flags, struct statx* status) {
+  constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
+  return statx(AT_FDCWD, path.c_str(), flags, fields, status) == 0;
+}
+
 FileIdentity identityOf(const std::string& path) {
   struct statx status;
-  constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
-  const bool isThere = statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, fields, &status) == 0;
-  return isThere ? identityFrom(status) : FileIdentity{};
+  return readIdentity(path, AT_SYMLINK_NOFOLLOW, &status) ? identityFrom(status) : FileIdentity{};
+}
+FileIdentity identityBehind(const std::string& path) {
+  struct statx status;
+  return readIdentity(path, 0, &status) ? identityFrom(status) : FileIdentity{};
 }
 
 FileIdentity identityFrom(const struct statx& status) {
   const struct statx_timestamp& made = status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime;
   return {status.stx_ino, made.tv_sec, made.tv_nsec};
+}
+
+bool leadsTo(const std::string& path, const FileIdentity& file) {
+  struct statx status;
+  if (!readIdentity(path, 0, &status)) return false;
+  return status.stx_mask & STATX_BTIME ? identityFrom(status) == file : status.stx_ino == file.number;
 }
 
 FileIdentity identityOf(const FSRef& file) { return identityOf(itemPath(file)); }

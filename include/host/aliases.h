@@ -62,6 +62,11 @@ OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::in
 OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* changed);
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed);
 
+// Lets the alias lead to the very file that it leads to now, wherever that is later, and never to another one
+// of its name. That ends when it is updated. fnfErr when it leads nowhere.
+OSErr BindAlias(Handle alias);
+bool IsAliasBound(Handle alias);
+
 // ---- Alias files, which are symbolic links. Replaces a link by what it leads to, one step or, to follow
 // chains, all of them; any other item stays as it is. fnfErr, and the same item, when it leads nowhere.
 OSErr ResolveAliasFile(FSSpec* spec, bool followChains, bool* isFolder, bool* wasAlias);

@@ -14,8 +14,8 @@
 // the saved movie is nothing without them.
 OSErr flushMediaData(Movie movie);
 
-// As long as it lives, the movie can be stored with names that lead elsewhere. Who reads that must take the
-// data from the movie itself.
+// As long as it lives, the movie can be stored with names that lead elsewhere. Who reads that must take such
+// data from the movie itself; all other names lead to the very files that the movie has.
 class AnyNames {
  public:
   explicit AnyNames(Movie movie);

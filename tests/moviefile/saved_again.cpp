@@ -6,6 +6,7 @@
 
 #include "host/aliases.h"
 #include "host/resources.h"
+#include "host/scrap.h"
 #include "kinemo/kinemo.h"
 #include "movie/records.h"
 #include "moviefile/flattening/flattening.h"
@@ -573,6 +574,62 @@ TEST_F(SavedAgain, WithWhatWasOnTheClipboardMeanwhile) {
     EXPECT_EQ(GetMoviesError(), noErr);
     EXPECT_TRUE(GetTrackEnabled(firstTrack(pasted)));
     for (Movie each : {film, copy, other, pasted}) DisposeMovie(each);
+  }
+}
+
+// Another program has no more of a clip than the bytes on the clipboard. It gets that clip, or an error.
+TEST_F(SavedAgain, WhileAnotherProgramPastesAClip) {
+  const fs::path film = folder_ / "film.mov", renamed = folder_ / "renamed.mov";
+  const struct {
+    const char* happens;
+    std::function<void(Movie movie)> act;
+    bool isLost = false;
+  } cases[] = {
+      {"nothing", [](Movie) {}},
+      {"it is saved in its file",
+       [&](Movie movie) {
+         EXPECT_EQ(DeleteMovieSegment(movie, 0, frame), noErr);
+         EXPECT_EQ(save(movie, "film.mov"), noErr);
+       }},
+      {"it gets another name", [&](Movie) { fs::rename(film, renamed); }},
+      {"another film gets its name",
+       [&](Movie) {
+         fs::rename(film, renamed);
+         makeFilm("film.mov", "kbbb");
+       }},
+      {"another film takes its place", [&](Movie) { makeFilm("film.mov", "kbbb"); }, true},
+      {"it is deleted", [&](Movie) { fs::remove(film); }, true},
+  };
+  for (const OSType type : {OSType{'alis'}, OSType{'url '}}) {
+    for (const auto& each : cases) {
+      SCOPED_TRACE(each.happens);
+      fs::remove(renamed);
+      makeFilm("film.mov");
+      makeFilm("other.mov", "k");
+      Movie movie = open("film.mov", nullptr, type), other = open("other.mov");
+      SetMovieSelection(movie, 0, 2 * frame);
+      Movie copy = CopyMovieSelection(movie);
+      PutMovieOnScrap(copy, 0);
+      DisposeMovie(copy);
+      const OwnedHandle clip(QRMemNewHandle(0));
+      EXPECT_EQ(GetScrapFlavorData('moov', clip), noErr);
+      PutMovieOnScrap(other, 0);  // this program forgets the clip
+      each.act(movie);
+
+      Movie pasted = nullptr;
+      NewMovieFromHandle(&pasted, clip, 0, nullptr);
+      EXPECT_EQ(GetMoviesError(), each.isLost ? unresolvedDataRef : noErr);
+      EXPECT_EQ(pasted == nullptr, each.isLost);
+      if (pasted) {
+        EXPECT_EQ(seen(pasted), "rg");
+        PasteMovieSelection(other, pasted);
+        EXPECT_EQ(save(other, "other.mov"), noErr);
+        EXPECT_EQ(shownBy("other.mov"), "rgk");
+        DisposeMovie(pasted);
+      }
+      DisposeMovie(movie);
+      DisposeMovie(other);
+    }
   }
 }
 

@@ -6,7 +6,7 @@ namespace {
 
 constexpr OSType aliasTag = 'hali';
 constexpr std::uint16_t aliasVersion = 1;
-constexpr std::uint16_t targetIsFolder = 1;
+constexpr std::uint16_t targetIsFolder = 1, targetIsThatFile = 2;
 
 // A search puts the name behind the path of a folder, and must not leave that.
 bool isPlainName(const std::string& name) {
@@ -20,7 +20,8 @@ std::string aliasBytes(const AliasContents& contents) {
   AliasRecord record{};
   record.tag = aliasTag;
   record.version = aliasVersion;
-  record.flags = contents.isFolder ? targetIsFolder : 0;
+  record.flags = static_cast<std::uint16_t>((contents.isFolder ? targetIsFolder : 0) |
+                                            (contents.isBound ? targetIsThatFile : 0));
   record.length = static_cast<std::uint32_t>(sizeof record + texts.size());
   record.nameLength = static_cast<std::uint16_t>(contents.name.size());
   record.volumeLength = static_cast<std::uint16_t>(contents.volume.size());
@@ -50,6 +51,7 @@ OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
     return std::string(text - count, count);
   };
   contents->isFolder = record.flags & targetIsFolder;
+  contents->isBound = record.flags & targetIsThatFile;
   contents->identity = {record.fileNumber, record.madeSeconds, record.madeNanoseconds};
   contents->creationDate = record.creationDate;
   contents->name = next(record.nameLength);

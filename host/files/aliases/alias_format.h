@@ -22,6 +22,7 @@ static_assert(sizeof(AliasRecord) == 122 && alignof(AliasRecord) == 1);
 
 struct AliasContents {
   bool isFolder = false;
+  bool isBound = false;  // to the file of this identity
   FileIdentity identity;
   std::uint32_t creationDate = 0;
   std::string name, volume, path, relativePath;

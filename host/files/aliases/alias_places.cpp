@@ -37,7 +37,7 @@ class Searcher {
   void offer(const std::string& path) {
     struct stat status;
     if (isOver() || path.empty() || lstat(path.c_str(), &status) != 0) return;
-    if (S_ISDIR(status.st_mode) != alias_.isFolder) return;
+    if (S_ISDIR(status.st_mode) != alias_.isFolder || !isTarget(alias_, path)) return;
     if (!offered_.insert(path).second) return;
     FSSpec spec;
     CatalogRecord record;
@@ -91,6 +91,10 @@ class Searcher {
 
 std::string recordedPlace(const AliasContents& alias) { return canonicalOrEmpty(hostPath(alias.path)); }
 
+bool isTarget(const AliasContents& alias, const std::string& path) {
+  return alias.isBound ? leadsTo(path, alias.identity) : itemExists(path);
+}
+
 std::string placeFromFile(const AliasContents& alias, const std::string& from) {
   if (from.empty() || alias.relativePath.empty()) return {};
   return canonicalOrEmpty(joinPath(folderOfPath(from), alias.relativePath));
@@ -117,7 +121,7 @@ OSErr searchForAlias(const AliasContents& alias, const std::string& from, const 
     }
   };
 
-  if (search.rules & searchFileNumberFirst && alias.identity.number != 0) {
+  if ((alias.isBound || search.rules & searchFileNumberFirst) && alias.identity.number != 0) {
     searcher.lookForIdentity(true);
     for (const std::string& path : {relative, recorded}) {
       if (!path.empty()) searcher.offerIfWanted(path);

@@ -12,6 +12,9 @@
 std::string recordedPlace(const AliasContents& alias);
 std::string placeFromFile(const AliasContents& alias, const std::string& from);
 
+// Whether there is something at the path that the alias may lead to.
+bool isTarget(const AliasContents& alias, const std::string& path);
+
 struct AliasSearch {
   std::uint32_t rules;
   std::size_t room;  // how many to find

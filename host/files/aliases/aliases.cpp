@@ -73,13 +73,13 @@ OSErr resolve(const std::string& from, Handle alias, std::string* place, bool* c
   AliasContents contents;
   if (const OSErr error = readAlias(alias, &contents)) return error;
   const std::string relative = placeFromFile(contents, from), recorded = recordedPlace(contents);
-  const bool found = itemExists(relative) || itemExists(recorded);
+  const bool isFromFile = isTarget(contents, relative), found = isFromFile || isTarget(contents, recorded);
   if (found) {
-    *place = itemExists(relative) ? relative : recorded;
+    *place = isFromFile ? relative : recorded;
   } else {
     *place = relative.empty() ? recorded : relative;
   }
-  if (changed) *changed = found && keptPath(*place) != contents.path;
+  if (changed) *changed = found && (contents.isBound || keptPath(*place) != contents.path);
   return found ? noErr : place->empty() ? dirNFErr : fnfErr;
 }
 
@@ -101,9 +101,19 @@ OSErr match(const Item* from, std::uint32_t rules, Handle alias, std::int16_t* c
   *count = static_cast<std::int16_t>(found.size());
   if (needsUpdate) {
     const Volume volume = volumeOfPath(found.front());
-    *needsUpdate = keptPath(found.front(), volume) != contents.path || volume.name != contents.volume;
+    *needsUpdate = contents.isBound || keptPath(found.front(), volume) != contents.path ||
+                   volume.name != contents.volume;
   }
   return noErr;
+}
+
+// What follows the alias in the handle stays.
+OSErr replaceAlias(Handle alias, Size oldLength, const std::string& bytes, bool* changed) {
+  if (std::string_view(*alias, static_cast<std::size_t>(oldLength)) == bytes) return noErr;
+  OSErr error = noErr;
+  QRMemMunger(alias, 0, nullptr, oldLength, bytes.data(), static_cast<Size>(bytes.size()), &error);
+  if (changed) *changed = error == noErr;
+  return error;
 }
 
 template <typename Item>
@@ -112,17 +122,24 @@ OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) 
   std::string fromPath, targetPath;
   if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
   if (!itemExists(targetPath)) return fnfErr;
-  // What follows the alias in the handle stays; what is no alias goes.
   AliasContents old;
   Size oldLength;
   OSErr error = readAlias(alias, &old, &oldLength);
-  if (error == paramErr) oldLength = QRMemGetHandleSize(alias, &error);
+  if (error == paramErr) oldLength = QRMemGetHandleSize(alias, &error);  // what is no alias goes
+  return error ? error
+               : replaceAlias(alias, oldLength, aliasBytes(describeTarget(fromPath, targetPath)), changed);
+}
+
+OSErr bind(Handle alias) {
+  AliasContents contents;
+  Size length;
+  std::string place;
+  OSErr error = readAlias(alias, &contents, &length);
+  if (!error) error = resolve({}, alias, &place, nullptr);
   if (error) return error;
-  const std::string bytes = aliasBytes(describeTarget(fromPath, targetPath));
-  if (std::string_view(*alias, static_cast<std::size_t>(oldLength)) == bytes) return noErr;
-  QRMemMunger(alias, 0, nullptr, oldLength, bytes.data(), static_cast<Size>(bytes.size()), &error);
-  if (changed) *changed = error == noErr;
-  return error;
+  contents.identity = identityBehind(place);
+  contents.isBound = true;
+  return replaceAlias(alias, length, aliasBytes(contents), nullptr);
 }
 
 OSErr followLink(const std::string& path, bool all, std::string* target) {
@@ -226,6 +243,14 @@ OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* 
 }
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed) {
   return withoutExceptions([&] { return update(from, target, alias, changed); });
+}
+
+OSErr BindAlias(Handle alias) {
+  return withoutExceptions([&] { return bind(alias); });
+}
+bool IsAliasBound(Handle alias) {
+  AliasContents contents;
+  return withoutExceptions([&] { return readAlias(alias, &contents); }) == noErr && contents.isBound;
 }
 
 OSErr ResolveAliasFile(FSSpec* spec, bool followChains, bool* isFolderOut, bool* wasAlias) {

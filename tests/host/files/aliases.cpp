@@ -140,6 +140,28 @@ TEST_F(Aliases, KnowTheirFileByAnyName) {
   EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), project / "media" / "clip.mov");
 }
 
+TEST_F(Aliases, CanBeBoundToOneFile) {
+  const fs::path clip = project / "media" / "clip.mov", renamed = project / "media" / "renamed.mov";
+  ASSERT_EQ(BindAlias(alias), noErr);
+  EXPECT_TRUE(IsAliasBound(alias));
+  EXPECT_EQ(resolve({}), clip);
+  fs::rename(clip, renamed);
+  writeFile(clip);
+  EXPECT_EQ(resolve({}), "");
+  EXPECT_EQ(error, fnfErr);
+  EXPECT_EQ(match(searchNearby), renamed);
+  fs::remove(renamed);
+  EXPECT_EQ(match(searchNearby | searchMore), "");
+
+  const FSRef target = refOf(clip);
+  EXPECT_EQ(FSUpdateAlias(nullptr, &target, alias, nullptr), noErr);
+  EXPECT_FALSE(IsAliasBound(alias));
+  fs::remove(clip);
+  EXPECT_EQ(BindAlias(alias), fnfErr);
+  writeFile(clip);
+  EXPECT_EQ(resolve({}), clip) << "any file will do again";
+}
+
 TEST_F(Aliases, FiltersSeeCandidatesAndCanEndTheSearch) {
   writeFile(project / "clip.mov");
   const auto notTheFirst = [](const CatalogRecord* record, bool*, void* context) {
