@@ -81,7 +81,7 @@ OSErr answerWithMetaDataDictionary(OSType property, ComponentMessage message, KM
   OSType storageFormat = 0;
   std::uint32_t flags = 0;
   std::optional<std::string> locale;
-  OSErr error = getOptionalParameter(message, 'sfmt', 'code', &storageFormat);
+  OSErr error = readStorageFormat(message, &storageFormat);
   if (error == noErr) error = readMetaDataLocale(message, &locale);
   if (error == noErr) error = getOptionalParameter(message, 'flag', 'ui32', &flags);
   if (error != noErr) return error;

@@ -17,6 +17,7 @@ OSErr setReplyObject(ComponentMessage message, OSType name, OSType type, MRTypeR
 OSErr KMGetMetaDataPropertyWithMessage(OSType, OSType property, ComponentMessage message,
                                        KMMetaDataContext metaData) {
   return withoutExceptions([&]() -> OSErr {
+    if (property == 'mete') property = 'metx';  // in the interface description
     if (property == 'meta' || property == 'metx')
       return answerWithMetaDataDictionary(property, message, metaData);
     MetaDataRequest request;
@@ -54,7 +55,7 @@ OSErr KMDoMetaDataCommandWithMessage(OSType command, ComponentMessage message, K
     if (command != 'amta' && command != 'rmta') return unknownCommand;
     MetaDataRequest request;
     request.storageFormat = 'mdta';
-    OSErr error = getOptionalParameter(message, 'sfmt', 'code', &request.storageFormat);
+    OSErr error = readStorageFormat(message, &request.storageFormat);
     if (error == noErr) error = readMetaDataKey(message, request.storageFormat, &request);
     if (error != noErr) return error;
     if (command == 'amta') {

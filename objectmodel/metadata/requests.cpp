@@ -187,6 +187,12 @@ OSType MetaDataRequest::formatForNew() const {
   return findCommonKey(&CommonKey::code, code).metaData.empty() ? 'udta' : 'mdta';
 }
 
+OSErr readStorageFormat(ComponentMessage message, OSType* storageFormat) {
+  const OSErr error = getParameter(message, 'sfmt', 'code', storageFormat);
+  // The movie's interface description calls it so.
+  return error == noSuchParameter ? getOptionalParameter(message, 'mdsf', 'code', storageFormat) : error;
+}
+
 OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale) {
   char text[33] = "";
   const OSErr error = getParameter(message, 'loc ', 'cstr', &text);
@@ -224,9 +230,7 @@ OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet,
     return noSuchProperty;
   }
   if (error == noErr) error = getOptionalParameter(message, 'indx', 'ui32', &request->index);
-  if (error == noErr && !(isByKey && isSet)) {
-    error = getOptionalParameter(message, 'sfmt', 'code', &request->storageFormat);
-  }
+  if (error == noErr && !(isByKey && isSet)) error = readStorageFormat(message, &request->storageFormat);
   return error == noErr ? readMetaDataLocale(message, &request->locale) : error;
 }
 

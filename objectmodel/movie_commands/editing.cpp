@@ -209,11 +209,11 @@ OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
 }
 
 constexpr MovieCommand editingRows[] = {
-    {'sall', selectAll},  {'snon', selectNothing}, {'sels', select},       {'copy', copyOrCut},
-    {'cut_', copyOrCut},  {'pste', paste},         {'add_', paste},        {'adsc', paste},
-    {'rplc', paste},      {'cler', clear},         {'delt', clear},        {'trim', trimOrUndo},
-    {'undo', trimOrUndo}, {'iseg', insertSegment}, {'sseg', scaleSegment}, {'cfrm', copyFrame},
-    {'rota', turn},       {'skew', turn},
+    {'sall', selectAll},  {'snon', selectNothing}, {'sels', select},        {'sets', select},
+    {'copy', copyOrCut},  {'cut_', copyOrCut},     {'pste', paste},         {'add_', paste},
+    {'adsc', paste},      {'rplc', paste},         {'cler', clear},         {'delt', clear},
+    {'trim', trimOrUndo}, {'undo', trimOrUndo},    {'iseg', insertSegment}, {'sseg', scaleSegment},
+    {'cfrm', copyFrame},  {'rota', turn},          {'skew', turn},
 };
 
 }  // namespace

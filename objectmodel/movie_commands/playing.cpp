@@ -134,6 +134,7 @@ OSErr goToChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
     error = FindTrackChapterByIndex(controller, number, &chapter);
   } else if (error == noSuchParameter) {
     error = getParameter(message, 'nam1', 'mrst', &name);
+    if (error == noSuchParameter) error = getParameter(message, 'name', 'mrst', &name);
     if (error == noErr) {
       error = FindTrackChapterByName(object.movie(), controller, name, &chapter);
     } else if (error == noSuchParameter) {

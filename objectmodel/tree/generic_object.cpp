@@ -119,6 +119,8 @@ OSErr KMOGenericObject::answerAboutProperty(ComponentMessage message, OSType id)
   } name{};
   const OSErr error = getParameter(message, 'pspc', 'pspc', &name);
   if (error != noErr) return error;
+  // The interface descriptions call it so.
+  if (name.propertyClass == 'nrml' && name.property == 'name') name.property = 'nam1';
   if (id == 'get ') return GetProperty(name.propertyClass, name.property, message);
   return id == 'set ' ? SetProperty(name.propertyClass, name.property, message) : noErr;
 }

@@ -196,7 +196,8 @@ OSErr KMOKinemoObject::CreateChildObject(ComponentMessage message, OSType childC
   OSType format = 0;
   Str255 name{};
   const bool isChosen = getParameter(message, 'ID  ', 'code', &format) == noErr ||
-                        getParameter(message, 'nam1', 'pstr', &name) == noErr;
+                        getParameter(message, 'nam1', 'pstr', &name) == noErr ||
+                        getParameter(message, 'name', 'pstr', &name) == noErr;
   OSErr error = isChosen ? exporter->ChooseExporter(format, stringOf(name)) : noErr;
   if (error == noErr) error = setResult(message, 'mobj', exporter->GetToken());
   if (error != noErr) return error;

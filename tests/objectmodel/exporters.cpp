@@ -1,6 +1,7 @@
 // Exporters and images, which are objects with a component behind them.
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "foundation/atoms.h"
 #include "host/events.h"
@@ -75,20 +76,28 @@ class Exporters : public MovieObjects {
             {{'spit', 'tsnd', 'none', 0x10, 0}, 1, "Sound Export", exporterOperations, {}})) {
     told = {};
     (*movie)->duration = 6000;
+    exporter = make('nam1');
+  }
+  ~Exporters() override {
+    remove(exporter);
+    UnregisterComponent(component_);
+    UnregisterComponent(ofSound_);
+  }
+
+  static KMObjectToken make(OSType nameParameter) {
     Owned<ComponentMessage> message;
     const OSType child = 'expt';
     const ComponentMsgParam parameters[] = {{'clas', 'code', 4, 0, &child},
-                                            {'nam1', 'cstr', 12, 0, "test export"}};
+                                            {nameParameter, 'cstr', 12, 0, "test export"}};
     KMCreateMessage(message.out(), 0, nullptr, 'kids', 'brth', parameters, 2, 0);
     EXPECT_EQ(KMSendMessageToObject(message, rootObject, 0), noErr);
-    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof exporter, &exporter, nullptr,
-                                      nullptr, 0);
+    KMObjectToken made{};
+    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof made, &made, nullptr, nullptr, 0);
+    return made;
   }
-  ~Exporters() override {
-    const ComponentMsgParam parameter{'reft', 'mobj', sizeof exporter, 0, &exporter};
+  static void remove(KMObjectToken made) {
+    const ComponentMsgParam parameter{'reft', 'mobj', sizeof made, 0, &made};
     EXPECT_EQ(KMSendToObject(rootObject, 0, nullptr, 'kids', 'deth', &parameter, 1, 0), noErr);
-    UnregisterComponent(component_);
-    UnregisterComponent(ofSound_);
   }
 
   template <typename T>
@@ -194,6 +203,8 @@ TEST_F(Exporters, KeepTheirSettings) {
 TEST_F(Exporters, AreChosenByWhatTheyCanExport) {
   EXPECT_EQ(set('type', 'code', OSType{'what'}), noHandlerFound);
   EXPECT_EQ(get('nam1'), "Test Export");
+  remove(std::exchange(exporter, make('name')));
+  EXPECT_EQ(get('nam1'), "Test Export") << "with the parameter that the interface description has";
   MRDictionaryRef list = nullptr;
   ASSERT_EQ(KMBuildListOfExportComponents(nullptr, nullptr, 0, listsComponents, &list), noErr);
   const auto* entry = static_cast<MRDictionaryRef>(MRDictionaryGetValue(list, MRLiteral("Test Export")));

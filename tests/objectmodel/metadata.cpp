@@ -235,7 +235,7 @@ TEST_F(MetaDataMessages, ChooseAmongLocales) {
 // User data has no countries. What can lie elsewhere is kept for each of them.
 TEST_F(MetaDataMessages, KeepATitleForEachCountry) {
   const OSType userData = 'udta';
-  EXPECT_EQ(write('name', "Fall", {text('loc ', "en_US"), {'sfmt', 'code', 4, 0, &userData}}), noErr);
+  EXPECT_EQ(write('name', "Fall", {text('loc ', "en_US"), {'mdsf', 'code', 4, 0, &userData}}), noErr);
   EXPECT_EQ(write('name', "Autumn", {text('loc ', "en_GB")}), noErr);
   EXPECT_EQ(read('name', {text('loc ', "en_GB")}), "Autumn");
   EXPECT_EQ(read('name', {text('loc ', "en_US"), {'sfmt', 'code', 4, 0, &userData}}), "Fall");

@@ -233,16 +233,19 @@ TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
   EXPECT_EQ(MRArrayGetCount(chapters), 2);
   MRRelease(chapters);
 
+  OSType nameParameter = 'nam1';
   const auto goTo = [&](const std::string& name) {
     const Owned<MRStringRef> string = coreString(name, encodingUTF8);
     MRStringRef text = string;
-    const ComponentMsgParam parameter{'nam1', 'mrst', sizeof text, coreObjectParameter, &text};
+    const ComponentMsgParam parameter{nameParameter, 'mrst', sizeof text, coreObjectParameter, &text};
     const OSErr error = KMSendToObject(token, 0, nullptr, 'cmd ', 'goch', &parameter, 1, 0);
     return error != noErr ? error : GetMovieTime(movie, nullptr);
   };
   EXPECT_EQ(goTo("café"), 100);
   EXPECT_EQ(goTo("начало"), 0);
   EXPECT_EQ(goTo("Конец"), paramErr);
+  nameParameter = 'name';  // as the interface description has it
+  EXPECT_EQ(goTo("café"), 100);
 
   const auto find = [&](OSType childClass, const std::string& name) {
     const Owned<MRStringRef> string = coreString(name, encodingUTF8);
@@ -260,7 +263,7 @@ TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
   EXPECT_EQ(child, its);
   EXPECT_EQ(find('chap', names[0]), noErr);
   MRStringRef name = nullptr;
-  EXPECT_EQ(KMGetObjectProperty(child, 'nrml', 'nam1', 'mrst', &name, sizeof name, nullptr, nullptr, 0),
+  EXPECT_EQ(KMGetObjectProperty(child, 'nrml', 'name', 'mrst', &name, sizeof name, nullptr, nullptr, 0),
             noErr);
   EXPECT_TRUE(name && MREqual(name, coreString(names[0], encodingUTF8).get()));
   if (name) MRRelease(name);
