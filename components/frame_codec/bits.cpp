@@ -15,13 +15,3 @@ void BitWriter::shift() {
 void BitWriter::end() {
   for (int i = 0; i < 5; ++i) shift();
 }
-
-BitReader::BitReader(std::string_view bytes) : bytes_(bytes) {
-  for (int i = 0; i < 5; ++i) shift();
-}
-
-void BitReader::shift() {
-  const auto byte = next_ < bytes_.size() ? static_cast<std::uint8_t>(bytes_[next_]) : std::uint8_t{0};
-  ++next_;
-  code_ = code_ << 8 | byte;
-}

@@ -40,21 +40,35 @@ class BitWriter {
 
 class BitReader {
  public:
-  explicit BitReader(std::string_view bytes);
+  explicit BitReader(std::string_view bytes) : bytes_(bytes) {
+    for (int i = 0; i < 5; ++i) shift();
+  }
   // The given bit does not count.
   bool code(Likelihood* likelihood, bool = false);
   // Whether all bytes, and no more, were needed.
   bool isAtEnd() const { return next_ == bytes_.size(); }
 
  private:
-  void shift();
+  void shift() {
+    const auto byte = next_ < bytes_.size() ? static_cast<std::uint8_t>(bytes_[next_]) : std::uint8_t{0};
+    ++next_;
+    code_ = code_ << 8 | byte;
+  }
+
+  void fill() {
+    while (range_ < leastRange) {
+      range_ <<= 8;
+      shift();
+    }
+  }
 
   std::string_view bytes_;
   std::size_t next_ = 0;
   std::uint32_t range_ = 0xFFFFFFFF, code_ = 0;
 };
 
-// For each of the 33 bits of a pixel, so they are part of the loops that call them.
+// For each of the 33 bits of a pixel, so they are part of the loops that call them. The two ways that a bit can
+// be read stay apart to the end: that takes half the time.
 
 inline bool BitWriter::code(Likelihood* likelihood, bool bit) {
   const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;
@@ -78,13 +92,12 @@ inline bool BitReader::code(Likelihood* likelihood, bool) {
   if (bit) {
     code_ -= bound;
     range_ -= bound;
-  } else {
-    range_ = bound;
+    learn(likelihood, true);
+    fill();
+    return true;
   }
-  learn(likelihood, bit);
-  while (range_ < leastRange) {
-    range_ <<= 8;
-    shift();
-  }
-  return bit;
+  range_ = bound;
+  learn(likelihood, false);
+  fill();
+  return false;
 }

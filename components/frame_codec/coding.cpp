@@ -8,40 +8,6 @@
 
 namespace {
 
-class Predictor {
- public:
-  Predictor(std::uint16_t kind, const References& references, const Picture& result)
-      : kind_(kind), references_(references), result_(result), rowBytes_(result.rowBytes()) {}
-
-  // `column` counts the pixels of the row.
-  int operator()(std::size_t at, std::size_t column) const {
-    switch (kind_) {
-      case 'P':
-        return references_.newer.bytes[at];
-      case 'B':
-        return (references_.older.bytes[at] + references_.newer.bytes[at] + 1) / 2;
-      default:
-        if (column > 0) return result_.bytes[at - 4];
-        return at >= rowBytes_ ? result_.bytes[at - rowBytes_] : 0;
-    }
-  }
-
- private:
-  std::uint16_t kind_;
-  const References& references_;
-  const Picture& result_;
-  const std::size_t rowBytes_;
-};
-
-// Calls `step` for each pixel, with the place of its first byte and its column.
-template <typename Step>
-void forPixels(const Picture& picture, Step step) {
-  const auto width = static_cast<std::size_t>(picture.width);
-  for (std::size_t at = 0; at < picture.bytes.size();) {
-    for (std::size_t column = 0; column < width; ++column, at += 4) step(at, column);
-  }
-}
-
 std::uint8_t apply(int prediction, int difference, int shift) {
   const int value = prediction + difference * (1 << shift);
   return static_cast<std::uint8_t>(shift == 0 ? value : std::clamp(value, 0, 255));
@@ -55,33 +21,54 @@ int differenceOf(int value, int prediction, int shift) {
   return std::clamp(rounded, -128, 127);
 }
 
-// The differences of one pixel after the other, as format.md says.
+using Difference = std::int8_t;
+
+// Fills a row, which begins at `at`, with what `value` answers for the number and the prediction of each byte.
+template <typename Value>
+void predictRow(std::uint16_t kind, const References& references, std::size_t at, Picture* picture,
+                Value value) {
+  const std::size_t size = picture->rowBytes();
+  std::uint8_t* const row = picture->bytes.data() + at;
+  if (kind == 'P') {
+    const std::uint8_t* const newer = references.newer.bytes.data() + at;
+    for (std::size_t i = 0; i < size; ++i) row[i] = value(i, newer[i]);
+  } else if (kind == 'B') {
+    const std::uint8_t* const newer = references.newer.bytes.data() + at;
+    const std::uint8_t* const older = references.older.bytes.data() + at;
+    for (std::size_t i = 0; i < size; ++i) row[i] = value(i, (older[i] + newer[i] + 1) / 2);
+  } else {
+    for (std::size_t i = 0; i < 4; ++i) row[i] = value(i, at > 0 ? row[i - size] : 0);
+    for (std::size_t i = 4; i < size; ++i) row[i] = value(i, row[i - 4]);
+  }
+}
+
+// The differences of one row after the other, as format.md says: four for each pixel.
 template <typename Coder>
-class Pixels {
+class Rows {
  public:
-  Pixels(Coder& coder, int width) : coder_(coder), changes_(static_cast<std::size_t>(width) + 2) {
+  Rows(Coder& coder, int width) : coder_(coder), changes_(static_cast<std::size_t>(width) + 2) {
     isOther_.fill(evenChance);
     for (auto& tree : trees_) tree.fill(evenChance);
   }
 
   // A reader fills the differences in.
-  void code(std::size_t column, std::array<std::int8_t, 4>* differences) {
-    bool isOther = *differences != std::array<std::int8_t, 4>{};
-    const std::size_t around = changes_[column] | changes_[column + 1] << 1 | changes_[column + 2] << 2;
-    isOther = coder_.code(&isOther_[around], isOther);
-    changes_[column + 1] = isOther;
-    if (!isOther) {
-      *differences = {};
-      return;
-    }
-    for (std::size_t part = 0; part < 4; ++part) {
-      std::size_t node = 1;
-      for (int bit = 7; bit >= 0; --bit) {
-        const bool isSet = static_cast<std::uint8_t>((*differences)[part]) >> bit & 1;
-        node = node << 1 | coder_.code(&trees_[part][node], isSet);
+  void code(Difference* differences) {
+    Coder coder = coder_;  // one whose address nobody has stays in registers
+    for (std::size_t column = 0; column < changes_.size() - 2; ++column, differences += 4) {
+      bool isOther = std::any_of(differences, differences + 4, [](Difference each) { return each != 0; });
+      const std::size_t around = changes_[column] | changes_[column + 1] << 1 | changes_[column + 2] << 2;
+      isOther = coder.code(&isOther_[around], isOther);
+      changes_[column + 1] = isOther;
+      if (!isOther) continue;
+      for (std::size_t part = 0; part < 4; ++part) {
+        const auto given = static_cast<std::uint8_t>(differences[part]);
+        std::size_t node = 1;
+        for (int bit = 7; bit >= 0; --bit)
+          node = node << 1 | coder.code(&trees_[part][node], given >> bit & 1);
+        differences[part] = static_cast<Difference>(node);
       }
-      (*differences)[part] = static_cast<std::int8_t>(node);
     }
+    coder_ = coder;
   }
 
  private:
@@ -118,16 +105,6 @@ class ByteReader {
   bool isCutOff_ = false;
 };
 
-bool decodeBytes(std::string_view code, const Predictor& predict, int shift, Picture* picture) {
-  ByteReader reader(code);
-  forPixels(*picture, [&](std::size_t at, std::size_t column) {
-    for (const std::size_t end = at + 4; at < end; ++at) {
-      picture->bytes[at] = apply(predict(at, column), reader.next(), shift);
-    }
-  });
-  return reader.isAtEnd();
-}
-
 }  // namespace
 
 void References::take(Picture picture, std::uint16_t kind) {
@@ -145,36 +122,44 @@ bool References::serve(std::uint16_t kind, int width, int height) const {
 Picture encodePicture(const Picture& source, std::uint16_t kind, const References& references, int shift,
                       std::string* code) {
   Picture result{source.width, source.height, std::vector<std::uint8_t>(source.bytes.size())};
-  const Predictor predict(kind, references, result);
   code->clear();
   BitWriter writer(code);
-  Pixels pixels(writer, source.width);
-  forPixels(source, [&](std::size_t at, std::size_t column) {
-    std::array<std::int8_t, 4> differences;
-    for (std::size_t part = 0; part < 4; ++part) {
-      const int prediction = predict(at + part, column);
-      const int difference = differenceOf(source.bytes[at + part], prediction, shift);
-      differences[part] = static_cast<std::int8_t>(difference);
-      result.bytes[at + part] = apply(prediction, difference, shift);
-    }
-    pixels.code(column, &differences);
-  });
+  Rows rows(writer, source.width);
+  const std::size_t size = source.rowBytes();
+  std::vector<Difference> differences(size);
+  for (std::size_t at = 0; at < source.bytes.size(); at += size) {
+    predictRow(kind, references, at, &result, [&](std::size_t i, int prediction) {
+      const int difference = differenceOf(source.bytes[at + i], prediction, shift);
+      differences[i] = static_cast<Difference>(difference);
+      return apply(prediction, difference, shift);
+    });
+    rows.code(differences.data());
+  }
   writer.end();
   return result;
 }
 
 bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t kind,
                    const References& references, int shift, Picture* picture) {
-  const Predictor predict(kind, references, *picture);
-  if (version == oldestVersion) return decodeBytes(code, predict, shift, picture);
-  BitReader reader(code);
-  Pixels pixels(reader, picture->width);
-  forPixels(*picture, [&](std::size_t at, std::size_t column) {
-    std::array<std::int8_t, 4> differences{};
-    if (!code.empty()) pixels.code(column, &differences);
-    for (std::size_t part = 0; part < 4; ++part) {
-      picture->bytes[at + part] = apply(predict(at + part, column), differences[part], shift);
+  const std::size_t size = picture->rowBytes();
+  std::vector<Difference> differences(size);
+  const auto decode = [&](const auto& readRow) {
+    for (std::size_t at = 0; at < picture->bytes.size(); at += size) {
+      readRow();
+      predictRow(kind, references, at, picture,
+                 [&](std::size_t i, int prediction) { return apply(prediction, differences[i], shift); });
     }
+  };
+  if (version == oldestVersion) {
+    ByteReader reader(code);
+    decode([&] { std::generate(differences.begin(), differences.end(), [&] { return reader.next(); }); });
+    return reader.isAtEnd();
+  }
+  BitReader reader(code);
+  Rows rows(reader, picture->width);
+  decode([&] {
+    std::fill(differences.begin(), differences.end(), Difference{0});
+    if (!code.empty()) rows.code(differences.data());
   });
   return code.empty() || reader.isAtEnd();
 }
