@@ -90,3 +90,17 @@ OSErr importImage(const ImportCall& call) {
   StoredFrame frame;
   return frame.find(image) ? referToFrame(call, frame) : addDrawnFrame(call, image);
 }
+
+// In memory a picture lacks the start that its files have.
+OSErr importPictureFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
+                              TimeValue* added, Word, std::uint32_t* did) {
+  constexpr Size fileHeadSize = 512;
+  if (did) *did = 0;
+  if (!data || !movie) return paramErr;
+  const OwnedHandle file(NewHandleClear(fileHeadSize));
+  if (!file || HandAndHand(data, file) != noErr) return memFullErr;
+  const OwnedInstance image(OpenDefaultComponent('grip', 'PICT'));
+  if (!image) return noHandlerFound;
+  const auto error = static_cast<OSErr>(GraphicsImportSetDataHandle(image, file));
+  return error == noErr ? addDrawnFrame({nullptr, 0, movie, usedTrack, start, added}, image) : error;
+}

@@ -115,6 +115,8 @@ OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTra
 OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(Input& input);
 OSErr importImage(const ImportCall& call);
+OSErr importPictureFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
+                              TimeValue* added, Word, std::uint32_t* did);
 
 // Movies of other programs, with their fragments, and the fragments of the library's own.
 std::span<const ComponentOperation> mp4Operations();

@@ -37,6 +37,7 @@ constexpr ComponentOperation text[] = {
     {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>},
     {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes<textTypes>>}};
+constexpr ComponentOperation picture[] = {{MovieImportHandleSelector, receiveCall<importPictureFromHandle>}};
 constexpr ComponentOperation movie[] = {{MovieImportHandleSelector, receiveCall<importMovieFromHandle>}};
 
 // What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
@@ -76,6 +77,7 @@ const ComponentRegistration registrations[] = {
     ofMovies('MooV', importsFiles, namedMP4Operations()),
     ofMovies('????', importsFiles, namedMP4Operations()),
     {{'eat ', 'moov', 'vlmr', importsHandles | always}, 1, "Movie", movie, {}},
+    {{'eat ', 'PICT', 'vlmr', importsHandles | always}, 1, "Picture", picture, {}},
     {{'eat ', 'TEXT', 'vlmr', byType | importsHandles | declaresMIMETypes}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType | declaresMIMETypes}, 1, "Wave", wave, {}},

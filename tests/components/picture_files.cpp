@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <algorithm>
+#include <utility>
 
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
+#include "host/scrap.h"
 #include "host/testing/input.h"
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
@@ -89,6 +91,35 @@ TEST_F(PictureFiles, AreFoundByTheirNamesAndDrawn) {
     EXPECT_EQ(at(29, 39), red);
     EXPECT_EQ(at(59, 39), blue);
   }
+}
+
+// On the clipboard they lie without the start that files have.
+TEST_F(PictureFiles, ArePastedIntoMovies) {
+  const auto picture = reinterpret_cast<Handle>(picture_);
+  ClearScrap();
+  ASSERT_EQ(PutScrapFlavor('PICT', *picture, GetHandleSize(picture)), noErr);
+  for (const auto& [data, type] : {std::pair<Handle, OSType>{nullptr, 0}, {picture, 'PICT'}}) {
+    const Movie movie = NewMovie(0);
+    PasteHandleIntoMovie(data, type, movie, 0, nullptr);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    Rect box;
+    GetMovieBox(movie, &box);
+    EXPECT_EQ(box, (Rect{0, 0, 20, 40}));
+    EXPECT_EQ(GetMovieDuration(movie), GetMovieTimeScale(movie));
+    const PicHandle shown = GetMoviePict(movie, 0);
+    EraseRect(&bounds);
+    DrawPicture(shown, &box);
+    KillPicture(shown);
+    EXPECT_EQ(at(0, 0), red);
+    EXPECT_EQ(at(39, 19), blue);
+    DisposeMovie(movie);
+  }
+  const OwnedHandle damaged(NewHandleClear(100));
+  const Movie movie = NewMovie(0);
+  PasteHandleIntoMovie(damaged, 'PICT', movie, 0, nullptr);
+  EXPECT_NE(GetMoviesError(), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 0);
+  DisposeMovie(movie);
 }
 
 TEST_F(PictureFiles, AreToldFromOthersByTheirHead) {
