@@ -13,6 +13,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_sources.h"
 
@@ -120,10 +121,10 @@ class Blit {
     }
     (*drawn_.description)->codec = form.codec;
     (*drawn_.description)->depth = static_cast<std::int16_t>(+form.depth);
-    // Size and height tell how long a row is.
-    while (RemoveImageDescriptionExtension(drawn_.description, 'rowb', 1) == noErr) {
-    }
-    return noErr;
+    // They are not packed as the codec prescribes; a length of 0 takes an old one away.
+    const std::int32_t rowBytes =
+        isColor() ? 0 : given_.dataSize / std::max(+(*drawn_.description)->height, 1);
+    return ICMImageDescriptionSetProperty(drawn_.description, 'idsc', 'rowb', sizeof rowBytes, &rowBytes);
   }
 
   OSErr drawPart(RgnHandle part) {

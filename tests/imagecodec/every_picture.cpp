@@ -65,7 +65,7 @@ int largestDifference(const Pixels& one, const Pixels& other) {
 // Tiles of many colours, among them the last one of an own palette.
 class Original {
  public:
-  explicit Original(const Kind& kind) {
+  explicit Original(const Kind& kind) : kind(kind) {
     const auto depth = static_cast<std::int16_t>(kind.format);
     const OwnedHandle colors(reinterpret_cast<Handle>(
         kind.colors == Colors::usual ? nullptr
@@ -102,6 +102,7 @@ class Original {
     }
   }
 
+  const Kind kind;
   PixMapHandle pixels() const { return GetPortPixMap(world_.get()); }
   operator CGrafPtr() const { return world_.get(); }
   Pixels in32Bits() const {
@@ -326,6 +327,22 @@ OSErr asPicture(const Original& picture, const PaintedWorld& to) {
   return error;
 }
 
+OSErr asSprite(const Original& picture, const PaintedWorld& to) {
+  const Original layer(picture.kind);
+  ImageDescriptionHandle description = nullptr;
+  OSErr error = MakeImageDescriptionForPixMap(picture.pixels(), &description);
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  SpriteWorld world = nullptr;
+  Sprite sprite = nullptr;
+  constexpr RGBColor background{};
+  if (error == noErr) error = NewSpriteWorld(&world, to, layer, &background, nullptr);
+  if (error == noErr)
+    error = NewSprite(&sprite, world, description, GetPixBaseAddr(picture.pixels()), nullptr, true, 0);
+  if (error == noErr) error = SpriteWorldIdle(world, 0, nullptr);
+  DisposeSpriteWorld(world);
+  return error;
+}
+
 constexpr struct Way {
   const char* name;
   OSErr (*carry)(const Original& picture, const PaintedWorld& to);
@@ -343,6 +360,7 @@ constexpr struct Way {
     {"recorded frame", recordedFrame},
     {"session", inSession},
     {"effect", asEffect},
+    {"sprite", asSprite},
     {"picture", asPicture<0>},
     {"picture, rle", asPicture<'rle '>},
     {"picture, kfrm", asPicture<'kfrm'>},
