@@ -19,21 +19,21 @@
 
 namespace {
 
-std::int16_t widthOf(std::string_view text, std::size_t first, std::size_t count) {
-  return TextWidth(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(count));
+int widthOf(std::u16string_view text, std::size_t first, std::size_t count) {
+  return UnicodeTextWidth(text.data() + first, static_cast<std::int32_t>(count));
 }
 
-bool endsParagraph(char c) { return c == '\r' || c == '\n'; }
+bool endsParagraph(char16_t c) { return c == '\r' || c == '\n'; }
 
 // Where the line that begins here ends: before the word that no longer fits, or at the end of the paragraph.
-std::size_t endOfLine(std::string_view text, std::size_t first, std::int16_t width) {
+std::size_t endOfLine(std::u16string_view text, std::size_t first, std::int16_t width) {
   std::size_t end = first;
   for (int left = width; end < text.size() && !endsParagraph(text[end]); ++end) {
     left -= widthOf(text, end, 1);
     if (left >= 0) continue;
     const std::size_t space = text.rfind(' ', end);
     // A word that is too long for any line is cut.
-    return space != std::string_view::npos && space > first ? space : std::max(end, first + 1);
+    return space != std::u16string_view::npos && space > first ? space : std::max(end, first + 1);
   }
   return end;
 }
@@ -50,7 +50,7 @@ class Page {
     GetFontMetrics(&metrics_);
   }
 
-  void draw(std::string_view text) const {
+  void draw(std::u16string_view text) const {
     const RGBColor color = description_.color;
     const int height = description_.lineHeight > 0 ? +description_.lineHeight
                                                    : metrics_.ascent + metrics_.descent + metrics_.leading;
@@ -63,7 +63,7 @@ class Page {
                 static_cast<std::int16_t>(top + height), 0});
       RGBForeColor(&color);
       MoveTo(static_cast<std::int16_t>(left), static_cast<std::int16_t>(top + metrics_.ascent));
-      DrawText(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(end - first));
+      DrawUnicodeText(text.data() + first, static_cast<std::int32_t>(end - first));
       // What ended the line is not shown.
       first = end < text.size() && (text[end] == ' ' || endsParagraph(text[end])) ? end + 1 : end;
     }
@@ -76,7 +76,7 @@ class Page {
     return description_.alignment == alignTextRight ? box_.left + room : box_.left;
   }
 
-  void drawMark(std::string_view text, std::size_t first, std::size_t end, Rect line) const {
+  void drawMark(std::u16string_view text, std::size_t first, std::size_t end, Rect line) const {
     const std::size_t from = std::max(first, static_cast<std::size_t>(std::max<int>(mark_.first, 0)));
     const std::size_t to = std::min(end, static_cast<std::size_t>(std::max<int>(mark_.end, 0)));
     if (from >= to) return;
@@ -221,6 +221,6 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   const Rect all = picture->bounds();
   EraseRect(&all);
   const bool isMarked = handler->mark.time >= shown.start && handler->mark.time < shown.end;
-  Page(description, isMarked ? handler->mark : markIn(handler, shown), all).draw(drawnLetters(text));
+  Page(description, isMarked ? handler->mark : markIn(handler, shown), all).draw(lettersOf(text));
   return noErr;
 }

@@ -75,12 +75,9 @@ bool readTextLook(Handle description, TextDescription* look) {
   return size >= sizeof *look;
 }
 
-std::string drawnLetters(MRStringRef text) {
-  const MRRange all{0, MRStringGetLength(text)};
-  MRIndex size = 0;
-  MRStringGetBytes(text, all, encodingRoman, '?', false, nullptr, 0, &size);
-  std::string letters(static_cast<std::size_t>(size), '\0');
-  MRStringGetBytes(text, all, encodingRoman, '?', false, letters.data(), size, &size);
+std::u16string lettersOf(MRStringRef text) {
+  std::u16string letters(static_cast<std::size_t>(MRStringGetLength(text)), 0);
+  MRStringGetCharacters(text, {0, MRStringGetLength(text)}, letters.data());
   return letters;
 }
 

@@ -10,5 +10,4 @@
 // How a text looks, also when another program's description of subtitles tells it. False for neither.
 bool readTextLook(Handle description, TextDescription* look);
 
-// The letters of the text as the host draws them. What the face lacks is "?".
-std::string drawnLetters(MRStringRef text);
+std::u16string lettersOf(MRStringRef text);

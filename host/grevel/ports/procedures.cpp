@@ -9,6 +9,7 @@
 #include "host/grevel/region_storage.h"
 #include "host/grevel/shapes/fill.h"
 #include "host/grevel/shapes/shape_spans.h"
+#include "host/grevel/text.h"
 #include "host/grevel/text/face.h"
 
 namespace {
@@ -126,16 +127,16 @@ void standardLine(Point to) {
       tellShortMemory);
 }
 
-void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
+// From the pen on, which moves to the end of the text.
+template <typename Character, typename Record>
+void drawText(const Character* text, int count, const TextScale& scale, Record record) {
   withoutExceptions(
       [&] {
         GrevelPort& port = *currentPort();
-        const auto* bytes = static_cast<const unsigned char*>(text);
-        const TextScale scale(port.text, numerator, denominator);
         const Point at = port.pen.location;
-        const std::int16_t end = cut(at.h + widthOfText(bytes, count, scale));
+        const std::int16_t end = cut(at.h + widthOfText(text, count, scale));
         if (port.picture && !port.outline) {
-          recordText(port, bytes, count, {numerator, denominator});
+          record(port);
         } else if (port.penLevel >= 0) {
           if (port.text.mode == 0) {
             const FontMetrics metrics = metricsOfText(scale);
@@ -143,12 +144,19 @@ void standardText(std::int16_t count, const void* text, Point numerator, Point d
             fillSpans(port, SpanList(line), plainPattern, penCopy);
           }
           SpanList letters;
-          makeText(bytes, count, scale, at, limitsOf(port), letters);
+          makeText(text, count, scale, at, limitsOf(port), letters);
           fillSpans(port, letters, solidPattern, penCopy);
         }
         port.pen.location.h = end;
       },
       tellShortMemory);
+}
+
+void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
+  const auto* bytes = static_cast<const unsigned char*>(text);
+  drawText(bytes, count, TextScale(currentPort()->text, numerator, denominator), [&](GrevelPort& port) {
+    recordText(port, bytes, count, {numerator, denominator});
+  });
 }
 
 std::int16_t standardTextMeasure(std::int16_t count, const void* text, Point numerator, Point denominator,
@@ -205,6 +213,21 @@ void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_
         }
       },
       tellShortMemory);
+}
+
+// Clients' own text procedures only know bytes. In pictures the letters are shapes.
+void DrawUnicodeText(const UniChar* text, std::int32_t count) {
+  if (!text || count <= 0) return;
+  const TextScale scale(currentPort()->text, {1, 1}, {1, 1});
+  drawText(text, count, scale, [&](GrevelPort& port) {
+    Point at = port.pen.location;
+    for (const UniChar* each = text; each < text + count; ++each) {
+      SpanList letter;
+      makeText(each, 1, scale, at, wholePlane, letter);
+      if (!letter.empty()) recordRgn(port, paintVerb, letter);
+      at.h = cut(at.h + widthOfText(each, 1, scale));
+    }
+  });
 }
 
 constexpr GVProcs standardProcedures{

@@ -1,103 +1,18 @@
 #include "host/grevel/text/face.h"
 
 #include <algorithm>
-#include <array>
-#include <string_view>
 
 #include "host/grevel/text/glyphs.h"
 
 namespace {
 
-using grevel::glyphBlocks;
-using grevel::glyphRows;
-using grevel::glyphRowsAboveBaseline;
-
 constexpr int drawnSize = 12;  // the text size at which the letters look as they are drawn
 constexpr int ascent = 9, descent = 3, leading = 1;
-constexpr int blankWidth = 4;
 
-struct Glyph {
-  int width = 0;
-  std::array<std::uint8_t, glyphRows> rows{};  // the first column in the highest bit
-};
-
-// By byte. What is no letter of Halden Roman is a box.
-using Face = std::array<Glyph, 256>;
-
-// Reads the letters of some blocks one after the other.
-template <typename Blocks, typename See>
-constexpr void readBlocks(const Blocks& blocks, See see) {
-  for (const auto& block : blocks) {
-    std::array<Glyph, 20> glyphs{};
-    std::size_t count = 0;
-    for (int row = 0; row < glyphRows; ++row) {
-      count = 0;
-      int column = 0;
-      for (const char c : std::string_view(block[row])) {
-        if (c == ' ') {
-          ++count;
-          column = 0;
-          continue;
-        }
-        if (c == '#') glyphs[count].rows[row] |= 0x80 >> column;
-        glyphs[count].width = ++column + 1;
-      }
-    }
-    for (std::size_t i = 0; i <= count; ++i) see(glyphs[i]);
-  }
-}
-
-// A letter with a mark above it. Capitals get lower by two rows.
-constexpr Glyph withMark(const Glyph& letter, bool isCapital, grevel::Mark mark) {
-  Glyph made = letter;
-  if (mark == grevel::cedilla) {
-    made.rows[8] |= 0x20;
-    made.rows[9] |= 0x40;
-    return made;
-  }
-  if (isCapital) {
-    constexpr int kept[] = {0, 2, 3, 4, 6, 7};
-    for (int i = 0; i < 6; ++i) made.rows[2 + i] = letter.rows[kept[i]];
-  }
-  const int shift = letter.width <= 4 ? -1 : 0;  // narrow letters have it further left
-  for (int row = 0; row < 2; ++row) {
-    made.rows[row] = 0;
-    int column = shift;
-    for (const char c : std::string_view(grevel::markRows[mark][row])) {
-      if (c == '#' && column >= 0) made.rows[row] |= 0x80 >> column;
-      ++column;
-    }
-  }
-  made.width = std::max(letter.width, letter.width <= 2 ? 4 : 0);
-  return made;
-}
-
-constexpr Face readFace() {
-  Face face{};
-  std::size_t next = '!';
-  readBlocks(glyphBlocks, [&](const Glyph& glyph) { face[next++] = glyph; });
-  if (next != 0x80) throw "the face has a letter too many or too few";
-  const Glyph box = face[0x7F];
-  face.fill(box);
-  face[' '].width = face[0xA0].width = blankWidth;
-  face[' '].rows = face[0xA0].rows = {};
-  next = '!';
-  readBlocks(glyphBlocks, [&](const Glyph& glyph) { face[next++] = glyph; });
-  next = 0;
-  readBlocks(grevel::symbolBlocks, [&](const Glyph& glyph) { face[grevel::symbolCodes[next++]] = glyph; });
-  if (next != std::size(grevel::symbolCodes)) throw "a symbol has no code";
-  for (const grevel::MarkedLetter& each : grevel::markedLetters) {
-    const auto letter = static_cast<unsigned char>(each.letter);
-    face[each.code] = withMark(face[letter], letter < 'a', each.mark);
-  }
-  return face;
-}
-constexpr Face face = readFace();
-
-const Glyph& glyphOf(unsigned char c) { return face[c]; }
-
-int advanceOf(unsigned char c, const TextScale& scale) {
-  return std::max(scale.across(glyphOf(c).width + (scale.face & boldFace ? 1 : 0)), 1);
+template <typename Character>
+int advanceOf(Character c, const TextScale& scale) {
+  const int width = glyphOf(c).width;
+  return width ? std::max(scale.across(width + (scale.face & boldFace ? 1 : 0)), 1) : 0;
 }
 
 }  // namespace
@@ -119,11 +34,15 @@ int TextScale::scaled(int distance, const Ratio& ratio) {
   return static_cast<int>(std::clamp<std::int64_t>(down, -0x10000, 0x10000));
 }
 
-int widthOfText(const unsigned char* text, int count, const TextScale& scale) {
+template <typename Character>
+int widthOfText(const Character* text, int count, const TextScale& scale) {
   std::int64_t width = 0;
   for (int i = 0; i < count; ++i) width += advanceOf(text[i], scale);
   return static_cast<int>(std::min<std::int64_t>(width, 0x7FFF));
 }
+
+template int widthOfText(const unsigned char*, int, const TextScale&);
+template int widthOfText(const char16_t*, int, const TextScale&);
 
 FontMetrics metricsOfText(const TextScale& scale) {
   const auto distance = [&](int d) {
@@ -132,7 +51,8 @@ FontMetrics metricsOfText(const TextScale& scale) {
   return {distance(ascent), distance(descent), distance(leading)};
 }
 
-void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, const Rect& limits,
+template <typename Character>
+void makeText(const Character* text, int count, const TextScale& scale, Point at, const Rect& limits,
               SpanList& out) {
   const auto topOf = [&](int row) { return scale.down(row - glyphRowsAboveBaseline); };
   const int unit = std::max(scale.across(1), 1);
@@ -170,3 +90,5 @@ void makeText(const unsigned char* text, int count, const TextScale& scale, Poin
   }
   builder.finish();
 }
+template void makeText(const unsigned char*, int, const TextScale&, Point, const Rect&, SpanList&);
+template void makeText(const char16_t*, int, const TextScale&, Point, const Rect&, SpanList&);

@@ -7,7 +7,7 @@
 struct TextScale {
   TextScale(const TextSettings& settings, Point numerator, Point denominator);
 
-  // A distance in the drawing of the letters (glyphs.h), on the way to the right or down.
+  // A distance in the drawing of the letters (roman_letters.h), on the way to the right or down.
   int across(int distance) const { return scaled(distance, across_); }
   int down(int distance) const { return scaled(distance, down_); }
 
@@ -21,10 +21,14 @@ struct TextScale {
   Ratio across_, down_;
 };
 
+// Characters are bytes of Halden Roman or UTF-16.
+
 // The sum of the characters' widths.
-int widthOfText(const unsigned char* text, int count, const TextScale& scale);
+template <typename Character>
+int widthOfText(const Character* text, int count, const TextScale& scale);
 FontMetrics metricsOfText(const TextScale& scale);
 
 // The letters with the baseline's beginning at the point. Rows outside of the limits are left out.
-void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, const Rect& limits,
+template <typename Character>
+void makeText(const Character* text, int count, const TextScale& scale, Point at, const Rect& limits,
               SpanList& out);

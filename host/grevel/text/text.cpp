@@ -4,7 +4,10 @@
 
 #include <string_view>
 
+#include "host/cut.h"
+#include "host/errors.h"
 #include "host/grevel/ports/dispatch.h"
+#include "host/grevel/text/face.h"
 
 namespace {
 
@@ -32,6 +35,12 @@ void DrawText(const void* text, std::int16_t first, std::int16_t count) {
 std::int16_t TextWidth(const void* text, std::int16_t first, std::int16_t count) {
   FontMetrics metrics;
   return count > 0 ? measure(count, static_cast<const char*>(text) + first, &metrics) : 0;
+}
+
+std::int16_t UnicodeTextWidth(const UniChar* text, std::int32_t count) {
+  if (!text) return 0;
+  return withoutExceptionsOr<std::int16_t>(
+      0, [&] { return cut(widthOfText(text, count, TextScale(currentPort()->text, unscaled, unscaled))); });
 }
 
 void GetFontMetrics(FontMetrics* metrics) { measure(0, "", metrics); }

@@ -1,5 +1,5 @@
-// Text: one built-in face, scaled to any size, stands for every font. It has the characters of Halden Roman;
-// its few unused bytes are boxes.
+// Text: one built-in face, scaled to any size, stands for every font. It has the letters of all European
+// languages; text in bytes is in Halden Roman. What the face lacks is a box.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +44,10 @@ void DrawText(const void* text, std::int16_t first, std::int16_t count);
 
 // How far the pen would move: the sum of the characters, wherever the text is cut.
 std::int16_t TextWidth(const void* text, std::int16_t first, std::int16_t count);
+
+// The same for UTF-16.
+void DrawUnicodeText(const UniChar* text, std::int32_t count);
+std::int16_t UnicodeTextWidth(const UniChar* text, std::int32_t count);
 
 // Of the current port's font.
 void GetFontMetrics(FontMetrics* metrics);

@@ -89,7 +89,9 @@ TEST(TextMedia, ReadsUnicodeAndTheClassicEncoding) {
       MoviesTask(movie, 0);
       return screen(movie.port, 60, 20);
     };
-    EXPECT_EQ(shown(one.text, one.language), shown(one.letters, english)) << one.text << one.language;
+    const bool isClassic = *one.letters != '?';  // the name of a chapter is, the picture need not be
+    EXPECT_EQ(shown(one.text, one.language) == shown(one.letters, english), isClassic)
+        << one.text << one.language;
 
     const PictureMovie movie;
     const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
