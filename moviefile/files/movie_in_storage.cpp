@@ -88,12 +88,13 @@ class Saving {
   }
 
   OSErr update() {
-    if (!movie_) return replace();
     FilmVersion version(storage_);
-    OSErr error = checkVersion(movie_, storage_);
+    OSErr error = movie_ ? checkVersion(movie_, storage_) : OSErr{noErr};
+    if (error == noErr) error = begin(false);
     if (error != noErr) return error;
     error = replace();
-    if (error == permErr) return error;
+    const bool hasWritten = error != permErr && error != fnfErr;
+    if (!movie_ || !hasWritten) return error;
     // After an error it may be the old one or the new one, and nobody else's.
     version.read(storage_);
     rememberVersion(movie_, version);
@@ -102,7 +103,6 @@ class Saving {
 
  private:
   OSErr replace() {
-    if (const OSErr error = begin(false)) return error;
     // What somebody still reads is not written over.
     ContentsLock writing;
     FSRef file;

@@ -669,6 +669,17 @@ TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
   EXPECT_EQ(shownBy("film.mov"), "bbbrgbk");
 }
 
+TEST_F(SavedAgain, NeverInPlaceOfAnotherFilm) {
+  makeFilm("film.mov");
+  Movie clip = open("film.mov"), film = NewMovie(0);
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+  DisposeMovie(clip);
+  makeFilm("film.mov", "bbb");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(save(film, "film.mov"), fnfErr) << "also when the user tries again";
+  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "bbb");
+}
+
 TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   makeFilm("film.mov");
   Movie film = open("film.mov");
