@@ -133,7 +133,12 @@ void MediaData::bindToFile(std::int16_t index, OwnedHandle* dataRef, OSType* typ
     *dataRef = std::move(alias);
     *type = bound;
   }
-  BindAlias(*dataRef);
+  FSRef file;
+  if (needsCopy(index)) {
+    BindAlias(*dataRef, nullptr);
+  } else if (FSResolveAlias(nullptr, *dataRef, &file, nullptr) == noErr) {
+    BindAlias(*dataRef, &file);  // what is missing may be found later
+  }
 }
 std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) const {
   if (!isStoredAsCopy(index)) return offset;

@@ -62,9 +62,9 @@ OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::in
 OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* changed);
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed);
 
-// Lets the alias lead to the very file that it leads to now, wherever that is later, and never to another one
-// of its name. That ends when it is updated. fnfErr when it leads nowhere.
-OSErr BindAlias(Handle alias);
+// Lets the alias lead to this very file, wherever that is later, and never to another one of its name. Without
+// a file it leads nowhere, whatever has the name. That ends when the alias is updated.
+OSErr BindAlias(Handle alias, const FSRef* file);
 bool IsAliasBound(Handle alias);
 
 // ---- Alias files, which are symbolic links. Replaces a link by what it leads to, one step or, to follow

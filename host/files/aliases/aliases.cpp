@@ -130,14 +130,12 @@ OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) 
                : replaceAlias(alias, oldLength, aliasBytes(describeTarget(fromPath, targetPath)), changed);
 }
 
-OSErr bind(Handle alias) {
+OSErr bind(Handle alias, const FSRef* file) {
   AliasContents contents;
   Size length;
-  std::string place;
-  OSErr error = readAlias(alias, &contents, &length);
-  if (!error) error = resolve({}, alias, &place, nullptr);
-  if (error) return error;
-  contents.identity = identityBehind(place);
+  if (const OSErr error = readAlias(alias, &contents, &length)) return error;
+  contents.identity = file ? identityBehind(itemPath(*file)) : FileIdentity{};
+  if (file && contents.identity.number == 0) return fnfErr;
   contents.isBound = true;
   return replaceAlias(alias, length, aliasBytes(contents), nullptr);
 }
@@ -245,8 +243,8 @@ OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* 
   return withoutExceptions([&] { return update(from, target, alias, changed); });
 }
 
-OSErr BindAlias(Handle alias) {
-  return withoutExceptions([&] { return bind(alias); });
+OSErr BindAlias(Handle alias, const FSRef* file) {
+  return withoutExceptions([&] { return bind(alias, file); });
 }
 bool IsAliasBound(Handle alias) {
   AliasContents contents;

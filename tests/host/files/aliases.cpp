@@ -142,10 +142,12 @@ TEST_F(Aliases, KnowTheirFileByAnyName) {
 
 TEST_F(Aliases, CanBeBoundToOneFile) {
   const fs::path clip = project / "media" / "clip.mov", renamed = project / "media" / "renamed.mov";
-  ASSERT_EQ(BindAlias(alias), noErr);
+  FSRef file = refOf(clip);
+  ASSERT_EQ(BindAlias(alias, &file), noErr);
   EXPECT_TRUE(IsAliasBound(alias));
   EXPECT_EQ(resolve({}), clip);
   fs::rename(clip, renamed);
+  EXPECT_EQ(BindAlias(alias, &file), fnfErr);
   writeFile(clip);
   EXPECT_EQ(resolve({}), "");
   EXPECT_EQ(error, fnfErr);
@@ -153,13 +155,11 @@ TEST_F(Aliases, CanBeBoundToOneFile) {
   fs::remove(renamed);
   EXPECT_EQ(match(searchNearby | searchMore), "");
 
-  const FSRef target = refOf(clip);
-  EXPECT_EQ(FSUpdateAlias(nullptr, &target, alias, nullptr), noErr);
+  file = refOf(clip);
+  EXPECT_EQ(FSUpdateAlias(nullptr, &file, alias, nullptr), noErr);
   EXPECT_FALSE(IsAliasBound(alias));
-  fs::remove(clip);
-  EXPECT_EQ(BindAlias(alias), fnfErr);
-  writeFile(clip);
-  EXPECT_EQ(resolve({}), clip) << "any file will do again";
+  EXPECT_EQ(BindAlias(alias, nullptr), noErr);
+  EXPECT_EQ(match(searchNearby), "") << "no file will do";
 }
 
 TEST_F(Aliases, FiltersSeeCandidatesAndCanEndTheSearch) {
