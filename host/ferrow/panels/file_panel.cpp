@@ -154,7 +154,7 @@ void OpaqueNavDialog::addItems(int bottom, int listTop) {
   addItem(buttonItem, rectOf(bottom - 34, right - 170, bottom - 12, right - 90), "Cancel");
   addItem(userItem, rectOf(listTop, margin, customTop - 10, right), "");
   addItem(buttonItem, rectOf(listTop - 28, right - 80, listTop - 8, right), "Up");
-  addItem(staticTextItem | disabledItem, rectOf(listTop - 24, margin, listTop - 8, right - 90), "");
+  addItem(userItem | disabledItem, rectOf(listTop - 24, margin, listTop - 8, right - 90), "");
   addItem(saves ? editTextItem : staticTextItem, rectOf(36, margin, saves ? 56 : 36, right), "");
   addItem(staticTextItem | disabledItem, rectOf(12, margin, 30, right), textOf(request_.options.message));
   SetDialogDefaultItem(dialog_, acceptItem);
@@ -164,11 +164,14 @@ void OpaqueNavDialog::addItems(int bottom, int listTop) {
 OSErr OpaqueNavDialog::makeList(int listTop) {
   const Rect view = rectOf(listTop + 1, margin + 1, customTop - 11, width - margin - 1 - barWidth);
   constexpr Rect cells{0, 0, 0, 1};
-  const OSErr error = CreateCustomList(&view, &cells, {0, 0}, nullptr, GetDialogWindow(dialog_), false, false,
+  constexpr ListDefinition look{drawEntry};
+  const OSErr error = CreateCustomList(&view, &cells, {0, 0}, &look, GetDialogWindow(dialog_), false, false,
                                        false, true, &list_);
   if (error != noErr) return error;
+  SetListRefCon(list_, this);
   SetListSelectionFlags(list_, oneCellOnly);
   SetDialogItemDrawProc(dialog_, listItem, drawList);
+  SetDialogItemDrawProc(dialog_, folderItem, drawFolder);
   return InstallEventHandler(GetControlEventTarget(control(listItem)), changeListFocus, controlSetFocusPart,
                              this, nullptr);
 }
@@ -187,13 +190,8 @@ void OpaqueNavDialog::goTo(const FSRef& place) {
   LSetDrawingMode(false, list_);
   LDelRow(0, 0, list_);
   LAddRow(cut(static_cast<int>(entries_.size())), 0, list_);
-  for (std::size_t i = 0; i < entries_.size(); ++i) {
-    const std::string name = entries_[i].name + (entries_[i].isFolder ? " /" : "");
-    LSetCell(name.data(), cut(static_cast<int>(name.size())), {cut(static_cast<int>(i)), 0}, list_);
-  }
   LSetDrawingMode(IsWindowVisible(GetDialogWindow(dialog_)), list_);
-  const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, pathOf(place).c_str(), encodingUTF8));
-  SetControlTitleWithMRString(control(folderItem), path.get());
+  DrawOneControl(control(folderItem));
 }
 
 void OpaqueNavDialog::goUp() {
@@ -239,6 +237,27 @@ void OpaqueNavDialog::drawList(DialogPtr dialog, std::int16_t) {
   DrawThemeListBoxFrame(&view, themeActive);
   if (panel->listHasFocus_) frame(inset(view, -1), accent);
   LUpdate(nullptr, panel->list_);
+}
+
+void OpaqueNavDialog::drawFolder(DialogPtr dialog, std::int16_t item) {
+  const auto panel = panelOf(dialog);
+  if (!panel) return;
+  Rect place;
+  GetDialogItem(dialog, item, nullptr, nullptr, &place);
+  EraseRect(&place);
+  const Owned<MRStringRef> path(
+      MRStringCreateWithCString(nullptr, pathOf(panel->folder_).c_str(), encodingUTF8));
+  drawLine(place, unitsOf(path), -1, ink);
+}
+
+void OpaqueNavDialog::drawEntry(std::int16_t message, bool isSelected, Rect* rect, Cell cell, std::int16_t,
+                                std::int16_t, ListHandle list) {
+  const auto panel = message == drawCell ? findPanel(GetListRefCon(list).to<NavDialogRef>()) : nullptr;
+  if (!panel || static_cast<std::size_t>(cell.v) >= panel->entries_.size()) return;
+  const FolderEntry& entry = panel->entries_[static_cast<std::size_t>(cell.v)];
+  fill(*rect, isSelected ? selection : paper);
+  drawLine({rect->top, cut(rect->left + 4), rect->bottom, cut(rect->right - 2)},
+           unitsOf(entry.name) + (entry.isFolder ? u" /" : u""), -1, ink);
 }
 
 // The list takes the focus like a text.

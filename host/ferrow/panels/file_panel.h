@@ -55,6 +55,9 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
  private:
   static bool filter(DialogRef dialog, EventRecord* event, std::int16_t* item);
   static void drawList(DialogPtr dialog, std::int16_t item);
+  static void drawFolder(DialogPtr dialog, std::int16_t item);
+  static void drawEntry(std::int16_t message, bool isSelected, Rect* rect, Cell cell, std::int16_t,
+                        std::int16_t, ListHandle list);
   static OSErr changeListFocus(EventHandlerCallRef, EventRef event, Word panel);
 
   OSErr makeDialog(int bottom);

@@ -41,8 +41,9 @@ bool describe(const std::string& path, FolderEntry* entry) {
   if (FSPathMakeRef(path.c_str(), &item, &entry->isFolder) != noErr ||
       FSGetCatalogInfo(&item, 0, &info, nullptr, &entry->spec, nullptr) != noErr)
     return false;
-  entry->name = textOf(entry->spec.name);
-  return true;
+  entry->name.reset(MRStringCreateWithCString(nullptr, path.c_str() + path.rfind('/') + 1, encodingUTF8));
+  if (!entry->name) entry->name.reset(MRStringCreateWithPString(nullptr, entry->spec.name, encodingRoman));
+  return entry->name != nullptr;
 }
 
 }  // namespace
@@ -69,7 +70,7 @@ std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wante
       entries.push_back(std::move(entry));
   }
   std::ranges::sort(entries, [](const FolderEntry& a, const FolderEntry& b) {
-    return RelString(a.spec.name, b.spec.name, false, true) < 0;
+    return MRStringCompare(a.name, b.name, kMRCompareCaseInsensitive) < 0;
   });
   return entries;
 }

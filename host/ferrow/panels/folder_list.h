@@ -5,11 +5,13 @@
 #include <vector>
 
 #include "host/file_panels.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 
 struct FolderEntry {
   FSSpec spec;
   bool isFolder;
-  std::string name;  // Halden Roman
+  Owned<MRStringRef> name;  // the specification's may lack letters
 };
 
 // Which files the caller wants to see. Folders are always there.

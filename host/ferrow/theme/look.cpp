@@ -32,19 +32,35 @@ int widthOfLine(std::string_view text) {
   return TextWidth(text.data(), 0, cut(static_cast<int>(text.size())));
 }
 
+// Where a line that wide begins.
+static void moveToLine(const Rect& rect, int width, int side) {
+  FontMetrics font;
+  GetFontMetrics(&font);
+  const int free = rect.right - rect.left - width;
+  const int left = rect.left + (side < 0 ? 0 : side > 0 ? free : free / 2);
+  const int top = rect.top + (rect.bottom - rect.top - font.ascent - font.descent) / 2;
+  MoveTo(cut(left), cut(top + font.ascent));
+}
+
 void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color) {
   Str255 line;
   copyText(text, line);
-  const int room = rect.right - rect.left;
-  TruncString(cut(room), line, truncateEnd);
-  FontMetrics font;
-  GetFontMetrics(&font);
-  const int free = room - TextWidth(line + 1, 0, line[0]);
-  const int left = rect.left + (side < 0 ? 0 : side > 0 ? free : free / 2);
-  const int top = rect.top + (rect.bottom - rect.top - font.ascent - font.descent) / 2;
+  TruncString(cut(rect.right - rect.left), line, truncateEnd);
   RGBForeColor(&color);
-  MoveTo(cut(left), cut(top + font.ascent));
+  moveToLine(rect, TextWidth(line + 1, 0, line[0]), side);
   DrawText(line + 1, 0, line[0]);
+}
+
+void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color) {
+  std::u16string line(text);
+  const auto width = [&] { return UnicodeTextWidth(line.data(), static_cast<std::int32_t>(line.size())); };
+  while (width() > rect.right - rect.left && !text.empty()) {
+    text.remove_suffix(1);
+    line = std::u16string(text) + u'…';
+  }
+  RGBForeColor(&color);
+  moveToLine(rect, width(), side);
+  DrawUnicodeText(line.data(), static_cast<std::int32_t>(line.size()));
 }
 
 std::string romanText(MRStringRef text) {

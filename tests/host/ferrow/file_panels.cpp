@@ -65,6 +65,24 @@ TEST(FilePanels, ChooseByKeys) {
   EXPECT_EQ(chosenBy({'f', 'i', 'l', 'm', ' ', '3', '3', down, enter}), "film 34");
 }
 
+// Whatever is left of them in a specification.
+TEST(FilePanels, ListFilesByTheirWholeNames) {
+  constexpr char enter = 13, down = 31;
+  const std::filesystem::path folder = scratchFolder() / "foreign";
+  std::filesystem::create_directory(folder);
+  for (const char* const name : {"Щука", "Волк", "Аист"}) std::ofstream{folder / name};
+  setenv("HOME", folder.c_str(), 1);
+  InputScript user;
+  user.type(0, down).type(0, enter);
+  FSSpec file{};
+  FSRef item{};
+  char path[1024] = "";
+  ASSERT_TRUE(ChooseFileToOpen(0, nullptr, nullptr, &file));
+  EXPECT_EQ(FSpMakeFSRef(&file, &item), noErr);
+  EXPECT_EQ(FSRefMakePath(&item, path, sizeof path), noErr);
+  EXPECT_EQ(path, folder / "Аист");
+}
+
 // For saving they are the name's, until Tab gives them to the list.
 TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   constexpr char tab = 9, enter = 13, left = 28, down = 31;
