@@ -107,9 +107,9 @@ class ByteReader {
 
 }  // namespace
 
-void References::take(Picture picture, std::uint16_t kind) {
-  if (kind == 'B') return;
-  older = std::exchange(newer, std::move(picture));
+Picture References::take(Picture picture, std::uint16_t kind) {
+  if (kind == 'B') return picture;
+  return std::exchange(older, std::exchange(newer, std::move(picture)));
 }
 
 bool References::serve(std::uint16_t kind, int width, int height) const {

@@ -29,7 +29,8 @@ struct Picture {
 // What frames are predicted from.
 struct References {
   Picture older, newer;
-  void take(Picture picture, std::uint16_t kind);
+  // Answers the picture that nobody needs any more, whose memory is good for the next one.
+  Picture take(Picture picture, std::uint16_t kind);
   // Whether there is all that such a frame needs.
   bool serve(std::uint16_t kind, int width, int height) const;
 };

@@ -15,6 +15,7 @@ namespace {
 
 struct Decompressor {
   References references;
+  Picture spare;
   WaitingFrames waiting;
 };
 
@@ -89,7 +90,8 @@ OSErr decode(Decompressor& self, const ImageDescription& image, std::string_view
       head.length > data.size() - sizeof head || !self.references.serve(head.kind, head.width, head.height)) {
     return damagedFrame;
   }
-  *picture = {head.width, head.height, {}};
+  picture->width = head.width;
+  picture->height = head.height;
   picture->bytes.resize(picture->rowBytes() * head.height);
   if (!decodePicture(data.substr(sizeof head, head.length), head.version, head.kind, self.references,
                      head.shift, picture)) {
@@ -128,7 +130,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
     const ImageDescription& image = **parameters->description;
     std::string_view data;
     std::string loaded;
-    Picture picture;
+    Picture picture = std::move(self->spare);
     std::uint16_t kind = 0;
     OSErr error = noErr;
     if (parameters->dataProc.procedure) {
@@ -143,7 +145,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
     if (error == noErr) error = decode(*self, image, data, &picture, &kind);
     if (error == noErr) error = copyToDestination(picture, *parameters);
     if (error != noErr) return error;
-    self->references.take(std::move(picture), kind);
+    self->spare = self->references.take(std::move(picture), kind);
     if (waits) {
       self->waiting.add(std::move(waiting));
     } else if (parameters->completion.procedure) {
