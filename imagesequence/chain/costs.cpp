@@ -119,11 +119,7 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
     if (scales && input.depth > output.depth && wanted.depth >= output.depth) loss = loss + Cost(500) * area;
   }
   // Of what only lies between two codecs all colours are wanted.
-  const auto hasSourceColors = [&](ColorRelation colors) {
-    return colors == ColorRelation::source ||
-           (colors == ColorRelation::destination && search_.hasEqualColors_);
-  };
-  const bool losesPalette = isIndexed(step->format) && !hasSourceColors(step->colors) &&
+  const bool losesPalette = isIndexed(step->format) && step->colors != ColorRelation::source &&
                             !(chain_ && chain_->colors == ColorRelation::destination);
   if (!step->isComplete && (losesPalette || beginsToShareColors(inputFormat, step->format, isSmaller)))
     loss = loss + Cost(5000) * area;

@@ -456,7 +456,8 @@ bool StepMaker::chooseColors(const Offer& offer, ChainStep* step) const {
       step->colors = ColorRelation::source;
       return false;
     }
-    step->colors = ColorRelation::destination;
+    // What is in a buffer may go to another destination, with other colours.
+    step->colors = search_.hasEqualColors_ ? ColorRelation::source : ColorRelation::destination;
     return true;
   }
   if (hasSourceDepth) {

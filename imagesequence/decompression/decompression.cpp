@@ -160,8 +160,8 @@ void Decompression::noteDestination() {
 OSErr Decompression::noteClip() {
   Rect shown;
   SectRect(&sequence_->destinationRect, &work_.pixels->bounds, &shown);
-  // What goes through a procedure may land anywhere.
-  if (!sequence_->bits && !(shown == sequence_->destinationRect)) {
+  // What goes through a procedure, or to several screens at once, may land anywhere.
+  if (!sequence_->bits && !sequence_->screens.areSeveral && !(shown == sequence_->destinationRect)) {
     clip_.reset(NewRgn());
     if (!clip_) return memFullErr;
     RectRgn(clip_.get(), &shown);

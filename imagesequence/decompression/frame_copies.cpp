@@ -72,7 +72,7 @@ void copyToDestination(ICMSequence root, const FrameWork& work, const StageBand&
                       static_cast<std::int16_t>(mode & ~0x80), clip, root->bits);
   } else {
     const bool isUncompressed = root->codecType == 'raw ' || root->codecType == formatOf(*buffer);
-    DoCopyBits(buffer, work.pixels, &from, &to, mode, clip, isUncompressed, root->bits);
+    DoCopyBits(buffer, work.pixels, &from, &to, mode, clip, isUncompressed || root->endsInGrevel, root->bits);
   }
   if (shields) SetDAsync(root, false);
 }

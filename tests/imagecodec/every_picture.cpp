@@ -8,6 +8,7 @@
 #include "descriptions.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/owned_world.h"
+#include "host/grevel/simulatedscreen.h"
 #include "host/mirel/owned.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/pixel_copies.h"
@@ -379,6 +380,64 @@ TEST(EveryPicture, ComesOutAsItWentIn) {
       EXPECT_LE(largestDifference(wanted, pixelsOf(shown)), kind.format == 'y420' ? 4 : 1);
     }
   }
+}
+
+// A window that lies on two of them.
+TEST(EveryPicture, IsShownOnSeveralScreens) {
+  constexpr std::int16_t edge = width / 2, right = width + edge;
+  constexpr Rect all{0, 0, height, right};
+  const auto arrange = [&](std::int16_t leftDepth, std::int16_t rightDepth) {
+    const ScreenSetup screens[] = {{{0, 0, height, edge}, leftDepth}, {{0, edge, height, right}, rightDepth}};
+    ASSERT_EQ(ConfigureScreens(screens, 2), noErr);
+  };
+  const auto shown = [&] {
+    Pixels pixels;
+    for (std::int16_t v = 0; v < height; ++v) {
+      for (std::int16_t h = 0; h < width; ++h) {
+        const GDHandle first = GetMainDevice(), screen = h < edge ? first : GetNextDevice(first);
+        GetPixel(*(*screen)->pixMap, h, v, &pixels.emplace_back());
+      }
+    }
+    return pixels;
+  };
+  arrange(32, 32);
+  const CGrafPtr port = NewScreenPort(&all);
+  for (const Kind& kind : kinds) {
+    const Original picture(kind);
+    for (const OSType codec : {'raw ', 'rle ', 'kfrm'}) {
+      SCOPED_TRACE(testing::Message() << kind.name << ", codec " << codec);
+      Compressed image;
+      ASSERT_EQ(compress(picture, codec, &image), noErr);
+      SetGWorld(port, GetMainDevice());
+      EraseRect(&all);
+      EXPECT_EQ(DecompressImage(image.data.data(), image.description, GetPortPixMap(port), &bounds, &bounds,
+                                copyMode, nullptr),
+                noErr);
+      EXPECT_LE(largestDifference(picture.in32Bits(), shown()), kind.format == 'y420' ? 4 : 1);
+    }
+  }
+  // The buffer that both are drawn from has the colours of the first one only.
+  constexpr std::int16_t greys = 40;
+  arrange(8, greys);
+  const Original picture({"8 bits", 8});
+  Compressed image;
+  ASSERT_EQ(compress(picture, 'raw ', &image), noErr);
+  std::vector<Pixels> pictures;
+  for (const std::uint16_t flags : {std::uint16_t{0}, std::uint16_t{frameUsesImageBuffer}}) {
+    SetGWorld(port, GetMainDevice());
+    EraseRect(&all);
+    ICMSequence sequence = nullptr;
+    ASSERT_EQ(DecompressSequenceBegin(&sequence, image.description, port, nullptr, nullptr, nullptr, copyMode,
+                                      nullptr, flags, exact, anyCodec),
+              noErr);
+    EXPECT_EQ(DecompressSequenceFrameS(sequence, image.data.data(),
+                                       static_cast<std::int32_t>(image.data.size()), flags, nullptr, nullptr),
+              noErr);
+    CDSequenceEnd(sequence);
+    pictures.push_back(shown());
+  }
+  EXPECT_LE(largestDifference(pictures[0], pictures[1]), 1);
+  DisposePort(port);
 }
 
 // Video has fewer colours than pixels. In a smaller picture each pixel still has its own.
