@@ -47,7 +47,8 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
   return rest;
 }
 
-bool continues(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
+// Whether both can be one edit: they play nothing, or the media goes on at the same speed.
+bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
   return first.mediaRate == second.mediaRate &&
          second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
@@ -127,7 +128,7 @@ void consolidateEdits_priv(Track track) {
   TrackEditEntry* end = edits;
   std::for_each(edits, edits + (*track)->edits.count, [&](const TrackEditEntry edit) {
     if (edit.trackDuration == 0) return;
-    if (end != edits && continues(track, end[-1], edit)) {
+    if (end != edits && canBeOne(track, end[-1], edit)) {
       end[-1] = joined(end[-1], edit);
     } else {
       *end++ = edit;
@@ -140,7 +141,7 @@ void consolidateEdits_priv(Track track) {
 void consolidateLastEdits(Track track) {
   std::int32_t& count = (*track)->edits.count;
   TrackEditEntry* const end = trackEdits(track) + count;
-  if (count > 1 && end[-2].mediaRate == end[-1].mediaRate && continues(track, end[-2], end[-1])) {
+  if (count > 1 && canBeOne(track, end[-2], end[-1])) {
     end[-2] = joined(end[-2], end[-1]);
     --count;
   }

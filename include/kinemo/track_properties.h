@@ -1,6 +1,14 @@
 // Properties of tracks, as movies have them too. What a track does not know itself, its media handler is
 // asked for: so the handler's properties can be reached through the track.
 //
+// The track's own; (w) can be written:
+//
+//   'trak'  'elng' its language as a tag like "en-US", MRStringRef (w)    'elnL' the same as a locale (w)
+//           bool: 'noex' it is not exported (w)    'txas' it is never chosen by itself (w)
+//           'suff' its video is shown as it is stored, each frame by itself
+//   'visu'  'cldi' 'cadi' 'prdi' 'endi' its size in each aperture mode, FixedPoint (w)
+//           bool: 'nspc' it takes no space (w)     'hamd' it has apertures
+//
 // -2009 for what is no track, -2195 for a property that neither of them has.
 #pragma once
 

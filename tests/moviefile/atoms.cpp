@@ -24,7 +24,7 @@ TEST(Atoms, AreReadByTheFirstEntryOfTheirType) {
       {atom('list', two + two), atomIsSingle, "2", -2002},
       {atom('list', one), atomIsRequired, "1", -2002},
       {atom('list'), atomIsRequired, "", noErr},
-      {atom('list', one + "\0\0"), 0, "1", noErr},
+      {atom('list', one + std::string(2, '\0')), 0, "1", noErr},
       {atom('list', one + number(4) + "two "), 0, "1", -2002},
       // A child that goes past its container belongs to nobody, and what follows the container is found.
       {atom('list', one + number(100) + "two "), 0, "1", noErr},

@@ -27,7 +27,7 @@ void count(Word, OSType, OSType, Word counter) { ++*counter.to<int*>(); }
 
 }  // namespace
 
-// For every row there is, so that a new one needs no test of its own for this.
+// For every row of tracks, so that a new one needs no test of its own for this.
 TEST(Settings, OfATrackAreCopiedComparedUndoneAndStoredAsTheirRowsSay) {
   ASSERT_EQ(EnterMovies(), noErr);
   const Movie movie = NewMovie(newMovieActive);
