@@ -12,7 +12,7 @@ OSErr addDataRef(ComponentInstance media, Handle dataRef, OSType type, std::int1
   MediaGetDataRefBlobCount(media, &before);
   auto error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, dataRef, type));
   MediaGetDataRefBlobCount(media, &after);
-  if (error != noErr || after > before || !dataForkOf(media, *index)) return error;
+  if (error != noErr || after > before || !dataSourceOf(media, *index)) return error;
   OwnedHandle unique;
   error = QRMemPtrToHand(&before, unique.out(), sizeof before);
   if (error == noErr) error = static_cast<OSErr>(MediaAddDataRefBlob(media, index, unique, type));
@@ -26,16 +26,16 @@ OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance
   OSType type = 0;
   const auto error = static_cast<OSErr>(MediaGetDataRefBlob(from, index, dataRef.out(), &type, nullptr));
   if (error != noErr) return error;
-  const std::int16_t fork = dataForkOf(from, index);
-  if (!fork) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
+  const std::int32_t source = dataSourceOf(from, index);
+  if (!source) return static_cast<OSErr>(MediaAddDataRefBlob(to, there, dataRef, type));
   std::int16_t count = 0;
   MediaGetDataRefBlobCount(to, &count);
   for (std::int16_t i = 1; i <= count; ++i) {
-    if (dataForkOf(to, i) == fork) {
+    if (dataSourceOf(to, i) == source) {
       *there = i;
       return noErr;
     }
   }
   if (const OSErr failed = addDataRef(to, dataRef, type, there)) return failed;
-  return dataForkOf(to, *there) == fork ? OSErr{noErr} : readFromFork(to, *there, fork);
+  return dataSourceOf(to, *there) == source ? OSErr{noErr} : readFromSource(to, *there, source);
 }

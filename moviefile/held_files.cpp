@@ -9,40 +9,42 @@
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
-#include "moviefile/files/open_files.h"
 
-std::int16_t dataForkOf(ComponentInstance media, std::int16_t index) {
+std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index) {
   OSType type = 0;
   ComponentInstance data = nullptr;
-  std::int16_t fork = 0;
-  const bool isOpen =
+  std::int32_t source = 0;
+  const bool isKnown =
       MediaGetDataRefBlob(media, index, nullptr, &type, nullptr) == noErr &&
       (type == 'alis' || type == 'url ') && MediaGetDataHandler(media, index, &data) == noErr &&
-      KMGetComponentProperty(data, 'dhlr', dataHandlerFork, sizeof fork, &fork, nullptr) == noErr;
-  return isOpen ? fork : std::int16_t{0};
+      KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr) == noErr;
+  return isKnown ? source : 0;
 }
 
-OSErr readFromFork(ComponentInstance media, std::int16_t index, std::int16_t fork) {
+static OSErr readFrom(ComponentInstance data, std::int32_t source) {
+  return static_cast<OSErr>(KMSetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source));
+}
+OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source) {
   ComponentInstance data = nullptr;
   const auto error = static_cast<OSErr>(MediaGetDataHandler(media, index, &data));
-  return error != noErr
-             ? error
-             : static_cast<OSErr>(KMSetComponentProperty(data, 'dhlr', dataHandlerFork, sizeof fork, &fork));
+  return error != noErr ? error : readFrom(data, source);
 }
 
 HeldFiles::HeldFiles(Movie movie) {
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
     const ComponentInstance handler = (*media)->handler;
-    const std::int16_t fork = dataForkOf(handler, index);
-    File file{(*(*media)->track)->trackID, index, fork, {}, 0};
-    if (!fork || MediaGetDataRefBlob(handler, index, file.dataRef.out(), &file.type, nullptr) != noErr)
-      return;
-    files_.push_back(std::move(file));
-    if (DKOpenAgain_priv(fork) != noErr) files_.pop_back();
+    File file{(*(*media)->track)->trackID, index, dataSourceOf(handler, index), {}, {}, 0};
+    ComponentInstance data = nullptr;
+    ComponentDescription kind{};
+    const bool isHeld =
+        file.source != 0 &&
+        MediaGetDataRefBlob(handler, index, file.dataRef.out(), &file.type, nullptr) == noErr &&
+        MediaGetDataHandler(handler, index, &data) == noErr &&
+        GetComponentInfo(data, &kind, nullptr) == noErr &&
+        OpenAComponent(Word(kind.flagsMask).to<Component>(), file.reader.out()) == noErr &&
+        readFrom(file.reader, file.source) == noErr;
+    if (isHeld) files_.push_back(std::move(file));
   });
-}
-HeldFiles::~HeldFiles() {
-  for (const File& each : files_) DKClose_priv(each.fork);
 }
 
 bool HeldFiles::giveTo(Media media, std::int16_t index) const {
@@ -51,5 +53,5 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
       files_, [&](const File& each) { return each.trackID == trackID && each.index == index; });
   const ComponentInstance handler = (*media)->handler;
   return file != files_.end() && MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
-         readFromFork(handler, index, file->fork) == noErr;
+         readFromSource(handler, index, file->source) == noErr;
 }

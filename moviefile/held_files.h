@@ -1,4 +1,5 @@
-// The files that media read: which they are, and that they stay the same whatever becomes of their names.
+// The files that media read, here and from servers: which they are, and that they stay the same whatever
+// becomes of their names.
 #pragma once
 
 #include <vector>
@@ -7,19 +8,17 @@
 #include "host/memory.h"
 #include "kinemo/types.h"
 
-// The fork (kinemo/files.h) of a file that a media reads; 0 when it reads none, or cannot find it.
-std::int16_t dataForkOf(ComponentInstance media, std::int16_t index);
-// Lets the media read from that fork. Its data reference stays as it is.
-OSErr readFromFork(ComponentInstance media, std::int16_t index, std::int16_t fork);
+// What a media reads (dataHandlerSource in kinemo/own_plug_ins/media_copies.h); 0 when that is no file, or not
+// found.
+std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
+// Lets the media read that. Its data reference stays as it is.
+OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
 
 // The files of a movie that was stored by their names. They stay open for those who read what was stored, so
 // that these find what was there at that time.
 class HeldFiles {
  public:
   explicit HeldFiles(Movie movie);
-  ~HeldFiles();
-  HeldFiles(const HeldFiles&) = delete;
-  HeldFiles& operator=(const HeldFiles&) = delete;
 
   // Lets a media of the movie that is being read have its file. False when there is none for it.
   bool giveTo(Media media, std::int16_t index) const;
@@ -27,7 +26,9 @@ class HeldFiles {
  private:
   struct File {
     std::int32_t trackID;
-    std::int16_t index, fork;
+    std::int16_t index;
+    std::int32_t source;
+    OwnedInstance reader;  // holds it
     OwnedHandle dataRef;
     OSType type;
   };

@@ -72,7 +72,7 @@ OSErr DataFile::openAt(const FSRef& file, std::uint32_t permission, std::int16_t
                                 0);
 }
 OSErr DataFile::openForReading() { return open(readOnly, &reader_); }
-OSErr DataFile::getFork(std::int16_t* fork) {
+OSErr DataFile::getFork(std::int32_t* fork) {
   const OSErr error = openForReading();
   *fork = reader_;
   return error;

@@ -22,7 +22,7 @@ class DataFile {
   OSErr openForReading();
   // The fork that it reads from. Another data file can take it over: both have the same file then, whatever
   // became of its name.
-  OSErr getFork(std::int16_t* fork);
+  OSErr getFork(std::int32_t* fork);
   OSErr takeFork(std::int16_t fork);
   OSErr openForWriting();
   OSErr closeForReading();

@@ -142,20 +142,21 @@ OSErr setFileType(DataFile* file, OSType type) {
 OSErr getProperty(DataFile* file, OSType propertyClass, OSType property, Size room, Word value,
                   std::uint32_t* used) {
   if (!value) return paramErr;
-  const bool isFork = property == dataHandlerFork;
+  const bool isFork = property == dataHandlerSource;
   if (propertyClass != 'dhlr' || (property != 'volf' && !isFork)) return noSuchProperty;
-  const std::uint32_t size = isFork ? sizeof(std::int16_t) : sizeof(std::uint32_t);
+  constexpr std::uint32_t size = sizeof(std::uint32_t);
   if (room < static_cast<Size>(size)) return bufferTooSmall;
   if (used) *used = size;
-  if (isFork) return file->getFork(value.to<std::int16_t*>());
+  if (isFork) return file->getFork(value.to<std::int32_t*>());
   constexpr std::uint32_t renamesFiles = 0x12, exchangesFiles = 0x20;
   *value.to<std::uint32_t*>() = renamesFiles | exchangesFiles;
   return noErr;
 }
 OSErr setProperty(DataFile* file, OSType propertyClass, OSType property, Size size,
-                  const std::int16_t* value) {
-  if (propertyClass != 'dhlr' || property != dataHandlerFork) return noSuchProperty;
-  return value && size == sizeof *value ? file->takeFork(*value) : OSErr{paramErr};
+                  const std::int32_t* value) {
+  if (propertyClass != 'dhlr' || property != dataHandlerSource) return noSuchProperty;
+  const bool isFork = value && size == sizeof *value && *value > 0 && *value <= INT16_MAX;
+  return isFork ? file->takeFork(static_cast<std::int16_t>(*value)) : OSErr{paramErr};
 }
 
 constexpr std::array ownOperations = {

@@ -50,20 +50,27 @@ bool Arrival::isWanted() {
   return !isOver_;
 }
 
-bool Arrival::join() {
+bool Arrival::join(bool opensFilm) {
   {
     const std::lock_guard hold(lock);
     const bool isFirst = readers_ == 0 && leftAt_ == 0;
     if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
     ++readers_;
+    openings_ += opensFilm;
   }
   readersChanged_.signal();
   return true;
 }
 
-void Arrival::leave() {
+std::shared_ptr<const KeptData> Arrival::wholeInUse() const {
+  const std::lock_guard hold(lock);
+  return readers_ > 0 && openings_ == 0 ? whole : nullptr;
+}
+
+void Arrival::leave(bool opensFilm) {
   {
     const std::lock_guard hold(lock);
+    openings_ -= opensFilm;
     if (error != noErr && heardAt_ == 0) heardAt_ = HostNanoseconds();
     if (--readers_ > 0) return;
     leftAt_ = HostNanoseconds();

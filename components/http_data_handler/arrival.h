@@ -18,13 +18,14 @@
 struct Arrival {
   std::string url;
   Route route;
-  std::shared_ptr<const KeptData> kept;  // of an earlier time
+  std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
   const std::uint64_t begunAt = HostNanoseconds();
 
   // Guarded by the lock.
   mutable std::mutex lock;
   mutable std::condition_variable changed;
   std::shared_ptr<const ArrivingFile> file;
+  std::shared_ptr<const KeptData> whole;  // when all is there
   Stretches there;
   std::int64_t received = 0, size = -1;  // received: without a gap from the beginning on; size -1: not known
   std::int64_t taken = 0;                // all bytes
@@ -58,8 +59,10 @@ struct Arrival {
   // Those of the last reader that has any count for all.
   void take(const Wishes& reader);
   // False: it is too old, a new one must be begun.
-  bool join();
-  void leave();
+  bool join(bool opensFilm);
+  // What a film has that was opened earlier. NULL while it comes, and as long as somebody is opening it.
+  std::shared_ptr<const KeptData> wholeInUse() const;
+  void leave(bool opensFilm);
   // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
   // was left before it had all lives on for some seconds, then and each time that it is left again. So does
   // an error that nobody has heard yet. Then it is remembered for one second, since one call often asks
@@ -77,7 +80,7 @@ struct Arrival {
  private:
   std::uint64_t wantedUntil() const;
 
-  int readers_ = 0;
+  int readers_ = 0, openings_ = 0;
   bool livesOn_ = false, isOver_ = false;
   std::uint64_t leftAt_ = 0, endedAt_ = 0, heardAt_ = 0;  // heardAt_: the error
   std::int64_t takenWhenLeft_ = 0;

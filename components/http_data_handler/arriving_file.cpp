@@ -25,7 +25,14 @@ OSErr ArrivingFile::make(std::shared_ptr<ArrivingFile>* made) {
   return noErr;
 }
 
-ArrivingFile::ArrivingFile(int file) : file_(file), reserve_(freeRoom() / 10) {}
+namespace {
+std::int32_t nextNumber() {
+  static std::atomic<std::int32_t> last = INT16_MAX;
+  return ++last;
+}
+}  // namespace
+
+ArrivingFile::ArrivingFile(int file) : file_(file), number_(nextNumber()), reserve_(freeRoom() / 10) {}
 ArrivingFile::~ArrivingFile() { close(file_); }
 
 std::int64_t ArrivingFile::freeRoom() const {

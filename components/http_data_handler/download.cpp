@@ -1,7 +1,8 @@
 #include "download.h"
 
-#include <map>
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "arrival.h"
 #include "host/system.h"
@@ -10,12 +11,34 @@
 namespace {
 
 struct Downloads {
+  // The last one for which this is so.
+  template <typename Condition>
+  std::shared_ptr<Arrival> find(Condition isSo) {
+    std::erase_if(all, [](const auto& each) { return each.expired(); });
+    for (auto each = all.rbegin(); each != all.rend(); ++each) {
+      if (std::shared_ptr<Arrival> found = each->lock(); found && isSo(*found)) return found;
+    }
+    return nullptr;
+  }
+  std::shared_ptr<Arrival> find(const std::string& url) {
+    return find([&](const Arrival& each) { return each.url == url; });
+  }
+
   std::mutex lock;
-  std::map<std::string, std::weak_ptr<Arrival>> byAddress;
+  std::vector<std::weak_ptr<Arrival>> all;
 };
 Downloads& downloads() {
-  static auto& all = *new Downloads;
-  return all;
+  static auto& made = *new Downloads;
+  return made;
+}
+
+std::int32_t dataOf(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.file->number();
+}
+bool hasFailed(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.error != noErr;
 }
 
 struct Work {
@@ -40,11 +63,11 @@ void receive(Word parameter) {
 OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
                       std::unique_ptr<Download>* begun) {
   const std::lock_guard hold(downloads().lock);
-  std::erase_if(downloads().byAddress, [](const auto& each) { return each.second.expired(); });
-  std::weak_ptr<Arrival>& known = downloads().byAddress[url];
-  if (std::shared_ptr<Arrival> found = known.lock(); found && found->join()) {
+  std::shared_ptr<Arrival> found = downloads().find(url);
+  const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
+  if (found && !old && found->join(wishes.isNew)) {
     found->take(wishes);
-    begun->reset(new Download(std::move(found)));
+    begun->reset(new Download(std::move(found), wishes.isNew));
     return noErr;
   }
   auto work = std::make_unique<Work>();
@@ -52,20 +75,34 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   const auto arrival = work->arrival = std::make_shared<Arrival>();
   arrival->url = url;
   arrival->route = route;
-  arrival->kept = findKeptDownload(url);
+  arrival->kept = old ? old : findKeptDownload(url);
   arrival->file = work->file;
   arrival->wishes = wishes;
-  arrival->join();
-  std::unique_ptr<Download> download(new Download(arrival));
+  arrival->join(wishes.isNew);
+  std::unique_ptr<Download> download(new Download(arrival, wishes.isNew));
   const auto renew = [](Word parameter) { parameter.to<Work*>()->arrival->renew(); };
   if (StartServiceThread(receive, work.get(), renew) != noErr) return memFullErr;
   work.release();
-  known = arrival;
+  downloads().all.push_back(arrival);
   *begun = std::move(download);
   return noErr;
 }
 
-Download::~Download() { arrival_->leave(); }
+std::unique_ptr<Download> Download::partIn(std::shared_ptr<Arrival> found) {
+  const bool isThere = found && found->join(false);
+  return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
+}
+std::unique_ptr<Download> Download::join(const std::string& url) {
+  const std::lock_guard hold(downloads().lock);
+  std::shared_ptr<Arrival> found = downloads().find(url);
+  return found && !hasFailed(*found) ? partIn(std::move(found)) : nullptr;
+}
+std::unique_ptr<Download> Download::join(std::int32_t data) {
+  const std::lock_guard hold(downloads().lock);
+  return partIn(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
+}
+
+Download::~Download() { arrival_->leave(opensFilm_); }
 void Download::take(const Wishes& wishes) const { arrival_->take(wishes); }
 
 Download::Progress Download::progress() const {
@@ -73,6 +110,12 @@ Download::Progress Download::progress() const {
   const std::lock_guard hold(now.lock);
   return {now.received, now.size,     now.hasAnswered, now.hasEnded,
           now.error,    now.mimeType, now.source,      now.speed.now(HostNanoseconds())};
+}
+
+std::int32_t Download::data() const { return dataOf(*arrival_); }
+bool Download::isReplaced() const {
+  const std::lock_guard hold(arrival_->lock);
+  return arrival_->file->isReplaced;
 }
 
 Download::Measurement Download::measure() const {

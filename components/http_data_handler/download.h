@@ -16,6 +16,10 @@ class Download {
   // Those who want the same address at the same time, or soon after a download was left halfway, share it.
   static OSErr begin(const std::string& url, const Route& route, const Wishes& wishes,
                      std::unique_ptr<Download>* begun);
+  // A part in what somebody else has begun: the last one of the address, unless it has failed, or the one that
+  // has this data. NULL when there is none.
+  static std::unique_ptr<Download> join(const std::string& url);
+  static std::unique_ptr<Download> join(std::int32_t data);
   void take(const Wishes& wishes) const;
   ~Download();
   Download(const Download&) = delete;
@@ -33,6 +37,11 @@ class Download {
     std::int64_t bytesPerSecond = 0;
   };
   Progress progress() const;
+
+  // See dataHandlerSource in kinemo/own_plug_ins/media_copies.h.
+  std::int32_t data() const;
+  // Whether the address has something else by now, as far as anybody has asked.
+  bool isReplaced() const;
 
   // How fast it is, as far as it can be told.
   struct Measurement {
@@ -57,6 +66,9 @@ class Download {
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
 
  private:
-  explicit Download(std::shared_ptr<Arrival> arrival) : arrival_(std::move(arrival)) {}
+  Download(std::shared_ptr<Arrival> arrival, bool opensFilm)
+      : arrival_(std::move(arrival)), opensFilm_(opensFilm) {}
+  static std::unique_ptr<Download> partIn(std::shared_ptr<Arrival> found);
   const std::shared_ptr<Arrival> arrival_;
+  const bool opensFilm_;
 };

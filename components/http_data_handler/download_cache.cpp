@@ -34,13 +34,12 @@ std::int64_t downloadCacheSize() {
   return cache().room;
 }
 
-void keepDownload(KeptData data) {
-  if (data.validator.empty()) return;
-  const auto made = std::make_shared<const KeptData>(std::move(data));
+void keepDownload(const std::shared_ptr<const KeptData>& data) {
+  if (data->validator.empty()) return;
   const std::lock_guard hold(cache().lock);
-  if (made->size > cache().room) return;
-  std::erase_if(cache().kept, [&](const auto& each) { return each->url == made->url; });
-  cache().kept.push_back(made);
+  if (data->size > cache().room) return;
+  std::erase_if(cache().kept, [&](const auto& each) { return each->url == data->url; });
+  cache().kept.push_back(data);
   cache().makeRoom();
 }
 

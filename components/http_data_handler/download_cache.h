@@ -19,6 +19,6 @@ void setDownloadCacheSize(std::int64_t bytes);
 std::int64_t downloadCacheSize();
 
 // Takes the place of what was kept of this address, and of the oldest others when there is no more room.
-void keepDownload(KeptData data);
+void keepDownload(const std::shared_ptr<const KeptData>& data);
 // NULL when nothing is kept of the address.
 std::shared_ptr<const KeptData> findKeptDownload(const std::string& url);

@@ -18,6 +18,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/streaming_preferences.h"
 #include "shared/storage.h"
 #include "shared/transfers.h"
@@ -80,6 +81,13 @@ struct RemoteData {
     return noErr;
   }
 
+  // What somebody else in this process reads, whatever the address has.
+  OSErr readFrom(std::int32_t source) {
+    download = Download::join(source);
+    return download ? OSErr{noErr} : OSErr{fnfErr};
+  }
+  bool isReplaced() const { return download && download->isReplaced(); }
+
   // Whether the request can be answered without waiting.
   bool isReady(const Transfer& transfer) {
     if (begin() != noErr) return true;
@@ -102,6 +110,21 @@ using Calls = Transfers<RemoteData>;
 
 // --- The data reference
 
+// Stands behind the text of a reference to data that its address has no more. It counts in this process only.
+struct SourceMark {
+  Big<OSType> type;
+  Big<std::int32_t> source;
+};
+// 0 without one.
+std::int32_t sourceMarkedIn(Handle reference) {
+  SourceMark mark;
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(reference));
+  const std::size_t text = strnlen(*reference, size) + 1;
+  if (text + sizeof mark != size) return 0;
+  std::memcpy(&mark, *reference + text, sizeof mark);
+  return mark.type == dataHandlerSource ? +mark.source : 0;
+}
+
 bool isRemote(MRURLRef url) {
   return hasScheme(url, MRLiteral("http")) || hasScheme(url, MRLiteral("https"));
 }
@@ -119,13 +142,20 @@ OSErr canUseDataRef(RemoteData*, Handle reference, std::uint32_t* abilities) {
   return noErr;
 }
 
+// What others read there now is meant, also when the address has something else before this one reads.
 OSErr take(RemoteData* data, const URL& url) {
   if (!isRemote(url)) return unresolvedDataRef;
-  data->download.reset();
   data->url = textOf(url);
+  data->download.reset();
+  if (data->wishes.isNew) return data->begin();  // before anybody else who has a part in the opening
+  data->download = Download::join(data->url);
   return noErr;
 }
-OSErr setDataRef(RemoteData* data, Handle reference) { return take(data, parseReference(reference)); }
+OSErr setDataRef(RemoteData* data, Handle reference) {
+  const OSErr error = take(data, parseReference(reference));
+  const std::int32_t source = error == noErr && !data->wishes.isNew ? sourceMarkedIn(reference) : 0;
+  return source > 0 ? data->readFrom(source) : error;
+}
 OSErr setDataRefWithAnchor(RemoteData* data, Handle anchor, OSType type, Handle reference) {
   return type == 'url ' ? take(data, parseReference(reference, parseReference(anchor))) : unresolvedDataRef;
 }
@@ -140,12 +170,22 @@ OSErr getDataRefAsType(RemoteData* data, OSType type, Handle* reference) {
 OSErr compareDataRef(RemoteData* data, Handle reference, bool* isSame) {
   if (!isSame) return paramErr;
   const URL url = parseReference(reference);
-  *isSame = url && textOf(url) == data->url;
+  *isSame = url && textOf(url) == data->url && !data->isReplaced();
   return noErr;
 }
-OSErr resolveDataRef(RemoteData*, Handle reference, bool* isChanged, bool) {
+// Others in this process find the same data by it.
+OSErr resolveDataRef(RemoteData* data, Handle reference, bool* isChanged, bool) {
   if (isChanged) *isChanged = false;
-  return isRemote(parseReference(reference)) ? OSErr{noErr} : unresolvedDataRef;
+  if (!isRemote(parseReference(reference))) return unresolvedDataRef;
+  if (!data->isReplaced() || sourceMarkedIn(reference) > 0) return noErr;
+  const SourceMark mark{dataHandlerSource, data->download->data()};
+  const std::size_t text = data->url.size() + 1;
+  const OSErr error = QRMemSetHandleSize(reference, static_cast<Size>(text + sizeof mark));
+  if (error != noErr) return error;
+  std::memcpy(*reference, data->url.c_str(), text);
+  std::memcpy(*reference + text, &mark, sizeof mark);
+  if (isChanged) *isChanged = true;
+  return noErr;
 }
 
 // --- Reading
@@ -246,10 +286,20 @@ OSErr getSource(RemoteData* data, Size room, void* value, std::uint32_t* used) {
   return QRMemPtrToHand(source.c_str(), static_cast<Handle*>(value), static_cast<Size>(source.size()) + 1);
 }
 
+OSErr getSourceNumber(const RemoteData* data, Size room, void* value, std::uint32_t* used) {
+  const std::int32_t source = data->download ? data->download->data() : 0;
+  if (room < static_cast<Size>(sizeof source)) return bufferTooSmall;
+  std::memcpy(value, &source, sizeof source);
+  if (used) *used = sizeof source;
+  return noErr;
+}
+
 // The cache serves the whole process.
 OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size room, void* value,
                   std::uint32_t* used) {
   if (propertyClass == 'inet' && property == 'from') return getSource(data, room, value, used);
+  if (propertyClass == 'dhlr' && property == dataHandlerSource)
+    return getSourceNumber(data, room, value, used);
   const std::int64_t size = downloadCacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;
@@ -258,21 +308,33 @@ OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size 
   return noErr;
 }
 OSErr setProperty(RemoteData* data, OSType propertyClass, OSType property, Size given, const void* value) {
-  const bool isWait = propertyClass == 'netw' && property == 'srto';
-  if (isWait || (propertyClass == 'cach' && property == 'pers')) {
-    Wishes& wishes = data->wishes;
-    if (given != static_cast<Size>(isWait ? sizeof wishes.secondsToWait : 1)) return badPropertySize;
-    if (isWait) std::memcpy(&wishes.secondsToWait, value, sizeof wishes.secondsToWait);
-    if (!isWait) wishes.isKept = *static_cast<const std::uint8_t*>(value) != 0;
-    if (data->download) data->download->take(wishes);
-    return noErr;
-  }
+  Wishes& wishes = data->wishes;
+  std::int32_t source = 0;
   std::int64_t size = 0;
-  if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
-  if (given != static_cast<Size>(sizeof size)) return badPropertySize;
-  std::memcpy(&size, value, sizeof size);
-  setDownloadCacheSize(size);
-  return noErr;
+  std::uint8_t flag = 0;
+  const auto take = [&](auto* taken) {
+    if (given != static_cast<Size>(sizeof *taken)) return OSErr{badPropertySize};
+    std::memcpy(taken, value, sizeof *taken);
+    return OSErr{noErr};
+  };
+  OSErr error = noSuchProperty;
+  if (propertyClass == 'netw' && property == 'srto') {
+    error = take(&wishes.secondsToWait);
+  } else if (propertyClass == 'cach' && property == 'pers') {
+    error = take(&flag);
+    if (error == noErr) wishes.isKept = flag != 0;
+  } else if (propertyClass == 'dhlr' && property == dataHandlerOpensAnew) {
+    error = take(&flag);
+    if (error == noErr) wishes.isNew = flag != 0;
+  } else if (propertyClass == 'dhlr' && property == dataHandlerSource) {
+    error = take(&source);
+    if (error == noErr) error = data->readFrom(source);
+  } else if (propertyClass == 'dhlr' && property == 'dcsm') {
+    error = take(&size);
+    if (error == noErr) setDownloadCacheSize(size);
+  }
+  if (error == noErr && data->download) data->download->take(wishes);
+  return error;
 }
 
 OSErr setInfo(RemoteData* data, OSType what, const BandwidthTestParameters* parameters) {

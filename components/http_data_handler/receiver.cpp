@@ -16,7 +16,7 @@ constexpr std::uint64_t longestSilence = 15 * second;
 Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
     : arrival_(arrival), file_(std::move(file)), requests_(arrival.route) {
   known_.url = known_.firstURL = arrival.url;
-  known_.isKept = arrival.kept != nullptr;
+  known_.isKept = arrival.kept && !arrival.kept->validator.empty();
 }
 
 OSErr Receiver::run() {
@@ -128,6 +128,8 @@ bool Receiver::waitToAskAgain(bool somebodyAnswers) {
 bool Receiver::begin(const AnswerHead& head) {
   byteAt_ = HostNanoseconds();
   meaning_ = meaningOf(head, known_);
+  const bool isOther = meaning_.kind == AnswerMeaning::take || meaning_.kind == AnswerMeaning::refuse;
+  if (arrival_.kept && isOther) arrival_.kept->file->isReplaced = true;
   if (meaning_.kind == AnswerMeaning::useKept) useKept();
   if (meaning_.kind == AnswerMeaning::allIsThere) finish();
   if (meaning_.kind != AnswerMeaning::take) return false;
@@ -158,11 +160,13 @@ void Receiver::beginData(const AnswerHead& head) {
 void Receiver::useKept() {
   isWhole_ = true;
   const KeptData& kept = *arrival_.kept;
+  kept.file->isReplaced = false;
   arrival_.change([&] {
     arrival_.file = kept.file;
     arrival_.add(0, kept.size);
     arrival_.mimeType = kept.mimeType;
     arrival_.source = kept.source;
+    arrival_.whole = arrival_.kept;
     arrival_.end(noErr);
   });
 }
@@ -171,9 +175,12 @@ void Receiver::useKept() {
 void Receiver::finish(std::int64_t start, std::int64_t end) {
   isWhole_ = true;
   const std::int64_t size = arrival_.taken + end - start;
-  if (wishes().isKept) keepDownload({arrival_.url, known_.url, type_, known_.validator, size, file_});
+  const auto whole = std::make_shared<const KeptData>(
+      KeptData{arrival_.url, known_.url, type_, known_.validator, size, file_});
+  if (wishes().isKept) keepDownload(whole);
   arrival_.change([&] {
     arrival_.add(start, end);
+    arrival_.whole = whole;
     arrival_.end(noErr);
   });
 }

@@ -41,12 +41,13 @@ OSErr MediaData::get(std::int16_t index, Handle* copy, OSType* type, std::uint32
 
 namespace {
 
-// Only files are renamed; looking for other data can take long.
 bool isFile(Handle dataRef, OSType type) {
   constexpr std::string_view scheme = "file:";
   const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
   return type == 'alis' || (type == 'url ' && std::string_view(*dataRef, size).starts_with(scheme));
 }
+// Files are renamed and replaced, on servers too.
+bool canMove(OSType type) { return type == 'alis' || type == 'url '; }
 
 }  // namespace
 
@@ -57,7 +58,7 @@ OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std:
   if (type) *type = ownType;
   const Place& found = *place(index);
   bool changed = false;
-  if (copy && *copy && isFile(*copy, ownType) && ComponentInstance{found.handler} &&
+  if (copy && *copy && canMove(ownType) && ComponentInstance{found.handler} &&
       !(found.attributes & dataRefWasNotResolved)) {
     DataHResolveDataRef(found.handler, *copy, &changed, true);
   }
@@ -83,9 +84,8 @@ bool MediaData::needsCopy(std::int16_t index) const {
   if (type == 'hndl') return true;
   const Place& found = *place(index);
   bool leadsThere = true;
-  return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) &&
-         isFile(dataRef, type) && DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr &&
-         !leadsThere;
+  return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) && canMove(type) &&
+         DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr && !leadsThere;
 }
 
 OSErr MediaData::flush(std::int16_t index) {
@@ -186,18 +186,18 @@ OSErr MediaData::open(Handle dataRef, OSType type, ComponentInstance* instance) 
   return error == unresolvedDataRef ? openUnresolved(dataRef, type, instance) : error;
 }
 
+void MediaData::holdFile(std::int16_t index) {
+  Place* const one = place(index);
+  OwnedHandle dataRef;
+  OSType type = 0;
+  if (!one || ComponentInstance{one->handler} || one->attributes & dataRefWasNotResolved ||
+      get(index, dataRef.out(), &type, nullptr) != noErr || !canMove(type))
+    return;
+  OwnedInstance opened;
+  if (openFound(dataRef, type, opened.out()) == noErr) one->handler = std::move(opened);
+}
 void MediaData::holdFiles() {
-  for (std::int16_t index = 1; index <= count(); ++index) {
-    Place& one = *place(index);
-    OwnedHandle dataRef;
-    OSType type = 0;
-    if (ComponentInstance{one.handler} || one.attributes & dataRefWasNotResolved ||
-        get(index, dataRef.out(), &type, nullptr) != noErr || type != 'alis') {
-      continue;
-    }
-    OwnedInstance opened;
-    if (openFound(dataRef, type, opened.out()) == noErr) one.handler = std::move(opened);
-  }
+  for (std::int16_t index = 1; index <= count(); ++index) holdFile(index);
 }
 
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {

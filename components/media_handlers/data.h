@@ -45,6 +45,7 @@ class MediaData {
 
   // Files that are there stay the media's, also when they are renamed before anything is read.
   void holdFiles();
+  void holdFile(std::int16_t index);
 
   // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the
   // media's.

@@ -1,6 +1,7 @@
 // Data references, data handlers and chunks.
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "handler.h"
@@ -35,8 +36,15 @@ OSErr getDataRefCount(MediaHandler* handler, std::int16_t* count) {
   return noErr;
 }
 
+// A file of this machine may be yet to be made; what lies on a server is there.
 OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OSType type) {
-  return handler->data().add(dataRef, type, index);
+  std::int16_t added = 0;
+  const OSErr error = handler->data().add(dataRef, type, &added);
+  store(index, added);
+  if (error != noErr || type != 'url ') return error;
+  const std::string_view url(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+  if (url.starts_with("http")) handler->data().holdFile(added);
+  return noErr;
 }
 
 OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type, bool* same) {

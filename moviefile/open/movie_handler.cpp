@@ -4,6 +4,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/work_context.h"
 #include "movie/records.h"
 #include "moviefile/security_policy.h"
@@ -13,6 +14,8 @@ OSErr openMovieHandler(Handle dataRef, OSType type, const MovieCreationOptions* 
   Component component = nullptr;
   if (chooseDataHandler(dataRef, type, dataRefCanRead, &component) != noErr) return noHandlerFound;
   if (const OSErr error = OpenAComponent(component, handler->out())) return error;
+  constexpr std::uint8_t isNew = 1;
+  KMSetComponentProperty(*handler, 'dhlr', dataHandlerOpensAnew, sizeof isNew, &isNew);
   const KMWorkContext context = options ? options->workContext : nullptr;
   if (context) {
     std::uint8_t caches = 1;

@@ -55,8 +55,8 @@ OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t i
   ComponentInstance source = nullptr, destination = nullptr;
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
   // Its name may lead to another file by now.
-  const std::int16_t fork = dataForkOf(from, index);
-  if (fork && readFromFork(to, index, fork) == noErr) {
+  const std::int32_t read = dataSourceOf(from, index);
+  if (read && readFromSource(to, index, read) == noErr) {
     MediaSetDataRefBlobAttributes(to, index, 0);
     return noErr;
   }

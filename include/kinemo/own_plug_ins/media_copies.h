@@ -35,7 +35,12 @@ inline constexpr OSType mediaDataCopies = 'dcps';
 // name: who reads what is stored takes the data from this media.
 inline constexpr OSType mediaDataIsStoredIn = 'dcpy';
 
-// A property of class 'dhlr' that data handlers for files have: the fork (kinemo/files.h) that the handler
-// reads from, an std::int16_t. One that is set to it reads from the same file, also when that has no name any
-// more.
-inline constexpr OSType dataHandlerFork = 'fork';
+// A property of class 'dhlr' that data handlers have whose data can be replaced while they read it: an
+// std::int32_t that nothing else in this process has. For a file it is the number of the fork
+// (kinemo/files.h), for other data one above INT16_MAX; 0 when nothing is known of the data yet. A handler that
+// is set to it reads the same data, whatever its data reference leads to by now.
+inline constexpr OSType dataHandlerSource = 'srce';
+
+// Set before the data reference, to a byte other than 0: the handler is for a new movie. What others still
+// have open of an earlier time is not good enough.
+inline constexpr OSType dataHandlerOpensAnew = 'anew';

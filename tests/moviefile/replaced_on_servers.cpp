@@ -1,0 +1,144 @@
+// Films that are replaced on their server while somebody has them open. Whoever opens one anew gets what is
+// there now; what is open, and every part that was copied from it, stays as it was.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/editing/film.h"
+#include "tests/support/server.h"
+
+namespace {
+
+class ReplacedOnServers : public testing::Test {
+ protected:
+  ReplacedOnServers() {
+    EnterMovies();
+    server.answer("/film.mov", [this](const std::string& request) {
+      if (!tag.empty() && request.find("If-None-Match: " + tag) != request.npos) return Page{"", "", 304};
+      return Page{film, "video/x-kinemo", 200, tag.empty() ? "" : "ETag: " + tag + "\r\n"};
+    });
+  }
+  ~ReplacedOnServers() override { ExitMovies(); }
+
+  // From now on the server has another film, which has other colours at the old places.
+  void put(const std::string& frames, const std::string& newTag) {
+    const Film made(frames);
+    const Movie copy = NewMovie(0);
+    InsertMovieSegment(made, copy, 0, GetMovieDuration(made), 0);
+    film = storedForServers(copy, "made.mov");
+    std::filesystem::remove(pathOf("made.mov"));
+    tag = newTag;
+  }
+  Movie open() const {
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef("/film.mov"), 'url '),
+              noErr);
+    return movie;
+  }
+  static std::string seen(Movie movie) {
+    const Film screen;
+    EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
+    return screen.plays();
+  }
+
+  Server server;
+  std::string film, tag;
+};
+
+// A new movie whose samples lie where those of the other one lie.
+Movie madeByReferences(Movie from) {
+  const Media source = GetTrackMedia(GetMovieIndTrack(from, 1));
+  OwnedHandle dataRef;
+  OSType type = 0;
+  EXPECT_EQ(GetMediaDataRef(source, 1, dataRef.out(), &type, nullptr), noErr);
+  const Movie movie = NewMovie(0);
+  const Track track = NewMovieTrack(movie, 1 << 16, 1 << 16, 0);
+  const Media media = NewTrackMedia(track, 'vide', GetMediaTimeScale(source), nullptr, 0);
+  std::int16_t index = 0;
+  EXPECT_EQ(AddMediaDataRef(media, &index, dataRef, type), noErr);
+  const OwnedHandle description(NewHandle(0));
+  const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  SampleRefRecord references[8];
+  std::int32_t count = 0;
+  EXPECT_EQ(GetMediaSampleReferences64(source, 0, nullptr, sample, nullptr, 8, &count, references), noErr);
+  (*sample)->dataRefIndex = index;
+  EXPECT_EQ(AddMediaSampleReferences64(media, sample, count, references, nullptr), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, GetMediaDuration(media), 0x10000), noErr);
+  return movie;
+}
+
+}  // namespace
+
+TEST_F(ReplacedOnServers, AreOpenedAsTheyAreNow) {
+  for (const std::string mark : {"", "\"1"}) {
+    const auto version = [&](char number) { return mark.empty() ? mark : mark + number + '"'; };
+    put("rgb", version('1'));
+    const Movie old = open();
+    EXPECT_EQ(seen(old), "rgb");
+    const std::size_t asked = server.requests().size();
+    const Movie same = open();
+    EXPECT_EQ(seen(same), "rgb");
+    EXPECT_EQ(server.requests().size(), asked + 1) << "whether it is still the same";
+    put("kkbbgg", version('2'));
+    const Movie later = open();
+    EXPECT_EQ(seen(later), "kkbbgg");
+    for (const Movie each : {old, same}) {
+      EXPECT_EQ(seen(each), "rgb");
+      DisposeMovie(each);
+    }
+    DisposeMovie(later);
+  }
+}
+
+TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
+  const auto inserted = [](Movie from) {
+    const Movie movie = NewMovie(0);
+    EXPECT_EQ(InsertMovieSegment(from, movie, 0, GetMovieDuration(from), 0), noErr);
+    return movie;
+  };
+  const auto viaClipboard = [](Movie from) {
+    SetMovieSelection(from, 0, GetMovieDuration(from));
+    const Movie copy = CopyMovieSelection(from);
+    PutMovieOnScrap(copy, 0);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    DisposeMovie(copy);
+    return Movie{};
+  };
+  const struct {
+    const char* how;
+    std::function<Movie(Movie)> copy;  // NULL: it is on the clipboard
+  } ways[] = {
+      {"inserted", inserted}, {"by references", madeByReferences}, {"on the clipboard", viaClipboard}};
+  for (const auto& way : ways) {
+    for (const bool isEarly : {true, false}) {  // copied before anybody knows of the new film
+      SCOPED_TRACE(std::string(way.how) + (isEarly ? ", before" : ", afterwards"));
+      put("rgb", "\"1\"");
+      const Movie old = open();
+      Movie copy = isEarly ? way.copy(old) : nullptr;
+      put("kkbbgg", "\"2\"");
+      const Movie later = open();
+      if (!isEarly) copy = way.copy(old);
+      DisposeMovie(old);
+      if (!copy) copy = NewMovieFromScrap(0);
+      ASSERT_NE(copy, nullptr);
+      EXPECT_EQ(seen(copy), "rgb");
+      EXPECT_EQ(seen(later), "kkbbgg");
+
+      // A movie that is stored refers to the address, which has no such pictures any more: so they go along.
+      const FSSpec file = specOf("saved.mov");
+      std::int16_t fork = 0, id = movieInDataForkResID;
+      ASSERT_EQ(
+          CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
+                          &fork, nullptr),
+          noErr);
+      EXPECT_EQ(AddMovieResource(copy, fork, &id, nullptr), noErr);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+      for (const Movie each : {copy, later}) DisposeMovie(each);
+      const MovieIn saved("saved.mov");
+      ASSERT_NE(saved.movie, nullptr);
+      EXPECT_EQ(seen(saved.movie), "rgb");
+    }
+  }
+}
