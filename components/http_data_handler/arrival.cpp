@@ -27,7 +27,11 @@ OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count) {
   if (error != noErr) return error;
   if (hasEnded || (size >= 0 && end > size)) return eofErr;
   if (end - received > file->room()) return dskFulErr;
-  wanted = known;
+  // Of what several readers want in one place the first comes first.
+  constexpr std::int64_t nearby = 1 << 18;
+  const bool isNearer =
+      wanted >= 0 && wanted < known && known - wanted < nearby && there.endFrom(wanted) == wanted;
+  if (!isNearer) wanted = known;
   return dataStillArriving;
 }
 

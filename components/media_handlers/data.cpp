@@ -314,6 +314,8 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
   if (end <= arrived) return noErr;
   ComponentResult result = getArrivedDataSize(instance, &arrived);
   if (result == noErr && end > arrived) {
+    result = askForData(instance, offset, size);
+    if (!notImplemented(result)) return static_cast<OSErr>(result);
     result = getFinalDataSize(instance, &whole);
     if (result == noErr) return end > whole ? eofErr : dataStillArriving;
   }

@@ -1,6 +1,9 @@
 #include "late_data.h"
 
+#include "host/fixed.h"
+#include "kinemo/activation.h"
 #include "kinemo/arriving_movies.h"
+#include "kinemo/errors.h"
 #include "kinemo/movie_status.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
@@ -10,6 +13,16 @@ namespace {
 TimeValue loadedTime(Movie movie) {
   TimeValue loaded = 0;
   return GetMaxLoadedTimeInMovie(movie, &loaded) == noErr ? loaded : GetMovieDuration(movie);
+}
+
+// Whether what plays in the next seconds is there. Data that is asked for can come before what lies ahead of it.
+bool isThere(Movie movie, TimeValue time, Fixed rate, double seconds) {
+  const auto unused = [](Movie, OSErr, Word) {};
+  if (PrePrerollMovie(movie, time, static_cast<Fixed>((rate > 0 ? fixedOne : -fixedOne) * seconds), unused,
+                      0) == noErr)
+    return true;
+  AbortPrePrerollMovie(movie, userCanceledErr);
+  return false;
 }
 
 }  // namespace
@@ -23,9 +36,15 @@ Supply supplyOf(Movie movie, Fixed rate) {
   if (start >= 0 && loaded - start >= duration) return Supply::enough;  // nothing else plays
   // When only one track has no data, the others play.
   if (state < 0 && loaded == 0) return Supply::enough;
-  if (rate > 0 ? time >= loaded : time > loaded) return state < 0 ? Supply::neverComes : Supply::none;
-  constexpr std::int64_t seconds = 5;
-  const bool isEnough = rate < 0 || std::int64_t{loaded} - time >= seconds * GetMovieTimeScale(movie);
+  constexpr int seconds = 5;
+  if (rate > 0 ? time >= loaded : time > loaded) {
+    if (state < 0) return Supply::neverComes;
+    if (isThere(movie, time, rate, seconds)) return Supply::enough;
+    constexpr double untilNextTurn = 0.2;
+    return isThere(movie, time, rate, untilNextTurn) ? Supply::little : Supply::none;
+  }
+  const bool isEnough =
+      rate < 0 || std::int64_t{loaded} - time >= std::int64_t{seconds} * GetMovieTimeScale(movie);
   return isEnough || state < 0 ? Supply::enough : Supply::little;
 }
 

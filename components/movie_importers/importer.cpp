@@ -34,13 +34,10 @@ std::int64_t Input::sizeWithin(std::int64_t most) {
   return std::min(size_, most);
 }
 
-// Some handlers have parts that lie behind what is missing, and load first what they are asked for.
 bool Input::lacks(std::int64_t place, std::int64_t count) const {
-  std::int64_t available = 0, missing = 0;
-  Size missingCount = 0;
-  const ComponentResult result =
-      DataHGetDataAvailability64(handler_, &place, static_cast<Size>(count), &missing, &missingCount);
-  if (!notImplemented(result)) return result == noErr && missingCount > 0;
+  std::int64_t available = 0;
+  const ComponentResult result = askForData(handler_, place, count);
+  if (!notImplemented(result)) return result == dataStillArriving;
   return getArrivedDataSize(handler_, &available) == noErr && place + count > available;
 }
 

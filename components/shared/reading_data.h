@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/error_numbers.h"
 
 // Waits until the data is there.
 inline ComponentResult readData(ComponentInstance handler, std::int64_t offset, void* bytes,
@@ -27,7 +28,18 @@ inline ComponentResult getFinalDataSize(ComponentInstance handler, std::int64_t*
   return notImplemented(result) ? getDataSize(handler, size) : result;
 }
 
-// How much has come so far.
+// Whether a stretch is there: dataStillArriving while it is on its way, any other error when it will never come.
+// Some handlers have parts that lie behind what is missing, and load first what they are asked for. Others do
+// not know this call.
+inline ComponentResult askForData(ComponentInstance handler, std::int64_t offset, std::int64_t count) {
+  std::int64_t missing = 0;
+  Size missingCount = 0;
+  const ComponentResult result =
+      DataHGetDataAvailability64(handler, &offset, static_cast<Size>(count), &missing, &missingCount);
+  return result == noErr && missingCount > 0 ? ComponentResult{dataStillArriving} : result;
+}
+
+// How much has come so far, without a gap from the beginning on.
 inline ComponentResult getArrivedDataSize(ComponentInstance handler, std::int64_t* size) {
   const ComponentResult result = DataHGetAvailableFileSize64(handler, size);
   if (!notImplemented(result)) return result;
