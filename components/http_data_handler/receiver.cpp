@@ -10,6 +10,8 @@ constexpr std::uint64_t firstPause = second / 2, usualPatience = 30 * second;
 constexpr std::uint64_t patienceWithNobody = 2 * second;
 // A connection can be dead without a word: then the rest is asked for in a new one.
 constexpr std::uint64_t longestSilence = 15 * second;
+constexpr std::uint64_t longestSilenceBeside = 2 * second;
+constexpr int mostRedirections = 10;
 
 }  // namespace
 
@@ -22,7 +24,6 @@ Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
 OSErr Receiver::run() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
-  constexpr int mostRedirections = 10;
   for (int redirections = 0; redirections <= mostRedirections;) {
     const std::int64_t before = arrival_.taken;
     const AnswerEnd end = ask();
@@ -97,7 +98,27 @@ std::optional<std::int64_t> Receiver::wantedFirst(std::int64_t from) const {
 // A new question takes its time, and several readers may want different parts.
 bool Receiver::goElsewhere() {
   if ((hasGoneElsewhere_ && takenSince_ < 2 * soon()) || !wantedFirst(place_)) return false;
-  return goesElsewhere_ = hasGoneElsewhere_ = true;
+  if (!std::exchange(hasGoneElsewhere_, true)) sendsParts_ = answersBeside();
+  return goesElsewhere_ = sendsParts_;
+}
+
+// Some addresses hold for one question only. So the first answer stays open until another one has come, unless
+// the server says nothing as long as it is busy with that.
+bool Receiver::answersBeside() {
+  Receiver other(arrival_, file_);
+  other.known_ = known_;
+  other.type_ = type_;
+  other.sendsParts_ = other.hasGoneElsewhere_ = other.isBeside_ = true;
+  const std::int64_t before = arrival_.taken;
+  for (int redirections = 0; redirections < mostRedirections; ++redirections) {
+    other.ask();
+    if (other.meaning_.kind != AnswerMeaning::goElsewhere) break;
+    other.known_.url = other.meaning_.address;
+  }
+  isWhole_ = other.isWhole_;
+  error_ = other.error_;
+  if (arrival_.taken > before) known_.url = other.known_.url;
+  return arrival_.taken > before || other.meaning_.kind == AnswerMeaning::none;
 }
 
 // In bytes.
@@ -213,6 +234,8 @@ bool Receiver::take(const char* bytes, std::size_t size) {
 
 bool Receiver::isWaiting() {
   if (isWhole_ || !arrival_.isWanted() || goElsewhere()) return false;
+  if (isBeside_ && meaning_.kind == AnswerMeaning::none)
+    return HostNanoseconds() - byteAt_ < longestSilenceBeside;
   const std::uint64_t longest = patience(usualPatience);
   const bool mayBeDead = arrival_.received > 0 && canAskForRest();
   return HostNanoseconds() - byteAt_ < (mayBeDead ? std::min(longestSilence, longest) : longest);

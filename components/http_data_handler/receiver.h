@@ -21,6 +21,7 @@ class Receiver final : AnswerReader {
   void choosePart();
   std::optional<std::int64_t> wantedFirst(std::int64_t from) const;
   bool goElsewhere();
+  bool answersBeside();
   std::int64_t soon() const;
   Wishes wishes() const;
   std::uint64_t patience(std::uint64_t usual) const;
@@ -41,6 +42,7 @@ class Receiver final : AnswerReader {
 
   // The beginning comes first, unless somebody needs what lies far from there.
   bool sendsParts_ = false, goesElsewhere_ = false, hasGoneElsewhere_ = false;
+  bool isBeside_ = false;        // another answer is open meanwhile
   std::int64_t takenSince_ = 0;  // from the part that it went to last
   OSErr error_ = noErr;          // of the disk
 

@@ -2,6 +2,8 @@
 // what it gets from the file.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "host/clock.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/movie_controller.h"
@@ -9,6 +11,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/patience.h"
 #include "tests/support/server.h"
@@ -43,20 +46,66 @@ double secondsOf(Movie movie) {
   return static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
 }
 
-// The length, what lies in a copy in one piece, and the sound as a file of its own.
-std::vector<std::string> resultsOf(Movie movie) {
+bool has(Movie movie, OSType characteristic) {
+  return GetMovieIndTrackType(movie, 1, characteristic, matchesMediaCharacteristic);
+}
+
+// What lies in a copy in one piece.
+std::string copied(Movie movie) {
   const FSSpec file = specOf("saved.mov");
   const Movie saved =
       FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KMPL', 0, createMovieFileDeleteCurFile);
   EXPECT_EQ(GetMoviesError(), noErr);
   if (saved) DisposeMovie(saved);
   const std::string copy = read("saved.mov");
-  std::vector<std::string> results{std::to_string(secondsOf(movie)), copy.substr(copy.find("mdat"))};
-  if (!GetMovieIndTrackType(movie, 1, 'soun', matchesMediaType)) return results;
+  return std::to_string(secondsOf(movie)) + copy.substr(copy.find("mdat"));
+}
+
+// The sound as a file of its own. Some sound has no decoder here.
+std::string exported(Movie movie) {
+  if (!has(movie, 'ears')) return "";
   const OSErr error = ConvertMovieToDataRef(movie, nullptr, refOf("saved.wav"), 'alis', 'WAVE', 0,
                                             conversionReplacesFile, nullptr);
-  results.push_back(std::to_string(error));  // some sound has no decoder here
-  if (error == noErr) results.push_back(read("saved.wav"));
+  return std::to_string(error) + (error == noErr ? read("saved.wav") : "");
+}
+
+std::string heard(Movie movie) {
+  if (!has(movie, 'ears')) return "";
+  const std::vector<float> sound = extractSound(movie, GetMovieTimeScale(movie), 4000);
+  return {reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)};
+}
+
+// Drawing does not wait for data, so who wants every picture does.
+std::string drawn(Movie movie) {
+  EXPECT_TRUE(comesTrue([=] { return GetMovieLoadState(movie) == loadStateComplete; }));
+  constexpr std::int16_t side = 32;
+  const Rect bounds{0, 0, side, side};
+  GWorldPtr world = nullptr;
+  NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  const PixMapHandle pixels = GetPortPixMap(world);
+  LockPixels(pixels);
+  std::memset(GetPixBaseAddr(pixels), 0, static_cast<std::size_t>(side * KMGetPixMapHandleRowBytes(pixels)));
+  SetMovieGWorld(movie, world, nullptr);
+  SetMovieActive(movie, true);
+  std::string all;
+  for (int tenth = 0; tenth < 20; tenth += 3) {
+    SetMovieTimeValue(movie, tenth * GetMovieTimeScale(movie) / 10);
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    for (int row = 0; row < side; ++row)
+      all.append(GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels), std::size_t{4} * side);
+  }
+  SetMovieGWorld(movie, nullptr, nullptr);
+  DisposeGWorld(world);
+  return all;
+}
+
+constexpr std::pair<const char*, std::string (*)(Movie)> uses[] = {
+    {"copied", copied}, {"exported", exported}, {"heard", heard}, {"drawn", drawn}};
+
+std::vector<std::string> resultsOf(Movie movie) {
+  std::vector<std::string> results;
+  for (const auto& [name, use] : uses) results.push_back(use(movie));
   return results;
 }
 
@@ -78,49 +127,76 @@ TEST_F(LateFilms, GiveWhatTheSameFileGives) {
     const MovieIn file(name);
     ASSERT_NE(file.movie, nullptr) << name;
     const std::vector<std::string> expected = resultsOf(file.movie);
-    server.answer(std::string("/") + name,
-                  {film,
-                   "application/octet-stream",
-                   200,
-                   "",
-                   {sendBytes(film.size() / 3), standStill(), sendBytes(film.size() / 3), standStill()}});
-    std::thread later([&, first = pauses + 1] {
-      for (int i = first; i < first + 2; ++i) {
-        server.hasPaused(i);
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        server.goOn();
-      }
-    });
-    pauses += 2;
-    const Movie movie = open(std::string("/") + name);
-    if (movie) {
-      EXPECT_TRUE(resultsOf(movie) == expected) << name;
-      DisposeMovie(movie);
+    if (has(file.movie, 'eyes') && GetMovieStatus(file.movie, nullptr) == noErr) {
+      EXPECT_NE(expected[3].find_first_not_of(expected[3][0]), std::string::npos)
+          << name << ": nothing is seen";
     }
-    later.join();
+    for (std::size_t i = 0; i < std::size(uses); ++i) {
+      const std::string path = "/" + std::string(uses[i].first) + "/" + name;
+      server.answer(path,
+                    {film,
+                     "application/octet-stream",
+                     200,
+                     "",
+                     {sendBytes(film.size() / 3), standStill(), sendBytes(film.size() / 3), standStill()}});
+      std::thread later([&, first = pauses + 1] {
+        for (int pause = first; pause < first + 2; ++pause) {
+          server.hasPaused(pause);
+          std::this_thread::sleep_for(std::chrono::milliseconds(20));
+          server.goOn();
+        }
+      });
+      pauses += 2;
+      const Movie movie = open(path);
+      if (movie) {
+        EXPECT_TRUE(uses[i].second(movie) == expected[i]) << path;
+        DisposeMovie(movie);
+      }
+      later.join();
+      EXPECT_EQ(server.requests().size(), static_cast<std::size_t>(pauses / 2)) << path;
+    }
   }
 }
 
-// Some servers say that they send parts, and refuse them. Data that has changed by then is not mixed in.
+// Some servers say that they send parts, and refuse them, as where an address holds for one question only. The
+// first answer goes on then. Where it does not, all is asked for again, and data that has changed by then is not
+// mixed in.
 TEST_F(LateFilms, ComeWholeWhereTheirPartsAreRefused) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string film = make("film.mov", "-s 160x120 -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16be");
   const MovieIn file("film.mov");
   const std::vector<std::string> expected = resultsOf(file.movie);
-  for (const bool changes : {false, true}) {
-    const std::string path = changes ? "/changing.mov" : "/film.mov";
-    bool isFirst = true;
-    server.answer(path, [&film, &isFirst, changes](const std::string& request) -> Page {
-      if (startOf(request) > 0) return {"", "text/plain", 416};
-      Page page = partOf(film, request, changes && !isFirst ? "\"2\"" : "\"1\"");
-      if (std::exchange(isFirst, false)) page.steps = {sendBytes(film.size() / 4), standStill()};
+  const struct {
+    const char* path;
+    int status;
+    bool breaksOff, changes;
+    std::size_t questions;
+  } cases[] = {{"/once.mov", 403, false, false, 2},
+               {"/whole.mov", 416, false, false, 2},
+               {"/broken.mov", 416, true, false, 4},
+               {"/changing.mov", 416, true, true, 4}};
+  for (const auto& each : cases) {
+    bool isFirst = true, stands = true;
+    server.answer(each.path, [&](const std::string& request) -> Page {
+      if (startOf(request) > 0) {
+        if (std::exchange(stands, false)) server.goOn();
+        return {"", "text/plain", each.status};
+      }
+      Page page = partOf(film, request, each.changes && !isFirst ? "\"2\"" : "\"1\"");
+      if (std::exchange(isFirst, false)) {
+        page.steps = {sendBytes(film.size() / 4), standStill()};
+        if (each.breaksOff) page.steps.push_back(cutConnection());
+      }
       return page;
     });
+    const std::size_t asked = server.requests().size();
     Movie movie = nullptr;
-    const OSErr error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef(path), 'url ');
-    EXPECT_EQ(error, changes ? ioErr : noErr);
+    const OSErr error =
+        NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef(each.path), 'url ');
+    EXPECT_EQ(error, each.changes ? ioErr : noErr) << each.path;
+    EXPECT_EQ(server.requests().size() - asked, each.questions) << each.path;
     if (!movie) continue;
-    EXPECT_TRUE(resultsOf(movie) == expected);
+    EXPECT_TRUE(resultsOf(movie) == expected) << each.path;
     DisposeMovie(movie);
   }
 }
@@ -211,6 +287,51 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
     DisposeMovieController(controller);
     DisposeMovie(movie);
   }
+}
+
+// Servers that send parts send first what somebody has jumped to.
+TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
+  const Movie made = NewMovie(0);
+  constexpr std::uint32_t rate = 48000, seconds = 40;
+  addSoundTrack(made, rate, 1, seconds * rate, tone(440, rate));
+  const std::string film = storedForServers(made, "sound.mov");
+  const std::size_t start = film.size() - 2 * seconds * rate;
+  const std::size_t sent = start + 2 * 4 * rate;  // four seconds
+  server.answer("/film.mov", [&](const std::string& request) {
+    Page page = partOf(film, request);
+    if (startOf(request) == 0) page.steps = {sendBytes(sent), standStill()};
+    if (startOf(request) == sent) page.steps = {standStill()};
+    return page;
+  });
+  StoppedClock clock;
+  const Movie movie = open("/film.mov");
+  ASSERT_NE(movie, nullptr);
+  const TimeScale scale = GetMovieTimeScale(movie);
+  const Rect place{0, 0, 16, 200};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  const auto pass = [&](double length) {
+    for (int i = 0; i < 10 * length; ++i) {
+      clock.advance(0.1);
+      MCIdle(controller);
+    }
+  };
+  MCDoAction(controller, controllerPlay, 0x10000);
+  pass(1);
+  TimeRecord there{};
+  there.value = 20 * scale;
+  there.scale = scale;
+  MCDoAction(controller, controllerGoToTime, &there);
+  EXPECT_TRUE(comesTrue([&] {
+    pass(0.1);
+    return GetMovieTime(movie, nullptr) > 21 * scale;
+  }));
+  TimeValue loaded = 0;
+  GetMaxLoadedTimeInMovie(movie, &loaded);
+  EXPECT_LT(loaded, 10 * scale) << "what lies between is not there";
+  pass(30);
+  EXPECT_TRUE(IsMovieDone(movie));
+  DisposeMovieController(controller);
+  DisposeMovie(movie);
 }
 
 // Who may not wait is told that the film is not all there.
