@@ -222,21 +222,33 @@ inline Film open(const std::string& path, std::uint32_t flags = 0) {
   return film;
 }
 
-// Where data lies that could not be read: a file that is missing, or else that of the movie's first track.
+// Where data lies that could not be read: on a server, or in a file that is missing, or else in that of the
+// movie's first track.
 inline std::string sourceOf(Movie movie) {
   std::string source = "the movie";
   for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
     OwnedHandle dataRef, path;
     OSType type = 0;
     const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
-    if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr ||
-        KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
-      continue;
+    if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr) continue;
+    if (type == 'url ' && std::strncmp(*Handle{dataRef}, "http", 4) == 0) return *Handle{dataRef};
+    if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) continue;
     source.assign(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
     std::error_code ignored;
     if (!std::filesystem::exists(source, ignored)) break;
   }
   return source;
+}
+
+// A server may go away while its film plays in a view. Then this is told too.
+inline void tellErrors(UXViewRef movieView) {
+  const MCActionFilterWithRefConUPP tell = [](Word controller, Word action, Word state, Word) {
+    const Word movie = MCGetIndMovie(controller.to<ComponentInstance>(), 0);
+    if (action == Word(controllerLoadStateChanged) && state.to<std::int32_t>() < 0)
+      tellWhatIsMissing(movie.to<Movie>(), sourceOf(movie.to<Movie>()));
+    return ComponentResult{0};  // the controller goes on
+  };
+  MCSetActionFilterWithRefCon(UXMovieViewGetMovieController(movieView), tell, 0);
 }
 
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.

@@ -16,6 +16,7 @@ static void showInWindow(Movie movie) {
   UXViewAddSubview(UXViewGetRoot(window), view);
   UXViewSetFrame(view, &best);
   UXViewRelease(view);  // the window has it now
+  easy::tellErrors(view);
   ShowWindow(window);
   UXMovieViewPlay(view);
   RunApplicationEventLoop();  // until the window is closed; without a display: until Ctrl-C
