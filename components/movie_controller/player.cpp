@@ -57,6 +57,8 @@ constexpr struct {
 }  // namespace
 
 void Player::setMovie(Movie movie) {
+  const Movie former = this->movie();
+  const Fixed waited = waits_ != 0 ? rate() : 0;
   waits_ = 0;
   if (before_) DisposeMovieEditState(before_);
   before_ = nullptr;
@@ -66,6 +68,7 @@ void Player::setMovie(Movie movie) {
     setLoop(loops->second, switches_[controllerSetPalindrome]);
   selectionChanged();
   changes_.watch(this->movie());
+  if (waited != 0) SetMovieRate(former, waited);  // as one that is there plays on
 }
 
 void Player::close() {

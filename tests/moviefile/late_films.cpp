@@ -208,7 +208,13 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
   addSoundTrack(made, rate, 1, seconds * rate, tone(440, rate));
   const std::string film = storedForServers(made, "sound.mov");
   const std::size_t start = film.size() - 2 * seconds * rate;
-  const enum { goesOn, isStopped, isHalted, isGone } cases[] = {goesOn, isStopped, isHalted, isGone};
+  const enum {
+    goesOn,
+    getsAnother,
+    isStopped,
+    isHalted,
+    isGone
+  } cases[] = {goesOn, getsAnother, isStopped, isHalted, isGone};
   for (const auto each : cases) {
     Server own;
     std::vector<Step> steps{sendBytes(start + 2 * 4 * rate), standStill()};
@@ -218,7 +224,7 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
     Movie movie = nullptr;
     ASSERT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, own.dataRef("/film.mov"), 'url '), noErr);
     const Rect place{0, 0, 16, 200};
-    const ComponentInstance controller = (NewMovieController(movie, &place, 0));
+    ComponentInstance controller = NewMovieController(movie, &place, 0);
     const auto wished = [&] {
       Fixed rate = 0;
       MCDoAction(controller, controllerGetRate, &rate);
@@ -265,9 +271,14 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
     } else {
       EXPECT_EQ(error, noErr) << each;
       EXPECT_EQ(wished(), 0x10000) << each;
+      const bool plays = each == goesOn || each == getsAnother;
+      if (each == getsAnother) {  // as when it moves to another window
+        DisposeMovieController(controller);
+        controller = NewMovieController(movie, &place, 0);
+      }
       if (each == isStopped) MCDoAction(controller, controllerPlay, 0);
       if (each == isHalted) StopMovie(movie);
-      EXPECT_EQ(wished(), each == goesOn ? 0x10000 : 0) << each;
+      EXPECT_EQ(wished(), plays ? 0x10000 : 0) << each;
       const double before = time();
       const auto untilNextTask = [&] {
         pass(0.1);
@@ -279,9 +290,9 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
       own.goOn();
       EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
       pass(2);
-      EXPECT_NEAR(time(), each == goesOn ? before + 1.9 : before, 0.11);
+      EXPECT_NEAR(time(), plays ? before + 1.9 : before, 0.11);
       pass(20);
-      EXPECT_EQ(IsMovieDone(movie), each == goesOn);
+      EXPECT_EQ(IsMovieDone(movie), plays);
       EXPECT_GT(untilNextTask(), 1000);
     }
     DisposeMovieController(controller);
