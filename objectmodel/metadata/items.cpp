@@ -37,6 +37,7 @@ bool isEndOfItems(OSErr error, OSType storageFormat) {
   return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
 }
 
+// User data keeps the language of a locale, and not the country.
 std::string languageIn(const std::string& locale) {
   std::uint32_t language = 0;
   std::string name;
@@ -107,12 +108,10 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
   const bool haveLocales =
       std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
   if (request.locale && haveLocales) {
-    // User data keeps the language of a locale, and not the country.
-    const bool isForUserData = request.formatForNew() == 'udta';
     const std::string language = languageIn(*request.locale);
     const auto isMeant = [&](const Candidate& c) {
       return c.locale == request.locale ||
-             (isForUserData && c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
+             (c.locale == language && readItemCode(metaData, c.item, 'sfmt') == 'udta');
     };
     std::erase_if(candidates, [&](const Candidate& c) { return !isMeant(c); });
     std::stable_partition(candidates.begin(), candidates.end(),
@@ -133,17 +132,41 @@ OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& reques
                          itemValueOf(value, request.locale.value_or("")), nullptr);
 }
 
+// Other programs show the text of user data, which has no countries: what is set for one is an item of its own
+// beside it. The text goes along when it has no language yet, or said the same as that item.
+static OSErr setSharedText(KMMetaDataContext metaData, const MetaDataRequest& request, KMMetaDataItem own,
+                           const MetaDataValue& value) {
+  MetaDataRequest inUserData = request;
+  inUserData.storageFormat = 'udta';
+  KMMetaDataItem shared = 0;
+  if (GetMetaDataItemForKey(metaData, inUserData, &shared) != noErr) return noErr;
+  const bool isFree = readItemLocale(metaData, shared).empty();
+  if (!isFree) {
+    Owned<MRTypeRef> text, other;
+    if (!own || KMMetaDataCopyItemValueAsMRType_priv(metaData, &own, text.out()) != noErr ||
+        KMMetaDataCopyItemValueAsMRType_priv(metaData, &shared, other.out()) != noErr ||
+        !MREqual(text, other)) {
+      return noErr;
+    }
+  }
+  return setMetaDataItem(metaData, shared, itemValueOf(value, isFree ? *request.locale : ""));
+}
+
 OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
                        const MetaDataValue& value) {
   KMMetaDataItem item = 0;
-  const OSErr error = GetMetaDataItemForKey(metaData, request, &item);
-  if (error == noSuchMetaDataItem || error == noSuchMetaDataKey)
-    return AddMetaDataValue(metaData, request, value);
-  if (error != noErr) return error;
-  // A number has no place among the texts of user data.
-  const bool isText = value.type >= metaDataUTF8 && value.type <= metaDataText;
-  if (request.storageFormat == 0 && !isText && isTextOfUserData(metaData, item))
-    return AddMetaDataValue(metaData, request, value);
+  OSErr error = GetMetaDataItemForKey(metaData, request, &item);
+  if (error != noErr && error != noSuchMetaDataItem && error != noSuchMetaDataKey) return error;
+  if (request.storageFormat == 0) {
+    const bool isText = value.type >= metaDataUTF8 && value.type <= metaDataText;
+    const bool isForCountry = isText && request.formatForNew() == 'mdta' && request.locale &&
+                              languageIn(*request.locale) != *request.locale;
+    // Numbers and countries have no place among the texts of user data.
+    if (item && (!isText || isForCountry) && isTextOfUserData(metaData, item)) item = 0;
+    if (isForCountry) error = setSharedText(metaData, request, item, value);
+    if (isForCountry && error != noErr) return error;
+  }
+  if (!item) return AddMetaDataValue(metaData, request, value);
   // An item that has a language was chosen for it.
   const bool getsLocale = request.locale && readItemLocale(metaData, item).empty();
   return setMetaDataItem(metaData, item, itemValueOf(value, getsLocale ? *request.locale : ""));

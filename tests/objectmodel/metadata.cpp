@@ -232,13 +232,29 @@ TEST_F(MetaDataMessages, ChooseAmongLocales) {
   EXPECT_EQ(command('rmta', {}), noSuchParameter);
 }
 
-// User data has no countries. What can lie elsewhere is kept for each of them.
+// User data, which other programs show, has no countries. Each has an item of its own beside it.
 TEST_F(MetaDataMessages, KeepATitleForEachCountry) {
-  const OSType userData = 'udta';
-  EXPECT_EQ(write('name', "Fall", {text('loc ', "en_US"), {'mdsf', 'code', 4, 0, &userData}}), noErr);
+  const UserData userData = GetMovieUserData(movie);
+  constexpr OSType title = "\251nam"_code;
+  constexpr std::int16_t undetermined = 21956, english = 5575;
+  const auto shown = [&] {
+    const OwnedHandle text(NewHandle(0));
+    GetUserDataText(userData, text, title, 1, english);
+    return contentsOf(text);
+  };
+  EXPECT_EQ(AddUserDataText(userData, handleOf("Film"), title, 1, undetermined), noErr);
+  for (const char* const name : {"Fall", "Fall, again"}) {
+    EXPECT_EQ(write('name', name, {text('loc ', "en_US")}), noErr);
+    EXPECT_EQ(shown(), name) << "a film that is renamed is new for other programs too";
+  }
   EXPECT_EQ(write('name', "Autumn", {text('loc ', "en_GB")}), noErr);
   EXPECT_EQ(read('name', {text('loc ', "en_GB")}), "Autumn");
-  EXPECT_EQ(read('name', {text('loc ', "en_US"), {'sfmt', 'code', 4, 0, &userData}}), "Fall");
-  EXPECT_EQ(write('genr', "Travelog", {text('loc ', "en_US")}), noErr);
-  EXPECT_EQ(read('genr', {text('loc ', "en_US")}), "Travelog") << "user data alone has it";
+  EXPECT_EQ(read('name', {text('loc ', "en_US")}), "Fall, again");
+  EXPECT_EQ(shown(), "Fall, again");
+
+  const OSType format = 'udta';
+  EXPECT_EQ(write('cprt', "Color", {text('loc ', "en_US"), {'mdsf', 'code', 4, 0, &format}}), noErr);
+  EXPECT_EQ(write('cprt', "Colour", {text('loc ', "en_GB")}), noErr);
+  EXPECT_EQ(read('cprt', {text('loc ', "en_GB")}), "Colour");
+  EXPECT_EQ(read('cprt', {text('loc ', "en_US")}), "Color");
 }
