@@ -150,7 +150,11 @@ bool Receiver::begin(const AnswerHead& head) {
   byteAt_ = HostNanoseconds();
   meaning_ = meaningOf(head, known_);
   const bool isOther = meaning_.kind == AnswerMeaning::take || meaning_.kind == AnswerMeaning::refuse;
-  if (arrival_.kept && isOther) arrival_.kept->file->isReplaced = true;
+  if (arrival_.kept && isOther) {
+    arrival_.kept->file->isReplaced = true;
+    arrival_.kept.reset();  // it can be large
+    known_.isKept = false;
+  }
   if (meaning_.kind == AnswerMeaning::useKept) useKept();
   if (meaning_.kind == AnswerMeaning::allIsThere) finish();
   if (meaning_.kind != AnswerMeaning::take) return false;

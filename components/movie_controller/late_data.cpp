@@ -39,6 +39,7 @@ Supply supplyOf(Movie movie, Fixed rate) {
   constexpr int seconds = 5;
   if (rate > 0 ? time >= loaded : time > loaded) {
     if (state < 0) return Supply::neverComes;
+    if (loaded >= GetMovieDuration(movie)) return Supply::none;  // it grows
     if (isThere(movie, time, rate, seconds)) return Supply::enough;
     constexpr double untilNextTurn = 0.2;
     return isThere(movie, time, rate, untilNextTurn) ? Supply::little : Supply::none;

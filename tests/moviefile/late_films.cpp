@@ -308,7 +308,7 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   const std::string film = storedForServers(made, "sound.mov");
   const std::size_t start = film.size() - 2 * seconds * rate;
   const std::size_t sent = start + 2 * 4 * rate;  // four seconds
-  server.answer("/film.mov", [&](const std::string& request) {
+  server.answer("/film.mov", [film, sent](const std::string& request) {
     Page page = partOf(film, request);
     if (startOf(request) == 0) page.steps = {sendBytes(sent), standStill()};
     if (startOf(request) == sent) page.steps = {standStill()};
@@ -340,6 +340,38 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   GetMaxLoadedTimeInMovie(movie, &loaded);
   EXPECT_LT(loaded, 10 * scale) << "what lies between is not there";
   pass(30);
+  EXPECT_TRUE(IsMovieDone(movie));
+  DisposeMovieController(controller);
+  DisposeMovie(movie);
+}
+
+// The end of what has come is not the end of the film.
+TEST_F(LateFilms, InFragmentsWaitForTheNext) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string film = make("film.mov", inFragments);
+  const std::size_t whole = film.find("moof", film.size() / 2) - 4;  // up to the end of a fragment
+  server.answer("/film.mov", {film, "video/x-kinemo", 200, "", {sendBytes(whole), standStill()}});
+  StoppedClock clock;
+  const Movie movie = open("/film.mov", newMovieActive | newMovieIdleImportOK);
+  ASSERT_NE(movie, nullptr);
+  const Rect place{0, 0, 16, 200};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  const auto playsAfter = [&](double length) {
+    for (int i = 0; i < 10 * length; ++i) {
+      clock.advance(0.1);
+      MCIdle(controller);
+    }
+    Fixed rate = 0;
+    MCDoAction(controller, controllerGetRate, &rate);
+    return rate != 0;
+  };
+  MCDoAction(controller, controllerPlay, 0x10000);
+  EXPECT_TRUE(playsAfter(5));
+  EXPECT_EQ(GetMovieRate(movie), 0) << "not before some seconds have come";
+  EXPECT_LT(secondsOf(movie), 1.5);
+  server.goOn();
+  EXPECT_TRUE(comesTrue([&] { return !playsAfter(0.1); }));
+  EXPECT_NEAR(secondsOf(movie), 2, 0.01);
   EXPECT_TRUE(IsMovieDone(movie));
   DisposeMovieController(controller);
   DisposeMovie(movie);

@@ -43,8 +43,8 @@ class ReplacedOnServers : public testing::Test {
     return screen.plays();
   }
 
-  Server server;
   std::string film, tag;
+  Server server;
 };
 
 // A new movie whose samples lie where those of the other one lie.
