@@ -291,8 +291,11 @@ MRTypeRef KMMetaDataCreateDataAsMRType_priv(const void* bytes, std::uint32_t siz
       return string(encodingUTF8);
     case metaDataUTF16:
       return string(encodingUTF16);
-    case metaDataText:
-      return string(encoding == unknownEncoding ? TextEncoding{encodingRoman} : encoding);
+    case metaDataText: {
+      // ASCII is the same in each of them, also in one that this machine does not know.
+      const MRStringRef text = string(encoding == unknownEncoding ? TextEncoding{encodingRoman} : encoding);
+      return text ? text : string(encodingASCII);
+    }
     case metaDataUnsigned:
       // Mirel has no unsigned numbers: the next wider kind has room for all of them.
       if (size == 1) return wider(kMRNumberSInt16, Big<std::uint8_t>(), std::int16_t{});
