@@ -178,7 +178,9 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (error == noErr) error = keepClip(movie, stored);
   if (error != noErr) return recorded(error);
   if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
-  const auto put = isOfThisProgram(movie) ? PutOwnScrapFlavor : PutScrapFlavor;
+  // Clips from a film that is still being recorded may not be in its file yet.
+  const bool isForOthers = flushMediaData(movie) == noErr && !isOfThisProgram(movie);
+  const auto put = isForOthers ? PutScrapFlavor : PutOwnScrapFlavor;
   error = recorded(put('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
   if (error == noErr && !(flags & movieScrapOnlyPutMovie)) putPicture(movie);
   return error;

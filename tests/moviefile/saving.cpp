@@ -11,6 +11,7 @@
 
 #include "host/aliases.h"
 #include "host/contents_lock.h"
+#include "kinemo/clipboard.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
 #include "tests/moviefile/saved_film.h"
@@ -246,6 +247,26 @@ TEST(SavingOften, WorksWhileAFilmIsRecordedOn) {
   EXPECT_EQ(run([](const char* name) { return create(name, withoutResources, inData, 600); }), "0");
   EXPECT_EQ(run(recordOn), "0");
   EXPECT_EQ(inNewProcess(look), "a600 first second third");
+}
+
+// Another program that pastes it looks into the file.
+TEST(SavingOften, IsNotNeededToCopyFromAFilmThatIsRecorded) {
+  const std::string data = inNewProcess([] {
+    EnterMovies();
+    const FSSpec file = fileNamed(film);
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    EXPECT_EQ(CreateMovieFile(&file, 'test', 0, createMovieFileDontCreateResFile, &fork, &movie), noErr);
+    EXPECT_EQ(record(movie, "first"), noErr);
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+    EXPECT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(AddMediaSample2(media, "second", 6, 10, 0, DescribedImage(), 1, 0, nullptr), noErr);
+    PutMovieOnScrap(movie, movieScrapOnlyPutMovie);
+    std::ostringstream bytes;
+    bytes << std::ifstream(savingFolder() / film).rdbuf();
+    return bytes.str();
+  });
+  EXPECT_NE(data.find("second"), std::string::npos);
 }
 
 // The old movie's place is the only one for the new one, and it is not written over before there is a copy.
