@@ -45,7 +45,7 @@ std::uint64_t Arrival::wantedUntil() const {
   if (isOver_) return 0;
   if (error != noErr) return heardAt_ > 0 ? heardAt_ + second : endedAt_ + lifeWithoutReaders;
   if (readers_ > 0) return UINT64_MAX;
-  return livesOn_ ? leftAt_ + lifeWithoutReaders : 0;
+  return livesOn_ ? (hasEnded ? endedAt_ : leftAt_) + lifeWithoutReaders : 0;
 }
 
 bool Arrival::isWanted() {
@@ -61,6 +61,16 @@ bool Arrival::join(bool opensFilm) {
     if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
     ++readers_;
     openings_ += opensFilm;
+  }
+  readersChanged_.signal();
+  return true;
+}
+
+bool Arrival::joinAlways() {
+  {
+    const std::lock_guard hold(lock);
+    if (isOver_ && !hasEnded) return false;
+    ++readers_;
   }
   readersChanged_.signal();
   return true;

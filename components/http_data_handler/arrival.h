@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "arriving_file.h"
 #include "download_cache.h"
@@ -15,10 +16,17 @@
 #include "stretches.h"
 #include "wishes.h"
 
+// What an address had before.
+struct EarlierData {
+  std::weak_ptr<const ArrivingFile> file;
+  std::string validator;
+};
+
 struct Arrival {
   std::string url;
   Route route;
   std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
+  std::vector<EarlierData> earlier;      // that somebody may still read
   const std::uint64_t begunAt = HostNanoseconds();
 
   // Guarded by the lock.
@@ -30,7 +38,7 @@ struct Arrival {
   std::int64_t received = 0, size = -1;  // received: without a gap from the beginning on; size -1: not known
   std::int64_t taken = 0;                // all bytes
   std::int64_t wanted = -1;              // what a reader missed last
-  std::string mimeType;
+  std::string mimeType, validator;
   std::string source;        // the address that has the data, behind all redirections
   bool hasAnswered = false;  // the type is known, if there is one
   bool hasEnded = false;
@@ -60,12 +68,14 @@ struct Arrival {
   void take(const Wishes& reader);
   // False: it is too old, a new one must be begun.
   bool join(bool opensFilm);
+  // For who wants this data and no other. False: it has stopped without an end.
+  bool joinAlways();
   // What a film has that was opened earlier. NULL while it comes, and as long as somebody is opening it.
   std::shared_ptr<const KeptData> wholeInUse() const;
   void leave(bool opensFilm);
   // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
-  // was left before it had all lives on for some seconds, then and each time that it is left again. So does
-  // an error that nobody has heard yet. Then it is remembered for one second, since one call often asks
+  // was left before it had all lives on for some seconds, each time that it is left, and once it has all. So
+  // does an error that nobody has heard yet. Then it is remembered for one second, since one call often asks
   // several times.
   bool isWanted();
   // Returns at this time, or at once when it is not wanted any more: then false.

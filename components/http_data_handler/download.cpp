@@ -10,6 +10,19 @@
 
 namespace {
 
+std::int32_t dataOf(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.file->number();
+}
+bool isReplaced(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.file->isReplaced;
+}
+bool hasData(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.hasAnswered && arrival.error == noErr;
+}
+
 struct Downloads {
   // The last one for which this is so.
   template <typename Condition>
@@ -20,8 +33,23 @@ struct Downloads {
     }
     return nullptr;
   }
-  std::shared_ptr<Arrival> find(const std::string& url) {
-    return find([&](const Arrival& each) { return each.url == url; });
+  // What comes from the address now, as far as anybody has asked.
+  std::shared_ptr<Arrival> findNow(const std::string& url) {
+    return find([&](const Arrival& each) { return each.url == url && !isReplaced(each); });
+  }
+  // The same, but while somebody asks anew it is what was there before.
+  std::shared_ptr<Arrival> findKnown(const std::string& url) {
+    return find([&](const Arrival& each) { return each.url == url && !isReplaced(each) && hasData(each); });
+  }
+  std::vector<EarlierData> earlier(const std::string& url) const {
+    std::vector<EarlierData> found;
+    for (const auto& each : all) {
+      const std::shared_ptr<Arrival> arrival = each.lock();
+      if (!arrival || arrival->url != url) continue;
+      const std::lock_guard hold(arrival->lock);
+      found.push_back({arrival->file, arrival->validator});
+    }
+    return found;
   }
 
   std::mutex lock;
@@ -30,15 +58,6 @@ struct Downloads {
 Downloads& downloads() {
   static auto& made = *new Downloads;
   return made;
-}
-
-std::int32_t dataOf(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
-  return arrival.file->number();
-}
-bool hasFailed(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
-  return arrival.error != noErr;
 }
 
 struct Work {
@@ -63,7 +82,8 @@ void receive(Word parameter) {
 OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
                       std::unique_ptr<Download>* begun) {
   const std::lock_guard hold(downloads().lock);
-  std::shared_ptr<Arrival> found = downloads().find(url);
+  std::shared_ptr<Arrival> found = wishes.isNew ? nullptr : downloads().findKnown(url);
+  if (!found) found = downloads().findNow(url);
   const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
   if (found && !old && found->join(wishes.isNew)) {
     found->take(wishes);
@@ -76,6 +96,7 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   arrival->url = url;
   arrival->route = route;
   arrival->kept = old ? old : findKeptDownload(url);
+  arrival->earlier = downloads().earlier(url);
   arrival->file = work->file;
   arrival->wishes = wishes;
   arrival->join(wishes.isNew);
@@ -88,18 +109,18 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   return noErr;
 }
 
-std::unique_ptr<Download> Download::partIn(std::shared_ptr<Arrival> found) {
+std::unique_ptr<Download> Download::join(const std::string& url) {
+  const std::lock_guard hold(downloads().lock);
+  std::shared_ptr<Arrival> found = downloads().findKnown(url);
   const bool isThere = found && found->join(false);
   return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
-std::unique_ptr<Download> Download::join(const std::string& url) {
-  const std::lock_guard hold(downloads().lock);
-  std::shared_ptr<Arrival> found = downloads().find(url);
-  return found && !hasFailed(*found) ? partIn(std::move(found)) : nullptr;
-}
 std::unique_ptr<Download> Download::join(std::int32_t data) {
   const std::lock_guard hold(downloads().lock);
-  return partIn(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
+  std::shared_ptr<Arrival> found =
+      downloads().find([=](const Arrival& each) { return dataOf(each) == data; });
+  const bool isThere = found && found->joinAlways();
+  return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
 
 Download::~Download() { arrival_->leave(opensFilm_); }
@@ -113,10 +134,7 @@ Download::Progress Download::progress() const {
 }
 
 std::int32_t Download::data() const { return dataOf(*arrival_); }
-bool Download::isReplaced() const {
-  const std::lock_guard hold(arrival_->lock);
-  return arrival_->file->isReplaced;
-}
+bool Download::isReplaced() const { return ::isReplaced(*arrival_); }
 
 Download::Measurement Download::measure() const {
   const std::uint64_t time = HostNanoseconds();

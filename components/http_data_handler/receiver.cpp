@@ -150,8 +150,8 @@ bool Receiver::begin(const AnswerHead& head) {
   byteAt_ = HostNanoseconds();
   meaning_ = meaningOf(head, known_);
   const bool isOther = meaning_.kind == AnswerMeaning::take || meaning_.kind == AnswerMeaning::refuse;
-  if (arrival_.kept && isOther) {
-    arrival_.kept->file->isReplaced = true;
+  if (isOther) {
+    tellEarlierData(meaning_.kind == AnswerMeaning::take ? validatorOf(head) : "");
     arrival_.kept.reset();  // it can be large
     known_.isKept = false;
   }
@@ -162,6 +162,14 @@ bool Receiver::begin(const AnswerHead& head) {
   beginData(head);
   if (known_.size == arrival_.received) finish();
   return true;
+}
+
+// Whoever reads what the address had before must not look for it there any more.
+void Receiver::tellEarlierData(const std::string& now) {
+  for (const EarlierData& each : std::exchange(arrival_.earlier, {})) {
+    const std::shared_ptr<const ArrivingFile> file = each.file.lock();
+    if (file && (now.empty() || each.validator != now)) file->isReplaced = true;
+  }
 }
 
 void Receiver::beginData(const AnswerHead& head) {
@@ -176,6 +184,7 @@ void Receiver::beginData(const AnswerHead& head) {
   arrival_.change([&] {
     arrival_.size = known_.size;
     arrival_.mimeType = type_;
+    arrival_.validator = known_.validator;
     arrival_.source = known_.url;
     arrival_.hasAnswered = true;
     arrival_.localAddress = requests_.localAddress();
@@ -185,11 +194,13 @@ void Receiver::beginData(const AnswerHead& head) {
 void Receiver::useKept() {
   isWhole_ = true;
   const KeptData& kept = *arrival_.kept;
+  tellEarlierData(kept.validator);
   kept.file->isReplaced = false;
   arrival_.change([&] {
     arrival_.file = kept.file;
     arrival_.add(0, kept.size);
     arrival_.mimeType = kept.mimeType;
+    arrival_.validator = kept.validator;
     arrival_.source = kept.source;
     arrival_.whole = arrival_.kept;
     arrival_.end(noErr);

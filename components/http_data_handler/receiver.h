@@ -26,6 +26,7 @@ class Receiver final : AnswerReader {
   Wishes wishes() const;
   std::uint64_t patience(std::uint64_t usual) const;
   bool waitToAskAgain(bool somebodyAnswers);
+  void tellEarlierData(const std::string& now);
   void beginData(const AnswerHead& head);
   void useKept();
   void finish(std::int64_t start = 0, std::int64_t end = 0);

@@ -4,10 +4,12 @@
 
 #include <functional>
 
+#include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"
 #include "tests/support/server.h"
+#include "tests/support/virtual_display.h"
 
 namespace {
 
@@ -41,6 +43,23 @@ class ReplacedOnServers : public testing::Test {
     const Film screen;
     EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
     return screen.plays();
+  }
+
+  // A movie that is stored refers to the address, as long as that has its pictures.
+  static std::string seenWhenSaved(Movie movie) {
+    const FSSpec file = specOf("saved.mov");
+    std::int16_t fork = 0, id = movieInDataForkResID;
+    EXPECT_EQ(
+        CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
+                        &fork, nullptr),
+        noErr);
+    EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+    EXPECT_EQ(CloseMovieFile(fork), noErr);
+    DisposeMovie(movie);
+    const MovieIn saved("saved.mov");
+    if (!saved.movie) return "nothing";
+    EXPECT_EQ(LoadMovieIntoRam(saved.movie, 0, GetMovieDuration(saved.movie), 0), noErr);
+    return seen(saved.movie);
   }
 
   std::string film, tag;
@@ -126,19 +145,39 @@ TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
       EXPECT_EQ(seen(copy), "rgb");
       EXPECT_EQ(seen(later), "kkbbgg");
 
-      // A movie that is stored refers to the address, which has no such pictures any more: so they go along.
-      const FSSpec file = specOf("saved.mov");
-      std::int16_t fork = 0, id = movieInDataForkResID;
-      ASSERT_EQ(
-          CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
-                          &fork, nullptr),
-          noErr);
-      EXPECT_EQ(AddMovieResource(copy, fork, &id, nullptr), noErr);
-      EXPECT_EQ(CloseMovieFile(fork), noErr);
-      for (const Movie each : {copy, later}) DisposeMovie(each);
-      const MovieIn saved("saved.mov");
-      ASSERT_NE(saved.movie, nullptr);
-      EXPECT_EQ(seen(saved.movie), "rgb");
+      DisposeMovie(later);
+      EXPECT_EQ(seenWhenSaved(copy), "rgb");
     }
   }
+}
+
+TEST_F(ReplacedOnServers, AreFoundByWhatWasMadeOfThemLater) {
+  put("rgb", "\"1\"");
+  const Movie old = open();
+  put("kkbbgg", "\"2\"");
+  EXPECT_EQ(seenWhenSaved(open()), "kkbbgg");
+  EXPECT_EQ(seen(old), "rgb");
+  DisposeMovie(old);
+}
+
+// The server goes before the last picture has come, and comes back with another film.
+TEST_F(ReplacedOnServers, LeaveWhatHasComeOfThem) {
+  put("rgb", "\"1\"");
+  server.answer("/film.mov", [this, asked = 0](const std::string&) mutable {
+    if (asked++ > 0) return Page{"", "", 404};
+    return Page{film, "video/x-kinemo", 200, "", {sendBytes(film.size() - 1), cutConnection()}};
+  });
+  const Movie old = open();
+  EXPECT_TRUE(becomes([&] { return GetMovieLoadState(old) == loadStateError; }));
+  StoppedClock clock;
+  clock.advance(2);
+  const Movie copy = NewMovie(0);
+  EXPECT_EQ(InsertMovieSegment(old, copy, 0, GetMovieDuration(old) * 2 / 3, 0), noErr);
+  EXPECT_EQ(seen(copy), "rg");
+  put("kkbbgg", "\"2\"");
+  server.answer("/film.mov", {film, "video/x-kinemo", 200, "ETag: \"2\"\r\n"});
+  const Movie later = open();
+  EXPECT_EQ(seen(later), "kkbbgg");
+  for (const Movie each : {old, later}) DisposeMovie(each);
+  EXPECT_EQ(seenWhenSaved(copy), "rg");
 }
