@@ -248,7 +248,9 @@ TEST_F(SlowServers, TheDescriptionIsAskedForAtOnceWhereverItLies) {
       const std::vector<std::string> requests = server.requests();
       ASSERT_EQ(requests.size() - asked, 3u) << path;
       EXPECT_EQ(startOf(requests[asked + 1]), description) << path;
-      EXPECT_EQ(startOf(requests[asked + 2]), first) << path;
+      // What was still in the first connection when that was given up comes once more.
+      EXPECT_GT(startOf(requests[asked + 2]), 0u) << path;
+      EXPECT_LE(startOf(requests[asked + 2]), first) << path;
       EXPECT_EQ(endOf(requests[asked + 2], film.bytes.size()), description) << path;
       server.goOn();
       DisposeMovie(movie);
