@@ -10,15 +10,19 @@
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 
+std::int32_t dataSourceOf(ComponentInstance data) {
+  std::int32_t source = 0;
+  const ComponentResult result =
+      KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr);
+  return result == noErr ? source : 0;
+}
 std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index) {
   OSType type = 0;
   ComponentInstance data = nullptr;
-  std::int32_t source = 0;
-  const bool isKnown =
-      MediaGetDataRefBlob(media, index, nullptr, &type, nullptr) == noErr &&
-      (type == 'alis' || type == 'url ') && MediaGetDataHandler(media, index, &data) == noErr &&
-      KMGetComponentProperty(data, 'dhlr', dataHandlerSource, sizeof source, &source, nullptr) == noErr;
-  return isKnown ? source : 0;
+  const bool isKnown = MediaGetDataRefBlob(media, index, nullptr, &type, nullptr) == noErr &&
+                       (type == 'alis' || type == 'url ') &&
+                       MediaGetDataHandler(media, index, &data) == noErr;
+  return isKnown ? dataSourceOf(data) : 0;
 }
 
 static OSErr readFrom(ComponentInstance data, std::int32_t source) {

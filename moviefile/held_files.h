@@ -8,8 +8,9 @@
 #include "host/memory.h"
 #include "kinemo/types.h"
 
-// What a media reads (dataHandlerSource in kinemo/own_plug_ins/media_copies.h); 0 when that is no file, or not
-// found.
+// What a data handler reads, or a media (dataHandlerSource in kinemo/own_plug_ins/media_copies.h); 0 when that
+// cannot be replaced, or is not known.
+std::int32_t dataSourceOf(ComponentInstance data);
 std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Lets the media read that. Its data reference stays as it is.
 OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);

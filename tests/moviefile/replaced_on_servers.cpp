@@ -181,3 +181,18 @@ TEST_F(ReplacedOnServers, LeaveWhatHasComeOfThem) {
   for (const Movie each : {old, later}) DisposeMovie(each);
   EXPECT_EQ(seenWhenSaved(copy), "rg");
 }
+
+TEST_F(ReplacedOnServers, AreThereWhenBothFilmsAre) {
+  put("rgbrgb", "\"1\"");
+  const Movie old = open();
+  put("kk", "\"2\"");
+  server.answer("/film.mov",
+                {film, "video/x-kinemo", 200, "ETag: \"2\"\r\n", {sendBytes(film.size() - 1), standStill()}});
+  const Movie later = open(), both = NewMovie(0);
+  for (const Movie each : {later, old})
+    EXPECT_EQ(InsertMovieSegment(each, both, 0, GetMovieDuration(each), GetMovieDuration(both)), noErr);
+  EXPECT_LT(GetMovieLoadState(both), loadStateComplete);
+  server.goOn();
+  EXPECT_TRUE(becomes([&] { return GetMovieLoadState(both) == loadStateComplete; }));
+  for (const Movie each : {old, later, both}) DisposeMovie(each);
+}
