@@ -81,6 +81,11 @@ std::shared_ptr<const KeptData> Arrival::wholeInUse() const {
   return readers_ > 0 && openings_ == 0 ? whole : nullptr;
 }
 
+void Arrival::filmIsOpen() {
+  const std::lock_guard hold(lock);
+  --openings_;
+}
+
 void Arrival::leave(bool opensFilm) {
   {
     const std::lock_guard hold(lock);

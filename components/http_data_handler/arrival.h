@@ -72,6 +72,7 @@ struct Arrival {
   bool joinAlways();
   // What a film has that was opened earlier. NULL while it comes, and as long as somebody is opening it.
   std::shared_ptr<const KeptData> wholeInUse() const;
+  void filmIsOpen();
   void leave(bool opensFilm);
   // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
   // was left before it had all lives on for some seconds, each time that it is left, and once it has all. So

@@ -125,6 +125,9 @@ std::unique_ptr<Download> Download::join(std::int32_t data) {
 
 Download::~Download() { arrival_->leave(opensFilm_); }
 void Download::take(const Wishes& wishes) const { arrival_->take(wishes); }
+void Download::filmIsOpen() {
+  if (opensFilm_.exchange(false)) arrival_->filmIsOpen();
+}
 
 Download::Progress Download::progress() const {
   const Arrival& now = *arrival_;

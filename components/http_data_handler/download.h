@@ -1,6 +1,7 @@
 // What a server sends for one address, received on a thread of its own into a file that has no name.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -21,6 +22,8 @@ class Download {
   static std::unique_ptr<Download> join(const std::string& url);
   static std::unique_ptr<Download> join(std::int32_t data);
   void take(const Wishes& wishes) const;
+  // Who opens the same film from now on asks the server anew.
+  void filmIsOpen();
   ~Download();
   Download(const Download&) = delete;
   Download& operator=(const Download&) = delete;
@@ -69,5 +72,5 @@ class Download {
   Download(std::shared_ptr<Arrival> arrival, bool opensFilm)
       : arrival_(std::move(arrival)), opensFilm_(opensFilm) {}
   const std::shared_ptr<Arrival> arrival_;
-  const bool opensFilm_;
+  std::atomic<bool> opensFilm_;
 };

@@ -81,6 +81,18 @@ struct RemoteData {
     return noErr;
   }
 
+  // What others have of an earlier time is not good enough as long as a film is opened.
+  OSErr openAnew(bool isNew) {
+    wishes.isNew = isNew;
+    if (!download) return noErr;
+    if (isNew) {
+      download.reset();
+      return begin();
+    }
+    download->filmIsOpen();
+    return noErr;
+  }
+
   // What somebody else in this process reads, whatever the address has.
   OSErr readFrom(std::int32_t source) {
     download = Download::join(source);
@@ -325,7 +337,7 @@ OSErr setProperty(RemoteData* data, OSType propertyClass, OSType property, Size 
     if (error == noErr) wishes.isKept = flag != 0;
   } else if (propertyClass == 'dhlr' && property == dataHandlerOpensAnew) {
     error = take(&flag);
-    if (error == noErr) wishes.isNew = flag != 0;
+    if (error == noErr) error = data->openAnew(flag != 0);
   } else if (propertyClass == 'dhlr' && property == dataHandlerSource) {
     error = take(&source);
     if (error == noErr) error = data->readFrom(source);

@@ -1,10 +1,13 @@
 #include "movie/data_ref_resolution.h"
 
+#include <vector>
+
 #include "foundation/aliases.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/media_data.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "movie/handles.h"
@@ -71,6 +74,7 @@ class Search {
         if (reference.read()) resolve(reference, i);
       }
     }
+    for (const ComponentInstance each : askedAnew_) openAnew(each, 0);
     return found_;
   }
 
@@ -150,6 +154,10 @@ class Search {
     reference.mark(false);
   }
 
+  static ComponentResult openAnew(ComponentInstance dataHandler, std::uint8_t isNew) {
+    return KMSetComponentProperty(dataHandler, 'dhlr', dataHandlerOpensAnew, sizeof isNew, &isNew);
+  }
+
   // Lets the reference name the data where it is now.
   OSErr find(Reference& reference, bool* changed) {
     OSErr error = noErr;
@@ -163,6 +171,8 @@ class Search {
       const ComponentResult opened = MediaGetDataHandler(reference.handler(), reference.index, &dataHandler);
       if (opened == refusedByPolicy || opened == memFullErr) return static_cast<OSErr>(opened);
       if (opened != noErr || !dataHandler) return noErr;
+      // A movie without a place was stored by somebody who has its data open.
+      if (location_.dataRef && openAnew(dataHandler, 1) == noErr) askedAnew_.push_back(dataHandler);
       ComponentResult result = DataHResolveDataRef(dataHandler, reference.dataRef, changed,
                                                    (flags_ & newMovieDontAskUnresolvedDataRefs) != 0);
       if (notImplemented(result)) result = noErr;  // the data is where the reference says
@@ -205,6 +215,7 @@ class Search {
   const HeldFiles* const files_;
   const bool policyIsClients_;
   DataRefsFound found_;
+  std::vector<ComponentInstance> askedAnew_;
 };
 
 }  // namespace

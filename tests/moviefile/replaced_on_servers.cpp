@@ -46,8 +46,8 @@ class ReplacedOnServers : public testing::Test {
   }
 
   // A movie that is stored refers to the address, as long as that has its pictures.
-  static std::string seenWhenSaved(Movie movie) {
-    const FSSpec file = specOf("saved.mov");
+  static void save(Movie movie, const char* name) {
+    const FSSpec file = specOf(name);
     std::int16_t fork = 0, id = movieInDataForkResID;
     EXPECT_EQ(
         CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
@@ -56,10 +56,15 @@ class ReplacedOnServers : public testing::Test {
     EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
     EXPECT_EQ(CloseMovieFile(fork), noErr);
     DisposeMovie(movie);
-    const MovieIn saved("saved.mov");
-    if (!saved.movie) return "nothing";
-    EXPECT_EQ(LoadMovieIntoRam(saved.movie, 0, GetMovieDuration(saved.movie), 0), noErr);
-    return seen(saved.movie);
+  }
+  static std::string seenIn(const MovieIn& file) {
+    if (!file.movie) return "nothing";
+    EXPECT_EQ(LoadMovieIntoRam(file.movie, 0, GetMovieDuration(file.movie), 0), noErr);
+    return seen(file.movie);
+  }
+  static std::string seenWhenSaved(Movie movie) {
+    save(movie, "saved.mov");
+    return seenIn(MovieIn("saved.mov"));
   }
 
   std::string film, tag;
@@ -195,4 +200,18 @@ TEST_F(ReplacedOnServers, AreThereWhenBothFilmsAre) {
   server.goOn();
   EXPECT_TRUE(becomes([&] { return GetMovieLoadState(both) == loadStateComplete; }));
   for (const Movie each : {old, later, both}) DisposeMovie(each);
+}
+
+// Whoever made the movies that refer to them knew when each film was there.
+TEST_F(ReplacedOnServers, AreSeenAsTheyAreNowByMoviesThatReferToThem) {
+  put("rgb", "\"1\"");
+  save(open(), "old.mov");
+  put("kkbbgg", "\"2\"");
+  save(open(), "new.mov");
+  put("rgb", "\"1\"");
+  const MovieIn old("old.mov");
+  EXPECT_EQ(seenIn(old), "rgb");
+  put("kkbbgg", "\"2\"");
+  EXPECT_EQ(seenIn(MovieIn("new.mov")), "kkbbgg");
+  EXPECT_EQ(seen(old.movie), "rgb");
 }

@@ -41,6 +41,6 @@ inline constexpr OSType mediaDataIsStoredIn = 'dcpy';
 // is set to it reads the same data, whatever its data reference leads to by now.
 inline constexpr OSType dataHandlerSource = 'srce';
 
-// Set before the data reference, to a byte other than 0: the handler is for a new movie. What others still
-// have open of an earlier time is not good enough.
+// A byte, other than 0 while a movie is opened from where it lies: what others still have open of an earlier
+// time is not good enough for it. Later it takes part in what they have.
 inline constexpr OSType dataHandlerOpensAnew = 'anew';
