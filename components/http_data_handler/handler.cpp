@@ -122,19 +122,9 @@ using Calls = Transfers<RemoteData>;
 
 // --- The data reference
 
-// Stands behind the text of a reference to data that its address has no more. It counts in this process only.
-struct SourceMark {
-  Big<OSType> type;
-  Big<std::int32_t> source;
-};
-// 0 without one.
-std::int32_t sourceMarkedIn(Handle reference) {
-  SourceMark mark;
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(reference));
-  const std::size_t text = strnlen(*reference, size) + 1;
-  if (text + sizeof mark != size) return 0;
-  std::memcpy(&mark, *reference + text, sizeof mark);
-  return mark.type == dataHandlerSource ? +mark.source : 0;
+std::int32_t sourceBehind(Handle reference) {
+  return sourceMarkedIn(
+      std::string_view(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))));
 }
 
 bool isRemote(MRURLRef url) {
@@ -165,7 +155,7 @@ OSErr take(RemoteData* data, const URL& url) {
 }
 OSErr setDataRef(RemoteData* data, Handle reference) {
   const OSErr error = take(data, parseReference(reference));
-  const std::int32_t source = error == noErr && !data->wishes.isNew ? sourceMarkedIn(reference) : 0;
+  const std::int32_t source = error == noErr && !data->wishes.isNew ? sourceBehind(reference) : 0;
   return source > 0 ? data->readFrom(source) : error;
 }
 OSErr setDataRefWithAnchor(RemoteData* data, Handle anchor, OSType type, Handle reference) {
@@ -189,7 +179,7 @@ OSErr compareDataRef(RemoteData* data, Handle reference, bool* isSame) {
 OSErr resolveDataRef(RemoteData* data, Handle reference, bool* isChanged, bool) {
   if (isChanged) *isChanged = false;
   if (!isRemote(parseReference(reference))) return unresolvedDataRef;
-  if (!data->isReplaced() || sourceMarkedIn(reference) > 0) return noErr;
+  if (!data->isReplaced() || sourceBehind(reference) > 0) return noErr;
   const SourceMark mark{dataHandlerSource, data->download->data()};
   const std::size_t text = data->url.size() + 1;
   const OSErr error = QRMemSetHandleSize(reference, static_cast<Size>(text + sizeof mark));

@@ -14,6 +14,7 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/sample_table_filling.h"
 #include "kinemo/stored_movies.h"
+#include "shared/url_references.h"
 #include "shared/whole_call.h"
 #include "storing.h"
 
@@ -91,8 +92,9 @@ OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int1
   while (const auto atom = reader.takeAtom()) {
     AtomReader entry(atom->contents);
     const std::uint32_t flags = entry.takeNumber();
+    const std::string_view stored = atom->type == 'url ' ? withoutSource(entry.rest()) : entry.rest();
     OwnedHandle dataRef;
-    OSErr error = QRMemPtrToHand(entry.rest().data(), dataRef.out(), static_cast<Size>(entry.rest().size()));
+    OSErr error = QRMemPtrToHand(stored.data(), dataRef.out(), static_cast<Size>(stored.size()));
     std::int16_t index = 0;
     if (!error) error = data.add(dataRef, atom->type, &index);
     const bool isTaken = std::find(indices->begin(), indices->end(), index) != indices->end();

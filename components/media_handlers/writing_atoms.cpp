@@ -10,6 +10,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/stored_movies.h"
+#include "shared/url_references.h"
 #include "shared/whole_call.h"
 #include "storing.h"
 
@@ -85,7 +86,9 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
           // Whoever opens that file knows where it is, and may have moved it.
           if (movie.dataRef && isOwnFile) return;
-          out.putBytes(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+          std::string_view stored(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+          if (type == 'url ') stored = withoutSource(stored);
+          out.putBytes(stored.data(), stored.size());
         });
       }
     });

@@ -2,9 +2,13 @@
 #pragma once
 
 #include <cstring>
+#include <string_view>
 
+#include "host/big.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/own_plug_ins/media_copies.h"
 
 using URL = Owned<MRURLRef>;
 
@@ -14,6 +18,24 @@ inline URL parseReference(Handle reference, MRURLRef base = nullptr) {
   const std::size_t length = strnlen(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference)));
   if (length > INT32_MAX) return {};
   return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
+}
+
+// Stands behind the text of a reference to data that its address has no more, which others in this process find
+// by it. What is stored never has one.
+struct SourceMark {
+  Big<OSType> type;  // dataHandlerSource
+  Big<std::int32_t> source;
+};
+// 0 without one.
+inline std::int32_t sourceMarkedIn(std::string_view reference) {
+  SourceMark mark;
+  const std::size_t text = strnlen(reference.data(), reference.size()) + 1;
+  if (text + sizeof mark != reference.size()) return 0;
+  std::memcpy(&mark, reference.data() + text, sizeof mark);
+  return mark.type == dataHandlerSource ? +mark.source : 0;
+}
+inline std::string_view withoutSource(std::string_view reference) {
+  return reference.substr(0, reference.size() - (sourceMarkedIn(reference) != 0 ? sizeof(SourceMark) : 0));
 }
 
 inline bool hasScheme(MRURLRef url, MRStringRef scheme) {

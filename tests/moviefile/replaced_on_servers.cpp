@@ -215,3 +215,20 @@ TEST_F(ReplacedOnServers, AreSeenAsTheyAreNowByMoviesThatReferToThem) {
   EXPECT_EQ(seenIn(MovieIn("new.mov")), "kkbbgg");
   EXPECT_EQ(seen(old.movie), "rgb");
 }
+
+// What was copied meanwhile is still found by its address then, in every program.
+TEST_F(ReplacedOnServers, AreFoundAgainWhenTheyComeBack) {
+  put("rgb", "\"1\"");
+  const Movie old = open();
+  put("kkbbgg", "\"2\"");
+  const Movie later = open(), copy = NewMovie(0);
+  EXPECT_EQ(InsertMovieSegment(old, copy, 0, GetMovieDuration(old), 0), noErr);
+  DisposeMovie(later);
+  put("rgb", "\"1\"");
+  const Movie again = open();
+  EXPECT_EQ(seen(again), "rgb");
+  save(copy, "saved.mov");
+  EXPECT_EQ(read("saved.mov").find("srce"), std::string::npos) << "a number of this process";
+  for (const Movie each : {old, again}) DisposeMovie(each);
+  EXPECT_EQ(seenIn(MovieIn("saved.mov")), "rgb");
+}
