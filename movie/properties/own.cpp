@@ -16,6 +16,7 @@
 #include "movie/data_size.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
+#include "movie/movie_properties.h"
 #include "movie/properties/kept.h"
 #include "movie/properties/table.h"
 #include "movie/records.h"
