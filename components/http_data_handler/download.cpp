@@ -103,7 +103,7 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   std::unique_ptr<Download> download(new Download(arrival, wishes.isNew));
   const auto renew = [](Word parameter) { parameter.to<Work*>()->arrival->renew(); };
   if (StartServiceThread(receive, work.get(), renew) != noErr) return memFullErr;
-  work.release();
+  static_cast<void>(work.release());
   downloads().all.push_back(arrival);
   *begun = std::move(download);
   return noErr;
