@@ -48,12 +48,13 @@ Film* film;
 struct End {
   const char* name;
   void (*come)();
+  bool isWholeFilm = false;
 };
 constexpr End ends[] = {
     {"its track", [] { DisposeMovieTrack(film->track); }},
     {"its media", [] { DisposeTrackMedia(GetTrackMedia(film->track)); }},
     {"its controller", [] { DisposeMovieController(film->controller); }},
-    {"the movie", [] { DisposeMovie(film->movie); }},
+    {"the movie", [] { DisposeMovie(film->movie); }, true},
     {"the window", [] { DisposeWindow(film->window); }},
     {"everything",
      [] {
@@ -94,6 +95,7 @@ void callAt(std::int16_t type, Word first = 0, Word second = 0, Word third = 0) 
 struct Caller {
   const char* name;
   void (*install)();
+  bool isOnOtherThread = false;  // the parts of a film belong to its own
 };
 constexpr Caller callers[] = {
     {"drawing", [] { SetMovieDrawingCompleteProc(film->movie, 1, ending<MovieDrawingCompleteUPP>, 0); }},
@@ -121,7 +123,7 @@ constexpr Caller callers[] = {
     {"volume", [] { listen('audi', 'gain'); }},
     {"error", [] { SetMoviesErrorProc(ending<MoviesErrorUPP>, 0); }},
     {"time", [] { callAt(callBackAtTime, 1, 200, 600); }},
-    {"time on the clock's thread", [] { callAt(callBackAtTime | callBackAtOnce, 3, 100, 600); }},
+    {"time on the clock's thread", [] { callAt(callBackAtTime | callBackAtOnce, 3, 100, 600); }, true},
     {"rate", [] { callAt(callBackAtRateChange | callBackAtOnce); }},
     {"jump", [] { callAt(callBackAtTimeJump | callBackAtOnce); }},
     {"going round",
@@ -251,6 +253,7 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
   enum { fine, notCalled };
   for (const Caller& caller : callers) {
     for (const End& each : ends) {
+      if (caller.isOnOtherThread && !each.isWholeFilm) continue;
       const pid_t child = fork();
       if (child == 0) {
         alarm(patience);
