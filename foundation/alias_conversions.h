@@ -21,7 +21,7 @@ OSErr KMFSNewAliasMinimalMRString(const FSRef* folder, MRStringRef name, Handle*
 OSErr KMFSNewAliasMRString(const FSRef* from, const FSRef* folder, MRStringRef name, Handle* alias,
                            bool* isFolder);
 
-// A name of a specification in UTF-16.
+// The name of an FSSpec in UTF-16.
 OSErr Str255ToHFSUniStr255(ConstStr255Param text, HFSUniStr255* name);
 // "Disk:folder:name" as text in a handle, or NULL.
 Handle PathNameFromFSSpec(const FSSpec* spec);

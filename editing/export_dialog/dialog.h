@@ -21,7 +21,7 @@ class ExportDialog {
   OSErr prepare(const ComponentDescription& wanted, bool allowMovieFiles);
   // Runs the panel. The folder and the name that are proposed may be NULL.
   OSErr run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply);
-  // The same for a file whose name must fit into a specification.
+  // The same for a file whose name must fit into an FSSpec.
   OSErr runForFile(const VEDesc* location, ConstStr255Param name, NavReplyRecord* reply);
 
   // What was chosen, configured with its settings; an instance belongs to the caller from then on, unless it

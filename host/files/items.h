@@ -1,5 +1,5 @@
 // The table of items: every path that was named has a number, which an FSRef holds. A folder's number is the
-// one that specifications use. Paths are those of Linux, without links on the way to the item.
+// one that an FSSpec uses. Paths are those of Linux, without links on the way to the item.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// Names of items in their three forms: the bytes that Linux has, UTF-16, and Halden Roman in specifications.
+// Names of items in their three forms: the bytes that Linux has, UTF-16, and Halden Roman in an FSSpec.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 #include "host/files.h"
 
-// The name that an item has in UTF-16 or in a specification. One that has no such form, because it is too
+// The name that an item has in UTF-16 or in an FSSpec. One that has no such form, because it is too
 // long or has other characters, is cut and gets the item's number, as in "Holida#1f3.mov".
 void unicodeName(std::string_view name, std::int32_t number, HFSUniStr255* out);
 void romanName(std::string_view name, std::int32_t number, Str63 out);

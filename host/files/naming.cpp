@@ -1,4 +1,4 @@
-// The ways to name an item, by path, reference or specification, and from one to the other.
+// The ways to name an item, by path, FSRef or FSSpec, and from one to the other.
 #include <sys/stat.h>
 
 #include <cerrno>

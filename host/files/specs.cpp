@@ -100,7 +100,7 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
     HFSUniStr255 text;
     unicodeName(candidate, number, &text);
     if (std::u16string_view(text.unicode, text.length) == std::u16string_view(name, length)) return true;
-    // It may have come out of a specification, where other names are cut.
+    // It may have come out of an FSSpec, where other names are cut.
     Str63 roman;
     std::string fromSpec;
     romanName(candidate, number, roman);

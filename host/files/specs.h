@@ -1,4 +1,4 @@
-// From specifications and names to paths, and back. A path that comes out is canonical, see items.h.
+// From an FSSpec or names to paths, and back. A path that comes out is canonical, see items.h.
 #pragma once
 
 #include <string>
@@ -7,11 +7,11 @@
 #include "host/files.h"
 #include "host/files/volumes.h"
 
-// What a specification of a canonical path says.
+// What the FSSpec of a canonical path says.
 void describePath(const std::string& canonical, FSSpec* spec);
 void describePath(const std::string& canonical, const Volume& volume, FSSpec* spec);
 
-// The path that a specification leads to. The item need not exist.
+// The path that an FSSpec leads to. The item need not exist.
 OSErr pathOfSpec(const FSSpec& spec, std::string* path);
 
 // The path of a folder by its volume and number, as FSMakeFSSpec takes them; dirNFErr when there is none.

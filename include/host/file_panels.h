@@ -86,7 +86,7 @@ OSErr NavGetFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogO
 OSErr NavPutFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogOptions* options,
                  NavEventProcedure event, OSType type, OSType creator, Word data);
 
-// --- The panel for saving, step by step. This one takes names that a specification has no place for.
+// --- The panel for saving, step by step. This one takes names that an FSSpec has no place for.
 
 OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* options, OSType type,
                              OSType creator, NavEventProcedure event, Word data, NavDialogRef* panel);

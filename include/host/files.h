@@ -8,8 +8,8 @@
 // `Volumes` of the host's own folder is a further one. Paths that begin with /System/, /Library/ or /Volumes/
 // lead to the host's own folder.
 //
-// Names: specifications carry Halden Roman, all other names UTF-16. A ":" in a Linux name appears as "/" and
-// the other way round. A name that does not fit a specification gets a short form with a number in it, by
+// Names: an FSSpec carries Halden Roman, all other names UTF-16. A ":" in a Linux name appears as "/" and
+// the other way round. A name that does not fit an FSSpec gets a short form with a number in it, by
 // which every call here finds the item again.
 //
 // A symbolic link is an item of its own: a file, which opens as what it leads to. See ResolveAliasFile.
@@ -67,11 +67,11 @@ OSErr FSPathMakeRef(const char* path, FSRef* item, bool* isFolder);
 // too small.
 OSErr FSRefMakePath(const FSRef* item, char* path, std::size_t size);
 
-// The same for specifications. fnfErr, with `spec` filled, when only the item itself is missing.
+// The same for an FSSpec. fnfErr, with `spec` filled, when only the item itself is missing.
 OSErr NativePathNameToFSSpec(const char* path, FSSpec* spec);
 OSErr FSSpecToNativePathName(const FSSpec* spec, char* path, std::size_t size);
 
-// Makes a specification of what the name leads to from the folder. The name may be
+// Makes an FSSpec of what the name leads to from the folder. The name may be
 //   "clip"       an item in the folder
 //   ""           the folder itself (NULL does the same)
 //   ":a:clip"    a path from the folder; each further colon goes up one folder, as in "::clip"
@@ -109,7 +109,7 @@ struct FSCatalogInfo {
   std::uint16_t nodeFlags;  // itemIsFolder; not for a link to a folder
   std::int16_t volume;
   std::int32_t parentFolder;
-  std::int32_t node;  // the item's own number; for a folder, the one that specifications use
+  std::int32_t node;  // the item's own number; for a folder, the one that an FSSpec uses
   UTCDateTime createDate, contentModDate;
   FilewellInfo filewell;
   std::int64_t dataSize, resourceSize;  // of both forks; 0 for a folder, and without a resource fork

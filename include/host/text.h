@@ -35,7 +35,7 @@ OSErr TECDisposeConverter(TextConverter* converter);
 
 // The encoding of paths, of programs' own texts and of the system: UTF-8.
 TextEncoding GetApplicationTextEncoding();
-// The encoding of file names in specifications: Halden Roman.
+// The encoding of file names in an FSSpec: Halden Roman.
 TextEncoding FSGetDefaultTextEncoding();
 
 // --- Comparison of Halden Roman text. There is one order: letters first, then the marks on them, then case

@@ -139,7 +139,7 @@ struct KMSExportParams {
 
 extern "C" {
 
-// The type says what the data is: 'fspc' a file specification, 'alis' an alias, 'dref' a type and a data
+// The type says what the data is: 'fspc' an FSSpec, 'alis' an alias, 'dref' a type and a data
 // reference, 'kmac' an atom container, 'kmat' a container and an atom in it, or what an importer or a
 // conductor reads. -5402: the data is not understood, -5403: there is no conductor for it.
 //

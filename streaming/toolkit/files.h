@@ -6,7 +6,7 @@
 #include "host/files.h"
 #include "host/mirel/string.h"
 
-// --- By specification
+// --- By FSSpec
 
 bool FileExists(const FSSpec* file);
 // The folder of the host that holds the library's extensions.

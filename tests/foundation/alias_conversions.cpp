@@ -57,7 +57,7 @@ TEST(AliasConversions, ReadURLs) {
   }
 }
 
-TEST(AliasConversions, NamesOfSpecifications) {
+TEST(AliasConversions, NamesOfFSSpecs) {
   const FSSpec clip = specOf(writeFile(scratchFolder() / "clip.mov"));
   const OwnedHandle path(PathNameFromFSSpec(&clip));
   std::string expected = "Halden" + scratchFolder().string() + "/clip.mov";

@@ -245,7 +245,7 @@ TEST_F(SavedAgain, ByAnotherNameOfTheFile) {
   }
 }
 
-// A specification has 63 characters of Halden Roman for them.
+// An FSSpec has 63 characters of Halden Roman for them.
 TEST_F(SavedAgain, UnderNewNamesThatAreLongOrInOtherScripts) {
   for (const std::string& name : {std::string(60, 'a') + ".mov", std::string("Отпуск.mov")}) {
     makeFilm(name);

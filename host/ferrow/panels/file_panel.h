@@ -18,7 +18,7 @@ struct PanelRequest {
   WantedFiles wanted;
   NavEventProcedure event = nullptr;
   Word data{};                // for that one
-  bool takesAnyName = false;  // also one that a specification has no place for
+  bool takesAnyName = false;  // also one that an FSSpec has no place for
 };
 
 // Whoever works on a panel holds it: its owner may dispose of it whenever he is called.

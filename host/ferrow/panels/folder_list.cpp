@@ -34,7 +34,7 @@ bool shows(const WantedFiles& wanted, const FolderEntry& entry) {
   return hasType && passes(wanted.filter, entry.spec, info.type) && passes(wanted, entry.spec, info);
 }
 
-// False: it has gone meanwhile, or has no name that a specification can hold.
+// False: it has gone meanwhile, or has no name that an FSSpec can hold.
 bool describe(const std::string& path, FolderEntry* entry) {
   FSRef item;
   FSCatalogInfo info;

@@ -11,7 +11,7 @@
 struct FolderEntry {
   FSSpec spec;
   bool isFolder;
-  Owned<MRStringRef> name;  // the specification's may lack letters
+  Owned<MRStringRef> name;  // that of the FSSpec may lack letters
 };
 
 // Which files the caller wants to see. Folders are always there.

@@ -263,7 +263,7 @@ OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
     AliasContents contents;
     if (const OSErr error = readAlias(alias, &contents)) return error;
     if (index != 0 && index != -1) return paramErr;
-    // A name that is cut has the same number in it as in a specification of the recorded place.
+    // A name that is cut has the same number in it as in an FSSpec of the recorded place.
     const std::string place = recordedPath(contents);
     if (index == 0) {
       romanName(contents.name, numberOfPath(place), text);

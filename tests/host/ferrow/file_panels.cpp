@@ -65,7 +65,7 @@ TEST(FilePanels, ChooseByKeys) {
   EXPECT_EQ(chosenBy({'f', 'i', 'l', 'm', ' ', '3', '3', down, enter}), "film 34");
 }
 
-// Whatever is left of them in a specification.
+// Whatever is left of them in an FSSpec.
 TEST(FilePanels, ListFilesByTheirWholeNames) {
   constexpr char enter = 13, down = 31;
   const std::filesystem::path folder = scratchFolder() / "foreign";

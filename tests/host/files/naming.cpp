@@ -80,7 +80,7 @@ TEST(Naming, RootFoldersAreNumberTwoBelowNumberOne) {
   }
 }
 
-TEST(Naming, MissingItemsFillTheSpecification) {
+TEST(Naming, MissingItemsFillTheFSSpec) {
   const fs::path folder = scratchFolder() / "folder", missing = folder / "later.mov";
   writeFile(folder / "clip.mov");
   FSSpec byPath, byName;
