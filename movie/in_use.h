@@ -1,6 +1,7 @@
 // Movies that an operation works on while clients are called.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "kinemo/types.h"
@@ -22,3 +23,7 @@ class MovieInUse {
   const std::vector<Track> tracks_;
   const bool isInLibrary_;
 };
+
+// A callback that runs at once may come from the clock. What it disposes of may just be in use on the movie's
+// own thread, and goes there with the movie's next turn. False on any other thread: it goes at once.
+bool goesOnItsThread(Movie movie, std::function<void()> dispose);

@@ -1,8 +1,6 @@
 // Taking movies down.
 #include "movie/take_down.h"
 
-#include <memory>
-
 #include "editing/editing.h"
 #include "foundation/app_globals.h"
 #include "foundation/atoms.h"
@@ -13,18 +11,17 @@
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
-#include "host/service_role.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/objects.h"
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
-#include "movie/time_callbacks.h"
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "moviefile/files/film_version.h"
@@ -91,20 +88,6 @@ void disposeHandles(const MovieType& movie) {
   }
 }
 
-// On the thread that the movie belongs to, which may just be using it.
-void disposeOnItsThread(Movie movie) {
-  struct Disposal : KMSyncTaskRecord {
-    Movie movie;
-  };
-  constexpr KMSyncTaskUPP dispose = [](KMSyncTask task) {
-    const std::unique_ptr<Disposal> disposal(static_cast<Disposal*>(task));
-    if (isMovie(disposal->movie) && (*disposal->movie)->isDisposedLater) DisposeMovie_priv(disposal->movie);
-  };
-  auto disposal = std::make_unique<Disposal>(Disposal{{nullptr, dispose}, movie});
-  (*movie)->isDisposedLater = true;
-  if (QueueSyncTaskOnTimeBaseThread_priv(disposal.get(), (*movie)->timeBase) == noErr) disposal.release();
-}
-
 }  // namespace
 
 void takeDownMovie(Movie movie) {
@@ -154,8 +137,7 @@ void takeDownMovie(Movie movie) {
 void DisposeMovie_priv(Movie movie) {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || !FindMovieInGlobals_priv(movie)) return;
-  // A callback that runs at once may come from the clock.
-  if (IsServiceThread()) return disposeOnItsThread(movie);
+  if (goesOnItsThread(movie, [movie] { DisposeMovie_priv(movie); })) return;
   if ((*movie)->users > 0) {
     (*movie)->isDisposedLater = true;
     return;

@@ -5,6 +5,7 @@
 #include "kinemo/errors.h"
 #include "metadata/metadata.h"
 #include "movie/clones.h"
+#include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie_time.h"
@@ -74,6 +75,7 @@ void DisposeMedia_priv(Media media) {
 void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
+  if (goesOnItsThread((*track)->movie, [media] { DisposeTrackMedia_priv(media); })) return;
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
   (*media)->disposing = true;
   trackVisualContextRelease(track);

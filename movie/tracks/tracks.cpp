@@ -13,6 +13,7 @@
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
+#include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie.h"
@@ -123,6 +124,7 @@ void DisposeMovieTrack_priv(Track track) {
     return;
   }
   Movie movie = (*track)->movie;
+  if (goesOnItsThread(movie, [track] { DisposeMovieTrack_priv(track); })) return;
   SetTrackEnabled_priv(track, false);
   // Whoever heard of that may have taken the track away already, or the movie.
   const std::int32_t index = isMovie(movie) && isTrack(track) ? FindTrackIndex_priv(track) : 0;

@@ -48,11 +48,11 @@ Film* film;
 struct End {
   const char* name;
   void (*come)();
-  bool isWholeFilm = false;
+  bool isAnywhere = false;  // on any thread
 };
 constexpr End ends[] = {
-    {"its track", [] { DisposeMovieTrack(film->track); }},
-    {"its media", [] { DisposeTrackMedia(GetTrackMedia(film->track)); }},
+    {"its track", [] { DisposeMovieTrack(film->track); }, true},
+    {"its media", [] { DisposeTrackMedia(GetTrackMedia(film->track)); }, true},
     {"its controller", [] { DisposeMovieController(film->controller); }},
     {"the movie", [] { DisposeMovie(film->movie); }, true},
     {"the window", [] { DisposeWindow(film->window); }},
@@ -95,7 +95,7 @@ void callAt(std::int16_t type, Word first = 0, Word second = 0, Word third = 0) 
 struct Caller {
   const char* name;
   void (*install)();
-  bool isOnOtherThread = false;  // the parts of a film belong to its own
+  bool isOnOtherThread = false;
 };
 constexpr Caller callers[] = {
     {"drawing", [] { SetMovieDrawingCompleteProc(film->movie, 1, ending<MovieDrawingCompleteUPP>, 0); }},
@@ -253,7 +253,7 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
   enum { fine, notCalled };
   for (const Caller& caller : callers) {
     for (const End& each : ends) {
-      if (caller.isOnOtherThread && !each.isWholeFilm) continue;
+      if (caller.isOnOtherThread && !each.isAnywhere) continue;
       const pid_t child = fork();
       if (child == 0) {
         alarm(patience);
