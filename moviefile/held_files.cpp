@@ -6,7 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 

@@ -8,8 +8,8 @@
 #include "host/memory.h"
 #include "kinemo/types.h"
 
-// What a data handler reads, or a media (dataHandlerSource in kinemo/own_plug_ins/media_copies.h); 0 when that
-// cannot be replaced, or is not known.
+// What a data handler reads, or a media (dataHandlerSource in kinemo/own_plug_ins/data_sources.h); 0 when
+// that cannot be replaced, or is not known.
 std::int32_t dataSourceOf(ComponentInstance data);
 std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Lets the media read that. Its data reference stays as it is.

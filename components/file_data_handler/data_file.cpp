@@ -6,7 +6,6 @@
 #include "kinemo/errors.h"
 #include "kinemo/files.h"
 #include "kinemo/own_plug_ins/files.h"
-#include "kinemo/own_plug_ins/media_copies.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "place.h"
 #include "shared/storage.h"
 

@@ -19,7 +19,7 @@ class ArrivingFile {
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
   // How many more bytes it could take now.
   std::int64_t room() const;
-  // See dataHandlerSource in kinemo/own_plug_ins/media_copies.h.
+  // See dataHandlerSource in kinemo/own_plug_ins/data_sources.h.
   std::int32_t number() const { return number_; }
 
   // Whether the address has had something else since.

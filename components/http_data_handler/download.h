@@ -41,7 +41,7 @@ class Download {
   };
   Progress progress() const;
 
-  // See dataHandlerSource in kinemo/own_plug_ins/media_copies.h.
+  // See dataHandlerSource in kinemo/own_plug_ins/data_sources.h.
   std::int32_t data() const;
   // Whether the address has something else by now, as far as anybody has asked.
   bool isReplaced() const;
@@ -71,6 +71,7 @@ class Download {
  private:
   Download(std::shared_ptr<Arrival> arrival, bool opensFilm)
       : arrival_(std::move(arrival)), opensFilm_(opensFilm) {}
+  static std::unique_ptr<Download> partIn(std::shared_ptr<Arrival> found);
   const std::shared_ptr<Arrival> arrival_;
   std::atomic<bool> opensFilm_;
 };

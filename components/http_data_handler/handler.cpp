@@ -18,7 +18,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/streaming_preferences.h"
 #include "shared/storage.h"
 #include "shared/transfers.h"

@@ -102,8 +102,8 @@ bool Receiver::goElsewhere() {
   return goesElsewhere_ = sendsParts_;
 }
 
-// Some addresses hold for one question only. So the first answer stays open until another one has come, unless
-// the server says nothing as long as it is busy with that.
+// Some addresses hold for one question only. So the first answer stays open until another one has come,
+// unless the server says nothing as long as it is busy with that.
 bool Receiver::answersBeside() {
   Receiver other(arrival_, file_);
   other.known_ = known_;

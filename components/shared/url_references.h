@@ -8,7 +8,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 
 using URL = Owned<MRURLRef>;
 
@@ -20,8 +20,8 @@ inline URL parseReference(Handle reference, MRURLRef base = nullptr) {
   return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
 }
 
-// Stands behind the text of a reference to data that its address has no more, which others in this process find
-// by it. What is stored never has one.
+// Stands behind the text of a reference to data that its address has no more, which others in this process
+// find by it. What is stored never has one.
 struct SourceMark {
   Big<OSType> type;  // dataHandlerSource
   Big<std::int32_t> source;

@@ -1,7 +1,7 @@
-#include "kinemo/own_plug_ins/files.h"
-#include "entry/enter.h"
 #include "kinemo/files.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+
+#include "entry/enter.h"
+#include "kinemo/own_plug_ins/files.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/folders.h"
 

@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "movie/handles.h"
 #include "movie/records.h"

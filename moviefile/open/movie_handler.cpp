@@ -4,7 +4,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
-#include "kinemo/own_plug_ins/media_copies.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/work_context.h"
 #include "movie/records.h"
 #include "moviefile/security_policy.h"

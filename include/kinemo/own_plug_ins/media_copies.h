@@ -34,13 +34,3 @@ inline constexpr OSType mediaDataCopies = 'dcps';
 // that have a copy there are stored as lying there, until the address is NULL. The number 0 stands for any
 // name: who reads what is stored takes the data from this media.
 inline constexpr OSType mediaDataIsStoredIn = 'dcpy';
-
-// A property of class 'dhlr' that data handlers have whose data can be replaced while they read it: an
-// std::int32_t that nothing else in this process has. For a file it is the number of the fork
-// (kinemo/files.h), for other data one above INT16_MAX; 0 when nothing is known of the data yet. A handler that
-// is set to it reads the same data, whatever its data reference leads to by now.
-inline constexpr OSType dataHandlerSource = 'srce';
-
-// A byte, other than 0 while a movie is opened from where it lies: what others still have open of an earlier
-// time is not good enough for it. Later it takes part in what they have.
-inline constexpr OSType dataHandlerOpensAnew = 'anew';

@@ -1,0 +1,14 @@
+// What data handlers read, whatever has its name by now. These are their properties, of class 'dhlr'.
+#pragma once
+
+#include "host/types.h"
+
+// Those have it whose data can be replaced while they read it: an std::int32_t that nothing else in this
+// process has. For a file it is the number of the fork (kinemo/files.h), for other data one above INT16_MAX;
+// 0 when nothing is known of the data yet. A handler that is set to it reads the same data, whatever its data
+// reference leads to.
+inline constexpr OSType dataHandlerSource = 'srce';
+
+// A byte, other than 0 while a movie is opened from where it lies: what others still have open of an earlier
+// time is not good enough for it. Later it takes part in what they have.
+inline constexpr OSType dataHandlerOpensAnew = 'anew';
