@@ -46,6 +46,16 @@ double secondsOf(Movie movie) {
   return static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
 }
 
+// Serves a film ten times a second, until its controller tells an error.
+OSErr serve(ComponentInstance controller, StoppedClock& clock, double length) {
+  OSErr error = noErr;
+  for (int i = 0; i < 10 * length && error == noErr; ++i) {
+    clock.advance(0.1);
+    error = static_cast<OSErr>(MCIdle(controller));
+  }
+  return error;
+}
+
 bool has(Movie movie, OSType characteristic) {
   return GetMovieIndTrackType(movie, 1, characteristic, matchesMediaCharacteristic);
 }
@@ -158,9 +168,9 @@ TEST_F(LateFilms, GiveWhatTheSameFileGives) {
   }
 }
 
-// Some servers say that they send parts, and refuse them, as where an address holds for one question only. The
-// first answer goes on then. Where it does not, all is asked for again, and data that has changed by then is not
-// mixed in.
+// Some servers say that they send parts, and refuse them, as where an address holds for one question only.
+// The first answer goes on then. Where it does not, all is asked for again, and data that has changed by then
+// is not mixed in.
 TEST_F(LateFilms, ComeWholeWhereTheirPartsAreRefused) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string film = make("film.mov", "-s 160x120 -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16be");
@@ -241,10 +251,7 @@ TEST_F(LateFilms, StandStillWhereTheirDataEnds) {
     };
     OSErr error = noErr;
     const auto pass = [&](double length) {
-      for (int i = 0; i < 10 * length && error == noErr; ++i) {
-        clock.advance(0.1);
-        error = static_cast<OSErr>(MCIdle(controller));
-      }
+      if (error == noErr) error = serve(controller, clock, length);
     };
     if (each == goesOn) {  // a part that is there needs nothing else
       SetMovieActiveSegment(movie, 0, 2 * GetMovieTimeScale(movie));
@@ -320,26 +327,18 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   const TimeScale scale = GetMovieTimeScale(movie);
   const Rect place{0, 0, 16, 200};
   const ComponentInstance controller = NewMovieController(movie, &place, 0);
-  const auto pass = [&](double length) {
-    for (int i = 0; i < 10 * length; ++i) {
-      clock.advance(0.1);
-      MCIdle(controller);
-    }
-  };
   MCDoAction(controller, controllerPlay, 0x10000);
-  pass(1);
+  EXPECT_EQ(serve(controller, clock, 1), noErr);
   TimeRecord there{};
   there.value = 20 * scale;
   there.scale = scale;
   MCDoAction(controller, controllerGoToTime, &there);
-  EXPECT_TRUE(comesTrue([&] {
-    pass(0.1);
-    return GetMovieTime(movie, nullptr) > 21 * scale;
-  }));
+  EXPECT_TRUE(comesTrue(
+      [&] { return serve(controller, clock, 0.1) == noErr && GetMovieTime(movie, nullptr) > 21 * scale; }));
   TimeValue loaded = 0;
   GetMaxLoadedTimeInMovie(movie, &loaded);
   EXPECT_LT(loaded, 10 * scale) << "what lies between is not there";
-  pass(30);
+  EXPECT_EQ(serve(controller, clock, 30), noErr);
   EXPECT_TRUE(IsMovieDone(movie));
   DisposeMovieController(controller);
   DisposeMovie(movie);
@@ -357,10 +356,7 @@ TEST_F(LateFilms, InFragmentsWaitForTheNext) {
   const Rect place{0, 0, 16, 200};
   const ComponentInstance controller = NewMovieController(movie, &place, 0);
   const auto playsAfter = [&](double length) {
-    for (int i = 0; i < 10 * length; ++i) {
-      clock.advance(0.1);
-      MCIdle(controller);
-    }
+    EXPECT_EQ(serve(controller, clock, length), noErr);
     Fixed rate = 0;
     MCDoAction(controller, controllerGetRate, &rate);
     return rate != 0;

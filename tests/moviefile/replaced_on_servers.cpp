@@ -8,8 +8,8 @@
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
-#include "tests/support/virtual_display.h"
 
 namespace {
 
@@ -173,7 +173,7 @@ TEST_F(ReplacedOnServers, LeaveWhatHasComeOfThem) {
     return Page{film, "video/x-kinemo", 200, "", {sendBytes(film.size() - 1), cutConnection()}};
   });
   const Movie old = open();
-  EXPECT_TRUE(becomes([&] { return GetMovieLoadState(old) == loadStateError; }));
+  EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(old) == loadStateError; }));
   StoppedClock clock;
   clock.advance(2);
   const Movie copy = NewMovie(0);
@@ -198,7 +198,7 @@ TEST_F(ReplacedOnServers, AreThereWhenBothFilmsAre) {
     EXPECT_EQ(InsertMovieSegment(each, both, 0, GetMovieDuration(each), GetMovieDuration(both)), noErr);
   EXPECT_LT(GetMovieLoadState(both), loadStateComplete);
   server.goOn();
-  EXPECT_TRUE(becomes([&] { return GetMovieLoadState(both) == loadStateComplete; }));
+  EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(both) == loadStateComplete; }));
   for (const Movie each : {old, later, both}) DisposeMovie(each);
 }
 
