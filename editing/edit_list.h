@@ -22,7 +22,8 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
 // gets longer by an empty edit. For the end of the track it is the number of edits. Needs room for one edit.
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time);
 
-// Joins edits where the media goes on at the same speed, and drops those without duration and an empty one at the end.
+// Joins edits where the media goes on at the same speed, and drops those without duration and an empty one at
+// the end.
 void consolidateEdits_priv(Track track);
 // The same for the last two edits only, after the end has changed.
 void consolidateLastEdits(Track track);

@@ -67,8 +67,8 @@ class BitReader {
   std::uint32_t range_ = 0xFFFFFFFF, code_ = 0;
 };
 
-// For each of the 33 bits of a pixel, so they are part of the loops that call them. The two ways that a bit can
-// be read stay apart to the end: that takes half the time.
+// For each of the 33 bits of a pixel, so they are part of the loops that call them. The two ways that a bit
+// can be read stay apart to the end: that takes half the time.
 
 inline bool BitWriter::code(Likelihood* likelihood, bool bit) {
   const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;

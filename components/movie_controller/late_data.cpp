@@ -15,7 +15,8 @@ TimeValue loadedTime(Movie movie) {
   return GetMaxLoadedTimeInMovie(movie, &loaded) == noErr ? loaded : GetMovieDuration(movie);
 }
 
-// Whether what plays in the next seconds is there. Data that is asked for can come before what lies ahead of it.
+// Whether what plays in the next seconds is there. Data that is asked for can come before what lies ahead of
+// it. Media prepare one second at the given rate: so many times the speed takes so many seconds of data.
 bool isThere(Movie movie, TimeValue time, Fixed rate, double seconds) {
   const auto unused = [](Movie, OSErr, Word) {};
   if (PrePrerollMovie(movie, time, static_cast<Fixed>((rate > 0 ? fixedOne : -fixedOne) * seconds), unused,

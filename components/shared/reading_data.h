@@ -28,9 +28,9 @@ inline ComponentResult getFinalDataSize(ComponentInstance handler, std::int64_t*
   return notImplemented(result) ? getDataSize(handler, size) : result;
 }
 
-// Whether a stretch is there: dataStillArriving while it is on its way, any other error when it will never come.
-// Some handlers have parts that lie behind what is missing, and load first what they are asked for. Others do
-// not know this call.
+// Whether a stretch is there: dataStillArriving while it is on its way, any other error when it will never
+// come. Some handlers have parts that lie behind what is missing, and load first what they are asked for.
+// Others do not know this call.
 inline ComponentResult askForData(ComponentInstance handler, std::int64_t offset, std::int64_t count) {
   std::int64_t missing = 0;
   Size missingCount = 0;

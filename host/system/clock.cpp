@@ -1,5 +1,4 @@
 #include "host/clock.h"
-#include "host/testing/clock.h"
 
 #include <algorithm>
 #include <atomic>
@@ -8,6 +7,7 @@
 #include <thread>
 
 #include "host/system/waiting.h"
+#include "host/testing/clock.h"
 
 namespace {
 

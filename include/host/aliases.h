@@ -62,8 +62,8 @@ OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::in
 OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* changed);
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed);
 
-// Lets the alias lead to this very file, wherever that is later, and never to another one of its name. Without
-// a file it leads nowhere, whatever has the name. That ends when the alias is updated.
+// Lets the alias lead to this very file, wherever that is later, and never to another one of its name.
+// Without a file it leads nowhere, whatever has the name. That ends when the alias is updated.
 OSErr BindAlias(Handle alias, const FSRef* file);
 bool IsAliasBound(Handle alias);
 

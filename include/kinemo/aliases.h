@@ -1,8 +1,8 @@
 // Finding the file behind an alias: near where it was, then with a search that the user can stop, and at last
 // by asking the user.
 //
-// The rules are those of the host's search (host/aliases.h), and two more. A search with `searchAllVolumes` or
-// `searchMore` shows its progress and passes over files that the media, if one is given, cannot use as its
+// The rules are those of the host's search (host/aliases.h), and two more. A search with `searchAllVolumes`
+// or `searchMore` shows its progress and passes over files that the media, if one is given, cannot use as its
 // data reference of that index.
 //
 // `changed`, which may be NULL, tells that the file was found elsewhere than recorded; the alias then records

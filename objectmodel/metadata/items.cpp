@@ -132,8 +132,8 @@ OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& reques
                          itemValueOf(value, request.locale.value_or("")), nullptr);
 }
 
-// Other programs show the text of user data, which has no countries: what is set for one is an item of its own
-// beside it. The text goes along when it has no language yet, or said the same as that item.
+// Other programs show the text of user data, which has no countries: what is set for one is an item of its
+// own beside it. The text goes along when it has no language yet, or said the same as that item.
 static OSErr setSharedText(KMMetaDataContext metaData, const MetaDataRequest& request, KMMetaDataItem own,
                            const MetaDataValue& value) {
   MetaDataRequest inUserData = request;
@@ -163,8 +163,7 @@ OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& reques
                               languageIn(*request.locale) != *request.locale;
     // Numbers and countries have no place among the texts of user data.
     if (item && (!isText || isForCountry) && isTextOfUserData(metaData, item)) item = 0;
-    if (isForCountry) error = setSharedText(metaData, request, item, value);
-    if (isForCountry && error != noErr) return error;
+    if (isForCountry && (error = setSharedText(metaData, request, item, value)) != noErr) return error;
   }
   if (!item) return AddMetaDataValue(metaData, request, value);
   // An item that has a language was chosen for it.

@@ -1,5 +1,4 @@
 #include "kinemo/codecs.h"
-#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/testing/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"

@@ -1,5 +1,4 @@
 #include "kinemo/metadata.h"
-#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +6,7 @@
 #include <thread>
 
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "metadata/metadata.h"
 #include "metadata/text_codes.h"

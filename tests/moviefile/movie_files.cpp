@@ -1,5 +1,4 @@
 #include "kinemo/movie_files.h"
-#include "host/testing/memory.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -7,6 +6,7 @@
 #include <fstream>
 
 #include "host/resources.h"
+#include "host/testing/memory.h"
 #include "moviefile/files/storage.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"

@@ -1,6 +1,5 @@
 // What is saved is never lost, whatever happens to the disk or the program meanwhile.
 #include "tests/support/saving.h"
-#include "host/testing/memory.h"
 
 #include <fstream>
 #include <random>
@@ -11,6 +10,7 @@
 
 #include "host/aliases.h"
 #include "host/contents_lock.h"
+#include "host/testing/memory.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"

@@ -1,6 +1,5 @@
 // A movie's sound as samples.
 #include "kinemo/audio_extraction.h"
-#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 #include <cmath>
 
 #include "host/system.h"
+#include "host/testing/memory.h"
 #include "tests/support/sound_movie.h"
 
 namespace {

@@ -1,6 +1,5 @@
 // Movies that show their pictures in a visual context.
 #include "kinemo/movie_visuals.h"
-#include "host/testing/memory.h"
 
 #include <algorithm>
 #include <atomic>
@@ -12,6 +11,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "movie/media_handlers.h"
 #include "output/visual_context.h"
 #include "tests/imagecodec/descriptions.h"

@@ -1,5 +1,4 @@
 #include "kinemo/status_handlers.h"
-#include "host/testing/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,6 +7,7 @@
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
 #include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "streaming/status/handler.h"
 #include "tests/streaming/conductor.h"

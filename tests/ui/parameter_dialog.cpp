@@ -1,6 +1,5 @@
 // The dialog for effects, used as a user does.
 #include "kinemo/parameter_dialog.h"
-#include "host/testing/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -19,6 +18,7 @@
 #include "host/menus.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/failing_disk.h"

@@ -1,4 +1,5 @@
-// Letters beyond Halden Roman, drawn like those in roman_letters.h: of Greek, Cyrillic, and the other European languages.
+// Letters beyond Halden Roman, drawn like those in roman_letters.h: of Greek, Cyrillic, and the other
+// European languages.
 #pragma once
 
 #include "host/grevel/text/roman_letters.h"

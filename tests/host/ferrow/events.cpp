@@ -1,11 +1,11 @@
 #include "host/events.h"
-#include "host/testing/input.h"
 
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
 #include "host/grevel/ports.h"
 #include "host/testing/clock.h"
+#include "host/testing/input.h"
 
 TEST(Events, ComeInOrderWithTimePlaceAndModifiers) {
   StoppedClock clock;

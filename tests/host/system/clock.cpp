@@ -1,5 +1,4 @@
 #include "host/clock.h"
-#include "host/testing/clock.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 
 #include "host/errors.h"
 #include "host/system/waiting.h"
+#include "host/testing/clock.h"
 
 TEST(Clock, AllReadingsFollowTheStoppedClock) {
   StoppedClock clock;

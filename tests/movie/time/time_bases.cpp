@@ -1,7 +1,7 @@
 #include "kinemo/time_bases.h"
-#include "host/testing/clock.h"
 
 #include "host/memory.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
