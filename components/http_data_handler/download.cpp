@@ -109,17 +109,18 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   return noErr;
 }
 
-std::unique_ptr<Download> Download::partIn(std::shared_ptr<Arrival> found) {
-  const bool isThere = found && found->joinAlways();
-  return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
-}
 std::unique_ptr<Download> Download::join(const std::string& url) {
   const std::lock_guard hold(downloads().lock);
-  return partIn(downloads().findKnown(url));
+  std::shared_ptr<Arrival> found = downloads().findKnown(url);
+  const bool isThere = found && found->join(false);
+  return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
 std::unique_ptr<Download> Download::join(std::int32_t data) {
   const std::lock_guard hold(downloads().lock);
-  return partIn(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
+  std::shared_ptr<Arrival> found =
+      downloads().find([=](const Arrival& each) { return dataOf(each) == data; });
+  const bool isThere = found && found->joinAlways();
+  return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
 
 Download::~Download() { arrival_->leave(opensFilm_); }

@@ -17,9 +17,10 @@ class Download {
   // Those who want the same address at the same time, or soon after a download was left halfway, share it.
   static OSErr begin(const std::string& url, const Route& route, const Wishes& wishes,
                      std::unique_ptr<Download>* begun);
-  // A part in what somebody else has begun: what is known to come from the address, or the one that has this
-  // data, whatever became of it. NULL when there is none.
+  // A part in what somebody else has begun. NULL when there is none: what is known to come from the address,
+  // unless it is too old to be taken without a question ...
   static std::unique_ptr<Download> join(const std::string& url);
+  // ... or the one that has this data, whatever became of it.
   static std::unique_ptr<Download> join(std::int32_t data);
   void take(const Wishes& wishes) const;
   // Who opens the same film from now on asks the server anew.
@@ -71,7 +72,6 @@ class Download {
  private:
   Download(std::shared_ptr<Arrival> arrival, bool opensFilm)
       : arrival_(std::move(arrival)), opensFilm_(opensFilm) {}
-  static std::unique_ptr<Download> partIn(std::shared_ptr<Arrival> found);
   const std::shared_ptr<Arrival> arrival_;
   std::atomic<bool> opensFilm_;
 };
