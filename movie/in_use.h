@@ -1,7 +1,6 @@
 // Movies that an operation works on while clients are called.
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "kinemo/types.h"
@@ -24,6 +23,9 @@ class MovieInUse {
   const bool isInLibrary_;
 };
 
-// A callback that runs at once may come from the clock. What it disposes of may just be in use on the movie's
-// own thread, and goes there with the movie's next turn. False on any other thread: it goes at once.
-bool goesOnItsThread(Movie movie, std::function<void()> dispose);
+// A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
+// be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
+// False on any other thread: it goes at once.
+bool leftToNextTurn(Movie movie, bool* goesWithNextTurn);
+// Asks the movie's thread for that turn. A movie that comes to another thread needs it there.
+void wantNextTurn(Movie movie);

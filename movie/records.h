@@ -56,7 +56,8 @@ struct MovieType {
   std::int32_t trackCount;
   bool active;
   bool disposing;
-  bool isDisposedLater;  // when the last user is done, see movie/in_use.h
+  bool isDisposedLater;   // when the last user is done, see movie/in_use.h
+  bool goesWithNextTurn;  // see movie/in_use.h
   std::int32_t users;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
   Fixed rate;             // the rate of the time base, as the rate callback last saw it
@@ -143,6 +144,7 @@ struct TrackType {
   KMComponentPropertyListenerCollection listeners;
   KMObjectToken objectToken;  // the name under which scripts reach the track; 0 until somebody asks
   KMObjectPrivateRef objectOwner;
+  bool goesWithNextTurn;  // see movie/in_use.h
   bool excludeFromAutoSelection;
   bool tedmFlag;
 
@@ -182,6 +184,7 @@ struct MediaType {
   std::int16_t defaultDataRefIndex;  // -1 none; 0 what the sample description says
   bool editing;
   bool disposing;
+  bool goesWithNextTurn;  // see movie/in_use.h
   KMAtomContainer inputMap;
   std::uint32_t playHints;
   KMIdleManager idleManager;

@@ -13,6 +13,7 @@
 #include "host/grevel/notifications.h"
 #include "host/system.h"
 #include "kinemo/calls/standard.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
@@ -115,6 +116,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   }
   (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
+  wantNextTurn(movie);
   return noErr;
 }
 

@@ -4,12 +4,15 @@
 #include <utility>
 
 #include "foundation/app_globals.h"
+#include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "host/service_role.h"
+#include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/time_callbacks.h"
 #include "movie/track.h"
+#include "movie/valid.h"
 
 MovieInUse::MovieInUse(Movie movie)
     : MovieInUse(movie, {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount}) {}
@@ -30,16 +33,40 @@ MovieInUse::~MovieInUse() {
   if (isInLibrary_) ExitMovies_priv();
 }
 
-bool goesOnItsThread(Movie movie, std::function<void()> dispose) {
+namespace {
+
+// Whoever hears that one thing goes may change everything else. So only one goes at a time.
+bool disposeOfOneMarked(Movie movie) {
+  const auto isMarked = [](auto reference) {
+    return reference && std::exchange((*reference)->goesWithNextTurn, false);
+  };
+  if (isMarked(movie)) return DisposeMovie_priv(movie), true;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    if (isMarked(track)) return DisposeMovieTrack_priv(track), true;
+    if (isMarked((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
+  }
+  return false;
+}
+
+void disposeOfMarked(KMSyncTask task) {
+  delete task;
+  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
+    const Movie movie = movieListEntry(index).movie;
+    if (!isMovie(movie) || !disposeOfOneMarked(movie)) ++index;
+  }
+}
+
+}  // namespace
+
+bool leftToNextTurn(Movie movie, bool* goesWithNextTurn) {
   if (!IsServiceThread()) return false;
-  struct Disposal : KMSyncTaskRecord {
-    std::function<void()> dispose;
-  };
-  constexpr KMSyncTaskUPP run = [](KMSyncTask task) {
-    const std::unique_ptr<Disposal> disposal(static_cast<Disposal*>(task));
-    disposal->dispose();
-  };
-  auto disposal = std::make_unique<Disposal>(Disposal{{nullptr, run}, std::move(dispose)});
-  if (QueueSyncTaskOnTimeBaseThread_priv(disposal.get(), (*movie)->timeBase) == noErr) disposal.release();
+  *goesWithNextTurn = true;
+  wantNextTurn(movie);
   return true;
+}
+
+void wantNextTurn(Movie movie) {
+  auto task = std::make_unique<KMSyncTaskRecord>(nullptr, disposeOfMarked);
+  if (QueueSyncTaskOnTimeBaseThread_priv(task.get(), (*movie)->timeBase) == noErr) task.release();
 }

@@ -135,9 +135,9 @@ void takeDownMovie(Movie movie) {
 }
 
 void DisposeMovie_priv(Movie movie) {
+  if (isMovie(movie) && leftToNextTurn(movie, &(*movie)->goesWithNextTurn)) return;
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || !FindMovieInGlobals_priv(movie)) return;
-  if (goesOnItsThread(movie, [movie] { DisposeMovie_priv(movie); })) return;
   if ((*movie)->users > 0) {
     (*movie)->isDisposedLater = true;
     return;

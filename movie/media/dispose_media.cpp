@@ -75,7 +75,7 @@ void DisposeMedia_priv(Media media) {
 void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
-  if (goesOnItsThread((*track)->movie, [media] { DisposeTrackMedia_priv(media); })) return;
+  if (leftToNextTurn((*track)->movie, &(*media)->goesWithNextTurn)) return;
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
   (*media)->disposing = true;
   trackVisualContextRelease(track);

@@ -124,7 +124,7 @@ void DisposeMovieTrack_priv(Track track) {
     return;
   }
   Movie movie = (*track)->movie;
-  if (goesOnItsThread(movie, [track] { DisposeMovieTrack_priv(track); })) return;
+  if (leftToNextTurn(movie, &(*track)->goesWithNextTurn)) return;
   SetTrackEnabled_priv(track, false);
   // Whoever heard of that may have taken the track away already, or the movie.
   const std::int32_t index = isMovie(movie) && isTrack(track) ? FindTrackIndex_priv(track) : 0;

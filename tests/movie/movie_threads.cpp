@@ -10,6 +10,7 @@
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
+#include "host/service_role.h"
 #include "host/testing/clock.h"
 #include "host/testing/memory.h"
 #include "kinemo/activation.h"
@@ -18,6 +19,7 @@
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/threads.h"
+#include "movie/valid.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/sound_movie.h"
 
@@ -138,6 +140,69 @@ TEST(MovieThreads, AMovieThatCannotGoStays) {
   movie.addMedia();
   EXPECT_EQ(DetachMovieFromCurrentThread(movie), componentNotThreadSafeErr);
   EXPECT_EQ(stateOf(movie), State(true, true));
+}
+
+// A callback that runs at once may run on the clock's thread.
+TEST(MovieThreads, WhatTheClocksThreadDisposesOfGoesWithItsMoviesNextTurn) {
+  const Handler handler;
+  EnterMovies();
+  static const auto newFilm = [] {
+    const Movie movie = NewMovie(newMovieActive);
+    NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0);
+    return movie;
+  };
+  static const auto mediaOf = [](Movie movie) { return GetTrackMedia(GetMovieIndTrack(movie, 1)); };
+  static const auto isWhole = [](Movie movie) { return isMovie(movie) && mediaOf(movie); };
+  struct Thing {
+    const char* name;
+    void (*dispose)(Movie movie);
+    const void* (*reference)(Movie movie);
+  };
+  const Thing things[] = {
+      {"movie", DisposeMovie, [](Movie movie) -> const void* { return movie; }},
+      {"track", [](Movie movie) { DisposeMovieTrack(GetMovieIndTrack(movie, 1)); },
+       [](Movie movie) -> const void* { return GetMovieIndTrack(movie, 1); }},
+      {"media", [](Movie movie) { DisposeTrackMedia(mediaOf(movie)); },
+       [](Movie movie) -> const void* { return mediaOf(movie); }},
+  };
+  for (const Thing& thing : things) {
+    const auto disposeOnClocksThread = [&](Movie movie) {
+      const ServiceThreadRole clock;
+      thing.dispose(movie);
+    };
+    Movie movie = newFilm();
+    disposeOnClocksThread(movie);
+    EXPECT_TRUE(isWhole(movie)) << thing.name;
+    MoviesTask(nullptr, 0);
+    EXPECT_FALSE(isWhole(movie)) << thing.name;
+    DisposeMovie(movie);
+
+    // Its turn may come on another thread.
+    movie = newFilm();
+    disposeOnClocksThread(movie);
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+    MoviesTask(nullptr, 0);
+    EXPECT_TRUE(isWhole(movie)) << thing.name;
+    onAnotherThread([&] {
+      EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+      MoviesTask(nullptr, 0);
+      EXPECT_FALSE(isWhole(movie)) << thing.name;
+      DisposeMovie(movie);
+    });
+
+    // Or not at all. A later film may get the same reference.
+    movie = newFilm();
+    const void* const before = thing.reference(movie);
+    disposeOnClocksThread(movie);
+    do {
+      DisposeMovie(movie);
+      movie = newFilm();
+    } while (thing.reference(movie) != before);
+    MoviesTask(nullptr, 0);
+    EXPECT_TRUE(isWhole(movie)) << thing.name;
+    DisposeMovie(movie);
+  }
+  ExitMovies();
 }
 
 TEST(FrequentTimer, ComesWithTheFirstMovieAndGoesWithTheLast) {
