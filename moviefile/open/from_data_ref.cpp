@@ -137,7 +137,7 @@ class Opening {
       const Outcome outcome = (this->*step)();
       if (outcome.kind != Outcome::next) return outcome;
     }
-    return failure(lacksData_ ? OSErr{dataStillArriving} : OSErr{noMovieFound});
+    return failure(unread_ != noErr ? unread_ : OSErr{noMovieFound});
   }
 
   OSErr import(Component importer) {
@@ -175,9 +175,9 @@ class Opening {
   // Looks through the data for a movie atom.
   Outcome openAtoms() {
     const KnownData known = learnOf(handler_, mayArriveLate());
-    lacksData_ = known.error == dataStillArriving && mayArriveLate();
     const bool canBeRead = known.error == noErr || known.error == dataStillArriving || known.error == eofErr;
     if (!canBeRead && !mayArriveLate()) return failure(known.error);
+    if (known.error != eofErr && mayArriveLate()) unread_ = known.error;
     if (!known.mayHoldMovie) return tryNext;
 
     const ReadAhead readsAhead(handler_);
@@ -253,7 +253,7 @@ class Opening {
         flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
     if (firstFailed_ && !triesAgain) return tryNext;
     if (mayArriveLate() && storage.lacks(found.atom.start, found.atom.size)) {
-      lacksData_ = true;
+      unread_ = dataStillArriving;
       return tryNext;
     }
     isOtherMovie_ = true;
@@ -294,7 +294,7 @@ class Opening {
   OwnedInstance handler_;
   bool firstFailed_ = false;   // an importer that wanted to be asked first
   bool isIncomplete_ = false;  // more data is on its way
-  bool lacksData_ = false;     // so that it could not be told what it is, or by whom it is read
+  OSErr unread_ = noErr;       // why it could not be told what it is, or by whom it is read
   bool isOtherMovie_ = false;  // with a movie atom that is not for the library's own reader
 };
 

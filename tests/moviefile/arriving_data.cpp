@@ -1,5 +1,6 @@
 // Opening movies from a data handler that does not have all of the data yet, or makes the movie itself.
 #include <algorithm>
+#include <utility>
 
 #include "foundation/atoms.h"
 #include "kinemo/calls/data_handler.h"
@@ -19,6 +20,7 @@ struct {
   OSType fileType;
   std::string mimeType;
   bool makesMovie;
+  OSErr missing = isNotThere, later = isNotThere;  // as long as nothing has come: first, and from then on
 } served;
 
 ComponentResult canUse(Word, Word, std::uint32_t* flags) {
@@ -35,7 +37,7 @@ ComponentResult getMIMEType(Word, unsigned char* type) {
   return noErr;
 }
 ComponentResult getSize(Word, std::int64_t* size, Word, Word) {
-  if (served.arrived == 0) return isNotThere;
+  if (served.arrived == 0) return std::exchange(served.missing, served.later);
   *size = static_cast<std::int64_t>(served.bytes.size());
   return noErr;
 }
@@ -46,7 +48,7 @@ ComponentResult getAvailable(Word, std::int64_t* size) {
 ComponentResult read(Word, char* bytes, const std::int64_t* offset, Word size, Word, Word, Word) {
   const auto start = static_cast<std::size_t>(*offset), count = size.to<std::size_t>();
   if (start + count > served.arrived) {
-    return served.arrived < served.bytes.size() ? OSErr{isNotThere} : OSErr{eofErr};
+    return served.arrived < served.bytes.size() ? served.missing : OSErr{eofErr};
   }
   served.bytes.copy(bytes, count, start);
   return noErr;
@@ -138,6 +140,13 @@ TEST_F(ArrivingData, IsOpenedAsSoonAsThereIsEnough) {
     EXPECT_EQ(open(one.flags, &error), one.askedWhenPart);
     EXPECT_EQ(error, one.errorWhenPart);
   }
+}
+
+TEST_F(ArrivingData, TellsWhyItNeverComes) {
+  served = {"refused", 0, 0, {}, false, isNotThere, permErr};
+  OSErr error = noErr;
+  open(newMovieAsyncOK, &error);
+  EXPECT_EQ(error, permErr);
 }
 
 TEST_F(ArrivingData, MayBeAMovieAlready) {
