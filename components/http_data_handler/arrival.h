@@ -20,6 +20,7 @@
 struct EarlierData {
   std::weak_ptr<const ArrivingFile> file;
   std::string validator;
+  std::int64_t size;  // -1: not all of it has come
 };
 
 struct Arrival {
@@ -27,6 +28,7 @@ struct Arrival {
   Route route;
   std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
   std::vector<EarlierData> earlier;      // that somebody may still read
+  std::vector<EarlierData> alike;        // counts as replaced, and has been the same until now
   const std::uint64_t begunAt = HostNanoseconds();
 
   // Guarded by the lock.

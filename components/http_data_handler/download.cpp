@@ -47,7 +47,8 @@ struct Downloads {
       const std::shared_ptr<Arrival> arrival = each.lock();
       if (!arrival || arrival->url != url) continue;
       const std::lock_guard hold(arrival->lock);
-      found.push_back({arrival->file, arrival->validator});
+      const std::int64_t size = arrival->whole ? arrival->whole->size : -1;
+      found.push_back({arrival->file, arrival->validator, size});
     }
     return found;
   }

@@ -1,6 +1,7 @@
 #include "receiver.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -166,9 +167,27 @@ bool Receiver::begin(const AnswerHead& head) {
 
 // Whoever reads what the address had before must not look for it there any more.
 void Receiver::tellEarlierData(const std::string& now) {
-  for (const EarlierData& each : std::exchange(arrival_.earlier, {})) {
+  for (EarlierData& each : std::exchange(arrival_.earlier, {})) {
     const std::shared_ptr<const ArrivingFile> file = each.file.lock();
-    if (file && (now.empty() || each.validator != now)) file->isReplaced = true;
+    if (!file || (!now.empty() && each.validator == now)) continue;
+    file->isReplaced = true;
+    if (each.size >= 0) arrival_.alike.push_back(std::move(each));
+  }
+}
+
+// Not all servers name versions, and some name the same one otherwise each time.
+void Receiver::compareWithEarlierData(std::int64_t start, const char* bytes, std::int64_t count) {
+  std::erase_if(arrival_.alike, [&](const EarlierData& each) {
+    const std::shared_ptr<const ArrivingFile> file = each.file.lock();
+    std::string there(static_cast<std::size_t>(count), 0);
+    return !file || start + count > each.size || file->read(start, there.data(), count) != noErr ||
+           std::memcmp(there.data(), bytes, there.size()) != 0;
+  });
+}
+void Receiver::tellWhatIsTheSame(std::int64_t size) {
+  for (const EarlierData& each : std::exchange(arrival_.alike, {})) {
+    const std::shared_ptr<const ArrivingFile> file = each.file.lock();
+    if (file && each.size == size) file->isReplaced = false;
   }
 }
 
@@ -214,6 +233,7 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
   const auto whole = std::make_shared<const KeptData>(
       KeptData{arrival_.url, known_.url, type_, known_.validator, size, file_});
   if (wishes().isKept) keepDownload(whole);
+  tellWhatIsTheSame(size);
   arrival_.change([&] {
     arrival_.add(start, end);
     arrival_.whole = whole;
@@ -233,6 +253,7 @@ bool Receiver::take(const char* bytes, std::size_t size) {
     const std::int64_t end = std::min(last, arrival_.there.nextFrom(start));
     error_ = file_->write(start, bytes + (start - first), end - start);
     if (error_ != noErr) return false;
+    compareWithEarlierData(start, bytes + (start - first), end - start);
     newByteAt_ = byteAt_;
     pause_ = 0;
     takenSince_ += end - start;

@@ -27,6 +27,8 @@ class Receiver final : AnswerReader {
   std::uint64_t patience(std::uint64_t usual) const;
   bool waitToAskAgain(bool somebodyAnswers);
   void tellEarlierData(const std::string& now);
+  void compareWithEarlierData(std::int64_t start, const char* bytes, std::int64_t count);
+  void tellWhatIsTheSame(std::int64_t size);
   void beginData(const AnswerHead& head);
   void useKept();
   void finish(std::int64_t start = 0, std::int64_t end = 0);

@@ -116,6 +116,20 @@ TEST_F(ReplacedOnServers, AreOpenedAsTheyAreNow) {
   }
 }
 
+// Some servers name no versions, or name the same film otherwise each time.
+TEST_F(ReplacedOnServers, AreNotThoseThatAreSentOnceMore) {
+  for (const char* nextTag : {"", "\"2\""}) {
+    put("rgb", *nextTag ? "\"1\"" : "");
+    const Movie old = open();
+    tag = nextTag;
+    const Movie same = open();
+    EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(same) == loadStateComplete; }));
+    const OwnedHandle stored(NewHandle(0));
+    EXPECT_EQ(PutMovieIntoHandle(old, stored), noErr) << "its address has it";
+    for (const Movie each : {old, same}) DisposeMovie(each);
+  }
+}
+
 TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
   const auto inserted = [](Movie from) {
     const Movie movie = NewMovie(0);
