@@ -165,18 +165,34 @@ AnyNames::~AnyNames() {
   });
 }
 
-OSErr MediaCopies::putInto(const FSRef& file, Movie movie) {
+std::vector<MediaCopies::Place> MediaCopies::missing(Movie movie) const {
   std::vector<Place> found;
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
-    if (needsCopy(media, index)) found.push_back({media, index});
+    const Place place{media, index};
+    if (std::ranges::find(places_, place) == places_.end() && needsCopy(media, index)) found.push_back(place);
   });
-  if (found.empty()) return noErr;
+  return found;
+}
+
+OSErr MediaCopies::putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store) {
+  std::vector<Place> places = missing(movie);
+  for (;;) {
+    OSErr error = assureCopied(places, file);
+    if (error != noErr) return error;
+    error = store();
+    if (error == fnfErr) places = missing(movie);
+    if (error != fnfErr || places.empty()) return error;
+  }
+}
+
+OSErr MediaCopies::assureCopied(const std::vector<Place>& places, const FSRef& file) {
+  if (places.empty()) return noErr;
   file_ = identityOf(file).number;
   std::int16_t fork = 0;
   OSErr error = DKOpenUnicodeWithFlags_priv(nullptr, openForReadingAndWriting, &fork, nullptr, nullptr, &file,
                                             0, nullptr, nullptr, 0);
   if (error != noErr) return error;
-  for (const Place& each : found) {
+  for (const Place& each : places) {
     if (error == noErr) error = assureCopied(each, fork);
   }
   const OSErr flushed = DKFlush_priv(fork);

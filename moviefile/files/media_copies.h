@@ -3,6 +3,7 @@
 // own file.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "host/file_identity.h"
@@ -36,14 +37,18 @@ class MediaCopies {
   MediaCopies(const MediaCopies&) = delete;
   MediaCopies& operator=(const MediaCopies&) = delete;
 
-  // Puts what the samples use behind what the file has, unless it is there from an earlier save.
-  OSErr putInto(const FSRef& file, Movie movie);
+  // Puts what the samples use behind what the file has, unless it is there from an earlier save, and lets the
+  // movie be stored then: anew for whatever was replaced meanwhile.
+  OSErr putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store);
 
  private:
   struct Place {
     Media media;
     std::int16_t index;
+    bool operator==(const Place&) const = default;
   };
+  std::vector<Place> missing(Movie movie) const;
+  OSErr assureCopied(const std::vector<Place>& places, const FSRef& file);
   OSErr assureCopied(const Place& place, std::int16_t fork);
 
   std::uint64_t file_ = 0;

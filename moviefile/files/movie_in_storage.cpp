@@ -150,8 +150,9 @@ class Saving {
       MediaCopies copies;
       FSRef file;
       bool isFile = false;
-      if (storage_.findFile(&file, &isFile) == noErr && isFile) error = copies.putInto(file, movie_);
-      if (error == noErr) error = makeMovieAtom(movie_, storage_, &atom_);
+      const auto store = [&] { return makeMovieAtom(movie_, storage_, &atom_); };
+      const bool takesCopies = storage_.findFile(&file, &isFile) == noErr && isFile;
+      error = takesCopies ? copies.putInto(file, movie_, store) : store();
     }
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;

@@ -56,8 +56,8 @@ OSErr putIntoResource(Movie movie, std::int16_t reference, Handle alias, Handle 
   FSRef file;
   OSErr error = PiltFSRefFromOpenFile_priv(reference, &file);
   if (error == noErr) error = flushMediaData(movie);
-  if (error == noErr) error = copies.putInto(file, movie);
-  return error == noErr ? putIntoHandle(movie, alias, 'alis', resource, nullptr) : error;
+  if (error != noErr) return error;
+  return copies.putInto(file, movie, [&] { return putIntoHandle(movie, alias, 'alis', resource, nullptr); });
 }
 
 std::int16_t freeResourceID() {

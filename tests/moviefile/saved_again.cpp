@@ -3,10 +3,13 @@
 #include <filesystem>
 #include <functional>
 #include <random>
+#include <utility>
 
 #include "host/aliases.h"
+#include "host/components.h"
 #include "host/resources.h"
 #include "host/scrap.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/records.h"
 #include "moviefile/flattening/flattening.h"
@@ -124,6 +127,14 @@ Track cloneOf(Movie movie) {
   Track clone = nullptr;
   EXPECT_EQ(AddClonedTrackToMovie(firstTrack(movie), movie, 0, &clone), noErr);
   return clone;
+}
+
+// A media handler of the test's own, during whose writing something happens.
+std::function<void()> happenMeanwhile;
+ComponentResult accept(ComponentCallBlock*, Word) { return noErr; }
+ComponentResult writeNothing(ComponentCallBlock*, Word) {
+  if (happenMeanwhile) std::exchange(happenMeanwhile, nullptr)();
+  return noErr;
 }
 
 }  // namespace
@@ -505,6 +516,28 @@ TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
     EXPECT_EQ(seen(film), "rgb");
     DisposeMovie(film);
   }
+}
+
+// The first track's handler lets another program replace the clip's file when half of the movie is written.
+TEST_F(SavedAgain, WithAClipWhoseFileIsReplacedMeanwhile) {
+  static constexpr ComponentOperation operations[] = {{MediaHandlerInitSelector, accept},
+                                                      {MediaGetMovieCompleteSelector, accept},
+                                                      {MediaGetDataRefBlobCountSelector, accept},
+                                                      {MediaPutMediaInfoAtomSelector, writeNothing}};
+  const Component handler =
+      RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "test", operations});
+  makeFilm("clip.mov");
+  makeFilm("film.mov", "k");
+  makeFilm("other.mov", "bbb");
+  Movie clip = open("clip.mov"), film = NewMovie(0);
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(film, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+  happenMeanwhile = [&] { fs::rename(folder_ / "other.mov", folder_ / "clip.mov"); };
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  EXPECT_FALSE(happenMeanwhile);
+  for (Movie each : {clip, film}) DisposeMovie(each);
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
+  UnregisterComponent(handler);
 }
 
 // What was copied is that film's data, also when another one has its name by now.
