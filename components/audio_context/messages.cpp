@@ -229,6 +229,10 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
       return set([&] { channel.isMute = valueAt<std::uint8_t>(from) != 0; });
     case 'aecb':
       return set([&] { channel.balance = valueAt<float>(from); });
+    case 'aebs':
+      return set([&] { channel.bass = valueAt<float>(from); });
+    case 'aetr':
+      return set([&] { channel.treble = valueAt<float>(from); });
     case 'supp':
       return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
     case 'part':

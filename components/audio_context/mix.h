@@ -6,6 +6,7 @@
 #include "insert.h"
 #include "levels.h"
 #include "smooth.h"
+#include "tone.h"
 
 struct TrackMix {
   AudioSupplier supplier;
@@ -16,6 +17,8 @@ struct TrackMix {
   float volume;              // as the levels see it
   std::vector<float> gains;  // to the channels of the movie, or of the device when the movie is not separate
   std::shared_ptr<Fader> fader;
+  Tone tone;
+  std::shared_ptr<ToneFilter> toneFilter;  // none until bass or treble are set
 };
 
 // When a movie's sound started, and where: in frames of the device, and in microseconds of its clock.

@@ -25,6 +25,7 @@ struct Channel {
   bool sendsFrames = false;  // over the wire, in place of samples
 
   float volume = 1, balance = 0, speed = 1;
+  float bass = 0, treble = 0;  // of a track, in decibels
   bool isMute = false;
   bool plays = false, isPaused = false;
   Transport transport;
@@ -37,6 +38,7 @@ struct Channel {
   // Kept from one mix to the next.
   std::shared_ptr<Playhead> playhead = std::make_shared<Playhead>();
   std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<ToneFilter> toneFilter;
   std::shared_ptr<Fader> fader, movieFader;
   std::shared_ptr<Levels> levels, deviceLevels;
 

@@ -47,6 +47,10 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
     track.reader = std::make_shared<TrackReader>(rate, sampleRate_, movie.speed, channels);
   TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {},
                nullptr};
+  mix.tone = toneOf(track.bass, track.treble);
+  if (track.toneFilter ? track.toneFilter->channels() != channels : mix.tone != Tone{})
+    track.toneFilter = std::make_shared<ToneFilter>(channels);
+  mix.toneFilter = track.toneFilter;
   if (track.insert) {
     mix.insertGains = track.insert->gainsFrom(layout, channels);
     layout = track.insert->outputLayout();

@@ -147,6 +147,7 @@ OSErr getSoundBalance(MediaHandler* handler, std::int16_t* balance) {
 OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
   MediaGetGraphicsMode(from, &handler->graphicsMode, &handler->opColor);
   MediaGetSoundBalance(from, &handler->balance);
+  MediaGetSoundBassAndTreble(from, &handler->sound.bass, &handler->sound.treble);
   handler->sound.tellLevels();
   Handle properties = nullptr;
   const ComponentResult result = MediaGetPropertyAtom(from, &properties);

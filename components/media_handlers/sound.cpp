@@ -200,10 +200,13 @@ void Sound::setVolume(std::int16_t volume) {
 void Sound::tellLevels() {
   constexpr OSType volumeMessage = 14;
   float volume = volume_ * gain, balance = std::clamp(handler_.balance / 256.0f, -1.0f, 1.0f);
+  float lowTones = bass / 32.0f, highTones = treble / 32.0f;
   std::uint8_t mute = isMute;
   send('aelc', volumeMessage, setsAudioValue, &volume);
   send('aelc', 'aecb', setsAudioValue, &balance);
   send('aelc', 'aecm', setsAudioValue, &mute);
+  send('aelc', 'aebs', setsAudioValue, &lowTones);
+  send('aelc', 'aetr', setsAudioValue, &highTones);
 }
 
 // What was read ahead has silence where data is missing.

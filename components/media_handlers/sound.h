@@ -57,7 +57,8 @@ class Sound {
   SoundSource source;
   float gain = 1;
   bool isMute = false, isMetered = false;
-  std::vector<std::uint8_t> layout;  // when a client set another one
+  std::int16_t bass = 0, treble = 0;  // in 32nds of a decibel
+  std::vector<std::uint8_t> layout;   // when a client set another one
 
  private:
   static std::int32_t supply(Word sound, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,

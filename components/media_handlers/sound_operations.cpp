@@ -76,6 +76,18 @@ OSErr setBalance(MediaHandler* handler, std::int16_t balance) {
   return noErr;
 }
 
+OSErr setTone(MediaHandler* handler, std::int16_t bass, std::int16_t treble) {
+  handler->sound.bass = bass;
+  handler->sound.treble = treble;
+  handler->sound.tellLevels();
+  return noErr;
+}
+OSErr getTone(MediaHandler* handler, std::int16_t* bass, std::int16_t* treble) {
+  store(bass, handler->sound.bass);
+  store(treble, handler->sound.treble);
+  return noErr;
+}
+
 constexpr ComponentOperation soundCalls[] = {
     {MediaSetParentAudioContextSelector, receiveCall<setParentContext>},
     {MediaGetAudioContextSelector, receiveWhole<getContext>},
@@ -89,6 +101,8 @@ constexpr ComponentOperation soundCalls[] = {
     {MediaMoviesTaskSelector, receiveCall<taskSound>},
     {MediaSetVolumeSelector, receiveCall<setVolume>},
     {MediaSetSoundBalanceSelector, receiveCall<setBalance>},
+    {MediaSetSoundBassAndTrebleSelector, receiveCall<setTone>},
+    {MediaGetSoundBassAndTrebleSelector, receiveCall<getTone>},
 };
 
 }  // namespace

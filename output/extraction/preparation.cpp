@@ -198,6 +198,10 @@ void copySettings(MovieAudioExtraction extraction) {
                               layout.data());
     if (GetTrackAudioGain_priv(track, &gain, 0) == noErr) SetTrackAudioGain_priv(other, gain, 0);
     if (GetTrackAudioMute_priv(track, &isMute, 0) == noErr) SetTrackAudioMute_priv(other, isMute, 0);
+    std::int16_t bass = 0, treble = 0;
+    ComponentInstance const handler = GetTrackMediaComponent_priv(track);
+    if (handler && MediaGetSoundBassAndTreble(handler, &bass, &treble) == noErr)
+      MediaSetSoundBassAndTreble(GetTrackMediaComponent_priv(other), bass, treble);
   }
 }
 

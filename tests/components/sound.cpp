@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/testing/clock.h"
 #include "host/testing/sound.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/sound_movie.h"
 #include "tests/support/wave_file.h"
@@ -299,6 +300,37 @@ TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
   float gain = 0;
   EXPECT_EQ(GetTrackAudioGain(first, &gain, 0), noErr);
   EXPECT_EQ(gain, 2);
+}
+
+TEST_F(SoundRoad, HasTheBassAndTrebleOfItsMovie) {
+  constexpr double low = 50, high = 16000;
+  addSoundTrack(movie, 48000, 1, 4 * 48000, [](std::uint32_t frame, std::uint32_t channel) {
+    return tone(low, 48000, 0.1)(frame, channel) + tone(high, 48000, 0.1)(frame, channel);
+  });
+  KMObjectToken token{};
+  ASSERT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
+  // Decibels, as the movie's object takes them, against the sound as it is.
+  const auto levelOf = [](const std::vector<float>& sound, double frequency) {
+    constexpr double fullCircle = 6.283185307179586;
+    double sine = 0, cosine = 0;
+    for (std::size_t i = sound.size() - 4800; i < sound.size(); ++i) {
+      const double angle = fullCircle * frequency * static_cast<double>(i) / 48000;
+      sine += sound[i] * sineOf(angle);
+      cosine += sound[i] * cosineOf(angle);
+    }
+    return 20 * std::log10(std::hypot(sine, cosine) / 240);
+  };
+  StartMovie(movie);
+  for (const auto& [bass, treble] : {std::pair(0.f, 0.f), {12.f, 0.f}, {0.f, -12.f}, {-6.f, 6.f}}) {
+    EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'bass', 'sing', &bass, sizeof bass, 0, nullptr, 0), noErr);
+    EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'trbl', 'sing', &treble, sizeof treble, 0, nullptr, 0),
+              noErr);
+    play(0.2);
+    for (const std::vector<float>& sound : {heard(), extractSound(movie, 0, 9600)}) {
+      EXPECT_NEAR(levelOf(sound, low), bass, 1.5) << bass << ", " << treble;
+      EXPECT_NEAR(levelOf(sound, high), treble, 1.5) << bass << ", " << treble;
+    }
+  }
 }
 
 TEST_F(SoundRoad, TellsWhichFrequencyIsLoudest) {

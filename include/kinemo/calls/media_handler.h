@@ -217,7 +217,7 @@ KINEMO_CALL( 1370, MediaGetSoundEqualizerBands,                   Word)
 KINEMO_CALL( 1371, MediaSetSoundEqualizerBands,                   Word)                     // *bands
 KINEMO_CALL( 1372, MediaGetSoundEqualizerBandLevels,              Word)                     // &levels
 KINEMO_CALL( 1373, MediaDoIdleActions)
-KINEMO_CALL( 1374, MediaSetSoundBassAndTreble,                    std::int16_t, std::int16_t)  // bass, treble
+KINEMO_CALL( 1374, MediaSetSoundBassAndTreble,                    std::int16_t, std::int16_t)  // bass, treble: 32nds of a decibel
 KINEMO_CALL( 1375, MediaGetSoundBassAndTreble,                    Word, Word)               // &bass, &treble
 KINEMO_CALL( 1376, MediaTimeBaseChanged)
 KINEMO_CALL( 1377, MediaMCIsPlayerEvent,                          Word, Word)

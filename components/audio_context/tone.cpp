@@ -1,0 +1,37 @@
+#include "tone.h"
+
+#include <algorithm>
+#include <cmath>
+
+Tone toneOf(float bass, float treble) {
+  const auto factor = [](float decibels) {
+    constexpr float most = 24;
+    return std::pow(10.0f, std::clamp(decibels, -most, most) / 20);
+  };
+  return {factor(bass), factor(treble)};
+}
+
+void ToneFilter::process(const ChannelBuffers& sound, const Tone& tone, double sampleRate,
+                         std::uint32_t frames) {
+  if (heard_ == tone && tone == Tone{}) return;
+  constexpr double bassBelow = 250, trebleAbove = 4000, pi = 3.14159265358979;
+  const auto weight = [&](double frequency) {
+    const double half = pi * frequency / sampleRate;
+    return static_cast<float>(half / (1 + half));
+  };
+  const float ofBass = weight(bassBelow), ofTreble = weight(trebleAbove);
+  const float bassStep = (tone.bass - heard_.bass) / static_cast<float>(frames),
+              trebleStep = (tone.treble - heard_.treble) / static_cast<float>(frames);
+  for (std::size_t i = 0; i < channels_.size(); ++i) {
+    auto [bass, treble] = channels_[i];
+    Tone now = heard_;
+    for (std::uint32_t frame = 0; frame < frames; ++frame) {
+      float& sample = sound.samples()[i][frame];
+      sample += ((now.bass += bassStep) - 1) * bass.below(sample, ofBass);
+      sample += ((now.treble += trebleStep) - 1) * (sample - treble.below(sample, ofTreble));
+    }
+    const bool isSound = std::isfinite(bass.state) && std::isfinite(treble.state);
+    channels_[i] = isSound ? Channel{bass, treble} : Channel{};  // broken sound would never end
+  }
+  heard_ = tone;
+}
