@@ -66,6 +66,7 @@ OSErr Sound::setParent(KMAudioContext parent) {
   setVolume(GetTrackVolume(track_));
   setMetered(isMetered);
   connect();
+  if (handler_.display.rate != 0) readAhead();  // the context does not know yet which part plays
   return noErr;
 }
 

@@ -260,6 +260,13 @@ const struct Moment {
        film.play(0.1);
        film.useOtherContext();
      }},
+    {"changes its context while it goes back",
+     [](PlayedFilm& film) {
+       SetMovieTimeValue(film.movie, at(2.4));
+       SetMovieRate(film.movie, -normalSpeed);
+       film.play(0.1);
+       film.useOtherContext();
+     }},
     {"plays to and fro",
      [](PlayedFilm& film) {
        SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseTurnsRound);
