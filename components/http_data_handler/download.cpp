@@ -23,6 +23,11 @@ bool hasData(const Arrival& arrival) {
   return arrival.hasAnswered && arrival.error == noErr;
 }
 
+std::string validatorOf(const Arrival& arrival) {
+  const std::lock_guard hold(arrival.lock);
+  return arrival.validator;
+}
+
 struct Downloads {
   // The last one for which this is so.
   template <typename Condition>
@@ -118,8 +123,14 @@ std::unique_ptr<Download> Download::join(const std::string& url) {
 }
 std::unique_ptr<Download> Download::join(std::int32_t data) {
   const std::lock_guard hold(downloads().lock);
-  std::shared_ptr<Arrival> found =
-      downloads().find([=](const Arrival& each) { return dataOf(each) == data; });
+  return joinAlways(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
+}
+std::unique_ptr<Download> Download::join(const std::string& url, const std::string& version) {
+  const std::lock_guard hold(downloads().lock);
+  return joinAlways(downloads().find(
+      [&](const Arrival& each) { return each.url == url && hasData(each) && validatorOf(each) == version; }));
+}
+std::unique_ptr<Download> Download::joinAlways(std::shared_ptr<Arrival> found) {
   const bool isThere = found && found->joinAlways();
   return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
@@ -133,8 +144,9 @@ void Download::filmIsOpen() {
 Download::Progress Download::progress() const {
   const Arrival& now = *arrival_;
   const std::lock_guard hold(now.lock);
-  return {now.received, now.size,     now.hasAnswered, now.hasEnded,
-          now.error,    now.mimeType, now.source,      now.speed.now(HostNanoseconds())};
+  return {now.received, now.size,      now.hasAnswered,
+          now.hasEnded, now.error,     now.mimeType,
+          now.source,   now.validator, now.speed.now(HostNanoseconds())};
 }
 
 std::int32_t Download::data() const { return dataOf(*arrival_); }

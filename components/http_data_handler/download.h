@@ -22,6 +22,8 @@ class Download {
   static std::unique_ptr<Download> join(const std::string& url);
   // ... or the one that has this data, whatever became of it.
   static std::unique_ptr<Download> join(std::int32_t data);
+  // ... or what the server has named so.
+  static std::unique_ptr<Download> join(const std::string& url, const std::string& version);
   void take(const Wishes& wishes) const;
   // Who opens the same film from now on asks the server anew.
   void filmIsOpen();
@@ -37,7 +39,8 @@ class Download {
     bool hasEnded = false;
     OSErr error = noErr;
     std::string mimeType;
-    std::string source;  // the address that has the data, behind all redirections; empty before the answer
+    std::string source;   // the address that has the data, behind all redirections; empty before the answer
+    std::string version;  // as the server names it; empty if it does not
     std::int64_t bytesPerSecond = 0;
   };
   Progress progress() const;
@@ -70,6 +73,7 @@ class Download {
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
 
  private:
+  static std::unique_ptr<Download> joinAlways(std::shared_ptr<Arrival> found);
   Download(std::shared_ptr<Arrival> arrival, bool opensFilm)
       : arrival_(std::move(arrival)), opensFilm_(opensFilm) {}
   const std::shared_ptr<Arrival> arrival_;

@@ -98,6 +98,20 @@ struct RemoteData {
     download = Download::join(source);
     return download ? OSErr{noErr} : OSErr{fnfErr};
   }
+  // What somebody in another program has copied from, if the address still has it.
+  OSErr readVersion(const std::string& version) {
+    download = Download::join(url, version);
+    if (download) return noErr;
+    OSErr error = openAnew(true);
+    if (error == noErr) error = begin();
+    if (error == noErr) download->waitFor(Download::answer);
+    const bool isThere = error == noErr && download->progress().version == version;
+    openAnew(false);
+    if (isThere) return noErr;
+    download.reset();
+    url.clear();
+    return unresolvedDataRef;
+  }
   bool isReplaced() const { return download && download->isReplaced(); }
 
   // Whether the request can be answered without waiting.
@@ -122,10 +136,10 @@ using Calls = Transfers<RemoteData>;
 
 // --- The data reference
 
-std::int32_t sourceBehind(Handle reference) {
-  return sourceMarkedIn(
-      std::string_view(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))));
+std::string_view bytesOf(Handle reference) {
+  return {*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))};
 }
+std::int32_t sourceBehind(Handle reference) { return sourceMarkedIn(bytesOf(reference)); }
 
 bool isRemote(MRURLRef url) {
   return hasScheme(url, MRLiteral("http")) || hasScheme(url, MRLiteral("https"));
@@ -155,8 +169,11 @@ OSErr take(RemoteData* data, const URL& url) {
 }
 OSErr setDataRef(RemoteData* data, Handle reference) {
   const OSErr error = take(data, parseReference(reference));
-  const std::int32_t source = error == noErr && !data->wishes.isNew ? sourceBehind(reference) : 0;
-  return source > 0 ? data->readFrom(source) : error;
+  if (error != noErr || data->wishes.isNew) return error;
+  const std::int32_t source = sourceBehind(reference);
+  const std::string version(versionMarkedIn(bytesOf(reference)));
+  if (source > 0) return data->readFrom(source);
+  return version.empty() ? error : data->readVersion(version);
 }
 OSErr setDataRefWithAnchor(RemoteData* data, Handle anchor, OSType type, Handle reference) {
   return type == 'url ' ? take(data, parseReference(reference, parseReference(anchor))) : unresolvedDataRef;
@@ -178,7 +195,10 @@ OSErr compareDataRef(RemoteData* data, Handle reference, bool* isSame) {
 // Others in this process find the same data by it.
 OSErr resolveDataRef(RemoteData* data, Handle reference, bool* isChanged, bool) {
   if (isChanged) *isChanged = false;
-  if (!isRemote(parseReference(reference))) return unresolvedDataRef;
+  if (!isRemote(parseReference(reference)) || data->url.empty()) return unresolvedDataRef;
+  // Whoever has found the version that was meant needs no more than the address.
+  if (!versionMarkedIn(bytesOf(reference)).empty())
+    QRMemSetHandleSize(reference, static_cast<Size>(std::strlen(*reference)) + 1);
   if (!data->isReplaced() || sourceBehind(reference) > 0) return noErr;
   const SourceMark mark{dataHandlerSource, data->download->data()};
   const std::size_t text = data->url.size() + 1;
@@ -288,6 +308,15 @@ OSErr getSource(RemoteData* data, Size room, void* value, std::uint32_t* used) {
   return QRMemPtrToHand(source.c_str(), static_cast<Handle*>(value), static_cast<Size>(source.size()) + 1);
 }
 
+OSErr getBoundRef(RemoteData* data, Size room, void* value, std::uint32_t* used) {
+  if (room < static_cast<Size>(sizeof(Handle))) return bufferTooSmall;
+  const std::string version = data->download ? data->download->progress().version : "";
+  if (version.empty()) return noSuchProperty;
+  if (used) *used = sizeof(Handle);
+  const std::string reference = withVersion(data->url, version);
+  return QRMemPtrToHand(reference.data(), static_cast<Handle*>(value), static_cast<Size>(reference.size()));
+}
+
 OSErr getSourceNumber(const RemoteData* data, Size room, void* value, std::uint32_t* used) {
   const std::int32_t source = data->download ? data->download->data() : 0;
   if (room < static_cast<Size>(sizeof source)) return bufferTooSmall;
@@ -302,6 +331,7 @@ OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size 
   if (propertyClass == 'inet' && property == 'from') return getSource(data, room, value, used);
   if (propertyClass == 'dhlr' && property == dataHandlerSource)
     return getSourceNumber(data, room, value, used);
+  if (propertyClass == 'dhlr' && property == dataHandlerBoundRef) return getBoundRef(data, room, value, used);
   const std::int64_t size = downloadCacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;

@@ -8,11 +8,13 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
 #include "kinemo/movie_properties.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/tracks.h"
@@ -120,19 +122,21 @@ bool MediaData::isStoredByName(std::int16_t index) const {
   const Place* found = place(index);
   return found && found->storedIn == 0;
 }
-void MediaData::bindToFile(std::int16_t index, OwnedHandle* dataRef, OSType* type) {
-  if (!isFile(*dataRef, *type)) return;
-  ComponentInstance instance = nullptr;
-  OwnedHandle alias;
-  constexpr OSType bound = 'alis';
-  if (*type != bound) {
-    if (usableHandler(index, &instance) != noErr ||
-        DataHGetDataRefAsType(instance, bound, alias.out()) != noErr) {
-      return;
-    }
-    *dataRef = std::move(alias);
-    *type = bound;
+void MediaData::bind(std::int16_t index, OwnedHandle* dataRef, OSType* type) {
+  const bool isInFile = isFile(*dataRef, *type);
+  constexpr OSType alias = 'alis';
+  if (*type != alias) {
+    ComponentInstance instance = nullptr;
+    OwnedHandle bound;
+    if (!canMove(*type) || usableHandler(index, &instance) != noErr) return;
+    const ComponentResult result = isInFile ? DataHGetDataRefAsType(instance, alias, bound.out())
+                                            : KMGetComponentProperty(instance, 'dhlr', dataHandlerBoundRef,
+                                                                     sizeof(Handle), bound.out(), nullptr);
+    if (result != noErr) return;
+    *dataRef = std::move(bound);
   }
+  if (!isInFile) return;
+  *type = alias;
   FSRef file;
   if (needsCopy(index)) {
     BindAlias(*dataRef, nullptr);

@@ -38,8 +38,8 @@ class MediaData {
   // Whether its name will do, also when that leads nowhere.
   bool isStoredByName(std::int16_t index) const;
   // For whoever reads the movie at once, perhaps in another program: a reference to a file becomes an alias
-  // of that very file, whatever has its name by then.
-  void bindToFile(std::int16_t index, OwnedHandle* dataRef, OSType* type);
+  // of that very file, and an address one of what it has now, whatever they have by then.
+  void bind(std::int16_t index, OwnedHandle* dataRef, OSType* type);
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 

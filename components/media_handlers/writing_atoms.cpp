@@ -81,7 +81,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         } else if (movie.dataRef) {
           data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
         }
-        if (data.isStoredByName(i)) data.bindToFile(i, &dataRef, &type);
+        if (data.isStoredByName(i)) data.bind(i, &dataRef, &type);
         if (isInFile && !isOwnFile && type == usual) addWayFrom(file, dataRef);
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
           // Whoever opens that file knows where it is, and may have moved it.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <string>
 #include <string_view>
 
 #include "host/big.h"
@@ -36,6 +37,23 @@ inline std::int32_t sourceMarkedIn(std::string_view reference) {
 }
 inline std::string_view withoutSource(std::string_view reference) {
   return reference.substr(0, reference.size() - (sourceMarkedIn(reference) != 0 ? sizeof(SourceMark) : 0));
+}
+
+// Stands behind the text of a reference to one version of what its address has, before the name that the
+// server gives it: the version that somebody has copied from, for whoever reads that in another program.
+inline constexpr Big<OSType> versionMark = 'vrsn';
+inline std::string withVersion(const std::string& address, const std::string& version) {
+  std::string reference = address + '\0';
+  reference.append(reinterpret_cast<const char*>(&versionMark), sizeof versionMark);
+  return reference + version;
+}
+// Empty without one.
+inline std::string_view versionMarkedIn(std::string_view reference) {
+  const std::size_t text = strnlen(reference.data(), reference.size()) + 1;
+  if (text + sizeof versionMark >= reference.size()) return {};
+  const std::string_view behind = reference.substr(text);
+  const bool isMarked = std::memcmp(behind.data(), &versionMark, sizeof versionMark) == 0;
+  return isMarked ? behind.substr(sizeof versionMark) : std::string_view();
 }
 
 inline bool hasScheme(MRURLRef url, MRStringRef scheme) {

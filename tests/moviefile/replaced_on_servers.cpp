@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
@@ -167,6 +168,29 @@ TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
       DisposeMovie(later);
       EXPECT_EQ(seenWhenSaved(copy), "rgb");
     }
+  }
+}
+
+// It has no more of them than the bytes on the clipboard.
+TEST_F(ReplacedOnServers, AreNotTakenForWhatAnotherProgramHasCopied) {
+  for (const bool isReplaced : {false, true}) {
+    put("rgb", "\"1\"");
+    const Movie movie = open();
+    const Film other("k");
+    PutMovieOnScrap(movie, 0);
+    const OwnedHandle clip(NewHandle(0));
+    EXPECT_EQ(GetScrapFlavorData('moov', clip), noErr);
+    PutMovieOnScrap(other, 0);  // this program forgets the clip
+    DisposeMovie(movie);
+    if (isReplaced) put("kkbbgg", "\"2\"");
+    Movie pasted = nullptr;
+    EXPECT_EQ(NewMovieFromHandle(&pasted, clip, 0, nullptr), isReplaced ? unresolvedDataRef : noErr);
+    if (isReplaced) continue;
+    EXPECT_EQ(seen(pasted), "rgb");
+    save(pasted, "saved.mov");
+    put("kkbbgg", "\"2\"");
+    const MovieIn saved("saved.mov");
+    EXPECT_NE(saved.movie, nullptr) << "it refers to the address";
   }
 }
 

@@ -9,6 +9,10 @@
 // reference leads to.
 inline constexpr OSType dataHandlerSource = 'srce';
 
+// Get: a new data reference by which every program finds the data that is read here, or nothing, whatever has
+// its name by then.
+inline constexpr OSType dataHandlerBoundRef = 'bndr';
+
 // A byte, other than 0 while a movie is opened from where it lies: what others still have open of an earlier
 // time is not good enough for it. Later it takes part in what they have.
 inline constexpr OSType dataHandlerOpensAnew = 'anew';
