@@ -7,6 +7,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/threads.h"
+#include "kinemo/time_callbacks.h"
 #include "kinemo/types.h"
 
 // A callback that is told when a task is due sooner than was said.
@@ -46,6 +47,7 @@ struct MoviesPerThreadStorage {
   TimeBase timeBases = nullptr;
   QueueHeader firedCallBacks{};
   QueueHeader syncTasks{};
+  KMSyncTaskRecord disposals{};  // of what is marked, see movie/in_use.h
   IdleThreadState idle;
   KMAtomContainer movieErrorList = nullptr;
 

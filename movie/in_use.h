@@ -27,5 +27,5 @@ class MovieInUse {
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
 // False on any other thread: it goes at once.
 bool leftToNextTurn(Movie movie, bool* goesWithNextTurn);
-// Asks the movie's thread for that turn. A movie that comes to another thread needs it there.
-void wantNextTurn(Movie movie);
+// A movie that comes to another thread has that turn there.
+void bringNextTurn(Movie movie);

@@ -67,6 +67,8 @@ class Run {
       copy.take(source);
       if (error != noErr) return error;
     }
+    const bool goesIntoResource = request_.exporter == exportAsReferenceMovie && hasResources_;
+    if (!goesIntoResource && output_.isTaken()) return dupFNErr;  // a movie behind another one is never seen
     return request_.exporter == exportAsReferenceMovie ? addMovie(source) : flatten(source);
   }
 
@@ -100,7 +102,6 @@ class Run {
   }
 
   OSErr flatten(Movie source) {
-    if (output_.isTaken()) return dupFNErr;  // a movie behind another one is never seen
     constexpr std::int16_t anyScript = -1;
     const MoviesErrorScope steps;
     OwnMovie flat;

@@ -116,7 +116,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   }
   (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
-  wantNextTurn(movie);
+  bringNextTurn(movie);
   return noErr;
 }
 

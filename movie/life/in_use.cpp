@@ -1,15 +1,16 @@
 #include "movie/in_use.h"
 
-#include <memory>
 #include <utility>
 
 #include "foundation/app_globals.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
+#include "foundation/thread_storage.h"
 #include "host/service_role.h"
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/records.h"
+#include "movie/time/record.h"
 #include "movie/time_callbacks.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -46,11 +47,10 @@ bool disposeOfOneMarked(Movie movie) {
     if (isMarked(track)) return DisposeMovieTrack_priv(track), true;
     if (isMarked((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
   }
-  return false;
+  return (*movie)->wantsNextTurn = false;
 }
 
-void disposeOfMarked(KMSyncTask task) {
-  delete task;
+void disposeOfMarked(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
     const Movie movie = movieListEntry(index).movie;
     if (!isMovie(movie) || !disposeOfOneMarked(movie)) ++index;
@@ -61,12 +61,15 @@ void disposeOfMarked(KMSyncTask task) {
 
 bool leftToNextTurn(Movie movie, bool* goesWithNextTurn) {
   if (!IsServiceThread()) return false;
-  *goesWithNextTurn = true;
-  wantNextTurn(movie);
+  *goesWithNextTurn = (*movie)->wantsNextTurn = true;
+  bringNextTurn(movie);
   return true;
 }
 
-void wantNextTurn(Movie movie) {
-  auto task = std::make_unique<KMSyncTaskRecord>(nullptr, disposeOfMarked);
-  if (QueueSyncTaskOnTimeBaseThread_priv(task.get(), (*movie)->timeBase) == noErr) task.release();
+void bringNextTurn(Movie movie) {
+  const TimeBase base = (*movie)->timeBase;
+  MoviesPerThreadStorage* const thread = (*movie)->wantsNextTurn ? threadOf(base) : nullptr;
+  if (!thread) return;
+  thread->disposals.procedure = disposeOfMarked;
+  QueueSyncTaskOnTimeBaseThread_priv(&thread->disposals, base);
 }

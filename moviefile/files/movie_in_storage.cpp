@@ -128,6 +128,12 @@ class Saving {
     return error;
   }
 
+  bool hasNoAtom() const { return layout_.atoms.empty() && !layout_.isCutOff; }
+  bool beginsWithPlaceHolder() const {
+    return !layout_.atoms.empty() && isPlaceHolder(storage_, layout_.atoms[0]);
+  }
+  bool isEmpty() const { return hasNoAtom() || (layout_.atoms.size() == 1 && beginsWithPlaceHolder()); }
+
   Size size() const { return QRMemGetHandleSize(atom_); }
 
   // What is put at the end.
@@ -143,8 +149,10 @@ class Saving {
 
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
-    OSErr error = storage_.check(movie_);
-    if (error == noErr) error = readLayout(storage_, &layout_);  // a file of another format stays as it is
+    const OSErr unreadable = readLayout(storage_, &layout_);   // a file of another format stays as it is
+    const bool isOnlyMade = unreadable == noErr && isEmpty();  // so nobody else has put a film there
+    OSErr error = storage_.check(isOnlyMade ? nullptr : movie_);
+    if (error == noErr) error = unreadable;
     if (error == noErr && !isLent_) error = flushMediaData(movie_);
     if (error == noErr && !isLent_) {
       MediaCopies copies;
@@ -156,10 +164,7 @@ class Saving {
     }
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
-    const bool isNew = adds && layout_.atoms.empty() && !layout_.isCutOff;
-    return isNew || (!layout_.atoms.empty() && isPlaceHolder(storage_, layout_.atoms[0]))
-               ? writeFileType(movie_, storage_)
-               : OSErr{noErr};
+    return (adds && hasNoAtom()) || beginsWithPlaceHolder() ? writeFileType(movie_, storage_) : OSErr{noErr};
   }
 
   // Behind all that is there. What another thread appends meanwhile lies before it or in an atom of its own.

@@ -106,13 +106,16 @@ class Pass {
   CopySettings settings() const {
     const std::int32_t multiplier = static_cast<std::int32_t>(request_.flags >> 24);
     const std::int64_t usual = std::int64_t{(*source_)->timeScale} / 2 * std::max(multiplier, 1);
-    const std::uint32_t chosen = (*source_)->info.fltiValue;
+    const std::int64_t chosen = (*source_)->info.fltiValue;
+    // Damaged films claim to last for months: more slices would keep the program busy for minutes.
+    const std::int64_t least = (*source_)->duration >> 18;
     CopySettings settings;
     settings.interleaves = !request_.has(flattenDontInterleaveFlatten);
     settings.copiesPreloadedFirst = settings.interleaves;
     settings.honoursPreroll = !(*source_)->info.flprFlag;
     settings.loadsAhead = !isDry_ && !request_.has(flattenDontLoadTracks);
-    settings.slice = static_cast<TimeValue>(std::clamp<std::int64_t>(chosen ? chosen : usual, 1, INT32_MAX));
+    settings.slice =
+        static_cast<TimeValue>(std::clamp<std::int64_t>(chosen ? chosen : usual, least + 1, INT32_MAX));
     settings.end = (*source_)->duration;
     return settings;
   }

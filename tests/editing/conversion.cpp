@@ -232,6 +232,9 @@ TEST(ExportedMovies, AreTheSameMovies) {
   };
   const std::string before = read("all.mov");
   EXPECT_EQ(saveOver(exportAsReferenceMovie), paramErr);
+  for (const ComponentInstance choice : {exportAsReferenceMovie, exportAsWholeMovie}) {
+    EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("all.mov"), 'alis', 0, 0, 0, choice), dupFNErr);
+  }
   EXPECT_EQ(read("all.mov"), before);
   EXPECT_EQ(saveOver(exportAsWholeMovie), noErr);
   const MovieIn again("all.mov");

@@ -713,6 +713,29 @@ TEST_F(SavedAgain, NeverInPlaceOfAnotherFilm) {
   EXPECT_EQ(shownBy("film.mov"), "bbb");
 }
 
+// The client has the old file removed first, and no other film is there.
+TEST_F(SavedAgain, InAFileThatIsMadeAnew) {
+  makeFilm("clip.mov", "b");
+  for (const bool isOwnFile : {true, false}) {
+    makeFilm("film.mov");
+    Movie film = open("film.mov"), clip = open("clip.mov");
+    Movie saved = isOwnFile ? film : clip;
+    if (!isOwnFile) fs::remove(folder_ / "clip.mov");
+    const FSSpec file = specOf("film.mov");
+    OwnedHandle alias;
+    ASSERT_EQ(KMNewDataReferenceFromFSSpec(&file, 0, alias.out(), nullptr), noErr);
+    ComponentInstance storage = nullptr;
+    ASSERT_EQ(CreateMovieStorage(alias, 'alis', 'test', 0,
+                                 createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage,
+                                 nullptr),
+              noErr);
+    EXPECT_EQ(AddMovieToStorage(saved, storage), noErr);
+    EXPECT_EQ(CloseMovieStorage(storage), noErr);
+    for (Movie each : {film, clip}) DisposeMovie(each);
+    EXPECT_EQ(shownBy("film.mov"), isOwnFile ? "rgb" : "b");
+  }
+}
+
 TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   makeFilm("film.mov");
   Movie film = open("film.mov");
