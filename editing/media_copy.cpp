@@ -27,18 +27,25 @@ OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* 
   return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &decodeTime, sample, nullptr, nullptr));
 }
 
+OSErr shownAt(ComponentInstance handler, TimeValue64 time, std::int32_t* sample, TimeValue64* appears,
+              TimeValue64* stays) {
+  return static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(handler, &time, sample, appears, stays));
+}
+
 // A sample stays until the next one is shown, which may be longer than it takes to decode. Then the stretch
-// needs that next one too, or its end would show nothing, or what is added there later.
-OSErr lastUntil(ComponentInstance handler, TimeValue64* end) {
-  const TimeValue64 last = *end - 1;
-  std::int32_t sample = 0;
+// needs that next one too, or its end would show nothing, or what is added there later. The sample that is
+// shown last stays for as long as those that are decoded behind it say.
+OSErr lastUntil(Media media, TimeValue64* end, bool* isLast) {
+  const ComponentInstance handler = (*media)->handler;
+  std::int32_t sample = 0, lastSample = 0;
   TimeValue64 appears = 0, stays = 0, decodeTime = 0, decodeDuration = 0;
-  auto error =
-      static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(handler, &last, &sample, &appears, &stays));
+  OSErr error = shownAt(handler, *end - 1, &sample, &appears, &stays);
+  if (error == noErr) error = shownAt(handler, (*media)->displayEndTime - 1, &lastSample, nullptr, nullptr);
   if (error == noErr) {
     error = static_cast<OSErr>(MediaSampleNumToDecodeTime(handler, sample, &decodeTime, &decodeDuration));
   }
-  if (*end > appears + decodeDuration) *end = appears + stays + 1;
+  *isLast = sample == lastSample;
+  if (!*isLast && *end > appears + decodeDuration) *end = appears + stays + 1;
   return error;
 }
 
@@ -107,14 +114,16 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
   const ComponentInstance from = (*from_)->handler;
   end = std::min(end, (*from_)->displayEndTime);
   TimeValue64 decodeStart = 0, decodeDuration = 0;
-  OSErr error = lastUntil(from, &end);
+  bool isLast = false;
+  OSErr error = lastUntil(from_, &end, &isLast);
   const TimeValue64 length = end - start;
   if (error == noErr) {
     error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
         from, &start, &length, &decodeStart, &decodeDuration));
   }
   if (error == noErr) error = sampleAt(from, decodeStart, &needed->first);
-  return error == noErr ? sampleAt(from, decodeStart + decodeDuration - 1, &needed->last) : error;
+  const TimeValue64 decodeEnd = isLast ? (*from_)->decodeDuration : decodeStart + decodeDuration;
+  return error == noErr ? sampleAt(from, decodeEnd - 1, &needed->last) : error;
 }
 
 OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {

@@ -100,6 +100,17 @@ void Samples::count(const KMSampleTableEntry& entry) {
   totals_.displayOffsets |= offset != 0;
   totals_.decodeDuration =
       limitedSum(entry.firstDecodeTime, limitedProduct(entry.numberOfSamples, entry.decodeDuration));
+  // Samples that are shown in another order than they are decoded in have each other's durations. From a sync
+  // sample on, all of them together are shown for as long as they take to decode.
+  if (isFirst || ::isSync(entry)) {
+    totals_.groupShift = limitedDifference(lastAppears, limitedSum(entry.firstDecodeTime, toLast));
+    totals_.groupStart = lastAppears;
+  } else if (firstAppears < totals_.groupStart) {
+    totals_.groupShift -= limitedDifference(totals_.groupStart, firstAppears);
+    totals_.groupStart = firstAppears;
+  }
+  const std::int64_t end = limitedSum(totals_.decodeDuration, totals_.groupShift);
+  if (end > totals_.maxDisplayTime) totals_.displayEnd = end;
 }
 
 OSErr Samples::updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,

@@ -205,6 +205,29 @@ TEST(TrackInsertion, KeepsHowLongFramesStay) {
   EXPECT_EQ(held.plays(), "gr");
 }
 
+// The durations of samples belong to the order in which they are decoded: what the last frame has of them may be
+// that of another one.
+TEST(TrackInsertion, KeepsHowLongTheLastFrameStays) {
+  Film from("k");
+  const Track source = GetMovieIndTrack(from, 1);
+  const Media media = GetTrackMedia(source);
+  const OwnedHandle description(QRMemNewHandle(0));
+  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  GetMediaSampleDescription(media, 1, handle);
+  BeginMediaEdits(media);
+  AddMediaSample2(media, "\0\xFF\0\0", 4, frame, 0, handle, 1, 0, nullptr);
+  AddMediaSample2(media, "\0\0\0\xFF", 4, frame, frame, handle, 1, sampleIsNotSync, nullptr);
+  AddMediaSample2(media, "\0\0\xFF\0", 4, 4 * frame, -frame, handle, 1, sampleIsNotSync, nullptr);
+  EndMediaEdits(media);
+  EXPECT_EQ(GetMediaDisplayEndTime(media), 7 * frame);
+  ASSERT_EQ(InsertMediaIntoTrack(source, -1, frame, 6 * frame, normal), noErr);
+  ASSERT_EQ(from.plays(), "krgbbbb");
+  const Film held;
+  EXPECT_EQ(InsertMovieSegment(from, held, 5 * frame, 2 * frame, 0), noErr);
+  EXPECT_EQ(InsertMovieSegment(from, held, 0, frame, 2 * frame), noErr);
+  EXPECT_EQ(held.plays(), "bbk");
+}
+
 TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   Film from("rgb"), to("k");
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
