@@ -31,6 +31,9 @@ OSErr DorvikFSResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32
 OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed, Media media,
                           std::int16_t dataRefIndex);
 
+// Dialogs say the name of the alias's file for ^0.
+void nameInDialogs(Handle alias);
+
 // What the filters of a search know of the missing file.
 struct AliasSearchContext {
   Media media = nullptr;

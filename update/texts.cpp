@@ -76,26 +76,29 @@ std::string percentEncoded(std::string_view text) {
   return encoded;
 }
 
-std::string textForDialog(std::string_view text) {
-  std::string shown(text);
+std::u16string unitsOf(std::string_view text, TextEncoding encoding) {
   const Owned<MRStringRef> string(
-      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8, false));
-  if (string) {
-    const MRRange all{0, MRStringGetLength(string)};
-    const MRIndex room = MRStringGetMaximumSizeForEncoding(all.length, encodingRoman);
-    shown.resize(static_cast<std::size_t>(room));
-    MRIndex used = 0;
-    MRStringGetBytes(string, all, encodingRoman, '?', false, shown.data(), room, &used);
-    shown.resize(static_cast<std::size_t>(used));
-  }
-  std::string lines;
+      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encoding, false));
+  std::u16string units(static_cast<std::size_t>(string ? MRStringGetLength(string) : 0), u'\0');
+  if (string) MRStringGetCharacters(string, {0, static_cast<MRIndex>(units.size())}, units.data());
+  return units;
+}
+
+Owned<MRStringRef> stringOf(std::u16string_view text) {
+  return Owned(MRStringCreateWithCharacters(nullptr, text.data(), static_cast<MRIndex>(text.size())));
+}
+
+std::u16string textForDialog(std::string_view text) {
+  std::u16string shown = unitsOf(text, encodingUTF8);
+  if (shown.empty()) shown = unitsOf(text, encodingRoman);
+  std::u16string lines;
   lines.reserve(shown.size());
-  char before = 0;
-  for (const char character : shown) {
+  char16_t before = 0;
+  for (const char16_t character : shown) {
     if (character != '\n') {
       lines += character;
     } else if (before != '\r') {
-      lines += '\r';
+      lines += u'\r';
     }
     before = character;
   }

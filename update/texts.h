@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "host/pascal_text.h"
 
 // ASCII only, whatever the language.
@@ -25,9 +26,11 @@ std::string percentDecoded(std::string_view text);
 // Everything but letters, digits, "/", "-" and "_" becomes "%" and two digits.
 std::string percentEncoded(std::string_view text);
 
-// What vendors write, for a dialog: they write UTF-8 and end lines in any way, and dialogs show Halden Roman
-// with a carriage return at the end of a line.
-std::string textForDialog(std::string_view text);
+// What vendors write, for a dialog: they write UTF-8 and end lines in any way, and in dialogs a carriage return
+// ends them.
+std::u16string textForDialog(std::string_view text);
+std::u16string unitsOf(std::string_view text, TextEncoding encoding);  // empty if it has no such text
+Owned<MRStringRef> stringOf(std::u16string_view text);
 
 std::string_view textOf(Handle handle);
 OSErr makeTextHandle(std::string_view text, Handle* handle);

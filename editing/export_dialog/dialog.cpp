@@ -353,16 +353,18 @@ void ExportDialog::updateExtension() {
 
 // For the name of a file, the exporter's short text about its files does as well.
 void ExportDialog::addFileType() {
-  Str255 type{}, name{};
+  Str255 type{};
   const MRStringRef shown = isForFile_ && panel_ ? NavDialogGetSaveFileName(panel_) : nullptr;
-  if (!shown || MovieExportGetShortFileTypeString(exporter(), type) != noErr || type[0] == 0 ||
-      !MRStringGetPString(shown, name, sizeof name, encodingRoman)) {
-    return;
-  }
-  const std::string text = stringOf(name);
-  const PascalText changed(text.substr(0, text.rfind('.')) + '.' + stringOf(type));
-  const Owned<MRStringRef> whole(MRStringCreateWithPString(nullptr, changed, encodingRoman));
-  NavDialogSetSaveFileName(panel_, whole);
+  if (!shown || MovieExportGetShortFileTypeString(exporter(), type) != noErr || type[0] == 0) return;
+  const Owned<MRMutableStringRef> name(MRStringCreateMutableCopy(nullptr, shown));
+  const Owned<MRStringRef> extension(
+      MRStringCreateWithPString(nullptr, PascalText('.' + stringOf(type)), encodingRoman));
+  if (!name || !extension) return;
+  const MRIndex length = MRStringGetLength(name);
+  MRRange last{length, 0};
+  MRStringFind(name, MRLiteral("."), {0, length}, kMRCompareBackwards, &last);
+  MRStringReplace(name, {last.location, length - last.location}, extension);
+  NavDialogSetSaveFileName(panel_, name);
 }
 
 // --- The choice

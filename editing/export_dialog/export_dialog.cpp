@@ -87,11 +87,6 @@ OSErr DoExportFileDialog_priv(Movie movie, Track onlyTrack, ComponentDescription
                 return dialog.runForFile(location, file->name, answer);
               });
   if (error != noErr) return error;
-  FSCatalogInfo info;
-  Str255 name{};
-  error = FSGetCatalogInfo(&place.folder, 0, &info, nullptr, nullptr, nullptr);
-  if (error == noErr && !MRStringGetPString(place.name, name, sizeof name, encodingRoman)) error = bdNamErr;
-  if (error != noErr) return error;
-  error = FSMakeFSSpec(info.volume, info.node, name, file);
+  error = FSMakeFSSpecWithMRString(&place.folder, place.name, file);
   return error == fnfErr ? OSErr{noErr} : error;
 }

@@ -5,6 +5,8 @@
 #include "host/clock.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/geometry.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "kinemo/threads.h"
 #include "ui/dialogs.h"
 
@@ -43,8 +45,7 @@ class SearchProgress {
  public:
   SearchProgress(Handle alias, AliasSearchContext* context) {
     if (!resources_.areOpen()) return;
-    Str63 name;
-    if (GetAliasInfo(alias, 0, name) == noErr) ParamText(name, nullptr, nullptr, nullptr);
+    nameInDialogs(alias);
     dialog_ = KMGetNewDialog_priv(progressDialog, nullptr, inFrontOfAll, 0);
     context->progressDialog = dialog_;
     context->countdown = dialog_ ? 1 : 0;
@@ -147,6 +148,12 @@ bool isToStop(AliasSearchContext* context) {
 }
 
 }  // namespace
+
+void nameInDialogs(Handle alias) {
+  HFSUniStr255 name;
+  if (FSCopyAliasInfo(alias, &name, nullptr, nullptr, nullptr) != noErr) return;
+  ParamTextWithMRString(0, Owned(MRStringCreateWithCharacters(nullptr, name.unicode, name.length)));
+}
 
 bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
   auto* context = static_cast<AliasSearchContext*>(data);

@@ -71,7 +71,8 @@ OSErr askUser(Handle alias, Media media, std::int16_t dataRefIndex, Movie movie,
   AliasSearchContext lost;
   lost.media = media;
   lost.dataRefIndex = dataRefIndex;
-  if (GetAliasInfo(alias, 0, lost.name) == noErr) ParamText(lost.name, nullptr, nullptr, nullptr);
+  GetAliasInfo(alias, 0, lost.name);
+  nameInDialogs(alias);
   const DialogPtr dialog =
       KMGetNewDialog_priv(fileNotFoundDialog, nullptr, inFrontOfAll,
                           dialogHasDefaultItem | dialogHasCancelItem | dialogTracksCursor);

@@ -109,7 +109,7 @@ char commandOf(const SDL_Keysym& key) {
   return isLetter ? static_cast<char>('a' + (key.scancode - SDL_SCANCODE_A)) : char{0};
 }
 
-void typeCharacter(char character) {
+void typeCharacter(UniChar character) {
   add([=](InputState& input, std::uint64_t time) { input.type(character, time); });
 }
 
@@ -147,11 +147,8 @@ void DisplayInput::type(const char* utf8) const {
   if (isTyped_) return;
   const MRStringRef string = MRStringCreateWithCString(nullptr, utf8, encodingUTF8);
   if (!string) return;
-  char text[SDL_TEXTINPUTEVENT_TEXT_SIZE];
-  MRIndex size = 0;
-  MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text, sizeof text,
-                   &size);
-  for (MRIndex i = 0; i < size; ++i) typeCharacter(text[i]);
+  for (MRIndex i = 0; i < MRStringGetLength(string); ++i)
+    typeCharacter(MRStringGetCharacterAtIndex(string, i));
   MRRelease(string);
 }
 

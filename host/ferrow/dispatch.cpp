@@ -134,8 +134,8 @@ bool sendKeyMessage(UXViewRef view, const EventRecord& record) {
   return isTaken(sendTo(*view, event));
 }
 
-bool sendText(EventTarget& target, Event& key, char character, OSErr (*send)(EventTarget&, Event&)) {
-  const auto text = static_cast<UniChar>(static_cast<unsigned char>(character));
+bool sendText(EventTarget& target, Event& key, OSErr (*send)(EventTarget&, Event&)) {
+  const auto text = get<UniChar>(key, textParameter, unicodeTextType);
   Event event{textInput, key.time};
   put(event, textParameter, unicodeTextType, text);
   put(event, textKeyboardEventParameter, eventRefType, static_cast<EventRef>(&key));
@@ -144,11 +144,11 @@ bool sendText(EventTarget& target, Event& key, char character, OSErr (*send)(Eve
 
 // Where no view has had the focus yet, the first that accepts it gets the key that nobody took. Those around
 // it have heard of the key already.
-bool sendToFirstView(const EventRecord& record, WindowRef window, Event& key, char character) {
+bool sendToFirstView(const EventRecord& record, WindowRef window, Event& key) {
   if (!IsValidWindow(window) || window->hadFocus || AdvanceKeyboardFocus(window) != noErr) return false;
   const UXViewRef view = IsValidWindow(window) ? window->focus : nullptr;
   return (IsValidView(view) && isTaken(sendTo(*view, key))) ||
-         (IsValidView(view) && sendText(*view, key, character, sendTo)) ||
+         (IsValidView(view) && sendText(*view, key, sendTo)) ||
          (IsValidView(view) && sendKeyMessage(view, record));
 }
 
@@ -158,6 +158,7 @@ bool sendKey(const EventRecord& record, WindowRef window) {
   Event event{record.what == eventKeyDown ? rawKeyDown : rawKeyRepeat, GetCurrentEventTime()};
   put(event, keyCodeParameter, unsignedType, message >> 8 & 0xFF);
   put(event, keyCharacterParameter, characterType, character);
+  put(event, textParameter, unicodeTextType, characterOf(record));
   put(event, modifiersParameter, unsignedType, std::uint32_t{record.modifiers});
 
   const auto focus = [&] { return IsValidWindow(window) ? window->focus : nullptr; };
@@ -171,11 +172,11 @@ bool sendKey(const EventRecord& record, WindowRef window) {
   if (!IsValidWindow(window) || !window->hasStandardHandler) return false;
   if (isCommand) {  // texts can be copied and pasted also where no menu does it
     const UXViewRef view = focus();
-    return IsValidView(view) && view->control && sendText(*view, event, character, sendTo);
+    return IsValidView(view) && view->control && sendText(*view, event, sendTo);
   }
-  if (sendText(target(), event, character, sendUpwards)) return true;
+  if (sendText(target(), event, sendUpwards)) return true;
   if (focus() && sendKeyMessage(focus(), record)) return true;
-  if (character != tabKey) return sendToFirstView(record, window, event, character);
+  if (character != tabKey) return sendToFirstView(record, window, event);
   if (!IsValidWindow(window)) return false;
   return (record.modifiers & modifierShift ? ReverseKeyboardFocus(window) : AdvanceKeyboardFocus(window)) ==
          noErr;
@@ -311,8 +312,8 @@ bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {
   } else if (type == rawKeyDown || type == rawKeyRepeat) {
     record->what = type == rawKeyDown ? eventKeyDown : eventAutoKey;
     const auto code = get<std::uint32_t>(*event, keyCodeParameter, unsignedType);
-    const char character = get<char>(*event, keyCharacterParameter, characterType);
-    record->message = code << 8 | static_cast<unsigned char>(character);
+    const UniChar plain = unitOf(get<char>(*event, keyCharacterParameter, characterType));
+    record->message = keyMessage(code, get<UniChar>(*event, textParameter, unicodeTextType, plain));
   } else if (type == windowUpdate) {
     record->what = eventUpdate;
     record->message = window;

@@ -10,6 +10,7 @@
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 #include "host/lasting.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -44,9 +45,20 @@ void InputState::press(std::uint8_t key) {
   keys[key / 8 % 16] |= 1 << key % 8;
 }
 
-void InputState::type(char character, std::uint64_t time) {
-  const std::uint32_t message = std::uint32_t{lastKey_} << 8 | static_cast<unsigned char>(character);
-  queue.push_back(event(isRepeated_ ? eventAutoKey : eventKeyDown, message, time));
+std::uint32_t keyMessage(std::uint32_t key, UniChar character) {
+  const char roman = romanOf(character);
+  const std::uint32_t message = key << 8 | static_cast<unsigned char>(roman);
+  return unitOf(roman) == character ? message : message | std::uint32_t{character} << 16;
+}
+
+UniChar characterOf(const EventRecord& event) {
+  const auto message = event.message.to<std::uint32_t>();
+  const auto beyondRoman = static_cast<UniChar>(message >> 16);
+  return beyondRoman ? beyondRoman : unitOf(static_cast<char>(message & 0xFF));
+}
+
+void InputState::type(UniChar character, std::uint64_t time) {
+  queue.push_back(event(isRepeated_ ? eventAutoKey : eventKeyDown, keyMessage(lastKey_, character), time));
 }
 
 void InputState::release(std::uint8_t key) { keys[key / 8 % 16] &= ~(1 << key % 8); }

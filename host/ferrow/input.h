@@ -15,6 +15,10 @@ inline constexpr std::uint16_t eventWheel = 16;
 // Keys that make no event by themselves.
 constexpr bool isModifierKey(std::uint8_t key) { return key >= keyCommand && key <= keyControl; }
 
+// The message of a key event, and the character in it.
+std::uint32_t keyMessage(std::uint32_t key, UniChar character);
+UniChar characterOf(const EventRecord& event);
+
 struct InputState {
   std::vector<EventRecord> queue;
   std::uint8_t keys[16] = {};
@@ -26,7 +30,7 @@ struct InputState {
 
   // A key goes down. What it makes is typed: one character, none, or several that come later.
   void press(std::uint8_t key);
-  void type(char character, std::uint64_t time);
+  void type(UniChar character, std::uint64_t time);
   void release(std::uint8_t key);
   void moveMouse(Point where) { mouse = where; }
   void pressButton(std::uint64_t time);

@@ -3,6 +3,7 @@
 #include "host/ferrow/input.h"
 #include "host/system/waiting.h"
 #include "host/testing/input.h"
+#include "host/text/units.h"
 
 InputScript::InputScript() { addInputSource(); }
 
@@ -24,7 +25,7 @@ InputScript& InputScript::add(std::function<void(InputState&, std::uint64_t)> ar
 InputScript& InputScript::press(std::uint8_t key, char character) {
   return add([=](InputState& input, std::uint64_t time) {
     input.press(key);
-    if (!isModifierKey(key)) input.type(character, time);
+    if (!isModifierKey(key)) input.type(unitOf(character), time);
   });
 }
 
@@ -34,6 +35,17 @@ InputScript& InputScript::release(std::uint8_t key) {
 
 InputScript& InputScript::type(std::uint8_t key, char character) {
   return press(key, character).release(key);
+}
+
+InputScript& InputScript::type(std::u16string_view text) {
+  for (const UniChar character : text) {
+    add([=](InputState& input, std::uint64_t time) {
+      input.press(0);
+      input.type(character, time);
+    });
+    release(0);
+  }
+  return *this;
 }
 
 InputScript& InputScript::moveMouse(Point where) {

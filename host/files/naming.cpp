@@ -11,6 +11,7 @@
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
 #include "host/pascal_text.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -128,6 +129,17 @@ OSErr FSpMakeFSRef(const FSSpec* spec, FSRef* item) {
     std::string path;
     const OSErr error = pathOfSpec(*spec, &path);
     return error ? error : refOfExisting(path, item);
+  });
+}
+
+OSErr FSMakeFSSpecWithMRString(const FSRef* folder, MRStringRef name, FSSpec* spec) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!folder || !name || !spec) return paramErr;
+    const std::u16string units = unitsOf(name);
+    std::string path;
+    if (const OSErr error = pathInFolder(*folder, units.size(), units.data(), &path)) return error;
+    describePath(path, spec);
+    return itemExists(path) ? OSErr{noErr} : fnfErr;
   });
 }
 

@@ -45,6 +45,8 @@ void DrawDialog(DialogRef dialog);
 // The texts that stand for ^0 to ^3 in the items of all dialogs. NULL leaves one as it is.
 void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param text2,
                ConstStr255Param text3);
+// One of them, by its number, in any letters.
+void ParamTextWithMRString(std::int16_t number, MRStringRef text);
 
 // --- Items. Every one is a control too.
 

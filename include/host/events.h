@@ -41,7 +41,9 @@ enum EventKind : std::uint16_t {
   eventNull = 0,
   eventMouseDown = 1,
   eventMouseUp = 2,
-  eventKeyDown = 3,   // message: key code in bits 8 to 15, character in bits 0 to 7
+  // Message: key code in bits 8 to 15, character in bits 0 to 7. For one that Halden Roman lacks that is a
+  // question mark, and bits 16 to 31 have it in UTF-16.
+  eventKeyDown = 3,
   eventAutoKey = 5,   // the same, from a key that is held
   eventUpdate = 6,    // message: the window
   eventActivate = 8,  // message: the window; modifier bit 0: it becomes active

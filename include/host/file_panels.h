@@ -94,8 +94,6 @@ OSErr NavDialogRun(NavDialogRef panel);
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* reply);
 void NavDialogDispose(NavDialogRef panel);
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel);  // the panel's
-// The field shows question marks for characters beyond Halden Roman. The name keeps them where the user does
-// not change it.
 OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name);
 
 // The items of a 'DITL' in the custom area. Their numbers begin behind the panel's own, of which there are so

@@ -21,6 +21,7 @@
 #include <cstdint>
 
 #include "host/errors.h"
+#include "host/mirel/object.h"
 #include "host/types.h"
 
 // Opaque. All zero names nothing; calls answer paramErr for it.
@@ -79,6 +80,8 @@ OSErr FSSpecToNativePathName(const FSSpec* spec, char* path, std::size_t size);
 // Folder 0 is the root of the volume; with volume 0, the working folder of the program. fnfErr, with
 // `spec` filled, when only the item itself is missing; dirNFErr when a folder on the way is.
 OSErr FSMakeFSSpec(std::int16_t volume, std::int32_t folder, ConstStr255Param name, FSSpec* spec);
+// The same for an item in a folder by its name in any letters.
+OSErr FSMakeFSSpecWithMRString(const FSRef* folder, MRStringRef name, FSSpec* spec);
 
 // These need the item to exist. The encoding hint is of no account.
 OSErr FSpMakeFSRef(const FSSpec* spec, FSRef* item);

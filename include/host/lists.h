@@ -1,6 +1,7 @@
 // Lists: cells in rows and columns, with scroll bars and a selection, in a part of a window.
 //
-// Cells are counted from 0, and each holds some bytes. The plain definition draws them as text.
+// Cells are counted from 0, and each holds some bytes. The plain definition draws them as text in Halden
+// Roman.
 #pragma once
 
 #include "host/controls.h"
@@ -31,6 +32,8 @@ void LDispose(ListHandle list);
 std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list);  // answers the first new one
 void LDelRow(std::int16_t count, std::int16_t first, ListHandle list);           // count 0: all
 void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list);
+// A text in any letters, for the plain definition.
+void LSetCellWithMRString(MRStringRef text, Cell cell, ListHandle list);
 // `length` says how much room there is, then how much the cell has given.
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list);
 void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell, ListHandle list);

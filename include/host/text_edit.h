@@ -1,6 +1,7 @@
 // Text edit: plain text of one font in a rectangle of a port, in lines, with a selection.
 //
-// Rectangles are in the port's coordinates. The text is laid out in the destination and seen in the view.
+// Rectangles are in the port's coordinates. The text is laid out in the destination and seen in the view. Text
+// in bytes is in Halden Roman.
 #pragma once
 
 #include "host/events.h"
@@ -11,12 +12,13 @@ struct TERec {
   Rect destination, view;
   std::int32_t scrolled;  // how far the text lies above its destination
   std::int16_t lineHeight, fontAscent;
-  std::int32_t selectionStart, selectionEnd;  // bytes
+  std::int32_t selectionStart, selectionEnd;  // in UniChars
   std::int32_t length;                        // of the text
   std::int32_t lineCount;
   std::int16_t justification;
   CGrafPtr port;
-  Handle text;  // belongs to the record
+  Handle text;   // UniChars; belongs to the record
+  Handle bytes;  // what TEGetText answers; NULL before that
   TextSettings font;
   bool isActive;
 };
@@ -28,6 +30,8 @@ enum TextJustification : std::int16_t { flushDefault = 0, center = 1, flushRight
 TEHandle TENew(const Rect* destination, const Rect* view);
 void TEDispose(TEHandle edit);
 void TESetText(const void* text, Size length, TEHandle edit);
+void TESetUnicodeText(const UniChar* text, std::int32_t count, TEHandle edit);
+// Belongs to the record, and is that of now.
 Handle TEGetText(TEHandle edit);
 void TECalText(TEHandle edit);  // after fields were changed: makes the lines anew
 void TESetAlignment(TextJustification justification, TEHandle edit);

@@ -52,8 +52,8 @@ TEST_F(Announcements, TheFirstThatIsMeantCounts) {
       noErr);
   EXPECT_TRUE(result.announces);
   EXPECT_EQ(result.checkID, 0x2F);
-  EXPECT_EQ(result.message + "|" + result.firstButton + "|" + result.secondButton + "|" + result.link,
-            "two|Get It|Later|https://vendor.example/a");
+  EXPECT_EQ(result.message + u"|" + result.firstButton + u"|" + result.secondButton, u"two|Get It|Later");
+  EXPECT_EQ(result.link, "https://vendor.example/a");
   const std::string log = contentsOf(logPath);
   EXPECT_NE(log.find("Announcement #1 is NOT valid, toss it!"), log.npos) << log;
   EXPECT_NE(log.find("Announcement #2 is valid, use it!"), log.npos) << log;
@@ -64,7 +64,7 @@ TEST_F(Announcements, DialogsCanShowTheirTexts) {
   EXPECT_EQ(parse("<kmannouncement check_id='1'><announcement><message text='Zw&#246;lf &#20013;' "
                   "ok='\303\226ffnen'/></announcement></kmannouncement>"),
             noErr);
-  EXPECT_EQ(result.message + "|" + result.firstButton, "Zw\366lf ?|\326ffnen");
+  EXPECT_EQ(result.message + u"|" + result.firstButton, u"Zwölf 中|Öffnen");
 }
 
 TEST_F(Announcements, ConditionsCompareWhatIsHere) {

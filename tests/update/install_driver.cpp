@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "host/gardis.h"
+#include "host/grevel/pixels.h"
 #include "host/launching.h"
 #include "host/system.h"
 #include "kinemo/kinemo.h"
@@ -26,6 +27,13 @@ std::string license(const std::string& text) {
   return atom('lice', atom('lcmn', bigEndian(1)) +
                           atom('lcid', bigEndian(static_cast<std::uint32_t>(text.size()))) +
                           atom('lcag', "I Agree") + atom('lcdg', "I Disagree") + atom('lctx', text));
+}
+
+std::string pictureOf(WindowRef window) {
+  const PixMapHandle pixels = GetPortPixMap(GetWindowPort(window));
+  const Rect& bounds = (**pixels).bounds;
+  return {GetPixBaseAddr(pixels),
+          static_cast<std::size_t>(KMGetPixMapHandleRowBytes(pixels) * (bounds.bottom - bounds.top))};
 }
 
 class InstallDriver : public testing::Test {
@@ -102,6 +110,29 @@ TEST_F(InstallDriver, ALicenseIsShownOnce) {
   });
   EXPECT_EQ(answer, "3OK: Some of the software was installed. Open the program again to use it.");
   EXPECT_EQ(installed("a.so") + installed("b.so") + "|" + installed("c.so"), "|new");
+}
+
+TEST_F(InstallDriver, ALicenseIsShownInItsOwnLetters) {
+  const std::string answer = program([&](User* user, LaunchRecorder*) {
+    std::string files;
+    for (const auto& [name, text] : {std::pair("a.so", "Всё"), std::pair("b.so", "???")}) {
+      const auto path = scratchFolder() / name;
+      std::ofstream(path) << signedPackage(license(text) + fileAtom(name, "new"));
+      const FSSpec file = specOf(path);
+      files.append(reinterpret_cast<const char*>(&file), sizeof file);
+    }
+    std::vector<std::string> pictures;
+    user->accepts = [&](const std::string& words) {
+      if (words != "I Agree") return true;
+      pictures.push_back(pictureOf(FrontWindow()));
+      return false;
+    };
+    OwnedHandle list;
+    EXPECT_EQ(makeTextHandle(files, list.out()), noErr);
+    KMReportMissingSoftware(Handle{list}, nullptr, nullptr, installFiles);
+    return pictures.size() != 2 ? "not seen" : pictures[0] == pictures[1] ? "question marks" : "letters";
+  });
+  EXPECT_EQ(answer, "letters");
 }
 
 TEST_F(InstallDriver, OlderSoftwareNeverTakesThePlaceOfNewer) {

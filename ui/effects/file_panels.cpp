@@ -30,10 +30,7 @@ class Reply {
     VEDisposeDesc(&found);
     return isThere;
   }
-  bool readName(Str63 name) const {
-    return record_.saveFileName &&
-           MRStringGetPString(record_.saveFileName, name, sizeof(Str63), encodingRoman);
-  }
+  MRStringRef name() const { return record_.saveFileName; }
 
  private:
   NavReplyRecord record_{};
@@ -58,13 +55,10 @@ bool chooseSettingsToSave(StandardParameterDialogRecord& record, ConstStr255Para
   std::copy_n(file->name, file->name[0] + 1, options.savedFileName);
   Reply reply;
   FSRef folder;
-  FSCatalogInfo info;
-  Str63 name{};
   if (NavPutFile(nullptr, reply.out(), &options, serveDialog, 0, 0, &record) != noErr ||
-      !reply.read('fsrf', &folder) || !reply.readName(name) ||
-      FSGetCatalogInfo(&folder, 0, &info, nullptr, nullptr, nullptr) != noErr) {
+      !reply.read('fsrf', &folder)) {
     return false;
   }
-  const OSErr error = FSMakeFSSpec(info.volume, info.node, name, file);
+  const OSErr error = FSMakeFSSpecWithMRString(&folder, reply.name(), file);
   return error == noErr || error == fnfErr;
 }

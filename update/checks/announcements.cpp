@@ -37,7 +37,8 @@ struct AnnouncementCondition {
 };
 
 struct AnnouncementMessage {
-  std::string firstButton, secondButton, text, link;
+  std::u16string firstButton, secondButton, text;
+  std::string link;
   bool hasLink = false;
 };
 
@@ -82,8 +83,8 @@ void readAttribute(AnnouncementCondition* condition, std::string_view name, cons
 
 void readAttribute(AnnouncementMessage* message, std::string_view name, const char* value) {
   if (name == "text") message->text = textForDialog(value);
-  if (name == "ok") message->firstButton = textForDialog(value).substr(0, 255);
-  if (name == "cancel") message->secondButton = textForDialog(value).substr(0, 255);
+  if (name == "ok") message->firstButton = textForDialog(value);
+  if (name == "cancel") message->secondButton = textForDialog(value);
   if (name == "url_link") {
     message->link = value;
     message->hasLink = true;

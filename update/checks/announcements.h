@@ -23,8 +23,8 @@ inline constexpr OSErr badAnnouncement = -2159;
 struct AnnouncementResult {
   bool announces = false;
   std::int32_t checkID = 0;
-  std::string message, link;  // the link always leads to the vendor
-  std::string firstButton, secondButton;
+  std::u16string message, firstButton, secondButton;
+  std::string link;  // always leads to the vendor
 };
 
 OSErr parseKMAnnouncementXML(Handle text, AnnouncementResult* result);

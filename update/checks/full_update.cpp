@@ -86,9 +86,9 @@ OSErr addTexts(KMAtomContainer packages) {
   OSErr error = noErr;
   for (const auto& each : texts) {
     if (error != noErr || KMFindChildByID_priv(packages, rootAtom, each.atom, 1, nullptr)) continue;
-    const std::string text = updateText(updateTexts, each.text);
-    error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, static_cast<std::int32_t>(text.size()),
-                               text.data(), nullptr);
+    Str255 text{};
+    KMGetDorvikIndString_priv(updateTexts, each.text, 0, text);
+    error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, text[0], text + 1, nullptr);
   }
   return error;
 }

@@ -62,7 +62,7 @@ Text chooseText(const Results& results, std::uint32_t mode, OSErr error) {
 }
 
 // The program may have words of its own.
-std::string readText(const Text& text) {
+std::u16string readText(const Text& text) {
   const AppGlobals* const application = GetAppGlobals_priv();
   if (application && application->dialogTextProc) {
     std::uint32_t value = 0;
@@ -70,7 +70,7 @@ std::string readText(const Text& text) {
     const ComponentResult result =
         application->dialogTextProc('dstr', text.entry, 0, &value, own.out(), application->dialogTextRefCon);
     if (result == noErr && !textOf(Handle{own}).empty())
-      return std::string(textOf(Handle{own}).substr(0, 255));
+      return unitsOf(textOf(Handle{own}).substr(0, 255), encodingRoman);
   }
   return updateText(text.list, text.entry);
 }
@@ -100,7 +100,7 @@ void displayPackageInstallCompletionDialog(KMAtomContainer packages, KMAtom pare
                                            OSErr error, KMMissingSoftwareRequest* request) {
   constexpr std::int16_t id = -19080, okButton = 1, logoItem = 2, textItem = 3, restartTitle = 17;
   const Results results = readResults(packages, parent);
-  const std::string text = readText(chooseText(results, mode, error));
+  const std::u16string text = readText(chooseText(results, mode, error));
   setReplacements("", error);
   bool userHasAgreed = false;
   {

@@ -57,11 +57,12 @@ class DrawingInDialog {
   const OwnedRgn clip_{NewRgn()};
 };
 
-void drawText(DialogRef dialog, std::int16_t item, const std::string& text) {
+void drawText(DialogRef dialog, std::int16_t item, const std::u16string& text) {
   if (text.empty()) return;
   const DrawingInDialog drawing(dialog);
   const Rect bounds = boundsOf(dialog, item);
-  TETextBox(text.data(), static_cast<Size>(text.size()), &bounds, flushLeft);
+  EraseRect(&bounds);
+  DrawThemeTextBox(stringOf(text), themeCurrentPortFont, &bounds);
 }
 
 void drawFrame(Rect bounds, std::int16_t inset) {

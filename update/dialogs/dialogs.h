@@ -22,7 +22,7 @@ inline constexpr std::int16_t updateTexts = -19096, completionTexts = -19095, ch
 struct KMUpdateDialogState {
   std::int32_t outcome = 0;  // an error ends the dialog
   KMInstallPackageList* packages = nullptr;
-  std::string text;  // drawn above the list, or the license
+  std::u16string text;  // drawn above the list
   bool messageIsShown = false;
   ControlRef progressBar = nullptr;  // NULL: the progress is drawn
   ListHandle list = nullptr;
@@ -37,7 +37,7 @@ struct KMUpdateDialogState {
 struct KMUpdateCheckDialogState {
   std::int32_t error = 0;  // ends the dialog
   KMInstallPackage* package = nullptr;
-  std::string message;
+  std::u16string message;
   bool isLoaded = false;
   bool showsWatch = false;
 };
@@ -59,8 +59,8 @@ class ServiceDialog {
   bool isThere() const { return dialog_ != nullptr; }
   operator DialogRef() const { return dialog_; }
 
-  void setText(std::int16_t item, std::string_view text);
-  void setTitle(std::int16_t item, std::string_view title);  // an empty one leaves it
+  void setText(std::int16_t item, std::u16string_view text);
+  void setTitle(std::int16_t item, std::u16string_view title);  // an empty one leaves it
   void setDrawing(std::int16_t item, DialogItemDrawProc procedure);
   void setCheck(std::int16_t item, bool isOn);
   void show();
@@ -76,7 +76,7 @@ class ServiceDialog {
   DialogRef dialog_ = nullptr;
 };
 
-std::string updateText(std::int16_t list, std::int16_t index);
+std::u16string updateText(std::int16_t list, std::int16_t index);
 void setReplacements(std::string_view name, OSErr error);
 
 // --- Drawing
@@ -104,10 +104,10 @@ bool updateCheckSyncFilterProc(DialogRef dialog, EventRecord* event, std::int16_
 
 // --- Whole dialogs. userCanceledErr when the user does not want, resNotFound when there is nobody.
 
-OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::string_view message);
+OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::u16string_view message);
 
 struct PackageListTexts {
-  std::string message, installTitle, cancelTitle, checkTitle;
+  std::u16string message, installTitle, cancelTitle, checkTitle;
 };
 // The names are those of all that the user is asked about, also of what the system's own updater installs.
 OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector<std::string>& names,

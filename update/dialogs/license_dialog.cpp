@@ -76,7 +76,7 @@ struct DisposesText {
 };
 
 // The text in the item's place, with room around it.
-TEHandle makeText(DialogRef dialog, const std::string& contents) {
+TEHandle makeText(DialogRef dialog, const std::u16string& contents) {
   CGrafPtr port;
   GetPort(&port);
   SetPort(GetDialogPort(dialog));
@@ -93,7 +93,7 @@ TEHandle makeText(DialogRef dialog, const std::string& contents) {
     FontMetrics metrics;
     GetFontMetrics(&metrics);
     (*text)->lineHeight = static_cast<std::int16_t>(metrics.ascent + metrics.descent);
-    TESetText(contents.data(), static_cast<Size>(contents.size()), text);
+    TESetUnicodeText(contents.data(), static_cast<std::int32_t>(contents.size()), text);
     TECalText(text);
   }
   SetPortText(GetDialogPort(dialog), &before);

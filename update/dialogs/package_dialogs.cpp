@@ -27,8 +27,7 @@ class NameList {
       return;
     LAddRow(static_cast<std::int16_t>(names.size()), 0, list_);
     for (std::size_t i = 0; i < names.size(); ++i) {
-      const std::string name = textForDialog(names[i]);
-      LSetCell(name.data(), static_cast<std::int16_t>(name.size()), {static_cast<std::int16_t>(i), 0}, list_);
+      LSetCellWithMRString(stringOf(textForDialog(names[i])), {static_cast<std::int16_t>(i), 0}, list_);
     }
   }
   ~NameList() {
@@ -81,7 +80,7 @@ void offerRetry(KMUpdateDialogState* state) {
 
 }  // namespace
 
-OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::string_view message) {
+OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::u16string_view message) {
   constexpr std::int16_t id = -19087, messageItem = 4, progressItem = 5;
   KMUpdateDialogState state;
   state.packages = packages;
@@ -105,7 +104,7 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   constexpr std::int16_t id = -19081, checkItem = 4, messageItem = 5, listItem = 6;
   KMUpdateDialogState state;
   state.packages = packages;
-  state.text = textForDialog(texts.message);
+  state.text = texts.message;
   ServiceDialog dialog(id, usual, &state);
   if (!dialog.isThere()) return resNotFound;
   const NameList list(dialog, listItem, names);
@@ -113,9 +112,9 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   dialog.setDrawing(logoItem, updateCheckDrawKMPict);
   dialog.setDrawing(messageItem, packageInstallDrawPackageListTitle);
   dialog.setDrawing(listItem, packageInstallDrawPackageListBox);
-  dialog.setTitle(okButton, textForDialog(texts.installTitle));
-  dialog.setTitle(cancelButton, textForDialog(texts.cancelTitle));
-  dialog.setTitle(checkItem, textForDialog(texts.checkTitle));
+  dialog.setTitle(okButton, texts.installTitle);
+  dialog.setTitle(cancelButton, texts.cancelTitle);
+  dialog.setTitle(checkItem, texts.checkTitle);
   dialog.setCheck(checkItem, *check);
   if (texts.checkTitle.empty()) HideDialogItem(dialog, checkItem);
   dialog.show();

@@ -17,17 +17,13 @@ ServiceDialog::~ServiceDialog() {
   if (dialog_) KMCloseDialog_priv(dialog_);
 }
 
-void ServiceDialog::setText(std::int16_t item, std::string_view text) {
+void ServiceDialog::setText(std::int16_t item, std::u16string_view text) {
   ControlRef control = nullptr;
   if (GetDialogItemAsControl(dialog_, item, &control) == noErr)
-    SetControlData(control, 0, 'text', static_cast<Size>(text.size()), text.data());
+    SetControlTitleWithMRString(control, stringOf(text));
 }
-void ServiceDialog::setTitle(std::int16_t item, std::string_view title) {
-  ControlRef control = nullptr;
-  Str255 name;
-  copyText(title, name);
-  if (!title.empty() && GetDialogItemAsControl(dialog_, item, &control) == noErr)
-    SetControlTitle(control, name);
+void ServiceDialog::setTitle(std::int16_t item, std::u16string_view title) {
+  if (!title.empty()) setText(item, title);
 }
 void ServiceDialog::setDrawing(std::int16_t item, DialogItemDrawProc procedure) {
   SetDialogItemDrawProc(dialog_, item, procedure);
@@ -106,18 +102,16 @@ std::int16_t ServiceDialog::runWithOwnLoop(std::int16_t cancelItem, std::int16_t
   return 0;
 }
 
-std::string updateText(std::int16_t list, std::int16_t index) {
+std::u16string updateText(std::int16_t list, std::int16_t index) {
   Str255 text{};
   KMGetDorvikIndString_priv(list, index, 0, text);
-  return std::string(textOf(text));
+  return unitsOf(textOf(text), encodingRoman);
 }
 
 void setReplacements(std::string_view name, OSErr error) {
-  Str255 nameText, number;
   constexpr unsigned char nothing[] = {0};
-  copyText(textForDialog(name), nameText);
-  copyText(std::to_string(error == noErr ? -1 : error), number);
-  ParamText(nameText, nothing, nothing, number);
+  ParamText(nothing, nothing, nothing, PascalText(std::to_string(error == noErr ? -1 : error)));
+  ParamTextWithMRString(0, stringOf(textForDialog(name)));
 }
 
 void enableButton(DialogRef dialog, std::int16_t item, bool isEnabled) {

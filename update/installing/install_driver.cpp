@@ -176,11 +176,13 @@ class InstallRun {
       const OSErr error = displayRestartWarningDialog();
       return error == noErr ? error : logged("\tdisplayRestartWarningDialog FAILED (%d)\n", error);
     }
-    PackageListTexts texts;
-    getAtomText(container_, parent_, 'mesg', INT32_MAX, &texts.message);
-    getAtomText(container_, parent_, 'oktl', 255, &texts.installTitle);
-    getAtomText(container_, parent_, 'cltl', 255, &texts.cancelTitle);
-    getAtomText(container_, parent_, 'cxtl', 255, &texts.checkTitle);
+    const auto textIn = [&](KMAtomType type, std::int32_t most) {
+      std::string text;
+      getAtomText(container_, parent_, type, most, &text);
+      return textForDialog(text);
+    };
+    PackageListTexts texts{textIn('mesg', INT32_MAX), textIn('oktl', 255), textIn('cltl', 255),
+                           textIn('cxtl', 255)};
     if (needsRestart_ && flags_ & (restartsAfterwards | warnsOfRestart))
       texts.message = updateText(updateTexts, flags_ & restartsAfterwards ? restartText : restartHereText);
     const OSErr error = displayPackageListDialog(&packages_, names_, texts, check);

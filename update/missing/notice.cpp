@@ -42,13 +42,13 @@ std::string pageOf(const StoredDescription& missing) {
 }
 
 // The words of whoever reported it come before the usual ones.
-std::string ownMessage(KMAtomContainer list, KMAtom atom) {
+std::u16string ownMessage(KMAtomContainer list, KMAtom atom) {
   std::string text;
   getAtomText(list, atom, 'msg ', INT32_MAX, &text);
   return textForDialog(text);
 }
 
-void showNotice(const StoredDescription& missing, const std::string& ownText) {
+void showNotice(const StoredDescription& missing, const std::u16string& ownText) {
   constexpr std::int16_t id = -19082, openButton = 1, logoItem = 3, messageItem = 4, message = 1;
   {
     ServiceDialog dialog(id, dialogHasDefaultItem | dialogHasCancelItem | dialogTracksCursor);

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "host/ferrow/controls/control.h"
+#include "host/ferrow/menus/menu.h"
 #include "host/menus.h"
 
 namespace {
@@ -36,7 +37,7 @@ class ButtonControl : public ControlState {
   }
 
  protected:
-  virtual std::string label() const { return title; }
+  virtual std::u16string label() const { return title; }
 
  private:
   static void drawLabel(const Rect* bounds, ThemeButtonKind kind, const ThemeButtonInfo* info, Word data,
@@ -111,10 +112,9 @@ class PopUp : public ButtonControl {
   }
 
  private:
-  std::string label() const override {
-    Str255 text{};
-    if (menu_) GetMenuItemText(menu_, static_cast<std::uint16_t>(value), text);
-    return title.empty() ? textOf(text) : title + ' ' + textOf(text);
+  std::u16string label() const override {
+    const std::u16string chosen = textOfMenuItem(menu_, value);
+    return title.empty() ? chosen : title + u' ' + chosen;
   }
 
   MenuRef menu_ = nullptr;

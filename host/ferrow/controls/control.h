@@ -7,6 +7,7 @@
 #include "host/controls.h"
 #include "host/ferrow/theme/look.h"
 #include "host/ferrow/views/view.h"
+#include "host/text/units.h"
 
 inline constexpr OSType fontStyleTag = 'font';  // of data that every kind takes
 
@@ -26,7 +27,7 @@ struct ControlState {
   // What clicks and keys do by themselves, before anybody hears of them.
   virtual bool takesFocus() const { return false; }
   virtual void focusChanged() {}
-  virtual std::int16_t press(char character, std::int16_t keyCode, std::uint32_t modifiers) {
+  virtual std::int16_t press(UniChar character, std::int16_t keyCode, std::uint32_t modifiers) {
     (void)character, (void)keyCode, (void)modifiers;
     return 0;
   }
@@ -52,7 +53,7 @@ struct ControlState {
   std::int16_t ownPart = buttonPart;  // of kinds that have one part only
   std::int16_t kind = 0;
   std::int32_t value = 0, minimum = 0, maximum = 0;
-  std::string title;  // Halden Roman
+  std::u16string title;
   Word refCon{};
   Handle data = nullptr;
   ControlActionProcedure action = nullptr;
@@ -70,7 +71,7 @@ std::shared_ptr<ControlState> stateOf(ControlRef control);
 // What a control begins with.
 struct ControlPlan {
   Rect bounds;
-  std::string title;
+  std::u16string title;
   std::int32_t value = 0, minimum = 0, maximum = 0;
   std::int16_t kind = 0;
   Word refCon{};
@@ -101,3 +102,4 @@ MadeControl makePane(UXViewRef view, std::int16_t kind);
 MadeControl makeCustom(UXViewRef view, std::int16_t kind);
 
 std::string textOf(ConstStr255Param text);
+void setTitle(ControlRef control, std::u16string title);

@@ -59,7 +59,7 @@ OSErr setFocus(ControlState& control, Event& event) {
 OSErr typeText(ControlState& control, Event& event) {
   const auto input = get<EventRef>(event, textKeyboardEventParameter, eventRefType);
   if (!input) return eventNotHandledErr;
-  const auto character = get<char>(*input, keyCharacterParameter, characterType);
+  const auto character = get<UniChar>(event, textParameter, unicodeTextType);
   const auto code = get<std::uint32_t>(*input, keyCodeParameter, unsignedType);
   const auto modifiers = get<std::uint32_t>(*input, modifiersParameter, unsignedType);
   if (!canBeHit(control)) return eventNotHandledErr;

@@ -88,7 +88,7 @@ ControlRef NewControl(WindowRef window, const Rect* bounds, ConstStr255Param tit
                       Word refCon) {
   return withoutExceptions([&]() -> ControlRef {
     if (!bounds) return nullptr;
-    const ControlPlan plan{*bounds, textOf(title), value, minimum, maximum, kind, refCon, visible};
+    const ControlPlan plan{*bounds, unitsOf(textOf(title)), value, minimum, maximum, kind, refCon, visible};
     return makeControl(window, plan, [&](UXViewRef view) { return makeKind(view, kind); });
   });
 }
@@ -139,24 +139,23 @@ void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32B
 
 void GetControlTitle(ControlRef control, Str255 title) {
   title[0] = 0;
-  if (const auto state = stateOf(control)) copyText(state->title, title);
+  if (const auto state = stateOf(control)) withoutExceptions([&] { copyText(romanOf(state->title), title); });
 }
-void SetControlTitle(ControlRef control, ConstStr255Param title) {
+void setTitle(ControlRef control, std::u16string title) {
   const auto state = stateOf(control);
   if (!state) return;
-  withoutExceptions([&] {
-    state->title = textOf(title);
-    state->changed();
-    state->show();
-    tell(control, controlTitleChanged);
-  });
+  state->title = std::move(title);
+  state->changed();
+  state->show();
+  tell(control, controlTitleChanged);
+}
+void SetControlTitle(ControlRef control, ConstStr255Param title) {
+  withoutExceptions([&] { setTitle(control, unitsOf(textOf(title))); });
 }
 OSErr SetControlTitleWithMRString(ControlRef control, MRStringRef title) {
   return withoutExceptions([&]() -> OSErr {
     if (!stateOf(control)) return paramErr;
-    Str255 text;
-    copyText(romanText(title), text);
-    SetControlTitle(control, text);
+    setTitle(control, unitsOf(title));
     return noErr;
   });
 }
@@ -305,7 +304,7 @@ std::int16_t HandleControlClick(ControlRef control, Point start, std::uint32_t m
 std::int16_t HandleControlKey(ControlRef control, std::int16_t keyCode, std::int16_t character,
                               std::uint32_t modifiers) {
   const auto state = stateOf(control);
-  return state ? state->press(static_cast<char>(character), keyCode, modifiers) : std::int16_t{0};
+  return state ? state->press(unitOf(static_cast<char>(character)), keyCode, modifiers) : std::int16_t{0};
 }
 
 void IdleControls(WindowRef window) {
@@ -327,7 +326,7 @@ OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_
                                std::int32_t maximum, bool indeterminate, ControlRef* control) {
   return withoutExceptions([&]() -> OSErr {
     if (!bounds) return paramErr;
-    const ControlPlan plan{*bounds, "", value, minimum, maximum, progressBar};
+    const ControlPlan plan{*bounds, u"", value, minimum, maximum, progressBar};
     const ControlRef made =
         makeControl(window, plan, [](UXViewRef view) { return makeBar(view, progressBar); });
     if (made && indeterminate) SetControlData(made, 0, 'inde', sizeof indeterminate, &indeterminate);
@@ -338,7 +337,7 @@ OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef
                                ControlRef* control) {
   return withoutExceptions([&]() -> OSErr {
     if (!bounds) return paramErr;
-    const ControlPlan plan{*bounds, romanText(title), 1, menu, menu, popUpButton};
+    const ControlPlan plan{*bounds, unitsOf(title), 1, menu, menu, popUpButton};
     return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, popUpButton); }),
                   control);
   });

@@ -31,7 +31,7 @@ class Custom : public ControlState {
     const Collection collection = NewCollection();
     const Rect bounds = place();
     Str255 text;
-    copyText(title, text);
+    copyText(romanOf(title), text);
     if (collection && definition_.converter) {
       definition_.converter(&bounds, cut(value), view->isVisible, cut(maximum), cut(minimum), kind,
                             refCon.to<std::int32_t>(), text, collection);

@@ -100,7 +100,7 @@ OSErr CreateUserPaneControl(WindowRef window, const Rect* bounds, std::uint32_t 
                             ControlRef* control) {
   return withoutExceptions([&]() -> OSErr {
     if (!bounds) return paramErr;
-    const ControlPlan plan{*bounds, "", 0, 0, 0, userPane};
+    const ControlPlan plan{*bounds, u"", 0, 0, 0, userPane};
     const ControlRef made =
         makeControl(window, plan, [](UXViewRef view) { return makePane(view, userPane); });
     if (made) made->features |= features;

@@ -11,29 +11,29 @@
 #include "host/ferrow/windows/window.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
-#include "host/text.h"
 #include "host/text_edit.h"
 
 namespace {
 
 constexpr OSType textTag = 'text', stringTag = 'cfst', selectionTag = 'sele', textEditTag = 'than';
 
-OSErr giveText(const std::string& text, OSType tag, Size size, void* data, Size* actual) {
+OSErr giveText(const std::u16string& text, OSType tag, Size size, void* data, Size* actual) {
   if (tag == stringTag) {
     *actual = sizeof(MRStringRef);
     if (data && size >= *actual) {
-      *static_cast<MRStringRef*>(data) = MRStringCreateWithBytes(
-          nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false);
+      *static_cast<MRStringRef*>(data) =
+          MRStringCreateWithCharacters(nullptr, text.data(), static_cast<MRIndex>(text.size()));
     }
     return noErr;
   }
-  *actual = static_cast<Size>(text.size());
-  if (data) std::memcpy(data, text.data(), std::min(text.size(), static_cast<std::size_t>(size)));
+  const std::string bytes = romanOf(text);
+  *actual = static_cast<Size>(bytes.size());
+  if (data) std::memcpy(data, bytes.data(), std::min(bytes.size(), static_cast<std::size_t>(size)));
   return noErr;
 }
-std::string takeText(OSType tag, Size size, const void* data) {
-  return tag == stringTag ? romanText(*static_cast<const MRStringRef*>(data))
-                          : std::string(static_cast<const char*>(data), static_cast<std::size_t>(size));
+std::u16string takeText(OSType tag, Size size, const void* data) {
+  if (tag == stringTag) return unitsOf(*static_cast<const MRStringRef*>(data));
+  return unitsOf({static_cast<const char*>(data), static_cast<std::size_t>(size)});
 }
 bool isText(OSType tag) { return tag == textTag || tag == stringTag; }
 
@@ -44,13 +44,11 @@ class StaticText : public ControlState {
     FontMetrics font;
     GetFontMetrics(&font);
     int top = rect.top;
-    const std::string text = withParameters(title);
+    const std::u16string text = withParameters(title);
     for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
       const int bottom = top + font.ascent + font.descent + font.leading;
-      drawLine({cut(top), rect.left, cut(bottom), rect.right},
-               std::string_view(text).substr(static_cast<std::size_t>(line.start),
-                                             static_cast<std::size_t>(line.visibleEnd - line.start)),
-               side_, inkOf(drawState()));
+      drawLine({cut(top), rect.left, cut(bottom), rect.right}, visiblePart(text, line), side_,
+               inkOf(drawState()));
       top = bottom;
     }
   }
@@ -128,7 +126,7 @@ class EditText : public ControlState {
     return ownPart;
   }
 
-  std::int16_t press(char character, std::int16_t, std::uint32_t modifiers) override {
+  std::int16_t press(UniChar character, std::int16_t, std::uint32_t modifiers) override {
     if (!edit_) return 0;
     if (modifiers & modifierCommand) {
       switch (character) {
@@ -150,7 +148,7 @@ class EditText : public ControlState {
     } else if (character == '\t' || character == '\r' || character == 3 || character == 27) {
       return 0;  // for the dialog
     } else if (!(modifiers & modifierShift && extendByKey(character))) {
-      TEKey(character, edit_);
+      typeInto(edit_, character);
     }
     title = text();
     TESelView(edit_);
@@ -193,8 +191,12 @@ class EditText : public ControlState {
   }
 
  private:
-  void setText(const std::string& text) { TESetText(text.data(), static_cast<Size>(text.size()), edit_); }
-  std::string text() const { return {*(*edit_)->text, static_cast<std::size_t>((*edit_)->length)}; }
+  void setText(const std::u16string& text) {
+    TESetUnicodeText(text.data(), static_cast<std::int32_t>(text.size()), edit_);
+  }
+  std::u16string text() const {
+    return {reinterpret_cast<const UniChar*>(*(*edit_)->text), static_cast<std::size_t>((*edit_)->length)};
+  }
   void select(std::int32_t start, std::int32_t end) {
     if (!edit_) return;  // there was no memory for it
     (*edit_)->isActive = hasFocus;
@@ -219,7 +221,7 @@ class EditText : public ControlState {
   int anchor() const {
     return anchor_ == (*edit_)->selectionEnd ? (*edit_)->selectionEnd : (*edit_)->selectionStart;
   }
-  bool extendByKey(char key) {
+  bool extendByKey(UniChar key) {
     const int start = (*edit_)->selectionStart, end = (*edit_)->selectionEnd, stays = anchor();
     const auto offset = offsetAfterKey(edit_, stays == end ? start : end, key);
     if (offset) selectFrom({stays, stays}, *offset);

@@ -7,7 +7,6 @@
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/text.h"
 
 namespace {
 
@@ -42,10 +41,10 @@ class ItemList {
   int count_ = 0;
 };
 
-int heightOfText(const std::string& text, ThemeFont font) {
+int heightOfText(const std::u16string& text, ThemeFont font) {
   if (text.empty()) return 0;
   const Owned<MRStringRef> string(
-      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false));
+      MRStringCreateWithCharacters(nullptr, text.data(), static_cast<MRIndex>(text.size())));
   Point size{0, textWidth};
   GetThemeTextDimensions(string.get(), font, themeActive, true, &size, nullptr);
   return size.v;
@@ -53,12 +52,11 @@ int heightOfText(const std::string& text, ThemeFont font) {
 
 }  // namespace
 
-OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param explanation,
-                    const AlertButtons* buttons, std::int16_t* item) {
+OSErr showAlert(AlertKind kind, const std::u16string& title, const std::u16string& text,
+                const AlertButtons* buttons, std::int16_t* item) {
   return withoutExceptions([&]() -> OSErr {
     *item = 0;
     if (!canUserAnswer()) return userCanceledErr;
-    const std::string title = textOf(error), text = textOf(explanation);
     const int titleHeight = heightOfText(title, themeSystemFont),
               height = heightOfText(text, themeSystemFont);
     const int textTop = margin + titleHeight + (titleHeight && height ? 8 : 0);
@@ -70,7 +68,7 @@ OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param exp
                              buttons ? textOf(buttons->otherText) : ""};
     int right = width - margin;
     for (const std::string& label : labels) {
-      const int size = std::max(70, widthOfLine(label) + 24);
+      const int size = std::max(70, widthOfLine(unitsOf(label)) + 24);
       // One that is not there is hidden, so that the others keep their numbers.
       const int left = label.empty() ? hiddenItemOffset : right - size;
       items.add(buttonItem, {cut(buttonTop), cut(left), cut(buttonTop + buttonHeight), cut(left + size)},
@@ -78,9 +76,9 @@ OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param exp
       if (!label.empty()) right -= size + gap;
     }
     items.add(staticTextItem | disabledItem,
-              {margin, textLeft, cut(margin + titleHeight), cut(textLeft + textWidth)}, title);
+              {margin, textLeft, cut(margin + titleHeight), cut(textLeft + textWidth)}, "");
     items.add(staticTextItem | disabledItem,
-              {cut(textTop), textLeft, cut(textTop + height), cut(textLeft + textWidth)}, text);
+              {cut(textTop), textLeft, cut(textTop + height), cut(textLeft + textWidth)}, "");
     if (kind != plainAlert) {
       const Big<std::int16_t> sign = static_cast<std::int16_t>(kind);
       items.add(iconItem | disabledItem, {margin, margin, margin + signSize, margin + signSize},
@@ -91,6 +89,8 @@ OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param exp
     const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
                                                inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
     if (!dialog) return memFullErr;
+    setTitle(dialog->item(4)->control, title);
+    setTitle(dialog->item(5)->control, text);
     SetDialogDefaultItem(dialog, 1);
     SetDialogCancelItem(dialog, labels[1].empty() ? 1 : 2);
     RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
@@ -99,4 +99,10 @@ OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param exp
     DisposeDialog(dialog);
     return *item ? OSErr{noErr} : userCanceledErr;
   });
+}
+
+OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param explanation,
+                    const AlertButtons* buttons, std::int16_t* item) {
+  return withoutExceptions(
+      [&] { return showAlert(kind, unitsOf(textOf(error)), unitsOf(textOf(explanation)), buttons, item); });
 }

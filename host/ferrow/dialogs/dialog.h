@@ -35,7 +35,10 @@ bool isDialog(DialogRef dialog);
 // Adds the items that a 'DITL' describes, moved by so much. Damaged lists end at the damage.
 void addItems(OpaqueDialog& dialog, Handle items, int dv, int dh);
 // A text with what stands for ^0 to ^3.
-std::string withParameters(const std::string& text);
+std::u16string withParameters(const std::u16string& text);
+
+OSErr showAlert(AlertKind kind, const std::u16string& error, const std::u16string& explanation,
+                const AlertButtons* buttons, std::int16_t* item);
 
 // The item hit by the key or click looks pressed for a moment.
 void flash(OpaqueDialog& dialog, std::int16_t item);

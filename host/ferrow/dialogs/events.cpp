@@ -6,16 +6,13 @@
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/dispatch.h"
+#include "host/ferrow/input.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/cursor_shapes.h"
 
 namespace {
 
-enum : char { enterKey = 3, tabKey = 9, returnKey = 13, escapeKey = 27 };
-
-char characterOf(const EventRecord& event) {
-  return static_cast<char>(event.message.to<std::uint32_t>() & 0xFF);
-}
+enum : UniChar { enterKey = 3, tabKey = 9, returnKey = 13, escapeKey = 27 };
 
 bool isEnabled(const DialogItem& item) {
   return !(item.kind & disabledItem) && IsControlEnabled(item.control) && item.control->isActivated &&
@@ -59,7 +56,7 @@ std::int16_t press(OpaqueDialog& dialog, const EventRecord& event) {
 }
 
 std::int16_t type(OpaqueDialog& dialog, const EventRecord& event) {
-  const char character = characterOf(event);
+  const UniChar character = characterOf(event);
   if (character == tabKey) {
     (event.modifiers & modifierShift ? ReverseKeyboardFocus : AdvanceKeyboardFocus)(dialog.window);
     return 0;
@@ -67,8 +64,8 @@ std::int16_t type(OpaqueDialog& dialog, const EventRecord& event) {
   UXViewRef focus = nullptr;
   if (GetKeyboardFocus(dialog.window, &focus) != noErr || !focus) return 0;
   const auto code = static_cast<std::int16_t>(event.message.to<std::uint32_t>() >> 8 & 0xFF);
-  const bool isTaken =
-      HandleControlKey(focus, code, static_cast<unsigned char>(character), event.modifiers) != 0;
+  const auto state = stateOf(focus);
+  const bool isTaken = state && state->press(character, code, event.modifiers) != 0;
   if (!isTaken || !isDialog(&dialog)) return 0;
   const std::int16_t item = dialog.numberOf(focus);
   const DialogItem* const found = dialog.item(item);
@@ -140,7 +137,7 @@ bool StdFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
     if (!isDialog(dialog)) return false;
     if (dialog->tracksCursor) trackCursor(*dialog, event->where);
     if (event->what != eventKeyDown) return false;
-    const char character = characterOf(*event);
+    const UniChar character = characterOf(*event);
     const bool isDefault = character == returnKey || character == enterKey;
     const bool isCancel = character == escapeKey || (character == '.' && event->modifiers & modifierCommand);
     const std::int16_t wanted = isDefault  ? dialog->defaultItem

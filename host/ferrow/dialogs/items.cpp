@@ -11,8 +11,8 @@
 
 namespace {
 
-std::array<std::string, 4>& parameters() {
-  static Lasting<std::array<std::string, 4>> all;
+std::array<std::u16string, 4>& parameters() {
+  static Lasting<std::array<std::u16string, 4>> all;
   return *all;
 }
 
@@ -75,8 +75,8 @@ bool isHidden(ControlRef control) {
 
 }  // namespace
 
-std::string withParameters(const std::string& text) {
-  std::string whole;
+std::u16string withParameters(const std::u16string& text) {
+  std::u16string whole;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool isMark = text[i] == '^' && i + 1 < text.size() && text[i + 1] >= '0' && text[i + 1] <= '3';
     if (isMark) {
@@ -93,9 +93,14 @@ void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param 
   withoutExceptions([&] {
     const ConstStr255Param texts[] = {text0, text1, text2, text3};
     for (std::size_t i = 0; i < std::size(texts); ++i) {
-      if (texts[i]) parameters()[i] = textOf(texts[i]);
+      if (texts[i]) parameters()[i] = unitsOf(textOf(texts[i]));
     }
   });
+}
+
+void ParamTextWithMRString(std::int16_t number, MRStringRef text) {
+  if (number < 0 || number >= static_cast<std::int16_t>(parameters().size())) return;
+  withoutExceptions([&] { parameters()[static_cast<std::size_t>(number)] = unitsOf(text); });
 }
 
 std::int16_t OpaqueDialog::numberOf(ControlRef control) const {
@@ -219,7 +224,7 @@ void GetDialogItemText(ControlHandle item, Str255 text) { GetControlTitle(item, 
 void SelectDialogItemText(DialogRef dialog, std::int16_t number, std::int16_t start, std::int16_t end) {
   const DialogItem* const item = isDialog(dialog) ? dialog->item(number) : nullptr;
   if (!item || plainKind(item->kind) != editTextItem) return;
-  SetKeyboardFocus(dialog->window, item->control, focusNext);
+  SetKeyboardFocus(dialog->window, item->control, 1);  // it may have it already
   const std::int16_t range[] = {start, end};
   SetControlData(item->control, 0, 'sele', sizeof range, range);
 }

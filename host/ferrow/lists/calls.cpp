@@ -10,6 +10,7 @@
 #include "host/ferrow/lists/list.h"
 #include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -111,12 +112,26 @@ void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
   });
 }
 
-void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list) {
+static void setCell(ListHandle list, Cell cell, const std::string& bytes, const std::u16string& text) {
   with(list, [&](OpaqueList& its) {
     if (!its.cells.has(cell)) return;
-    its.cells[cell].bytes.assign(static_cast<const char*>(data),
-                                 static_cast<std::size_t>(std::max<int>(length, 0)));
+    its.cells[cell].bytes = bytes;
+    its.cells[cell].text = text;
     draw(its, cell);
+  });
+}
+void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list) {
+  if (!data) length = 0;
+  withoutExceptions([&] {
+    const std::string bytes(static_cast<const char*>(data),
+                            static_cast<std::size_t>(std::max<int>(length, 0)));
+    setCell(list, cell, bytes, unitsOf(bytes));
+  });
+}
+void LSetCellWithMRString(MRStringRef text, Cell cell, ListHandle list) {
+  withoutExceptions([&] {
+    const std::u16string units = unitsOf(text);
+    setCell(list, cell, romanOf(units), units);
   });
 }
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list) {

@@ -10,6 +10,7 @@
 struct ListCells {
   struct Content {
     std::string bytes;
+    std::u16string text;  // what the plain definition draws
     bool isSelected = false;
   };
 

@@ -24,7 +24,7 @@ class ListPort {
 
 void drawPlain(const ListCells::Content& cell, const Rect& rect) {
   fill(rect, cell.isSelected ? selection : paper);
-  drawLine({rect.top, cut(rect.left + 4), rect.bottom, cut(rect.right - 2)}, cell.bytes, -1, ink);
+  drawLine({rect.top, cut(rect.left + 4), rect.bottom, cut(rect.right - 2)}, cell.text, -1, ink);
 }
 
 void drawOne(OpaqueList& list, Cell cell) {

@@ -10,11 +10,11 @@
 #include "host/menus.h"
 
 struct MenuItem {
-  std::string text;
+  std::u16string text;
   char key = 0, mark = 0;
   bool isEnabled = true;
   OSType command = 0;
-  bool isLine() const { return text == "-"; }
+  bool isLine() const { return text == u"-"; }
 };
 
 struct OpaqueMenu : EventTarget, ReusedLate<OpaqueMenu> {
@@ -28,6 +28,7 @@ struct OpaqueMenu : EventTarget, ReusedLate<OpaqueMenu> {
 
 // False for one that was disposed of: programs build menus anew while the user chooses.
 bool isMenu(MenuRef menu);
+std::u16string textOfMenuItem(MenuRef menu, int item);  // empty: there is none
 
 inline constexpr int itemHeight = 18, lineHeight = 8, menuMargin = 4;
 int widthOf(const std::vector<MenuItem>& items);

@@ -15,6 +15,7 @@
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 #include "host/system/waiting.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -25,9 +26,9 @@ constexpr RGBColor listGround{0xFFFF, 0xFFFF, 0xFFFF}, chosenItem{0x3000, 0x6000
 
 int heightOf(const MenuItem& item) { return item.isLine() ? lineHeight : itemHeight; }
 
-void drawTextAt(int h, int v, const std::string& text) {
+void drawTextAt(int h, int v, std::u16string_view text) {
   MoveTo(cut(h), cut(v));
-  DrawText(text.data(), 0, static_cast<std::int16_t>(text.size()));
+  DrawUnicodeText(text.data(), static_cast<std::int32_t>(text.size()));
 }
 
 void drawCheck(int h, int v) {
@@ -51,7 +52,7 @@ void drawItem(const MenuItem& item, int top, int width, bool isChosen) {
   RGBForeColor(isChosen ? &listGround : item.isEnabled ? &itemInk : &faintItem);
   if (item.mark) drawCheck(6, top);
   drawTextAt(markWidth, top + itemBaseline, item.text);
-  if (item.key) drawTextAt(width - keyWidth + 6, top + itemBaseline, std::string("^") + item.key);
+  if (item.key) drawTextAt(width - keyWidth + 6, top + itemBaseline, std::u16string(u"^") + unitOf(item.key));
 }
 
 // A menu as the user sees it while he chooses, whatever the program does to it meanwhile. Where there is more
@@ -212,8 +213,8 @@ int widthOf(const std::vector<MenuItem>& items) {
   int widest = 0;
   bool hasKeys = false;
   for (const MenuItem& item : items) {
-    widest =
-        std::max<int>(widest, TextWidth(item.text.data(), 0, static_cast<std::int16_t>(item.text.size())));
+    const auto length = static_cast<std::int32_t>(item.text.size());
+    widest = std::max<int>(widest, UnicodeTextWidth(item.text.data(), length));
     hasKeys |= item.key != 0;
   }
   return markWidth + widest + (hasKeys ? keyWidth : markWidth);

@@ -6,11 +6,11 @@
 
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/menus/menu_bar.h"
-#include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/resources.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ MenuItem parseItem(const std::string& text) {
     } else if (text[i] == '!' && hasNext) {
       item.mark = text[++i];
     } else {
-      item.text += text[i];
+      item.text += unitOf(text[i]);
     }
   }
   if (item.isLine()) item.isEnabled = false;
@@ -76,7 +76,7 @@ void readMenu(OpaqueMenu& menu, Handle data) {
   menu.isEnabled = enabled & 1;
   menu.title = reader.readText();
   for (std::string text = reader.readText(); !text.empty(); text = reader.readText()) {
-    MenuItem item{.text = text};
+    MenuItem item{.text = unitsOf(text)};
     reader.read<std::uint8_t>();
     item.key = reader.read<char>();
     item.mark = reader.read<char>();
@@ -90,6 +90,11 @@ void readMenu(OpaqueMenu& menu, Handle data) {
 }  // namespace
 
 bool isMenu(MenuRef menu) { return std::ranges::count(menus(), menu) > 0; }
+
+std::u16string textOfMenuItem(MenuRef menu, int item) {
+  const MenuItem* const found = findItem(menu, static_cast<std::uint16_t>(item));
+  return found ? found->text : std::u16string();
+}
 
 MenuRef NewMenu(std::int16_t id, ConstStr255Param title) {
   return withoutExceptions([&]() -> MenuRef {
@@ -147,7 +152,7 @@ OSErr InsertMenuItemText(MenuRef menu, ConstStr255Param text, std::uint16_t afte
     if (!isMenu(menu) || !text) return paramErr;
     const std::size_t place = std::min<std::size_t>(after, menu->items.size());
     menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place),
-                       MenuItem{.text = textOf(text)});
+                       MenuItem{.text = unitsOf(textOf(text))});
     return noErr;
   });
 }
@@ -158,18 +163,18 @@ void DeleteMenuItem(MenuRef menu, std::uint16_t item) {
 
 void SetMenuItemText(MenuRef menu, std::uint16_t item, ConstStr255Param text) {
   withoutExceptions([&] {
-    if (MenuItem* found = findItem(menu, item)) found->text = textOf(text);
+    if (MenuItem* found = findItem(menu, item)) found->text = unitsOf(textOf(text));
   });
 }
 void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
-  const MenuItem* found = findItem(menu, item);
-  copyText(found ? std::string_view(found->text) : "", text);
+  text[0] = 0;
+  withoutExceptions([&] { copyText(romanOf(textOfMenuItem(menu, item)), text); });
 }
 OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef text) {
   return withoutExceptions([&]() -> OSErr {
     MenuItem* const found = findItem(menu, item);
     if (!found || !text) return paramErr;
-    found->text = romanText(text);
+    found->text = unitsOf(text);
     return noErr;
   });
 }

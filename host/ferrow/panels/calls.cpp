@@ -144,9 +144,7 @@ OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* opt
                              NavEventProcedure event, Word data, NavDialogRef* out) {
   return withoutExceptions([&]() -> OSErr {
     *out = nullptr;
-    PanelRequest request = requestFor(true, options, location, event, data);
-    request.takesAnyName = true;
-    const HeldPanel panel = newPanel(request);
+    const HeldPanel panel = newPanel(requestFor(true, options, location, event, data));
     if (const OSErr error = panel->make()) return error;
     madePanels().push_back(panel);
     *out = panel.get();

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "host/ferrow/controls/control.h"
+#include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -32,12 +33,6 @@ std::vector<OpaqueNavDialog*>& allPanels() {
 std::shared_ptr<OpaqueNavDialog> panelOf(DialogRef dialog) {
   const auto found = std::ranges::find(allPanels(), dialog, &OpaqueNavDialog::dialog);
   return found == allPanels().end() ? nullptr : (**found).shared_from_this();
-}
-
-std::string textOfControl(ControlRef control) {
-  Str255 text{};
-  GetDialogItemText(control, text);
-  return textOf(text);
 }
 
 // The entry that a key leads to from this one, -1 where none is chosen yet.
@@ -204,13 +199,12 @@ void OpaqueNavDialog::propose(MRStringRef name) {
   const ControlRef field = control(nameItem);
   if (!field) return;
   SetControlTitleWithMRString(field, name);
-  proposed_ = ProposedName(name, textOfControl(field));
   SelectDialogItemText(dialog_, nameItem, 0, INT16_MAX);
 }
 
 MRStringRef OpaqueNavDialog::nameInField() {
-  const ControlRef field = control(nameItem);
-  const std::u16string units = field ? proposed_.meantBy(textOfControl(field)) : std::u16string();
+  const auto field = stateOf(control(nameItem));
+  const std::u16string units = field ? field->title : std::u16string();
   name_.reset(MRStringCreateWithCharacters(nullptr, units.data(), static_cast<MRIndex>(units.size())));
   return name_.get();
 }
@@ -399,24 +393,15 @@ bool OpaqueNavDialog::acceptName() {
 }
 
 bool OpaqueNavDialog::mayReplace() const {
-  Str255 question;
-  copyText("\x93" + romanText(name_) + "\x94 exists already. Do you want to replace it?", question);
+  const std::u16string question = u"“" + unitsOf(name_) + u"” exists already. Do you want to replace it?";
   const AlertButtons buttons{ConstStr255Param("\7Replace"), ConstStr255Param("\6Cancel"), nullptr};
   std::int16_t hit = 0;
-  StandardAlert(cautionAlert, question, nullptr, &buttons, &hit);
+  showAlert(cautionAlert, question, u"", &buttons, &hit);
   return hit == 1;
 }
 
 // What has the wanted name already.
 OSErr OpaqueNavDialog::find(FSRef* existing) {
-  if (request_.takesAnyName) {
-    const std::u16string units = unitsOf(name_);
-    return FSMakeFSRefUnicode(&folder_, units.size(), units.data(), 0, existing);
-  }
-  FSCatalogInfo info;
-  Str63 text{};
-  if (!MRStringGetPString(name_, text, sizeof text, encodingRoman)) return bdNamErr;
-  if (FSGetCatalogInfo(&folder_, 0, &info, nullptr, nullptr, nullptr) != noErr) return dirNFErr;
-  const OSErr error = FSMakeFSSpec(info.volume, info.node, text, &file_);
+  const OSErr error = FSMakeFSSpecWithMRString(&folder_, name_, &file_);
   return error == noErr ? FSpMakeFSRef(&file_, existing) : error;
 }

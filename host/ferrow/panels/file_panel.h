@@ -5,7 +5,6 @@
 
 #include "host/dialogs.h"
 #include "host/ferrow/panels/folder_list.h"
-#include "host/ferrow/panels/proposed_name.h"
 #include "host/ferrow/reused_late.h"
 #include "host/lists.h"
 #include "host/mirel/owned.h"
@@ -17,8 +16,7 @@ struct PanelRequest {
   FSRef folder{};  // where it begins
   WantedFiles wanted;
   NavEventProcedure event = nullptr;
-  Word data{};                // for that one
-  bool takesAnyName = false;  // also one that an FSSpec has no place for
+  Word data{};  // for that one
 };
 
 // Whoever works on a panel holds it: its owner may dispose of it whenever he is called.
@@ -93,7 +91,6 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   TypeSelectRecord typed_{};
   FSRef folder_;
   std::vector<FolderEntry> entries_;
-  ProposedName proposed_;
 
   NavUserAction action_ = navCancelled;
   FSSpec file_{};

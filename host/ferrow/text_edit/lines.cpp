@@ -6,34 +6,39 @@
 #include "host/grevel/text.h"
 
 namespace {
-bool isBlank(char c) { return c == ' ' || c == '\t'; }
+bool isBlank(char16_t c) { return c == ' ' || c == '\t'; }
 
-// In Halden Roman.
-bool isLetter(char c) {
-  constexpr std::string_view early = "\x83\x85\x8A\x8C\x8E\x9A\x9C\x9E\x9F", late = "\xC9\xD7\xF7";
-  const auto code = static_cast<unsigned char>(c);
-  if (code < 0x80) return std::isalnum(code) || c == '_';
-  return code < 0xC0 ? early.find(c) != early.npos : late.find(c) == late.npos;
+bool isLetter(char16_t c) {
+  if (c < 0x80) return std::isalnum(c) || c == '_';
+  if (c < 0x100) return c >= u'À' && c != u'×' && c != u'÷';
+  return c < 0x2000 || c >= 0x2C00;  // signs lie between
 }
 
+bool belongsToLetterBefore(char16_t c) { return (c >= 0x300 && c < 0x370) || (c >= 0xDC00 && c < 0xE000); }
+
 enum class Kind { word, blank, other };
-Kind kindOf(char c) { return isBlank(c) ? Kind::blank : isLetter(c) ? Kind::word : Kind::other; }
+Kind kindOf(char16_t c) { return isBlank(c) ? Kind::blank : isLetter(c) ? Kind::word : Kind::other; }
 }  // namespace
 
-std::vector<TextLine> breakLines(std::string_view text, int width) {
+std::u16string_view visiblePart(std::u16string_view text, const TextLine& line) {
+  return text.substr(static_cast<std::size_t>(line.start),
+                     static_cast<std::size_t>(line.visibleEnd - line.start));
+}
+
+std::vector<TextLine> breakLines(std::u16string_view text, int width) {
   const int length = static_cast<int>(text.size());
   std::vector<TextLine> lines;
   int start = 0;
   for (;;) {
     int used = 0, end = start, wordEnd = start;  // what fits in whole words
     for (; end < length && text[static_cast<std::size_t>(end)] != '\r'; ++end) {
-      const char letter = text[static_cast<std::size_t>(end)];
+      const char16_t letter = text[static_cast<std::size_t>(end)];
       if (isBlank(letter)) {
-        used += TextWidth(&letter, 0, 1);
+        used += UnicodeTextWidth(&letter, 1);
         wordEnd = end + 1;  // blanks may hang over
         continue;
       }
-      used += TextWidth(&letter, 0, 1);
+      used += UnicodeTextWidth(&letter, 1);
       if (width > 0 && used > width && end > start) {
         if (wordEnd > start) end = wordEnd;
         break;
@@ -48,7 +53,7 @@ std::vector<TextLine> breakLines(std::string_view text, int width) {
   }
 }
 
-TextRange wordAt(std::string_view text, int offset) {
+TextRange wordAt(std::u16string_view text, int offset) {
   const int length = static_cast<int>(text.size());
   if (length == 0) return {0, 0};
   const auto kindAt = [&](int place) { return kindOf(text[static_cast<std::size_t>(place)]); };
@@ -61,4 +66,19 @@ TextRange wordAt(std::string_view text, int offset) {
   while (start > 0 && kindAt(start - 1) == kind) --start;
   while (end < length && kindAt(end) == kind) ++end;
   return {start, end};
+}
+
+int letterAfter(std::u16string_view text, int offset) {
+  const int length = static_cast<int>(text.size());
+  do {
+    ++offset;
+  } while (offset < length && belongsToLetterBefore(text[static_cast<std::size_t>(offset)]));
+  return std::min(offset, length);
+}
+
+int letterBefore(std::u16string_view text, int offset) {
+  do {
+    --offset;
+  } while (offset > 0 && belongsToLetterBefore(text[static_cast<std::size_t>(offset)]));
+  return std::max(offset, 0);
 }

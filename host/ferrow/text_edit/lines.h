@@ -1,4 +1,4 @@
-// The lines of a text, and its words.
+// The lines of a text, its words and letters.
 #pragma once
 
 #include <string_view>
@@ -10,11 +10,17 @@ struct TextLine {
   int start, end;  // with the blanks at its end
   int visibleEnd;  // without them, and without the carriage return
 };
+std::u16string_view visiblePart(std::u16string_view text, const TextLine& line);
 // Always at least one, and one more behind a last carriage return. A width of 0 or less: as wide as it takes.
-std::vector<TextLine> breakLines(std::string_view text, int width);
+std::vector<TextLine> breakLines(std::u16string_view text, int width);
 
 // The word around an offset: letters and digits, or else blanks, that hang together, or one other character.
 struct TextRange {
   int start, end;
 };
-TextRange wordAt(std::string_view text, int offset);
+TextRange wordAt(std::u16string_view text, int offset);
+
+// Where the next letter begins, and the one before an offset. Marks and second halves of characters belong to
+// the letter in front of them.
+int letterAfter(std::u16string_view text, int offset);
+int letterBefore(std::u16string_view text, int offset);

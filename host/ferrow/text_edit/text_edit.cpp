@@ -3,29 +3,32 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
+#include "host/big.h"
 #include "host/clock.h"
 #include "host/ferrow/text_edit/keys.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
 #include "host/grevel/port.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/scrap.h"
+#include "host/text/units.h"
 
 namespace {
 
-constexpr Size mostText = 16 << 20;
+constexpr Size mostText = 16 << 20;  // characters
+constexpr Size unitSize = sizeof(UniChar);
 
-std::string_view textOf(const TERec& edit) { return {*edit.text, static_cast<std::size_t>(edit.length)}; }
+std::u16string_view textOf(const TERec& edit) {
+  return {reinterpret_cast<const UniChar*>(*edit.text), static_cast<std::size_t>(edit.length)};
+}
 
 // What was cut or copied last.
-Handle cutText() {
-  static const Handle text = [] {
-    const Handle made = NewHandle(0);
-    if (!made) throw std::bad_alloc();
-    return made;
-  }();
-  return text;
+std::u16string& cutText() {
+  static Lasting<std::u16string> text;
+  return *text;
 }
 
 class EditPort {
@@ -114,7 +117,8 @@ void draw(const TERec& edit, const Rect& area) {
     }
     RGBForeColor(&ink);
     MoveTo(cut(left), cut(top + edit.fontAscent));
-    DrawText(*edit.text + line.start, 0, cut(line.visibleEnd - line.start));
+    const std::u16string_view seen = visiblePart(textOf(edit), line);
+    DrawUnicodeText(seen.data(), static_cast<std::int32_t>(seen.size()));
   }
   if (showsCaret(edit)) {
     const std::size_t i = lineAt(lines, edit.selectionStart);
@@ -124,13 +128,14 @@ void draw(const TERec& edit, const Rect& area) {
   }
 }
 
-void replaceSelection(TEHandle handle, const char* text, Size length) {
+void replaceSelection(TEHandle handle, std::u16string_view text) {
   TERec& edit = **handle;
-  length = std::min<Size>(length, mostText - (edit.length - (edit.selectionEnd - edit.selectionStart)));
-  Munger(edit.text, edit.selectionStart, nullptr, edit.selectionEnd - edit.selectionStart, text ? text : "",
-         length);
+  const Size replaced = edit.selectionEnd - edit.selectionStart;
+  const Size length = std::min<Size>(static_cast<Size>(text.size()), mostText - (edit.length - replaced));
+  Munger(edit.text, edit.selectionStart * unitSize, nullptr, replaced * unitSize,
+         text.empty() ? u"" : text.data(), length * unitSize);
   if (MemError() != noErr) return;
-  edit.length = static_cast<std::int32_t>(GetHandleSize(edit.text));
+  edit.length = static_cast<std::int32_t>(GetHandleSize(edit.text) / unitSize);
   edit.selectionStart = edit.selectionEnd = static_cast<std::int32_t>(edit.selectionStart + length);
   TECalText(handle);
   draw(edit, edit.view);
@@ -148,15 +153,15 @@ int offsetInOtherLine(const TERec& edit, int start, int step) {
   const int wanted = leftOf(edit, from) + widthOfPart(edit, from.start, start);
   int offset = to.start, place = leftOf(edit, to);
   while (offset < to.visibleEnd) {
-    const int next = place + widthOfPart(edit, offset, offset + 1);
+    const int after = letterAfter(textOf(edit), offset), next = place + widthOfPart(edit, offset, after);
     if (next - wanted > wanted - place) break;
     place = next;
-    ++offset;
+    offset = after;
   }
   return offset;
 }
 
-enum TextKey : char {
+enum TextKey : UniChar {
   home = 1,
   end = 4,
   backspace = 8,
@@ -196,21 +201,36 @@ TEHandle TENew(const Rect* destination, const Rect* view) {
 void TEDispose(TEHandle edit) {
   if (!isTextEdit(edit)) return;
   DisposeHandle((*edit)->text);
+  if ((*edit)->bytes) DisposeHandle((*edit)->bytes);
   DisposeHandle(reinterpret_cast<Handle>(edit));
 }
 
-void TESetText(const void* text, Size length, TEHandle handle) {
+void TESetUnicodeText(const UniChar* text, std::int32_t count, TEHandle handle) {
   if (!isTextEdit(handle)) return;
   TERec& edit = **handle;
-  length = std::clamp<Size>(length, 0, mostText);
-  if (QRMemPtrToXHand(text, edit.text, length) != noErr) return;
+  const Size length = std::clamp<Size>(count, 0, mostText);
+  if (QRMemPtrToXHand(text, edit.text, length * unitSize) != noErr) return;
   edit.length = static_cast<std::int32_t>(length);
   edit.selectionStart = edit.selectionEnd = edit.length;
   TECalText(handle);
 }
-Handle TEGetText(TEHandle edit) {
-  if (!isTextEdit(edit)) return {};
-  return (*edit)->text;
+void TESetText(const void* text, Size length, TEHandle edit) {
+  if (!text && length > 0) return;
+  withoutExceptions([&] {
+    length = std::clamp<Size>(length, 0, mostText);
+    const std::u16string units = unitsOf({static_cast<const char*>(text), static_cast<std::size_t>(length)});
+    TESetUnicodeText(units.data(), static_cast<std::int32_t>(length), edit);
+  });
+}
+Handle TEGetText(TEHandle handle) {
+  if (!isTextEdit(handle)) return {};
+  return withoutExceptions([&]() -> Handle {
+    TERec& edit = **handle;
+    const std::string roman = romanOf(textOf(edit));
+    if (!edit.bytes) edit.bytes = NewHandle(0);
+    const auto size = static_cast<Size>(roman.size());
+    return edit.bytes && QRMemPtrToXHand(roman.data(), edit.bytes, size) == noErr ? edit.bytes : nullptr;
+  });
 }
 
 void TECalText(TEHandle handle) {
@@ -267,7 +287,7 @@ void TESelView(TEHandle handle) {
   });
 }
 
-std::optional<int> offsetAfterKey(TEHandle handle, int offset, char key) {
+std::optional<int> offsetAfterKey(TEHandle handle, int offset, UniChar key) {
   const TERec& edit = **handle;
   switch (key) {
     case home:
@@ -275,9 +295,9 @@ std::optional<int> offsetAfterKey(TEHandle handle, int offset, char key) {
     case end:
       return edit.length;
     case left:
-      return std::max(offset - 1, 0);
+      return letterBefore(textOf(edit), offset);
     case right:
-      return std::min<int>(offset + 1, edit.length);
+      return letterAfter(textOf(edit), offset);
     case up:
     case down:
       return offsetInOtherLine(edit, offset, key == up ? -1 : 1);
@@ -286,19 +306,19 @@ std::optional<int> offsetAfterKey(TEHandle handle, int offset, char key) {
   }
 }
 
-void TEKey(char character, TEHandle handle) {
+void typeInto(TEHandle handle, UniChar character) {
   if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     TERec& edit = **handle;
     const bool hasSelection = edit.selectionStart < edit.selectionEnd;
     switch (character) {
       case backspace:
-        if (!hasSelection && edit.selectionStart > 0) --edit.selectionStart;
-        replaceSelection(handle, nullptr, 0);
+        if (!hasSelection) edit.selectionStart = letterBefore(textOf(edit), edit.selectionStart);
+        replaceSelection(handle, {});
         break;
       case forwardDelete:
-        if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
-        replaceSelection(handle, nullptr, 0);
+        if (!hasSelection) edit.selectionEnd = letterAfter(textOf(edit), edit.selectionEnd);
+        replaceSelection(handle, {});
         break;
       case pageUp:
       case pageDown:
@@ -310,11 +330,13 @@ void TEKey(char character, TEHandle handle) {
           const bool isLeft = hasSelection && (character == left || character == right);
           TESetSelect(isLeft ? edge : *offset, isLeft ? edge : *offset, handle);
         } else {
-          replaceSelection(handle, &character, 1);
+          replaceSelection(handle, {&character, 1});
         }
     }
   });
 }
+
+void TEKey(char character, TEHandle edit) { typeInto(edit, unitOf(character)); }
 
 void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
   if (!isTextEdit(handle)) return;
@@ -328,15 +350,15 @@ void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
 
 void TEDelete(TEHandle edit) {
   if (!isTextEdit(edit)) return;
-  withoutExceptions([&] { replaceSelection(edit, nullptr, 0); });
+  withoutExceptions([&] { replaceSelection(edit, {}); });
 }
 static OSErr copySelection(TEHandle handle) {
   return withoutExceptions([&]() -> OSErr {
     const TERec& edit = **handle;
     if (edit.selectionStart == edit.selectionEnd) return noErr;  // what was copied before stays
-    const OSErr error =
-        QRMemPtrToXHand(*edit.text + edit.selectionStart, cutText(), edit.selectionEnd - edit.selectionStart);
-    return error == noErr ? TEToScrap() : error;
+    cutText() = textOf(edit).substr(static_cast<std::size_t>(edit.selectionStart),
+                                    static_cast<std::size_t>(edit.selectionEnd - edit.selectionStart));
+    return TEToScrap();
   });
 }
 void TECopy(TEHandle edit) {
@@ -351,8 +373,7 @@ void TEPaste(TEHandle edit) {
   if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     TEFromScrap();
-    const std::string text(*cutText(), static_cast<std::size_t>(GetHandleSize(cutText())));
-    replaceSelection(edit, text.data(), static_cast<Size>(text.size()));
+    replaceSelection(edit, cutText());
   });
 }
 
@@ -366,10 +387,11 @@ std::int32_t TEGetOffset(Point local, TEHandle handle) {
     const TextLine& line =
         lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
     int offset = line.start, place = leftOf(edit, line);
-    for (; offset < line.visibleEnd; ++offset) {
-      const int width = widthOfPart(edit, offset, offset + 1);
+    while (offset < line.visibleEnd) {
+      const int after = letterAfter(textOf(edit), offset), width = widthOfPart(edit, offset, after);
       if (place + width / 2 >= local.h) break;
       place += width;
+      offset = after;
     }
     return static_cast<std::int32_t>(offset);
   });
@@ -387,10 +409,28 @@ void TETextBox(const void* text, Size length, const Rect* box, TextJustification
 
 OSErr TEToScrap() {
   return withoutExceptions([&] {
+    const std::string roman = romanOf(cutText());
+    const std::vector<Big<UniChar>> units(cutText().begin(), cutText().end());
     ClearScrap();
-    return PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
+    const OSErr error = PutScrapFlavor('TEXT', roman.data(), static_cast<Size>(roman.size()));
+    if (error != noErr) return error;
+    return PutScrapFlavor('utxt', units.data(), static_cast<Size>(units.size()) * unitSize);
   });
 }
 OSErr TEFromScrap() {
-  return withoutExceptions([&] { return GetScrapFlavorData('TEXT', cutText()); });
+  return withoutExceptions([&]() -> OSErr {
+    const OwnedHandle bytes(NewHandle(0));
+    if (!bytes) return memFullErr;
+    const bool isUnicode = GetScrapFlavorData('utxt', bytes) == noErr;
+    const OSErr error = isUnicode ? OSErr{noErr} : GetScrapFlavorData('TEXT', bytes);
+    if (error != noErr) return error;
+    const auto size = static_cast<std::size_t>(GetHandleSize(bytes));
+    if (isUnicode) {
+      const auto* const first = reinterpret_cast<const Big<UniChar>*>(*Handle{bytes});
+      cutText().assign(first, first + size / sizeof(UniChar));
+    } else {
+      cutText() = unitsOf({*Handle{bytes}, size});
+    }
+    return noErr;
+  });
 }

@@ -1,10 +1,6 @@
 #include "host/ferrow/theme/look.h"
 
-#include <algorithm>
-
-#include "host/mirel/string.h"
-#include "host/pascal_text.h"
-#include "host/text.h"
+#include <string>
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
@@ -28,8 +24,8 @@ void box(const Rect& rect, const RGBColor& inside, const RGBColor& border) {
   line(rect.top + 1, rect.right - 1, rect.bottom - 2, rect.right - 1, border);
 }
 
-int widthOfLine(std::string_view text) {
-  return TextWidth(text.data(), 0, cut(static_cast<int>(text.size())));
+int widthOfLine(std::u16string_view text) {
+  return UnicodeTextWidth(text.data(), static_cast<std::int32_t>(text.size()));
 }
 
 // Where a line that wide begins.
@@ -42,39 +38,17 @@ static void moveToLine(const Rect& rect, int width, int side) {
   MoveTo(cut(left), cut(top + font.ascent));
 }
 
-void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color) {
-  Str255 line;
-  copyText(text, line);
-  TruncString(cut(rect.right - rect.left), line, truncateEnd);
-  RGBForeColor(&color);
-  moveToLine(rect, TextWidth(line + 1, 0, line[0]), side);
-  DrawText(line + 1, 0, line[0]);
-}
-
 void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color) {
+  const int room = rect.right - rect.left;
   std::u16string line(text);
-  const auto width = [&] { return UnicodeTextWidth(line.data(), static_cast<std::int32_t>(line.size())); };
-  while (width() > rect.right - rect.left && !text.empty()) {
-    text.remove_suffix(1);
-    line = std::u16string(text) + u'…';
+  if (widthOfLine(text) > room) {
+    constexpr std::u16string_view dots = u"…";
+    int width = widthOfLine(dots);
+    std::size_t end = 0;
+    while (end < text.size() && (width += widthOfLine(text.substr(end, 1))) <= room) ++end;
+    line = std::u16string(text.substr(0, end)).append(dots);
   }
   RGBForeColor(&color);
-  moveToLine(rect, width(), side);
+  moveToLine(rect, widthOfLine(line), side);
   DrawUnicodeText(line.data(), static_cast<std::int32_t>(line.size()));
-}
-
-std::string romanText(MRStringRef text) {
-  if (!text) return {};
-  std::string roman(static_cast<std::size_t>(MRStringGetLength(text)) + 1, '\0');
-  if (!MRStringGetCString(text, roman.data(), static_cast<MRIndex>(roman.size()), encodingRoman)) {
-    // Characters that Halden Roman lacks become question marks.
-    MRIndex used = 0;
-    const MRIndex length = MRStringGetLength(text);
-    MRStringGetBytes(text, {0, length}, encodingRoman, '?', false,
-                     reinterpret_cast<std::uint8_t*>(roman.data()), length, &used);
-    roman.resize(static_cast<std::size_t>(used));
-    return roman;
-  }
-  roman.resize(roman.find('\0'));
-  return roman;
 }

@@ -1,7 +1,6 @@
 // Colours and small steps that all elements are drawn with.
 #pragma once
 
-#include <string>
 #include <string_view>
 
 #include "host/cut.h"
@@ -56,10 +55,7 @@ constexpr bool isFaded(ThemeDrawState state) { return state == themeInactive || 
 constexpr const RGBColor& inkOf(ThemeDrawState state) { return isFaded(state) ? fadedInk : ink; }
 constexpr const RGBColor& edgeOf(ThemeDrawState state) { return isFaded(state) ? fadedEdge : edge; }
 
-// One line of Halden Roman or UTF-16 in the current font, in the middle of the height, cut where there is no
-// room. -1: from the left, 0: in the middle, 1: to the right.
-void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color);
+// One line in the current font, in the middle of the height, cut where there is no room. -1: from the left, 0:
+// in the middle, 1: to the right.
 void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color);
-int widthOfLine(std::string_view text);
-// ... of a string of Mirel.
-std::string romanText(MRStringRef text);
+int widthOfLine(std::u16string_view text);

@@ -3,6 +3,7 @@
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
 #include "host/pascal_text.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -71,13 +72,11 @@ void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds) {
   withoutExceptions([&] {
     const PenAndColors port;
     const PortFont use(font);
-    const std::string roman = romanText(text);
+    const std::u16string units = unitsOf(text);
     int top = bounds->top;
-    for (const TextLine& each : breakLines(roman, bounds->right - bounds->left)) {
+    for (const TextLine& each : breakLines(units, bounds->right - bounds->left)) {
       const int bottom = top + lineHeight();
-      const std::string_view visible(roman.data() + each.start,
-                                     static_cast<std::size_t>(each.visibleEnd - each.start));
-      drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visible, -1, ink);
+      drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visiblePart(units, each), -1, ink);
       top = bottom;
       if (top >= bounds->bottom) break;
     }
@@ -90,8 +89,8 @@ OSErr DrawThemeText(MRStringRef text, ThemeFont font, ThemeDrawState state) {
     RGBColor before;
     GetForeColor(&before);
     RGBForeColor(&inkOf(state));
-    const std::string roman = romanText(text);
-    DrawText(roman.data(), 0, cut(static_cast<int>(roman.size())));
+    const std::u16string units = unitsOf(text);
+    DrawUnicodeText(units.data(), static_cast<std::int32_t>(units.size()));
     RGBForeColor(&before);
     return 0;
   });
@@ -101,14 +100,10 @@ OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, b
                              std::int16_t* baseline) {
   return withoutExceptions([&] {
     const PortFont use(font);
-    const std::string roman = romanText(text);
-    const auto lines = breakLines(roman, wrap ? bounds->h : 0);
+    const std::u16string units = unitsOf(text);
+    const auto lines = breakLines(units, wrap ? bounds->h : 0);
     int width = 0;
-    for (const TextLine& each : lines) {
-      width = std::max(width, widthOfLine(std::string_view(roman).substr(
-                                  static_cast<std::size_t>(each.start),
-                                  static_cast<std::size_t>(each.visibleEnd - each.start))));
-    }
+    for (const TextLine& each : lines) width = std::max(width, widthOfLine(visiblePart(units, each)));
     *bounds = {cut(static_cast<int>(lines.size()) * lineHeight()), cut(width)};
     FontMetrics metrics;
     GetFontMetrics(&metrics);
@@ -121,7 +116,7 @@ std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place)
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
     constexpr char dots = '\xC9';
     const std::string_view whole = charactersOf(text);
-    if (widthOfLine(whole) <= width) return 0;
+    if (TextWidth(text + 1, 0, text[0]) <= width) return 0;
     const int room = width - TextWidth(&dots, 0, 1);
     std::string front, back;
     int used = 0;

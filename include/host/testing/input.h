@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string_view>
 
 #include "host/types.h"
 
@@ -25,6 +26,8 @@ class InputScript {
   InputScript& release(std::uint8_t key);
   // A key pressed and released, with the modifiers that are down.
   InputScript& type(std::uint8_t key, char character);
+  // The same for a text in any letters.
+  InputScript& type(std::u16string_view text);
 
   InputScript& moveMouse(Point where);
   InputScript& pressButton();

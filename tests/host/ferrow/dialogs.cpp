@@ -5,12 +5,17 @@
 #include <cstring>
 #include <initializer_list>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "host/cursors.h"
 #include "host/events.h"
 #include "host/file_panels.h"
 #include "host/grevel/cursor.h"
+#include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "host/pascal_text.h"
 #include "host/testing/input.h"
 #include "host/text.h"
@@ -54,6 +59,28 @@ class Dialogs : public testing::Test {
     Str255 text{};
     GetDialogItemText(control(item), text);
     return stringOf(text);
+  }
+  std::string unicodeOfItem(std::int16_t item) {
+    Owned<MRStringRef> text;
+    Size size = 0;
+    GetControlData(control(item), 0, 'cfst', sizeof(MRStringRef), text.out(), &size);
+    char utf8[256] = {};
+    if (text) MRStringGetCString(text, utf8, sizeof utf8, encodingUTF8);
+    return utf8;
+  }
+  std::vector<std::uint16_t> pictureOf(std::int16_t item) {
+    DrawDialog(dialog);
+    Rect place;
+    GetDialogItem(dialog, item, nullptr, nullptr, &place);
+    std::vector<std::uint16_t> picture;
+    for (std::int16_t v = place.top; v < place.bottom; ++v) {
+      for (std::int16_t h = place.left; h < place.right; ++h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(GetDialogPort(dialog)), h, v, &color);
+        picture.push_back(color.green);
+      }
+    }
+    return picture;
   }
   std::int16_t runModal() {
     std::int16_t item = -1;
@@ -107,6 +134,33 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   user.type(0, '-');
   EXPECT_EQ(runModal(), 4);
   EXPECT_EQ(textOfItem(4), "-af");
+}
+
+TEST_F(Dialogs, TakeAndShowEveryLetter) {
+  add(staticTextItem, {70, 10, 90, 200}, "");
+  for (const std::int16_t item : {1, 3, 4, 5}) {
+    SetControlTitleWithMRString(control(item), MRLiteral("\320\226\321\203\320\272"));
+    const auto picture = pictureOf(item);
+    SetDialogItemText(control(item), ConstStr255Param("\3???"));
+    EXPECT_NE(pictureOf(item), picture) << item;
+  }
+  SelectDialogItemText(dialog, 4, 0, INT16_MAX);
+  // Two letters, a picture of two halves, a letter of Halden Roman, one with a mark of its own.
+  const auto type = [&](std::u16string_view text) {
+    user.type(text);
+    for (std::size_t i = 0; i < text.size(); ++i) EXPECT_EQ(runModal(), 4);
+  };
+  type(u"Ёж🎬éи\u0306");
+  EXPECT_EQ(unicodeOfItem(4), "Ёж🎬éи\u0306");
+  type(u"\b\b");
+  EXPECT_EQ(unicodeOfItem(4), "Ёж🎬");
+  EXPECT_EQ(textOfItem(4).substr(0, 2), "??");
+  SelectDialogItemText(dialog, 4, 0, INT16_MAX);
+  DialogCopy(dialog);
+  type(u"\x1C\x1D\x1D\x1D\b");  // to the front, and over three letters
+  EXPECT_EQ(unicodeOfItem(4), "Ёж");
+  DialogPaste(dialog);
+  EXPECT_EQ(unicodeOfItem(4), "ЁжЁж🎬");
 }
 
 TEST_F(Dialogs, GoOnWhileOtherWindowsWaitForTheirUpdates) {

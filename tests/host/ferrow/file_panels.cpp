@@ -83,6 +83,18 @@ TEST(FilePanels, ListFilesByTheirWholeNames) {
   EXPECT_EQ(path, folder / "Аист");
 }
 
+TEST(FilePanels, SaveUnderANameInAnyLetters) {
+  const std::filesystem::path folder = scratchFolder() / "any letters";
+  std::filesystem::create_directories(folder);
+  setenv("HOME", folder.c_str(), 1);
+  InputScript user;
+  user.type(u"Ёж 🦔\r");
+  FSSpec file{};
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
+  EXPECT_TRUE(std::filesystem::exists(folder / "Ёж 🦔"));
+}
+
 // For saving they are the name's, until Tab gives them to the list.
 TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   constexpr char tab = 9, enter = 13, left = 28, down = 31;
