@@ -99,6 +99,7 @@ bool isKept(UserData list) {
 template <typename Owner>
 OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr invalidOwner, OSType mode) {
   if (!isValid(from) || !isValid(to)) return invalidOwner;
+  const MetaDataLock lock((*from)->metaData);  // first: without it the list may move while it is looked at
   return from == to ? OSErr{noErr} : CopyUserData_priv(listOfOwner(from), listOfOwner(to), mode);
 }
 
@@ -150,6 +151,7 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
 }
 
 OSErr merge(UserData from, UserData to) {
+  const UserDataLock lock(from);  // for the whole walk: another thread may take items away
   OSErr error = noErr;
   const OwnedHandle data(QRMemNewHandle(0, &error));
   if (isUserData(from)) metaDataToUserData(from, 'meta');

@@ -411,6 +411,32 @@ TEST_F(MetaData, AreSavedWholeWhileAnotherThreadChangesThem) {
   other.join();
 }
 
+TEST_F(MetaData, OfATrackIsCopiedWholeWhileAnotherThreadRemovesItems) {
+  const Movie other = NewMovie(0);
+  const Track track = NewMovieTrack(movie_, 0, 0, 0), copy = NewMovieTrack(other, 0, 0, 0);
+  const UserData list = GetTrackUserData(track);
+  KMMetaDataContext ofTrack = nullptr;
+  EXPECT_EQ(KMCopyTrackMetaData(track, &ofTrack), noErr);
+  for (int round = 0; round < 30; ++round) {
+    for (OSType type = 'aa00'; type < 'aa00' + 50; ++type) AddUserData(list, handleOf("goes"), type);
+    AddUserData(list, handleOf("stays"), 'stay');
+    std::atomic<bool> isOver = false;
+    std::thread remover([&] {
+      for (OSType type = 'aa00'; type < 'aa00' + 50; ++type)
+        KMMetaDataRemoveItemsWithKey(ofTrack, 'udta', 'udta', &type, sizeof type);
+      isOver = true;
+    });
+    while (!isOver) {
+      EXPECT_EQ(CopyTrackUserData(track, copy, 'rplc'), noErr);
+      EXPECT_EQ(CountUserDataType(GetTrackUserData(copy), 'stay'), 1);
+    }
+    remover.join();
+    RemoveUserData(list, 'stay', 1);
+  }
+  KMMetaDataRelease(ofTrack);
+  DisposeMovie(other);
+}
+
 TEST_F(MetaData, ObjectsOutliveTheirOwners) {
   KMMetaDataContext again = nullptr;
   EXPECT_EQ(KMCopyMovieMetaData(movie_, &again), noErr);
