@@ -357,7 +357,12 @@ void Player::playPart(bool isSelection) {
 }
 
 void Player::selectionChanged() {
-  if (movie() && isOn(controllerSetPlaysSelection)) playPart(true);
+  if (!movie()) return;
+  // What was selected may have gone, and what is pasted comes where the film is.
+  const Selection old = selection();
+  const TimeValue end = GetMovieDuration(movie());
+  if (old.start > end - old.duration) SetMovieSelection(movie(), std::min(old.start, end), old.duration);
+  if (isOn(controllerSetPlaysSelection)) playPart(true);
 }
 
 void Player::select(TimeValue start, TimeValue duration) {

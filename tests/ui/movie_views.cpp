@@ -221,6 +221,25 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
   EXPECT_EQ(command('find'), eventNotHandledErr);
 }
 
+// The program shortens the film behind the user's back: what is pasted still comes where the film ends.
+TEST_F(MovieViews, SelectNothingThatHasGone) {
+  const ComponentInstance controller = UXMovieViewGetMovieController(makeView());
+  MCEnableEditing(controller, true);
+  const TimeValue second = GetMovieTimeScale(movie);
+  SetMovieSelection(movie, 3 * second, second);
+  const Movie clip = CopyMovieSelection(movie);
+  SetMovieSelection(movie, 4 * second, 0);
+  EXPECT_EQ(DeleteMovieSegment(movie, 0, 2 * second), noErr);
+  MCMovieChanged(controller, movie);
+  EXPECT_EQ(MCPaste(controller, clip), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), 3 * second);
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(movie, &start, &duration);
+  EXPECT_EQ(start, 2 * second);
+  EXPECT_EQ(duration, second);
+  DisposeMovie(clip);
+}
+
 TEST_F(MovieViews, ShowAMovieInOnePlace) {
   const UXViewRef view = makeView();
   UXMovieViewPlay(view);
