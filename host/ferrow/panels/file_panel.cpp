@@ -7,6 +7,7 @@
 
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/input.h"
 #include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -54,12 +55,6 @@ std::optional<int> entryAfter(char key, int now, int page, int count) {
     default:
       return std::nullopt;
   }
-}
-
-bool nameOfEntry(std::int16_t item, Word entries, std::int16_t* script, ConstStr255Param* name) {
-  *script = 0;
-  *name = entries.to<const FolderEntry*>()[item - 1].spec.name;
-  return true;
 }
 
 }  // namespace
@@ -287,11 +282,18 @@ bool OpaqueNavDialog::chooseByKey(const EventRecord& event) {
   return true;
 }
 
+// The first name that is no less than what was typed, in the order of the list; else the last one.
 bool OpaqueNavDialog::chooseByName(const EventRecord& event) {
   if (!TypeSelectNewKey(&event, &typed_)) return false;
-  const std::int16_t found =
-      TypeSelectFindItem(&typed_, cut(static_cast<int>(entries_.size())), 0, nameOfEntry, entries_.data());
-  if (found) select(found - 1);
+  if (typed_.typed[0] == 1) typedName_.clear();  // the first key, or the first after a while
+  typedName_ += characterOf(event);
+  const Owned<MRStringRef> typed(
+      MRStringCreateWithCharacters(nullptr, typedName_.data(), static_cast<MRIndex>(typedName_.size())));
+  if (!typed || entries_.empty()) return true;
+  const auto found = std::ranges::find_if(entries_, [&](const FolderEntry& entry) {
+    return MRStringCompare(entry.name, typed, kMRCompareCaseInsensitive) >= 0;
+  });
+  select(static_cast<int>(std::min(found, entries_.end() - 1) - entries_.begin()));
   return true;
 }
 

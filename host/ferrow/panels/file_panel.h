@@ -89,6 +89,7 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   bool listHasFocus_ = false;
   Rect custom_{};
   TypeSelectRecord typed_{};
+  std::u16string typedName_;
   FSRef folder_;
   std::vector<FolderEntry> entries_;
 

@@ -67,20 +67,21 @@ TEST(FilePanels, ChooseByKeys) {
 
 // Whatever is left of them in an FSSpec.
 TEST(FilePanels, ListFilesByTheirWholeNames) {
-  constexpr char enter = 13, down = 31;
   const std::filesystem::path folder = scratchFolder() / "foreign";
   std::filesystem::create_directory(folder);
   for (const char* const name : {"Щука", "Волк", "Аист"}) std::ofstream{folder / name};
   setenv("HOME", folder.c_str(), 1);
   InputScript user;
-  user.type(0, down).type(0, enter);
-  FSSpec file{};
-  FSRef item{};
-  char path[1024] = "";
-  ASSERT_TRUE(ChooseFileToOpen(0, nullptr, nullptr, &file));
-  EXPECT_EQ(FSpMakeFSRef(&file, &item), noErr);
-  EXPECT_EQ(FSRefMakePath(&item, path, sizeof path), noErr);
-  EXPECT_EQ(path, folder / "Аист");
+  for (const auto& [keys, name] : {std::pair(u"\x1F\r", "Аист"), std::pair(u"щ\r", "Щука")}) {
+    user.type(keys);
+    FSSpec file{};
+    FSRef item{};
+    char path[1024] = "";
+    ASSERT_TRUE(ChooseFileToOpen(0, nullptr, nullptr, &file));
+    EXPECT_EQ(FSpMakeFSRef(&file, &item), noErr);
+    EXPECT_EQ(FSRefMakePath(&item, path, sizeof path), noErr);
+    EXPECT_EQ(path, folder / name);
+  }
 }
 
 TEST(FilePanels, SaveUnderANameInAnyLetters) {
