@@ -40,8 +40,14 @@ class ReplacedOnServers : public testing::Test {
               noErr);
     return movie;
   }
+  Movie openWhole() const {
+    const Movie movie = open();
+    EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
+    return movie;
+  }
   static std::string seen(Movie movie) {
     const Film screen;
+    EXPECT_EQ(LoadMovieIntoRam(movie, 0, GetMovieDuration(movie), 0), noErr);  // what is late is not drawn
     EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
     return screen.plays();
   }
@@ -58,11 +64,7 @@ class ReplacedOnServers : public testing::Test {
     EXPECT_EQ(CloseMovieFile(fork), noErr);
     DisposeMovie(movie);
   }
-  static std::string seenIn(const MovieIn& file) {
-    if (!file.movie) return "nothing";
-    EXPECT_EQ(LoadMovieIntoRam(file.movie, 0, GetMovieDuration(file.movie), 0), noErr);
-    return seen(file.movie);
-  }
+  static std::string seenIn(const MovieIn& file) { return file.movie ? seen(file.movie) : "nothing"; }
   static std::string seenWhenSaved(Movie movie) {
     save(movie, "saved.mov");
     return seenIn(MovieIn("saved.mov"));
@@ -123,8 +125,7 @@ TEST_F(ReplacedOnServers, AreNotThoseThatAreSentOnceMore) {
     put("rgb", *nextTag ? "\"1\"" : "");
     const Movie old = open();
     tag = nextTag;
-    const Movie same = open();
-    EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(same) == loadStateComplete; }));
+    const Movie same = openWhole();
     const OwnedHandle stored(NewHandle(0));
     EXPECT_EQ(PutMovieIntoHandle(old, stored), noErr) << "its address has it";
     for (const Movie each : {old, same}) DisposeMovie(each);
@@ -173,24 +174,28 @@ TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
 
 // It has no more of them than the bytes on the clipboard.
 TEST_F(ReplacedOnServers, AreNotTakenForWhatAnotherProgramHasCopied) {
-  for (const bool isReplaced : {false, true}) {
-    put("rgb", "\"1\"");
-    const Movie movie = open();
+  for (const std::string mark : {"", "\"1\""}) {
+    SCOPED_TRACE("version " + mark);
+    put("rgb", mark);
+    const Movie movie = openWhole();
     const Film other("k");
     PutMovieOnScrap(movie, 0);
     const OwnedHandle clip(NewHandle(0));
     EXPECT_EQ(GetScrapFlavorData('moov', clip), noErr);
     PutMovieOnScrap(other, 0);  // this program forgets the clip
     DisposeMovie(movie);
-    if (isReplaced) put("kkbbgg", "\"2\"");
     Movie pasted = nullptr;
-    EXPECT_EQ(NewMovieFromHandle(&pasted, clip, 0, nullptr), isReplaced ? unresolvedDataRef : noErr);
-    if (isReplaced) continue;
+    EXPECT_EQ(NewMovieFromHandle(&pasted, clip, 0, nullptr), noErr);
     EXPECT_EQ(seen(pasted), "rgb");
     save(pasted, "saved.mov");
-    put("kkbbgg", "\"2\"");
-    const MovieIn saved("saved.mov");
-    EXPECT_NE(saved.movie, nullptr) << "it refers to the address";
+    EXPECT_EQ(read("saved.mov").find("vrsn"), std::string::npos) << "it refers to whatever is there";
+
+    put("kkbbgg", mark.empty() ? "" : "\"2\"");
+    EXPECT_TRUE(comesTrue([&] {  // when the old film has gone from this program
+      const OSErr error = NewMovieFromHandle(&pasted, clip, 0, nullptr);
+      if (error == noErr) DisposeMovie(pasted);
+      return error == unresolvedDataRef;
+    }));
   }
 }
 
