@@ -113,26 +113,24 @@ TEST_F(InstallDriver, ALicenseIsShownOnce) {
 }
 
 TEST_F(InstallDriver, ALicenseIsShownInItsOwnLetters) {
-  const std::string answer = program([&](User* user, LaunchRecorder*) {
-    std::string files;
-    for (const auto& [name, text] : {std::pair("a.so", "Всё"), std::pair("b.so", "???")}) {
-      const auto path = scratchFolder() / name;
-      std::ofstream(path) << signedPackage(license(text) + fileAtom(name, "new"));
+  const auto pictureWith = [&](const std::string& text) {
+    return program([&](User* user, LaunchRecorder*) {
+      const auto path = scratchFolder() / "a.so";
+      std::ofstream(path) << signedPackage(license(text) + fileAtom("a.so", "new"));
       const FSSpec file = specOf(path);
-      files.append(reinterpret_cast<const char*>(&file), sizeof file);
-    }
-    std::vector<std::string> pictures;
-    user->accepts = [&](const std::string& words) {
-      if (words != "I Agree") return true;
-      pictures.push_back(pictureOf(FrontWindow()));
-      return false;
-    };
-    OwnedHandle list;
-    EXPECT_EQ(makeTextHandle(files, list.out()), noErr);
-    KMReportMissingSoftware(Handle{list}, nullptr, nullptr, installFiles);
-    return pictures.size() != 2 ? "not seen" : pictures[0] == pictures[1] ? "question marks" : "letters";
-  });
-  EXPECT_EQ(answer, "letters");
+      std::string picture;
+      user->accepts = [&](const std::string& words) {
+        if (words != "I Agree") return true;
+        if (picture.empty()) picture = pictureOf(FrontWindow());
+        return false;
+      };
+      OwnedHandle list;
+      EXPECT_EQ(makeTextHandle({reinterpret_cast<const char*>(&file), sizeof file}, list.out()), noErr);
+      KMReportMissingSoftware(Handle{list}, nullptr, nullptr, installFiles);
+      return std::to_string(std::hash<std::string>()(picture));
+    });
+  };
+  EXPECT_NE(pictureWith("Всё"), pictureWith("???"));
 }
 
 TEST_F(InstallDriver, OlderSoftwareNeverTakesThePlaceOfNewer) {
