@@ -10,6 +10,7 @@
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/references.h"
 #include "imagesequence/compression.h"
+#include "imagesequence/compression/previous_frame.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/frame_times.h"
 #include "imagesequence/sequence.h"
@@ -92,6 +93,20 @@ ComponentResult flushCodec(ICMSequence sequence) {
 
 void waitABit() { SleepMicroseconds(500); }
 
+// All frames have the size of the first one, which the description and the client's buffers have. Of a window
+// that has grown since then they show as much as before.
+OSErr chooseSourceRect(ICMSequence sequence, PixMapHandle source, const Rect* given) {
+  const Rect size = sizeOf(sequence->sourceRect);
+  Rect rect = sourceRectOf(sequence, source, given);
+  if (!given) {
+    rect.right = static_cast<std::int16_t>(std::min<int>(rect.right, rect.left + size.right));
+    rect.bottom = static_cast<std::int16_t>(std::min<int>(rect.bottom, rect.top + size.bottom));
+  }
+  if (sizeOf(rect) != size) return paramErr;
+  sequence->sourceRect = rect;
+  return noErr;
+}
+
 }  // namespace
 
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
@@ -137,9 +152,9 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
   }
   // The results of a frame that is still being compressed must arrive first.
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
+  if (const OSErr error = chooseSourceRect(sequence, source, sourceRect)) return error;
   const SavedWorld before;
   sequence->flags = flags;
-  sequence->sourceRect = sourceRectOf(sequence, source, sourceRect);
   SetGWorld(sequence->port, sequence->device);
   SequenceShared& shared = *sequence->shared;
   shared.dataSize = dataSize;

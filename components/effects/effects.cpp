@@ -66,6 +66,7 @@ constexpr std::uint32_t usualAccuracy = 0x200;
 // Draws it in the picture's own memory.
 OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
   if (!source.data || !source.description) return paramErr;
+  if (source.dataSize == 0 && (*source.description)->dataSize == 0) return noErr;  // it looks as before
   const Rect bounds{0, 0, static_cast<std::int16_t>(picture->height),
                     static_cast<std::int16_t>(picture->width)};
   const Rect all{0, 0, (*source.description)->height, (*source.description)->width};

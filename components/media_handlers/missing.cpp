@@ -91,7 +91,8 @@ bool codecsAccept(MediaHandler* handler) {
   auto& answers = handler->codecAnswers;
   std::int32_t last = 0;
   for (const KMSampleTableEntry& entry : handler->samples().entries()) {
-    if (std::exchange(last, entry.descriptionID) == entry.descriptionID) continue;
+    // An empty frame says nothing: it looks like the one before.
+    if (entry.dataSize == 0 || std::exchange(last, entry.descriptionID) == entry.descriptionID) continue;
     OwnedHandle description, data;
     if (!answers.contains(last) &&
         readSample(handler, entry.firstSampleNum, description.out(), data.out(), false) == noErr) {

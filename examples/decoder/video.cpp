@@ -6,6 +6,7 @@
 #include <kinemo/calls/image_codec.h>
 #include <kinemo/codec_parameters.h>
 #include <kinemo/image_descriptions.h>
+#include <kinemo/image_properties.h>
 #include <kinemo/offscreen_worlds.h>
 
 #include <algorithm>
@@ -35,6 +36,9 @@ class Video {
 
  private:
   OSErr open(ImageDescriptionHandle description) {
+    ColorParameters colors;
+    if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) == noErr)
+      matrixOfFilm_ = colors.matrix;
     const bool isH264 = (*description)->codec == 'avc1';
     Handle settings = nullptr;
     const OSErr error = GetImageDescriptionExtension(description, &settings, isH264 ? 'avcC' : 'esds', 1);
@@ -69,9 +73,10 @@ class Video {
     scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
                                    width, height, AV_PIX_FMT_ARGB, SWS_BICUBIC, nullptr, nullptr, nullptr);
     if (!scaler_) return memFullErr;
-    // HD films mostly mix their colours otherwise than older ones. A frame that does not say how gets the
-    // scaler's way.
-    const int* const matrix = sws_getCoefficients(from.colorspace);
+    // HD films mostly mix their colours otherwise than older ones. What neither the frame nor the film says is
+    // left to the scaler.
+    const bool isInFrame = from.colorspace != AVCOL_SPC_UNSPECIFIED;
+    const int* const matrix = sws_getCoefficients(isInFrame ? from.colorspace : matrixOfFilm_);
     const bool isFullRange = from.color_range == AVCOL_RANGE_JPEG;
     constexpr int one = 1 << 16;
     sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, 0, one, one);
@@ -87,6 +92,7 @@ class Video {
   Decoder decoder_;
   Frame picture_{av_frame_alloc()};
   SwsContext* scaler_ = nullptr;
+  int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
 };
 
 OSErr open(Word, ComponentInstance instance) {

@@ -128,9 +128,21 @@ TEST_F(Compression, RecordsOfAWindowOnlyWhatLiesInIt) {
   EXPECT_EQ(description->width, 30);
   EXPECT_EQ(description->height, 15);
   wantedFormat = 32;
-  ASSERT_EQ(CompressSequenceFrame(sequence, pixels, nullptr, 0, &data, &dataSize, &answer, nullptr), noErr);
+  const auto add = [&] {
+    data = {};
+    return CompressSequenceFrame(sequence, pixels, nullptr, 0, &data, &dataSize, &answer, nullptr);
+  };
+  ASSERT_EQ(add(), noErr);
   EXPECT_EQ(data.left, blue);
   EXPECT_EQ(data.right, blue);
+
+  // The frames keep their size, for which the client has made room.
+  SizeWindow(window, 60, 40, false);
+  EXPECT_EQ(add(), noErr);
+  EXPECT_EQ(data.right, blue);
+  EXPECT_EQ(bands.back(), 15);
+  SizeWindow(window, 20, 40, false);
+  EXPECT_EQ(add(), paramErr);
   DisposeWindow(window);
 }
 
@@ -156,9 +168,12 @@ TEST_F(Compression, GivesTheCompressorWhatItWants) {
   RGBForeColor(&blueColor);
   PaintRect(&below);
   bands.clear();
-  ASSERT_EQ(CompressSequenceFrame(sequence, GetPortPixMap(large.world), nullptr, 0, &data, &dataSize, &answer,
-                                  nullptr),
+  const PixMapHandle pixels = GetPortPixMap(large.world);
+  CDSequenceEnd(sequence);
+  ASSERT_EQ(CompressSequenceBegin(&sequence, pixels, nullptr, nullptr, nullptr, 0, 'half', anyCodec, 0x200, 0,
+                                  0, nullptr, 0, description),
             noErr);
+  ASSERT_EQ(CompressSequenceFrame(sequence, pixels, nullptr, 0, &data, &dataSize, &answer, nullptr), noErr);
   ASSERT_EQ(bands.size(), 2u);
   EXPECT_EQ(bands[0] % 16, 0);
   EXPECT_EQ(bands[1], 3001);

@@ -28,7 +28,13 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   PaintRect(&parameters->destinationRect);
   return noErr;
 }
+// It cannot tell how long a frame is that has no bytes.
+OSErr getSize(Word, ImageDescriptionHandle, const char*, std::int32_t dataSize, const ICMDataProcRecord*,
+              std::int32_t*) {
+  return dataSize > 0 ? noErr : paramErr;
+}
 constexpr ComponentOperation operations[] = {{ImageCodecPreDecompressSelector, receiveCall<prepare>},
+                                             {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize>},
                                              {ImageCodecBandDecompressSelector, receiveCall<draw>}};
 
 void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100) {
@@ -68,6 +74,7 @@ TEST(CompressedVideo, KeepsThePictureThroughEmptyFrames) {
   const PictureMovie movie;
   const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
   for (const char frame : {'-', 'k', 'd', '-', '-', 'd'}) addFrame(track, frame);
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
   const struct {
     TimeValue time;
     const char* shown;
