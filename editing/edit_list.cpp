@@ -1,6 +1,7 @@
 #include "editing/edit_list.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "editing/editing.h"
@@ -36,11 +37,34 @@ TimeValue64 mediaEndAfter(Track track, const TrackEditEntry& edit, TimeValue64 o
   return std::max(mediaTimeAfter(track, edit, offset), mediaTimeAfter(track, edit, offset - 1) + 1);
 }
 
+// Edits begin with whole units of the media, and one can be a picture of a 24th of a second. What is rounded at
+// a cut stays, so that after many cuts the track would have left the others behind.
+struct MediaUnit {
+  TimeValue64 mediaTime;
+  TimeValue64 end;  // in the time of the edit, of what is left of it; the same time when it just begins
+};
+
+MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  constexpr double moment = 0.001;  // in seconds: that much nobody notices
+  constexpr double exactNumbers = 1LL << 52;
+  const Media media = (*track)->media;
+  const double scale = (*(*track)->movie)->timeScale,
+               mediaScale = isMedia(media) ? (*media)->timeScale : scale;
+  const double speed = edit.mediaRate == 0 ? 1 : edit.mediaRate / 65536.0;
+  const double length = scale / (mediaScale * speed);  // of a unit
+  const double units = static_cast<double>(offset) / length, nearest = std::round(units);
+  if (!(length > 0 && length < exactNumbers && units < exactNumbers))
+    return {mediaTimeAfter(track, edit, offset), offset};
+  if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
+    return {edit.mediaTime + static_cast<TimeValue64>(nearest), offset};
+  const double whole = std::floor(units);
+  return {edit.mediaTime + static_cast<TimeValue64>(whole), std::llround((whole + 1) * length)};
+}
+
 // The rest of an edit. There is nothing to play behind the end of the media.
-TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 mediaTime) {
   TrackEditEntry rest{static_cast<TimeValue>(edit.trackDuration - offset), -1, edit.mediaRate};
   if (edit.mediaTime < 0) return rest;
-  const TimeValue64 mediaTime = mediaTimeAfter(track, edit, offset);
   const Media media = (*track)->media;
   const bool isThere = !isMedia(media) || mediaTime <= (*media)->displayEndTime;
   if (isThere) rest.mediaTime = mediaTime;
@@ -50,8 +74,10 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
 // Whether both can be one edit: they play nothing, or the media goes on at the same speed.
 bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
-  return first.mediaRate == second.mediaRate &&
-         second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
+  if (first.mediaRate != second.mediaRate) return false;
+  const MediaUnit next = unitAfter(track, first, first.trackDuration);
+  const TimeValue64 end = TimeValue64{first.trackDuration} + second.trackDuration;
+  return second.mediaTime == next.mediaTime && (next.end == first.trackDuration || end <= next.end);
 }
 
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
@@ -112,7 +138,13 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
       const TimeValue64 offset = time - start;
       TrackEditEntry* const halves = openEditList(track, index, 1);
       halves[0].trackDuration = static_cast<TimeValue>(offset);
-      halves[1] = restOf(track, edit, offset);
+      const MediaUnit unit = unitAfter(track, edit, offset);
+      halves[1] = restOf(track, edit, offset, unit.mediaTime);
+      if (halves[1].mediaTime >= 0 && unit.end > offset && unit.end < edit.trackDuration) {
+        TrackEditEntry* const rests = openEditList(track, index + 1, 1);
+        rests[0].trackDuration = static_cast<TimeValue>(unit.end - offset);
+        rests[1] = restOf(track, edit, unit.end, unit.mediaTime + 1);
+      }
       return index + 1;
     }
     start = end;
@@ -155,7 +187,7 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
   OSErr error = noErr;
   if (duration <= 0 || newDuration > INT32_MAX) error = badDuration;
   if (error == noErr && time < 0) error = noSampleAtTime;
-  if (error == noErr) error = addSplitSpace_priv(track, 2);
+  if (error == noErr) error = addSplitSpace_priv(track, 3);
   if (error != noErr) {
     return recorded(error);
   }
@@ -170,7 +202,7 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
   newDuration = FixMulDiv(newDuration, inTrack, duration);
   const TimeValue64 trackDuration = TimeValue64{(*track)->duration} + newDuration - inTrack;
   if (trackDuration > INT32_MAX) return badDuration;
-  if (const OSErr error = addSplitSpace_priv(track, 2)) return error;
+  if (const OSErr error = addSplitSpace_priv(track, 4)) return error;
   const std::int32_t first = SplitTrackAt_priv(track, start);
   const std::int32_t behind = SplitTrackAt_priv(track, start + inTrack);
   // Each edit ends where its old end moves to, so that what is rounded does not add up.
@@ -236,7 +268,8 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 editEnd = editStart + edit.trackDuration;
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
-      EditPiece piece{restOf(track, edit, from - editStart), from > editStart, -1, -1};
+      const TimeValue64 offset = from - editStart;
+      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)), offset > 0, -1, -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);

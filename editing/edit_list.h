@@ -18,8 +18,9 @@ void trimEditList_priv(Track track);
 // Moves the edits from this one on up, and answers where the new ones are to be written.
 TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count);
 
-// The edit that begins at a time. One that holds the time is cut in two there, and a track that ends before
-// gets longer by an empty edit. For the end of the track it is the number of edits. Needs room for one edit.
+// The edit that begins at a time. One that holds the time is cut there, and a track that ends before gets
+// longer by an empty edit. For the end of the track it is the number of edits. What plays stays the same: a
+// picture that is cut in two has an edit for its rest. Needs room for two edits.
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time);
 
 // Joins edits where the media goes on at the same speed, and drops those without duration and an empty one at

@@ -23,7 +23,7 @@ OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValu
   const TimeValue64 duration = TimeValue64{std::max((*track)->duration, time)} + end - start;
   if (duration > INT32_MAX) return badDuration;
   const auto count = static_cast<std::int32_t>(pieces.size());
-  if (const OSErr error = addSplitSpace_priv(track, count + 1)) return error;
+  if (const OSErr error = addSplitSpace_priv(track, count + 2)) return error;
   const std::int32_t index = SplitTrackAt_priv(track, time);
   std::copy(pieces.begin(), pieces.end(), openEditList(track, index, count));
   (*track)->duration = static_cast<TimeValue>(duration);

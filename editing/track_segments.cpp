@@ -87,7 +87,7 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   if (time < 0) return recorded(noSampleAtTime);
   const TimeValue left = (*track)->duration - time;
   if (left <= 0 || duration == 0) return noErr;
-  if (const OSErr error = addSplitSpace_priv(track, 2)) return recorded(error);
+  if (const OSErr error = addSplitSpace_priv(track, 4)) return recorded(error);
   const TimeValue deleted = std::min(duration, left);
   const std::int32_t first = SplitTrackAt_priv(track, time);
   const std::int32_t behind = SplitTrackAt_priv(track, time + deleted);

@@ -110,6 +110,24 @@ TEST_F(TrackSegments, OfManyShortPiecesDoNotDrift) {
   }
 }
 
+// Pictures may count 25 in a second, and are cut at any time, with sound beside them that is exact.
+TEST_F(TrackSegments, KeepTheirTimeBehindManyCuts) {
+  for (const TimeScale scale : {25, 1001, 44100}) {
+    Track track = movie.addMedia(scale);
+    (*(*track)->media)->displayEndTime = 100 * scale;
+    setEdits(track, {{60000, 0, normal}});
+    TimeValue removed = 0;
+    for (TimeValue time = 7; time < 5000; time += 41) {
+      const TimeValue length = time % 37 + 1;
+      ASSERT_EQ(DeleteTrackSegment(track, time, length), noErr);
+      removed += length;
+    }
+    constexpr TimeValue later = 50000;
+    const double expected = (later + removed) / 600.0;
+    EXPECT_NEAR(TrackTimeToMediaTime(later, track) / static_cast<double>(scale), expected, 0.06) << scale;
+  }
+}
+
 TEST_F(TrackSegments, StayAsTheyWereWithoutMemory) {
   OSErr (*const changes[])(Track) = {
       [](Track t) { return InsertMediaIntoTrack(t, 40, 500, 20, normal); },
