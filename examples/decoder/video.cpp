@@ -70,8 +70,10 @@ class Video {
     const AVCodecContext& seen = *decoder_.context();
     const Rect& to = parameters.destinationRect;
     const int width = to.right - to.left, height = to.bottom - to.top;
+    // Its quickest way writes pixels in pairs, and leaves out the last column of an odd width.
+    const int how = width % 2 ? SWS_BICUBIC | SWS_ACCURATE_RND : SWS_BICUBIC;
     scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
-                                   width, height, AV_PIX_FMT_ARGB, SWS_BICUBIC, nullptr, nullptr, nullptr);
+                                   width, height, AV_PIX_FMT_ARGB, how, nullptr, nullptr, nullptr);
     if (!scaler_) return memFullErr;
     // HD films mostly mix their colours otherwise than older ones. What neither the frame nor the film says is
     // left to the scaler.

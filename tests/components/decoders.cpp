@@ -115,6 +115,19 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
   }
 }
 
+TEST_F(Decoders, ReachTheLastColumnOfOddWidths) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int width = 33, height = 40;
+  ASSERT_TRUE(ffmpeg("-f lavfi -i color=white:size=33x40:rate=5,format=rgb24 -t 1 -c:v mpeg4 film.mp4"));
+  const MovieIn film("film.mp4");
+  ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+  const Pixels pixels = Screen(film.movie, width, height).at(0);
+  for (int y = 0; y < height; ++y) {
+    const auto red = static_cast<std::size_t>(4 * width * (y + 1) - 3);
+    ASSERT_GT(static_cast<std::uint8_t>(pixels[red]), 200) << y;
+  }
+}
+
 TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   if (!hasFFmpeg()) GTEST_SKIP();
   for (const char* const options :
