@@ -39,6 +39,10 @@ bool isNameOf(const CommonKey& key, std::string_view name) {
 
 const std::span<const CommonKey> gCommonKeys = table;
 
+std::string_view plainWordOf(const CommonKey& key) {
+  return key.otherWord.empty() ? lastWord(key.metaData) : key.otherWord;
+}
+
 OSType commonKeyNamed(std::string_view name) {
   const auto row = std::ranges::find_if(table, [&](const CommonKey& key) { return isNameOf(key, name); });
   return row == std::end(table) ? 0 : row->code;

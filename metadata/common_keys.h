@@ -22,6 +22,9 @@ CommonKey findCommonKey(Value CommonKey::*column, std::type_identity_t<Value> va
   return value == Value{} || row == gCommonKeys.end() ? CommonKey{} : *row;
 }
 
+// What other programs call it in a table of keys.
+std::string_view plainWordOf(const CommonKey& key);
+
 // What the name of an item says. Other programs write plain words, without a domain. 0 for what is no common
 // key.
 OSType commonKeyNamed(std::string_view name);

@@ -159,8 +159,10 @@ OSErr KeyTableItems::insert(const MetaDataKey& key, ItemNumber* item) {
   }
   OSType common = 0;
   if (const OSErr error = key.readCode(&common)) return error;
-  return KMMetaDataContainerInsertItemAtIndex(container_, 0, 'mdta',
-                                              findCommonKey(&CommonKey::code, common).metaData, item);
+  const CommonKey known = findCommonKey(&CommonKey::code, common);
+  // The table in the user data is that of another program.
+  return KMMetaDataContainerInsertItemAtIndex(
+      container_, 0, 'mdta', storageFormat_ == 'tnrs' ? plainWordOf(known) : known.metaData, item);
 }
 
 OSErr KeyTableItems::readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) {

@@ -25,12 +25,11 @@ class ContainerItems : public ItemStore {
   virtual OSErr readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) = 0;
 
   KMMDContainer& container_;
+  const OSType storageFormat_;
 
  private:
   // The items to look at.
   OSErr chooseToRead(const MetaDataKey& key, ItemChoice* choice);
-
-  const OSType storageFormat_;
 };
 
 class KeyTableItems : public ContainerItems {

@@ -125,9 +125,19 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
   return noErr;
 }
 
+// Where a new item goes. Some programs keep a film's table of keys in the user data, and would read its items
+// by a second one.
+static OSType formatForNewIn(KMMetaDataContext metaData, const MetaDataRequest& request) {
+  const OSType usual = request.formatForNew();
+  KMMetaDataItem item = 0;
+  const bool hasTable = request.storageFormat == 0 && usual == 'mdta' &&
+                        KMMetaDataGetNextItem_priv(metaData, 'tnrs', 0, 'mdta', nullptr, 0, &item) == noErr;
+  return hasTable ? 'tnrs' : usual;
+}
+
 OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
                        const MetaDataValue& value) {
-  return addMetaDataItem(metaData, request.formatForNew(), request.keyFormat, request.key.data(),
+  return addMetaDataItem(metaData, formatForNewIn(metaData, request), request.keyFormat, request.key.data(),
                          static_cast<std::uint32_t>(request.key.size()),
                          itemValueOf(value, request.locale.value_or("")), nullptr);
 }

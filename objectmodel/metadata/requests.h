@@ -14,7 +14,7 @@ struct MetaDataRequest {
   std::uint32_t index = 1;
   std::optional<std::string> locale;  // an empty one is an item's without a language; none: whatever suits
 
-  // Where an item goes that is new.
+  // Where an item goes that is new, unless the film has a better place.
   OSType formatForNew() const;
 };
 

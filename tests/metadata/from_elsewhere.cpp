@@ -71,8 +71,13 @@ TEST(TitlesFromElsewhere, AreGoneWhenScriptsRenameTheFilm) {
     EXPECT_EQ(KMSetObjectProperty(object, 'meta', 'name', 'mrst', &title, sizeof title, 0, nullptr, 0),
               noErr);
     MRRelease(title);
+    EXPECT_EQ(KMSetObjectProperty(object, 'meta', 'cprt', 'cstr', "Ann", 4, 0, nullptr, 0), noErr);
     EXPECT_EQ(film.save(), noErr);
-    EXPECT_EQ(ffprobe("film.mov", "format_tags=title,comment"), (std::vector<std::string>{text + ",More"}));
+    EXPECT_EQ(ffprobe("film.mov", "format_tags=title,comment"), (std::vector<std::string>{text + ",More"}))
+        << "also when the film gets a copyright, which it had not yet";
+    if (format.ends_with("metadata_tags")) {
+      EXPECT_EQ(ffprobe("film.mov", "format_tags=copyright"), std::vector<std::string>{"Ann"});
+    }
   }
   ExitMovies();
 }
