@@ -29,12 +29,23 @@ bool isTextValue(const MetaDataItemValue& value) {
   return value.dataType >= metaDataUTF8 && value.dataType <= metaDataText;
 }
 
+// The codes of a locale's language: 0 for the packed one without a language. A classic one that it shares
+// with another language, as Bokmål does with Norwegian, would be read as that.
+OSErr readCodes(std::string_view locale, std::uint16_t* packed, std::uint16_t* classic) {
+  OSErr error = KMMetaDataPrivGetLanguageCodeInfo(locale.data(), static_cast<std::int32_t>(locale.size()),
+                                                  nullptr, nullptr, packed, classic);
+  if (error != noErr || *packed == 0) return error;
+  std::uint16_t readAs = 0;
+  error = KMGetLanguageCodeInfo_priv(*classic, languageClassic, nullptr, nullptr, &readAs, nullptr, nullptr);
+  if (readAs != *packed) *classic = anyLanguage;
+  return error;
+}
+
 // The code of a locale's language, of the same kind as the one before if the language has such a code. An
 // empty name is no language.
 OSErr codeForLocale(std::int16_t before, std::string_view locale, std::int16_t* language) {
   std::uint16_t packed = 0, classic = 0;
-  const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
-      locale.data(), static_cast<std::int32_t>(locale.size()), nullptr, nullptr, &packed, &classic);
+  const OSErr error = readCodes(locale, &packed, &classic);
   if (error != noErr) return error;
   const bool staysClassic = isClassicCode(before) && (packed == 0 || classic != anyLanguage);
   if (packed == 0) {
@@ -243,9 +254,7 @@ OSErr UserDataItems::moveText(UserDataItemName& name, std::int16_t language) {
 
 OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& value) {
   std::uint16_t packed = 0, classic = anyLanguage;
-  const OSErr error =
-      KMMetaDataPrivGetLanguageCodeInfo(value.locale.data(), static_cast<std::int32_t>(value.locale.size()),
-                                        nullptr, nullptr, &packed, &classic);
+  const OSErr error = readCodes(value.locale, &packed, &classic);
   if (error != noErr) return error;
   if (packed == 0) {
     name.language = value.dataType == metaDataText ? anyLanguage : undeterminedLanguage;

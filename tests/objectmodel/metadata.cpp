@@ -128,7 +128,7 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
 
 TEST_F(MetaDataMessages, AreReadAsTheyWereSetInEveryLanguage) {
   for (const OSType format : {'mdta', 'tnrs', 'udta'}) {
-    for (const char* locale : {"", "en_US", "ru_RU", "ja_JP", "fil"}) {
+    for (const char* locale : {"", "en_US", "ru_RU", "ja_JP", "fil", "nb", "nn_NO"}) {
       const std::vector<ComponentMsgParam> where{{'sfmt', 'code', 4, 0, &format}, text('loc ', locale)};
       for (const std::string title : {"Plain", "Café", "Привет", "東京", "🎬"}) {
         const Owned<MRStringRef> string = coreString(title, encodingUTF8);
