@@ -62,5 +62,8 @@ class KMOKinemoObject : public KMOGenericObject {
 // A failure to make it comes back every time.
 OSErr GetKinemoObject(KMOKinemoObject** object);
 
+// The movie has another controller, or none any more: its object, if it has one, follows.
+void movieControllerHasChanged(Movie movie);
+
 // What the table has for a token; invalidObject.
 OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record);

@@ -12,6 +12,7 @@
 #include "movie/movie_regions.h"
 #include "movie/records.h"
 #include "movie/valid.h"
+#include "objectmodel/kinemo_object.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -128,6 +129,7 @@ OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, Compone
     KMIdleManagerSetParent_priv((*movie)->idleManager, top);
   }
   if (controller) serveWith(movie, controller, top);
+  if ((*movie)->info.objectToken != 0) movieControllerHasChanged(movie);
   return noErr;
 }
 

@@ -84,6 +84,12 @@ OSErr KMNotifyMovieHasClosed(Movie movie) {
   });
 }
 
+void movieControllerHasChanged(Movie movie) {
+  KMOKinemoObject* root = nullptr;
+  const auto object = GetKinemoObject(&root) == noErr ? root->findMovieObject(movie) : nullptr;
+  if (object) object->GetController();
+}
+
 OSErr KMAllocateObjectToken(KMObjectToken* token, KMObjectPrivateRef* owner, KMObjectToken parent,
                             std::uint32_t, KMMessageDispatchUPP dispatch, Word refCon) {
   if (!token || !owner) return paramErr;

@@ -149,10 +149,12 @@ TEST_F(MovieProperties, ComeFromTheControllerWhenThereIsOne) {
   EXPECT_EQ(controller.told(), "21 29 30 12 ");
 }
 
-TEST_F(MovieProperties, ListenToAControllerThatComesLater) {
-  TestController controller(movie);
+TEST_F(MovieProperties, ListenToEveryControllerThatComesLater) {
   EXPECT_EQ(write('nrml', 'dome', "true"), noErr);
-  EXPECT_EQ(controller.notifications.size(), 2u) << "it tells how loading goes on";
+  for (int i = 0; i < 2; ++i) {
+    const TestController controller(movie);
+    EXPECT_EQ(controller.notifications.size(), 2u) << "it tells how loading goes on";
+  }
 }
 
 TEST_F(MovieProperties, TimesOfTheOutermostMovieGoBackAsTheyCame) {
