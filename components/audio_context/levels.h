@@ -9,6 +9,7 @@
 class Levels {
  public:
   explicit Levels(std::uint32_t channels) : count_(channels), channels_(new Channel[channels]) {}
+  std::uint32_t channels() const { return count_; }
   void add(const float* const* samples, std::uint32_t frames, double sampleRate, float gain);
 
   // Writes decibels behind the count that leads the record, as many as it says.

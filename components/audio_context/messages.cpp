@@ -192,10 +192,7 @@ OSErr setFormat(AudioContext* context, const AudioChannelFormat& format) {
   return context->tree->change([&] {
     Channel& channel = context->channel;
     if (format.inputRate != 0) channel.sampleRate = format.inputRate;
-    if (format.inputLayout) {
-      channel.layout = copyOfLayout(*format.inputLayout);
-      channel.levels.reset();
-    }
+    if (format.inputLayout) channel.layout = copyOfLayout(*format.inputLayout);
     return noErr;
   });
 }

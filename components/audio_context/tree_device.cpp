@@ -44,7 +44,6 @@ void SoundTree::readDevice(const AudioStreamBasicDescription& format) {
   buffers_ = ChannelBuffers(channels_, largestBlock);
   joint_ = Joint(channels_);
   layout_ = deviceLoudspeakers(channels_);
-  for (Channel* each : all_) each->deviceLevels.reset();
 }
 
 // Goes over to the device that is to be used now, and takes over what it is like. Without one everything

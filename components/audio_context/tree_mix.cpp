@@ -18,6 +18,11 @@ void keepFader(std::shared_ptr<Fader>* fader, const std::vector<float>& gains) {
   if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains);
 }
 
+// The channels can be others than those of the last mix.
+void keepLevels(std::shared_ptr<Levels>* levels, std::uint32_t channels) {
+  if (!*levels || (*levels)->channels() != channels) *levels = std::make_shared<Levels>(channels);
+}
+
 // All that a context does to how loud each channel of the device is.
 void applySettings(const Channel& channel, const AudioChannelLayout* layout, std::vector<float>* gains) {
   const std::uint32_t places = countChannels(layout);
@@ -56,7 +61,7 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
     layout = track.insert->outputLayout();
     channels = track.insert->outputChannels();
   }
-  if (track.metersMovie && !track.levels) track.levels = std::make_shared<Levels>(channels);
+  if (track.metersMovie) keepLevels(&track.levels, channels);
   if (track.metersMovie) mix.levels = track.levels;
   mix.gains = AudioMixingGains(layout, channels, to, toChannels);
   if (&track != &movie) applySettings(track, to, &mix.gains);
@@ -88,8 +93,8 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   }
   if (!isSeparate) return mix;
   mix.processing = std::make_shared<MovieProcessing>(channels, channels_);
-  if (movie.metersMovie && !movie.levels) movie.levels = std::make_shared<Levels>(channels);
-  if (movie.metersDevice && !movie.deviceLevels) movie.deviceLevels = std::make_shared<Levels>(channels_);
+  if (movie.metersMovie) keepLevels(&movie.levels, channels);
+  if (movie.metersDevice) keepLevels(&movie.deviceLevels, channels_);
   if (movie.metersMovie) mix.levels = movie.levels;
   if (movie.metersDevice) mix.deviceLevels = movie.deviceLevels;
   if (movie.insert) {

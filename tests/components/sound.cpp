@@ -302,6 +302,30 @@ TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
   EXPECT_EQ(gain, 2);
 }
 
+TEST_F(SoundRoad, IsMeteredInAllChannelsThatAClientMakesOfIt) {
+  const Track track = addSoundTrack(movie, 48000, 1, 48000, [](std::uint32_t, std::uint32_t) { return 0.5; });
+  EXPECT_EQ(SetTrackAudioVolumeMeteringEnabled(track, true), noErr);
+  StartMovie(movie);
+  play(0.1);
+  constexpr AudioChannelLayout mono{audioLayoutMono, 0, 0}, stereo{audioLayoutStereo, 0, 0};
+  AudioInsert insert{nullptr, sizeof mono, &mono, sizeof stereo, &stereo, nullptr, nullptr, nullptr};
+  insert.process = [](Word, std::uint32_t*, const AudioTimeStamp*, std::uint32_t frames, AudioBufferList*,
+                      AudioBufferList* output) {
+    for (std::uint32_t i = 0; i < output->count; ++i)
+      std::fill_n(static_cast<float*>(output->buffers[i].data), frames, 0.25f);
+    return std::int32_t{0};
+  };
+  insert.reset = [](Word, double, std::uint32_t, double*, double*) { return std::int32_t{0}; };
+  EXPECT_EQ(KMSetTrackProperty(track, 'audi', 'regt', sizeof insert, &insert), noErr);
+  play(0.1);
+  struct {
+    std::uint32_t count = 2;
+    float levels[2] = {};
+  } peaks;
+  EXPECT_EQ(GetTrackAudioVolumeLevels(track, nullptr, reinterpret_cast<AudioVolumeLevels*>(&peaks)), noErr);
+  EXPECT_NEAR(peaks.levels[1], 20 * std::log10(0.25), 0.1);
+}
+
 TEST_F(SoundRoad, HasTheBassAndTrebleOfItsMovie) {
   constexpr double low = 50, high = 16000;
   addSoundTrack(movie, 48000, 1, 4 * 48000, [](std::uint32_t frame, std::uint32_t channel) {
