@@ -102,14 +102,17 @@ void Samples::count(const KMSampleTableEntry& entry) {
       limitedSum(entry.firstDecodeTime, limitedProduct(entry.numberOfSamples, entry.decodeDuration));
   // Samples that are shown in another order than they are decoded in have each other's durations. From a sync
   // sample on, all of them together are shown for as long as they take to decode.
-  if (isFirst || ::isSync(entry)) {
-    totals_.groupShift = limitedDifference(lastAppears, limitedSum(entry.firstDecodeTime, toLast));
-    totals_.groupStart = lastAppears;
-  } else if (firstAppears < totals_.groupStart) {
-    totals_.groupShift -= limitedDifference(totals_.groupStart, firstAppears);
-    totals_.groupStart = firstAppears;
+  if (::isSync(entry)) {
+    totals_.groupDecodeStart = limitedSum(entry.firstDecodeTime, toLast);
+    totals_.groupDisplayStart = lastAppears;
+  } else if (isFirst) {
+    totals_.groupDecodeStart = entry.firstDecodeTime;
+    totals_.groupDisplayStart = firstAppears;
+  } else {
+    totals_.groupDisplayStart = std::min(totals_.groupDisplayStart, firstAppears);
   }
-  const std::int64_t end = limitedSum(totals_.decodeDuration, totals_.groupShift);
+  const std::int64_t end = limitedSum(totals_.groupDisplayStart,
+                                      limitedDifference(totals_.decodeDuration, totals_.groupDecodeStart));
   if (end > totals_.maxDisplayTime) totals_.displayEnd = end;
 }
 

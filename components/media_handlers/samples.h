@@ -134,8 +134,7 @@ class Samples {
     std::int64_t decodeDuration;
     std::int64_t minDisplayTime, maxDisplayTime, displayEnd;  // the second: when the last sample appears
     std::int64_t minDisplayOffset, maxDisplayOffset;
-    std::int64_t groupStart, groupShift;  // of the samples since the last sync sample: the earliest display
-                                          // time, and how far that lies behind the first decode time
+    std::int64_t groupDecodeStart, groupDisplayStart;  // of the samples since the last sync sample
     bool displayOffsets;
   };
   std::optional<AudioStreamBasicDescription> soundFormat(std::int32_t description) const;
