@@ -6,8 +6,6 @@
 #include "foundation/library_dialog.h"
 #include "host/aliases.h"
 #include "host/mirel/owned.h"
-#include "host/pascal_text.h"
-#include "host/text.h"
 #include "movie/valid.h"
 
 namespace {

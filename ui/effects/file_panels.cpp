@@ -2,8 +2,6 @@
 #include <algorithm>
 
 #include "host/file_panels.h"
-#include "host/mirel/string.h"
-#include "host/text.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
