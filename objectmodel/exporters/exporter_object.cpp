@@ -158,9 +158,12 @@ OSErr KMOExporterObject::SetDataSource(KMObjectToken token) {
 // Clients give the length as the "end time".
 TimeValue KMOExporterObject::duration() const {
   const TimeValue all = source_.movie ? GetMovieDuration_priv(source_.movie) : 0;
-  const TimeValue left = std::max(all - start_, 0);
+  const TimeValue left = std::max(all - std::max(start_, 0), 0);
   return length_ != -1 ? std::min(length_, left) : left;
 }
+
+// An empty part would leave an empty file where a good one was.
+OSErr KMOExporterObject::checkPart() const { return start_ >= 0 && duration() > 0 ? noErr : noSampleAtTime; }
 
 // ---- Settings
 
@@ -255,6 +258,7 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
 }
 
 OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
+  if (const OSErr error = checkPart(); error != noErr) return error;
   const auto exporter = instance_;
   MovieExport request{source_.movie,          source_.track,           *exporter, dataRef, type, 0, 0,
                       conversionReplacesFile, MovieExportProgressProc, this};
@@ -289,6 +293,7 @@ OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
 }
 
 OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
+  if (const OSErr error = checkPart(); error != noErr) return error;
   const auto held = instance_;
   const ComponentInstance exporter = held ? ComponentInstance{*held} : nullptr;
   OwnMovie copy;

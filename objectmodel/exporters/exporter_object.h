@@ -41,6 +41,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   void checkSource();
   OSErr SetDataSource(KMObjectToken token);
   TimeValue duration() const;
+  OSErr checkPart() const;
   OSErr GetSettings(Owned<MRDictionaryRef>* settings);
   OSErr SetSettings(MRDictionaryRef settings);
   OSErr ShowSettingsDialog();

@@ -148,6 +148,17 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   EXPECT_EQ(told.log, "movie 100+5900 ");
   takeLog();
 
+  // Nothing, which must not take the place of the file.
+  told.log.clear();
+  for (const auto& [start, length] : {std::pair{6000, -1}, {7000, 600}, {100, 0}, {-5, 300}}) {
+    set('strt', 'long', start);
+    set('endt', 'long', length);
+    EXPECT_EQ(run(), noSampleAtTime) << start << "+" << length;
+  }
+  EXPECT_EQ(told.log, "");
+  set('strt', 'long', 0);
+  set('endt', 'long', -1);
+
   // Whoever hears of the progress can stop it.
   WatchingHandler stopper("stop", exporter, handlesCapture, 'prgs');
   stopper.result = userCanceledErr;
