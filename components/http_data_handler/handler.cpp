@@ -60,8 +60,6 @@ Route routeTo(const std::string& url) {
 }
 
 struct RemoteData {
-  static constexpr std::int64_t beginning = 0x10000;
-
   // Reading begins the download by itself.
   OSErr begin() {
     if (url.empty()) return invalidDataRef;
@@ -100,33 +98,14 @@ struct RemoteData {
     download = Download::join(source);
     return download ? OSErr{noErr} : OSErr{fnfErr};
   }
-  // The server's name for this data. Without one the beginning tells it from other data; empty before that has
-  // come.
-  std::string version() const {
-    const Download::Progress now = download ? download->progress() : Download::Progress{};
-    const std::int64_t size = std::min(now.received, beginning);
-    if (!now.version.empty() || (size < beginning && !now.hasEnded)) return now.version;
-    std::string bytes(static_cast<std::size_t>(size), 0);
-    if (size == 0 || download->read(0, bytes.data(), size) != noErr) return {};
-    std::uint64_t sum = 0;
-    for (const char each : bytes) sum = (sum ^ static_cast<std::uint8_t>(each)) * 0x100000001B3;
-    return std::to_string(sum);
-  }
-  void waitForVersion() {
-    download->waitFor(Download::answer);
-    if (!download->progress().version.empty()) return;
-    std::string bytes(beginning, 0);
-    if (download->read(0, bytes.data(), beginning) == eofErr)
-      download->read(0, bytes.data(), download->progress().size);
-  }
   // What somebody in another program has copied from, if the address still has it.
-  OSErr readVersion(const std::string& wanted) {
-    download = Download::join(url, wanted);
+  OSErr readVersion(const std::string& version) {
+    download = Download::join(url, version);
     if (download) return noErr;
     OSErr error = openAnew(true);
     if (error == noErr) error = begin();
-    if (error == noErr) waitForVersion();
-    const bool isThere = error == noErr && version() == wanted;
+    if (error == noErr) download->waitFor(Download::answer);
+    const bool isThere = error == noErr && download->progress().version == version;
     openAnew(false);
     if (isThere) return noErr;
     download.reset();
@@ -331,7 +310,7 @@ OSErr getSource(RemoteData* data, Size room, void* value, std::uint32_t* used) {
 
 OSErr getBoundRef(RemoteData* data, Size room, void* value, std::uint32_t* used) {
   if (room < static_cast<Size>(sizeof(Handle))) return bufferTooSmall;
-  const std::string version = data->version();
+  const std::string version = data->download ? data->download->progress().version : "";
   if (version.empty()) return noSuchProperty;
   if (used) *used = sizeof(Handle);
   const std::string reference = withVersion(data->url, version);

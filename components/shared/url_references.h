@@ -39,8 +39,8 @@ inline std::string_view withoutSource(std::string_view reference) {
   return reference.substr(0, reference.size() - (sourceMarkedIn(reference) != 0 ? sizeof(SourceMark) : 0));
 }
 
-// Stands behind the text of a reference to one version of what its address has, before what tells that version
-// from others: somebody has copied from it, for whoever reads that in another program.
+// Stands behind the text of a reference to one version of what its address has, before the name that the
+// server gives it: the version that somebody has copied from, for whoever reads that in another program.
 inline constexpr Big<OSType> versionMark = 'vrsn';
 inline std::string withVersion(const std::string& address, const std::string& version) {
   std::string reference = address + '\0';

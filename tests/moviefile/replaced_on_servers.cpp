@@ -174,29 +174,26 @@ TEST_F(ReplacedOnServers, LeaveWhatWasCopiedAsItWas) {
 
 // It has no more of them than the bytes on the clipboard.
 TEST_F(ReplacedOnServers, AreNotTakenForWhatAnotherProgramHasCopied) {
-  for (const std::string mark : {"", "\"1\""}) {
-    SCOPED_TRACE("version " + mark);
-    put("rgb", mark);
-    const Movie movie = openWhole();
-    const Film other("k");
-    PutMovieOnScrap(movie, 0);
-    const OwnedHandle clip(NewHandle(0));
-    EXPECT_EQ(GetScrapFlavorData('moov', clip), noErr);
-    PutMovieOnScrap(other, 0);  // this program forgets the clip
-    DisposeMovie(movie);
-    Movie pasted = nullptr;
-    EXPECT_EQ(NewMovieFromHandle(&pasted, clip, 0, nullptr), noErr);
-    EXPECT_EQ(seen(pasted), "rgb");
-    save(pasted, "saved.mov");
-    EXPECT_EQ(read("saved.mov").find("vrsn"), std::string::npos) << "it refers to whatever is there";
+  put("rgb", "\"1\"");
+  const Movie movie = openWhole();
+  const Film other("k");
+  PutMovieOnScrap(movie, 0);
+  const OwnedHandle clip(NewHandle(0));
+  EXPECT_EQ(GetScrapFlavorData('moov', clip), noErr);
+  PutMovieOnScrap(other, 0);  // this program forgets the clip
+  DisposeMovie(movie);
+  Movie pasted = nullptr;
+  EXPECT_EQ(NewMovieFromHandle(&pasted, clip, 0, nullptr), noErr);
+  EXPECT_EQ(seen(pasted), "rgb");
+  save(pasted, "saved.mov");
+  EXPECT_EQ(read("saved.mov").find("vrsn"), std::string::npos) << "it refers to whatever is there";
 
-    put("kkbbgg", mark.empty() ? "" : "\"2\"");
-    EXPECT_TRUE(comesTrue([&] {  // when the old film has gone from this program
-      const OSErr error = NewMovieFromHandle(&pasted, clip, 0, nullptr);
-      if (error == noErr) DisposeMovie(pasted);
-      return error == unresolvedDataRef;
-    }));
-  }
+  put("kkbbgg", "\"2\"");
+  EXPECT_TRUE(comesTrue([&] {  // when the old film has gone from this program
+    const OSErr error = NewMovieFromHandle(&pasted, clip, 0, nullptr);
+    if (error == noErr) DisposeMovie(pasted);
+    return error == unresolvedDataRef;
+  }));
 }
 
 TEST_F(ReplacedOnServers, AreFoundByWhatWasMadeOfThemLater) {
