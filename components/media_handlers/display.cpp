@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/fixed.h"
 #include "host/grevel/transfer.h"
 #include "imagesession/pixels/formats.h"
 #include "kinemo/calls/media_handler.h"
@@ -124,7 +125,7 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
   const Rect picture = sample.bounds();
   Fixed width = 0, height = 0;
   GetTrackDimensions(display.track, &width, &height);
-  const Rect track{0, 0, static_cast<std::int16_t>(height >> 16), static_cast<std::int16_t>(width >> 16)};
+  const Rect track{0, 0, FixRound(height), FixRound(width)};
   RectMatrix(&place.matrix, &picture, &track);
   ConcatMatrix(&display.matrix, &place.matrix);
   place.matte = display.matte.ofTrack(track.right, track.bottom);

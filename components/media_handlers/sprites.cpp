@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/fixed.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/media_kinds.h"
 #include "kinemo/matrices.h"
@@ -15,7 +16,7 @@ namespace {
 OSErr loadScene(MediaHandler* handler, const ShownSample& shown) {
   Fixed width = 0, height = 0;
   GetTrackDimensions(handler->display.track, &width, &height);
-  const auto columns = static_cast<std::int16_t>(width >> 16), rows = static_cast<std::int16_t>(height >> 16);
+  const std::int16_t columns = FixRound(width), rows = FixRound(height);
   SpriteScene& scene = handler->scene;
   if (!scene.shows(shown.number, columns, rows)) {
     OwnedHandle description, data;

@@ -4,6 +4,7 @@
 
 #include "adding_texts.h"
 #include "handler.h"
+#include "host/fixed.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
@@ -212,7 +213,7 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   if (error != noErr) return error;
   Fixed width = 0, height = 0;
   GetTrackDimensions(handler->display.track, &width, &height);
-  error = picture->create(static_cast<std::int16_t>(width >> 16), static_cast<std::int16_t>(height >> 16));
+  error = picture->create(FixRound(width), FixRound(height));
   if (error != noErr) return error;
   const SavedWorld saved;
   SetGWorld(picture->world(), nullptr);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/buffer_attachments.h"
+#include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
@@ -21,8 +22,7 @@ std::int16_t shortOf(std::int32_t size) { return static_cast<std::int16_t>(std::
 
 // From the pixels of an image to the movie's display.
 MatrixRecord placeOf(const PortLayout& port, const Rect& pixels) {
-  const Rect track{0, 0, static_cast<std::int16_t>(port.height >> 16),
-                   static_cast<std::int16_t>(port.width >> 16)};
+  const Rect track{0, 0, FixRound(port.height), FixRound(port.width)};
   MatrixRecord matrix;
   RectMatrix(&matrix, &pixels, &track);
   ConcatMatrix(&port.matrix, &matrix);

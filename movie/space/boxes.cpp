@@ -32,8 +32,7 @@ Rect boxOfAllPictures(Movie movie) {
   Rect all{};
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const TrackType& track = **(*movie)->tracks[i];
-    Rect own{0, 0, static_cast<std::int16_t>(track.height >> 16),
-             static_cast<std::int16_t>(track.width >> 16)};
+    Rect own{0, 0, FixRound(track.height), FixRound(track.width)};
     TransformRect(&track.matrix, &own, nullptr);
     if (EmptyRect(&own)) continue;
     EmptyRect(&all) ? void(all = own) : UnionRect(&all, &own, &all);

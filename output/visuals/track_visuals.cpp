@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/time_bases.h"
@@ -76,7 +77,7 @@ void describe(ComponentInstance compositor, Track track, TrackVisuals* visuals) 
   tellTransfer(compositor, *visuals, handlerOf(track));
   visuals->matte.reset();
   if ((*track)->space.clipRgn || (*track)->space.matte) {
-    visuals->matte = newMask((*track)->width >> 16, (*track)->height >> 16, (*track)->space.clipRgn,
+    visuals->matte = newMask(FixRound((*track)->width), FixRound((*track)->height), (*track)->space.clipRgn,
                              (*track)->space.matte, {});
   }
   setOnPort(compositor, port, 'vmat', visuals->matte.get());

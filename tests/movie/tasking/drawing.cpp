@@ -43,6 +43,14 @@ TEST(Drawing, PutsTracksTogether) {
        "rrggbb..\n"
        "..ggbb..\n"
        "..ggbb..\n"},
+      {"of broken size",
+       [](Movie, const auto& back, const auto&) { SetTrackDimensions(back, 0x38000, 0x38000); },
+       "rrrr....\n"
+       "rrrr....\n"
+       "rrggbb..\n"
+       "rrggbb..\n"
+       "..ggbb..\n"
+       "..ggbb..\n"},
       {"transparent", [](Movie, const auto&, const auto& front) { setMode(front, transparentMode, green); },
        "rrrr....\n"
        "rrrr....\n"
