@@ -137,6 +137,8 @@ class Opening {
       const Outcome outcome = (this->*step)();
       if (outcome.kind != Outcome::next) return outcome;
     }
+    // What broke off may have been one.
+    if (unread_ == noErr) unread_ = askWhetherIncomplete(handler_, &isIncomplete_);
     return failure(unread_ != noErr ? unread_ : OSErr{noMovieFound});
   }
 

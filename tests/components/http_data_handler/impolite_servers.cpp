@@ -281,6 +281,13 @@ TEST_F(ImpoliteServers, SayWhyThereIsNoFilm) {
       }
     }
   }
+  for (const char* path : {"/broken/film.mp4", "/broken/film"}) {
+    const std::string start =
+        bigEndian(20) + "ftypisom" + bigEndian(0) + "isom" + bigEndian(100'000) + "mdat";
+    server.answer(path,
+                  {start + std::string(100'000, 0), "video/mp4", 200, "", {sendBytes(500), cutConnection()}});
+    EXPECT_EQ(withClock([&] { return open(server.url(path), 0); }), ioErr) << path;
+  }
 }
 
 TEST_F(ImpoliteServers, WithoutEndLeaveRoomOnTheDisk) {
