@@ -76,8 +76,11 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
   if (first.mediaRate != second.mediaRate) return false;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
-  const TimeValue64 end = TimeValue64{first.trackDuration} + second.trackDuration;
-  return second.mediaTime == next.mediaTime && (next.end == first.trackDuration || end <= next.end);
+  if (second.mediaTime != next.mediaTime) return false;
+  if (next.end == first.trackDuration) return true;
+  // Both play parts of one unit, also by the way in which a track finds that.
+  return TimeValue64{first.trackDuration} + second.trackDuration <= next.end &&
+         second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
 }
 
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {

@@ -128,6 +128,18 @@ TEST_F(TrackSegments, KeepTheirTimeBehindManyCuts) {
   }
 }
 
+// Slow pictures are not found to a hair. The first edit would show the one before.
+TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {
+  constexpr Fixed slow = 0xC000;
+  Track track = movie.addMedia(25);
+  (*(*track)->media)->displayEndTime = 100;
+  setEdits(track, {{70, 0, slow}, {10, 2, slow}, {50, 40, normal}});
+  EXPECT_EQ(DeleteTrackSegment(track, 104, 26), noErr);
+  EXPECT_EQ(editsOf(track), "70@0*0.75 10@2*0.75 24@40");
+  EXPECT_EQ(DeleteTrackSegment(track, 80, 24), noErr);
+  EXPECT_EQ(TrackTimeToMediaTime(70, track), 2);
+}
+
 TEST_F(TrackSegments, StayAsTheyWereWithoutMemory) {
   OSErr (*const changes[])(Track) = {
       [](Track t) { return InsertMediaIntoTrack(t, 40, 500, 20, normal); },
