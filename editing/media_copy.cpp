@@ -14,6 +14,7 @@
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
+#include "movie/valid.h"
 
 namespace {
 
@@ -215,6 +216,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
     }
     if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, (*to_)->mediaType == 'soun');
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
+    if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;
     first += count;
   }

@@ -110,13 +110,13 @@ OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {
   if (scale < 1) return recorded(paramErr);
   const TimeScale old = std::exchange((*media)->timeScale, scale);
   if (scale == old) return noErr;
+  const Track track = (*media)->track;  // a client who hears of the change may dispose of the media
   OSErr error = noErr;
   if ((*media)->handler) {
     const ComponentResult result = MediaMediaTimeScaleChanged((*media)->handler, scale);
     if (!notImplemented(result)) error = static_cast<OSErr>(result);
   }
   BumpMediaSeed_priv(media);
-  const Track track = (*media)->track;
   convertRates({trackEdits(track), static_cast<std::size_t>((*track)->edits.count)}, old, scale);
   consolidateEdits_priv(track);
   const OSErr editError = editedTrackSegment_priv(track, 0, (*track)->duration);

@@ -251,6 +251,7 @@ OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Trac
   if (!isValid((*from)->media)) return invalidMedia;
   return addTrack(from, to, newTrack, [&](Track track) {
     const Media source = (*from)->media;
+    if (!source) return OSErr{invalidMedia};  // a client who heard of the new track has disposed of it
     OSErr error = makeClone(source, track, {source, nullptr, 0});
     if (error == noErr) error = AddTrackReference_priv(track, from, 'csrc', nullptr);
     if (error == noErr && !(flags & withoutEdits)) error = copyEdits(from, track);

@@ -8,25 +8,33 @@
 #include "movie/in_use.h"
 #include "movie/records.h"
 
-inline void keepInUse(Movie movie, std::optional<MovieInUse>* inUse) {
-  if (isMovie(movie)) inUse->emplace(movie);
-}
-inline void keepInUse(Track track, std::optional<MovieInUse>* inUse) {
-  if (isTrack(track) && isMovie((*track)->movie)) inUse->emplace(track);
-}
-inline void keepInUse(Media media, std::optional<MovieInUse>* inUse) {
-  if (isMedia(media)) keepInUse((*media)->track, inUse);
-}
+// One argument of a call.
+class KeptInUse {
+ public:
+  explicit KeptInUse(Movie movie) {
+    if (isMovie(movie)) inUse_.emplace(movie);
+  }
+  explicit KeptInUse(Track track) { keep(track); }
+  explicit KeptInUse(Media media) {
+    if (isMedia(media)) keep((*media)->track);
+  }
+  template <typename Other>
+  explicit KeptInUse(const Other&) {}
 
-template <typename Result, typename Reference, typename... Parameters, typename... Arguments>
-inline Result enterMovie(Result (*operation)(Reference, Parameters...), Reference reference,
-                         Arguments&&... arguments) {
+ private:
+  void keep(Track track) {
+    if (isTrack(track) && isMovie((*track)->movie)) inUse_.emplace(track);
+  }
+  std::optional<MovieInUse> inUse_;
+};
+
+template <typename Result, typename... Parameters, typename... Arguments>
+inline Result enterMovie(Result (*operation)(Parameters...), Arguments&&... arguments) {
   ZeroOutMoviesError();
   return withoutExceptions(
       [&]() -> Result {
-        std::optional<MovieInUse> inUse;
-        keepInUse(reference, &inUse);
-        return operation(reference, std::forward<Arguments>(arguments)...);
+        const KeptInUse inUse[] = {KeptInUse(arguments)...};
+        return operation(std::forward<Arguments>(arguments)...);
       },
       [] { RSetMoviesError_priv(memFullErr); });
 }

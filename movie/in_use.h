@@ -12,12 +12,12 @@ class MovieInUse {
   explicit MovieInUse(Movie movie);
   // For what changes one track only.
   explicit MovieInUse(Track track);
+  MovieInUse(Movie movie, std::vector<Track> tracks);
   ~MovieInUse();
   MovieInUse(const MovieInUse&) = delete;
   MovieInUse& operator=(const MovieInUse&) = delete;
 
  private:
-  MovieInUse(Movie movie, std::vector<Track> tracks);
   const Movie movie_;
   const std::vector<Track> tracks_;
   const bool isInLibrary_;

@@ -21,7 +21,7 @@
 #include "video_decoder.h"
 
 // The samples of a media and where they lie. A media that is cloned from another has the same.
-struct Store {
+struct Store : std::enable_shared_from_this<Store> {
   std::vector<Media> media;  // all that have it
   Samples samples;
   MediaData data{samples.table(), media};

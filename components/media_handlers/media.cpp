@@ -12,11 +12,19 @@
 #include "kinemo/tracks.h"
 #include "shared/whole_call.h"
 
+// Clients hear that there is something new to show, and may dispose of the media then.
+
+static std::shared_ptr<MediaHandler> heldHandlerBehind(Media media) {
+  MediaHandler* const handler = handlerBehind(media);
+  return handler ? handler->shared_from_this() : nullptr;
+}
+
 void Store::samplesChanged() {
-  for (Media each : media) {
+  const auto held = shared_from_this();
+  for (Media each : std::vector(media)) {
     SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
-    MediaHandler* const handler = handlerBehind(each);
+    const auto handler = heldHandlerBehind(each);
     if (!handler) continue;
     handler->scene.clear();
     handler->display.renderAgain();
@@ -26,8 +34,9 @@ void Store::samplesChanged() {
 }
 
 void Store::framesChanged() {
-  for (Media each : media) {
-    MediaHandler* const handler = handlerBehind(each);
+  const auto held = shared_from_this();
+  for (Media each : std::vector(media)) {
+    const auto handler = heldHandlerBehind(each);
     if (!handler) continue;
     handler->decoder.forget();
     handler->codecAnswers.clear();

@@ -13,5 +13,5 @@ Movie NewMovieFromScrap(std::uint32_t flags) { return enter(NewMovieFromScrap_pr
 Component IsScrapMovie(Track track) { return enter(IsScrapMovie_priv, track); }
 void PasteHandleIntoMovie(Handle data, OSType type, Movie movie, std::uint32_t flags,
                           ComponentInstance importer) {
-  enter(PasteHandleIntoMovie_priv, data, type, movie, flags, importer);
+  enterMovie(PasteHandleIntoMovie_priv, data, type, movie, flags, importer);
 }

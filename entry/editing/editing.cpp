@@ -52,13 +52,13 @@ OSErr DeleteMovieSegment(Movie movie, TimeValue time, TimeValue duration) {
 OSErr ScaleMovieSegment(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
   return enterMovie(ScaleMovieSegment_priv, movie, time, oldDuration, newDuration);
 }
-OSErr AddMovieSelection(Movie to, Movie from) { return enter(AddMovieSelection_priv, to, from); }
+OSErr AddMovieSelection(Movie to, Movie from) { return enterMovie(AddMovieSelection_priv, to, from); }
 
 OSErr AddEmptyTrackToMovie(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack) {
   return enter(AddEmptyTrackToMovie_priv, from, to, dataRef, dataRefType, newTrack);
 }
 OSErr AddClonedTrackToMovie(Track from, Movie to, std::uint32_t flags, Track* newTrack) {
-  return enter(AddClonedTrackToMovie_priv, from, to, flags, newTrack);
+  return enterMovie(AddClonedTrackToMovie_priv, from, to, flags, newTrack);
 }
 OSErr CopyTrackSettings(Track from, Track to) { return enter(CopyTrackSettings_priv, from, to); }
 bool KMCompareTrackMediaCompatibility(Track a, Track b) { return enter(CompareTracks_priv, a, b); }

@@ -125,9 +125,10 @@ void DisposeMovieTrack_priv(Track track) {
   }
   Movie movie = (*track)->movie;
   if (leftToNextTurn(movie, &(*track)->goesWithNextTurn)) return;
+  const MovieInUse inUse(movie, {});  // without the track, which is to go now
   SetTrackEnabled_priv(track, false);
-  // Whoever heard of that may have taken the track away already, or the movie.
-  const std::int32_t index = isMovie(movie) && isTrack(track) ? FindTrackIndex_priv(track) : 0;
+  // Whoever heard of that may have taken the track away already.
+  const std::int32_t index = isTrack(track) ? FindTrackIndex_priv(track) : 0;
   if (index == 0) return;
   boundsChanged(movie);
   invalidateMovieTimeTableValidityInfo(movie);
@@ -138,9 +139,7 @@ void DisposeMovieTrack_priv(Track track) {
   const std::int16_t alternateGroup = (*track)->alternateGroup;
   const bool wasHeard = (*track)->sound.wantsContext;
   InternalDisposeTrack_priv(track);
-  if (!isMovie(movie)) return;
   AdjustMovieDuration_priv(movie);
-  if (!isMovie(movie)) return;
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   ++(*movie)->changeSeed;

@@ -207,6 +207,15 @@ constexpr Edit edits[] = {
     {"dispose of a track", [](Movie, Track track) { DisposeMovieTrack(track); }},
     {"play a part", [](Movie movie, Track) { SetMovieActiveSegment(movie, 100, 100); }},
     {"preview", [](Movie movie, Track) { SetMoviePreviewMode(movie, true); }},
+    {"insert", [](Movie movie, Track) { InsertMovieSegment(movie, movie, 0, 300, 300); }},
+    {"insert from another film",
+     [](Movie, Track track) {
+       Film* const other = new Film;
+       InsertTrackSegment(other->track, track, 0, 300, 300);
+     }},
+    {"clone", [](Movie movie, Track track) { AddClonedTrackToMovie(track, movie, 0, nullptr); }},
+    {"scale of the media", [](Movie, Track track) { SetMediaTimeScale(GetTrackMedia(track), 100); }},
+    {"dispose of the media", [](Movie, Track track) { DisposeTrackMedia(GetTrackMedia(track)); }},
 };
 
 }  // namespace
@@ -217,7 +226,9 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
   enum { fine, notCalled };
   for (const Edit& edit : edits) {
     bool isEverCalled = false;
-    for (const End& each : ends) {
+    for (std::size_t i = 0; i < 2 * std::size(ends); ++i) {
+      const End& each = ends[i / 2];
+      const bool isForTurn = i % 2;  // the procedure that hears that the film wants a turn sooner
       const pid_t child = fork();
       if (child == 0) {
         alarm(patience);
@@ -229,8 +240,13 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
         SetMoviePreviewTime(film->movie, 10, 50);
         SetMovieSelection(film->movie, 300, 300);
         GoToEndOfMovie(film->movie);
-        callAt(callBackAtTimeJump | callBackAtOnce);
-        callAt(callBackAtExtremes | callBackAtOnce, callBackAtStart | callBackAtStop);
+        if (isForTurn) {
+          MoviesTask(nullptr, 0);
+          KMInstallNextTaskNeededSoonerCallback(ending<KMNextTaskNeededSoonerCallbackUPP>, 600, 0, 0);
+        } else {
+          callAt(callBackAtTimeJump | callBackAtOnce);
+          callAt(callBackAtExtremes | callBackAtOnce, callBackAtStart | callBackAtStop);
+        }
         wasCalled = false;
         edit.make(film->movie, film->track);
         MoviesTask(nullptr, 0);
@@ -240,7 +256,8 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
       }
       int status = 0;
       ASSERT_EQ(waitpid(child, &status, 0), child);
-      EXPECT_TRUE(WIFEXITED(status)) << edit.name << " and " << each.name;
+      EXPECT_TRUE(WIFEXITED(status)) << edit.name << " and " << each.name
+                                     << (isForTurn ? ", for a turn" : "");
       isEverCalled |= status == fine;
     }
     EXPECT_TRUE(isEverCalled) << edit.name;
