@@ -1,11 +1,11 @@
 #include "kinemo/media.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/media.h"
 
 Media NewTrackMedia(Track track, OSType type, TimeScale timeScale, Handle dataRef, OSType dataRefType) {
   return enter(NewTrackMedia_priv, track, type, timeScale, dataRef, dataRefType);
 }
-void DisposeTrackMedia(Media media) { return enterMovie(DisposeTrackMedia_priv, media); }
+void DisposeTrackMedia(Media media) { return enter(DisposeTrackMedia_priv, media); }
 Track GetMediaTrack(Media media) { return enter(GetMediaTrack_priv, media); }
 ComponentInstance GetMediaHandler(Media media) { return enter(GetMediaHandler_priv, media); }
 TimeScale GetMediaTimeScale(Media media) { return enter(GetMediaTimeScale_priv, media); }

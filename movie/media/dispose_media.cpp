@@ -76,6 +76,7 @@ void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
   if (leftToNextTurn((*track)->movie, &(*media)->goesWithNextTurn)) return;
+  const MovieInUse inUse((*track)->movie, {});
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
   (*media)->disposing = true;
   trackVisualContextRelease(track);
