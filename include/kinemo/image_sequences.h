@@ -141,15 +141,16 @@ OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::i
 // depth of 0 is that of the source. With a temporal quality frames may build on each other, and every
 // `keyFrameRate`th one stands for itself, with 0 each of them. noCodec: there is no compressor for the type,
 // or none that lets frames build on others; then ask for a temporal quality of 0.
-// With a depth of up to 8 the whole film has the colours of `colors`, or of the first frame: who records what
-// changes its colours gives a table of his own, or a depth of 16 or more.
+// With a depth of up to 8 the whole film has the colours of `colors`, or of the first frame: what changes
+// its colours needs a table that has them all, or a depth of 16 or more.
 OSErr CompressSequenceBegin(ICMSequence* sequence, PixMapHandle source, PixMapHandle previous,
                             const Rect* sourceRect, const Rect* previousRect, std::int16_t depth,
                             OSType codecType, Component codec, std::uint32_t spatialQuality,
                             std::uint32_t temporalQuality, std::int32_t keyFrameRate, CTabHandle colors,
                             std::uint16_t flags, ImageDescriptionHandle description);
-// Compresses one frame, which has the size of the first one, into the caller's buffer. The similarity to the frame before is 0 for a frame that
-// stands for itself, up to 255 for one that is the same; its address may be NULL.
+// Compresses one frame, which has the size of the first one, into the caller's buffer. The similarity to the
+// frame before is 0 for a frame that stands for itself, up to 255 for one that is the same; its address may be
+// NULL.
 OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
                             ICMCompletionProcRecord* completion);
