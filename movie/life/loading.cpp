@@ -9,6 +9,7 @@
 #include "movie/ask_handler.h"
 #include "movie/data_size.h"
 #include "movie/edits.h"
+#include "movie/load_state.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 
@@ -28,6 +29,7 @@ void forEachEnabledTrack(Movie movie, Action action) {
 
 OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags) {
   if (!isValid(movie)) return invalidMovie;
+  if (const OSErr error = finishImport(movie, TimeValue64{time} + duration)) return recorded(error);
   const ProgressRun progress(movie, progressLoadMovie, [&](std::int64_t* size) {
     GetMovieDataSize64_priv(movie, time, duration, size);
   });
@@ -87,6 +89,7 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
 
 OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags) {
   if (!isValid(track)) return invalidTrack;
+  if (const OSErr error = finishImport((*track)->movie, TimeValue64{time} + duration)) return recorded(error);
   if (flags & loadPartOnly) {
     return recorded(PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass));
   }

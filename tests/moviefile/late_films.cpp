@@ -429,8 +429,10 @@ TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
       return ConvertMovieToDataRef(movie, nullptr, refOf("saved.wav"), 'alis', 'WAVE', 0,
                                    conversionReplacesFile, nullptr);
     };
+    const auto load = [&] { return LoadMovieIntoRam(movie, 0, GetMovieDuration(movie), 0); };
     EXPECT_EQ(copy(first / 2), noErr) << what;
     EXPECT_EQ(copy(first), dataStillArriving) << what;
+    EXPECT_EQ(load(), dataStillArriving) << what;
     EXPECT_EQ(flatten(), dataStillArriving) << what;
     EXPECT_EQ(put(), dataStillArriving) << what;
     EXPECT_EQ(convert(), dataStillArriving) << what;
@@ -440,6 +442,7 @@ TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
     EXPECT_EQ(error, noErr) << what;
     EXPECT_EQ(GetMovieLoadState(movie), loadStateComplete) << what;
     EXPECT_EQ(copy(secondsOf(movie)), noErr) << what;
+    EXPECT_EQ(load(), noErr) << what;
     EXPECT_EQ(put(), noErr) << what;
     EXPECT_EQ(convert(), noErr) << what;
     EXPECT_GT(read("saved.wav").size(), 32000u) << what;
