@@ -207,6 +207,7 @@ void keepCreationFlags(Movie movie, std::uint32_t flags) {
   (*movie)->alternates.autoOff = flags & newMovieDontAutoAlternates;
   (*movie)->references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
   (*movie)->clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
+  (*movie)->importing.suppressInteraction |= (flags & newMovieWithoutUser) != 0;
 }
 
 Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags, TimeScale timeScale,

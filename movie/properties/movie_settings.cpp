@@ -64,6 +64,7 @@ OSErr copySettings(Movie from, Movie to) {
   if (from == to) return noErr;
   copyPlainSettings(from, to);
   (*to)->matrix = ownMatrixOf(from);
+  (*to)->importing.suppressInteraction |= (*from)->importing.suppressInteraction;
   for (const auto copy :
        {copyClip, copyUserData, +[](Movie source, Movie owner) { return copyMetaDataTo(owner, source); },
         copyProperties, copyProfile, copyColorTable}) {

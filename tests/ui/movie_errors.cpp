@@ -122,10 +122,17 @@ TEST_F(MovieErrors, AreNotShownForMoviesThatWereOpenedWithoutTheUser) {
   const auto use = [&](MovieFlags flags) {
     Movie opened = nullptr;
     EXPECT_EQ(NewMovieFromHandle(&opened, stored, newMovieActive | flags, nullptr), noErr);
-    PrerollMovie(opened, 0, fixedOne);
-    MoviesTask(opened, 0);
-    if (const PicHandle picture = GetMoviePict(opened, 0)) KillPicture(picture);
-    DisposeMovie(opened);
+    const TimeValue duration = GetMovieDuration(opened);
+    SetMovieSelection(opened, 0, duration);
+    const Movie copy = CopyMovieSelection(opened), other = NewMovie(newMovieActive | flags);
+    EXPECT_EQ(InsertMovieSegment(opened, other, 0, duration, 0), noErr);
+    for (const Movie each : {opened, copy, other}) {
+      SetMovieActive(each, true);
+      PrerollMovie(each, 0, fixedOne);
+      MoviesTask(each, 0);
+      if (const PicHandle picture = GetMoviePict(each, 0)) KillPicture(picture);
+      DisposeMovie(each);
+    }
     std::uint32_t isPending = 0;
     KMGetMissingSoftwareNotificationInfo(nullptr, &isPending, nullptr, nullptr);
     return isPending != 0;
