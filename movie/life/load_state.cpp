@@ -92,7 +92,6 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
   if (problem) *problem = nullptr;
   if (!isValid(movie)) return noErr;
   if ((*movie)->loading.status != noErr) return (*movie)->loading.status;
-  if ((*movie)->importing.error != noErr) return (*movie)->importing.error;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
     // A track without its data was disabled when the movie was opened, and is what the user misses.
@@ -103,6 +102,7 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
     if (problem) *problem = track;
     return status;
   }
+  if ((*movie)->importing.error != noErr) return (*movie)->importing.error;
   const MovieCoverage& coverage = (*movie)->coverage;
   const bool lacksBuffer =
       coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferChangePending;

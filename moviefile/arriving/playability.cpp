@@ -117,9 +117,8 @@ std::int32_t PlayabilityMonitor::ask() {
   evaluate();
   wasAsked_ = true;
   if (state_ != arrivesAtOnce) return levelOf(state_);
-  // Data that comes in its order, which is not looked at here.
-  const std::int32_t loaded = GetMovieLoadState_priv(movie_);
-  return loaded < 0 ? levelOf(state_) : loaded;
+  // Data that comes in its order is not looked at here. What will never come is not complete.
+  return std::max<std::int32_t>(GetMovieLoadState_priv(movie_), loadStateLoading);
 }
 
 std::int32_t PlayabilityMonitor::percentToward(std::int32_t level) {

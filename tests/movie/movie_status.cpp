@@ -144,6 +144,9 @@ TEST_F(MovieStatus, IsTheFirstProblem) {
 
   (*movie.movie)->coverage.bufferWanted = true;
   EXPECT_EQ(GetMovieStatus(movie, &problem), memFullErr);
+  (*movie.movie)->importing.error = fnfErr;
+  EXPECT_EQ(GetMovieStatus(movie, &problem), fnfErr);
+  EXPECT_EQ(problem, nullptr);
   mediaStatus = -36;
   EXPECT_EQ(GetMovieStatus(movie, &problem), ioErr);
   EXPECT_EQ(problem, track);
