@@ -13,6 +13,7 @@
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "kinemo/matrices.h"
+#include "kinemo/opening.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/work_context.h"
 #include "movie/activation.h"
