@@ -257,7 +257,7 @@ inline void save(Movie movie, const std::string& path) {
   const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
   const File file(path);
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
-                                             'KMPL', 0, createMovieFileDeleteCurFile));
+                                             'KNPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
   const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
@@ -454,7 +454,7 @@ class NewFilm {
   NewFilm(const std::string& path, int width, int height) : path_(path), place_(path), movie_(nullptr) {
     const File file(place_.path());
     Movie movie = nullptr;
-    check(CreateMovieStorage(file.dataRef, file.type, 'KMPL', 0,
+    check(CreateMovieStorage(file.dataRef, file.type, 'KNPL', 0,
                              createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage_,
                              &movie),
           path);

@@ -1,5 +1,5 @@
 # The types and creators that files with an extension have, as a table that ends with 0.
-creator = b"KMPL"
+creator = b"KNPL"
 known = {
     b"MOV ": b"MooV", b"KM  ": b"MooV", b"MP4 ": b"mpg4", b"AVI ": b"VfW ", b"WAV ": b"WAVE",
     b"AIFF": b"AIFF", b"AIF ": b"AIFF", b"MID ": b"Midi", b"JPG ": b"JPEG", b"JPEG": b"JPEG",

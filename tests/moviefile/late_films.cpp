@@ -64,7 +64,7 @@ bool has(Movie movie, OSType characteristic) {
 std::string copied(Movie movie) {
   const FSSpec file = specOf("saved.mov");
   const Movie saved =
-      FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KMPL', 0, createMovieFileDeleteCurFile);
+      FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KNPL', 0, createMovieFileDeleteCurFile);
   EXPECT_EQ(GetMoviesError(), noErr);
   if (saved) DisposeMovie(saved);
   const std::string copy = read("saved.mov");
@@ -416,7 +416,7 @@ TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
     const auto flatten = [&] {
       const FSSpec file = specOf("saved.mov");
       const Movie saved =
-          FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KMPL', 0, createMovieFileDeleteCurFile);
+          FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'KNPL', 0, createMovieFileDeleteCurFile);
       const OSErr error = GetMoviesError();
       if (saved) {
         EXPECT_NEAR(secondsOf(saved), 2, 0.01) << what;
