@@ -94,7 +94,8 @@ std::string drawn(Movie movie) {
   NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
   const PixMapHandle pixels = GetPortPixMap(world);
   LockPixels(pixels);
-  std::memset(GetPixBaseAddr(pixels), 0, static_cast<std::size_t>(side * KMGetPixMapHandleRowBytes(pixels)));
+  std::memset(GetPixBaseAddr(pixels), 0,
+              std::size_t{side} * static_cast<std::size_t>(KMGetPixMapHandleRowBytes(pixels)));
   SetMovieGWorld(movie, world, nullptr);
   SetMovieActive(movie, true);
   std::string all;
