@@ -41,7 +41,8 @@ double difference(const Pixels& a, const Pixels& b) {
   constexpr std::size_t step = 61;  // every so many bytes are enough
   for (std::size_t i = 1; i < a.size(); i += step)
     sum += i % 4 ? std::abs(static_cast<std::uint8_t>(a[i]) - static_cast<std::uint8_t>(b[i])) : 0;
-  return sum / static_cast<double>(a.size() / step);
+  const std::size_t count = a.size() / step;
+  return sum / static_cast<double>(count);
 }
 
 class Screen {
@@ -67,7 +68,7 @@ class Screen {
     Pixels pixels;
     for (int y = 0; y < height_; ++y) {
       pixels.append(GetPixBaseAddr(map) + std::ptrdiff_t{y} * KMGetPixMapHandleRowBytes(map),
-                    static_cast<std::size_t>(4 * width_));
+                    4 * static_cast<std::size_t>(width_));
     }
     return pixels;
   }

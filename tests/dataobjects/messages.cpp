@@ -78,14 +78,14 @@ TEST_F(Messages, ParametersAreReadInAnyType) {
 }
 
 TEST_F(Messages, ParametersKeepTheirPlaces) {
-  for (OSType name : {'a', 'b', 'c'}) setNumber(name, 1);
+  for (OSType name : std::initializer_list<OSType>{'a', 'b', 'c'}) setNumber(name, 1);
   const std::string longer(100, 'x');
   EXPECT_EQ(set('a', 'cbuf', 50, longer.data()), 0);
   EXPECT_EQ(DeleteIndexedComponentMessageParameter(message, 0, 0), 0);
   EXPECT_EQ(names(), "bc");
   setNumber('d', 4);
   EXPECT_EQ(names(), "dbc");
-  for (OSType name : {'e', 'f', 'g', 'h'}) setNumber(name, 1);
+  for (OSType name : std::initializer_list<OSType>{'e', 'f', 'g', 'h'}) setNumber(name, 1);
   EXPECT_EQ(names(), "dbcefgh");
   EXPECT_EQ(setNumber('p', 1, protectedParameter), 0);
   EXPECT_EQ(DeleteNamedComponentMessageParameter(message, 0, 'p'), propertyIsReadOnly);

@@ -56,7 +56,7 @@ TEST(PictureOpcodes, DrawAgainWhatWasDrawn) {
     std::optional<Image> image;
     if (type) image.emplace(original, type);
     for (const MatrixRecord& matrix : matrices) {
-      const auto draw = [&] {
+      const auto draw = [&, hasMask = hasMask, hasMatte = hasMatte] {
         StdPix(image ? &image->record : *original.pixels(), &bounds, &matrix, copyMode,
                hasMask ? mask.get() : nullptr, hasMatte ? *matte.pixels() : nullptr,
                hasMatte ? &bounds : nullptr, 0);

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "host/clock.h"
 #include "host/mirel/owned.h"
 #include "host/testing/clock.h"
@@ -68,7 +70,7 @@ class PlayThrough : public testing::Test {
     return labels;
   }
   void play(double seconds) {
-    for (int turns = static_cast<int>(seconds * 20 + 0.5); turns > 0; --turns) {
+    for (auto turns = std::lround(seconds * 20); turns > 0; --turns) {
       clock.advance(0.05);
       WaitForSound(device);
       MoviesTask(movie, 0);

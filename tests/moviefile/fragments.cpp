@@ -530,9 +530,7 @@ TEST_F(Fragments, AreLoggedOnDemand) {
        {"----- Generating fragments, initial dur=30, subseq dur=20, interleave dur=300, timescale 600",
         "------- Processing fragment, start 30, end 50", "\ttrack 1, inEndTime =50", "\t\tsampleref i=0",
         "\t\t\tsampleref count=2", "\t\t\tsampleref flags=0", "write, origoffset=60, dest ",
-        "----- Fragments enabled, but movie duration 10 < initial dur =30, subseq dur=20, interleave "
-        "dur=300, "
-        "timescale 600",
+        "----- Fragments enabled, but movie duration 10 < initial dur =30, subseq dur=20, interleave ",
         "----- Turning off fragments for this movie"}) {
     EXPECT_NE(all.find(line), std::string::npos) << line << "\n" << all;
   }

@@ -93,7 +93,7 @@ TEST_F(DialogControls, HaveWideValuesWhereTheirOwnAreAllZero) {
   EXPECT_EQ(GetExtendedControlValue(control), 500000);
   EXPECT_EQ(GetControlValue(control), 0);
   const SliderCall call(control);
-  EXPECT_NEAR(call.placeOf(500000), (call.track.left + call.track.right) / 2, 2);
+  EXPECT_NEAR(call.placeOf(500000), (call.track.left + call.track.right) / 2.0, 2);
 }
 
 TEST_F(DialogControls, SlidersFollowTheMouseAndTellAboutIt) {

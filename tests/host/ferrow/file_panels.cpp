@@ -114,7 +114,9 @@ TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
 
 // Its owner disposes of it while it tells him something.
 TEST(FilePanels, MayGoWhileTheyRun) {
-  for (static NavMessage last : {navCustomizeEvent, navStartEvent, navUserActionEvent, navTerminateEvent}) {
+  static NavMessage last;
+  for (const NavMessage each : {navCustomizeEvent, navStartEvent, navUserActionEvent, navTerminateEvent}) {
+    last = each;
     InputScript user;
     user.type(keyEscape, '\x1B');
     const NavEventProcedure hear = [](NavMessage message, NavParameters* parameters, Word) {

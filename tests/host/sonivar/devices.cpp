@@ -53,7 +53,10 @@ TEST(SoundDevices, TakeEachSampleWhenItsTimeHasCome) {
   EXPECT_EQ(wave.sampleRate, 8000u);
   EXPECT_EQ(wave.channels, 2u);
   ASSERT_EQ(wave.samples.size(), 2 * 800u);
-  for (std::uint32_t i = 0; i < 1600; ++i) ASSERT_EQ(wave.samples[i], static_cast<float>(i / 2 / 1000.0));
+  for (std::uint32_t i = 0; i < 1600; ++i) {
+    const std::uint32_t frame = i / 2;
+    ASSERT_EQ(wave.samples[i], static_cast<float>(frame / 1000.0));
+  }
   RemoveSimulatedDevice(device);
 }
 

@@ -33,8 +33,8 @@ Ink inkOn(CGrafPtr port, int width, int height) {
   Ink ink;
   const std::string all = screen(port, width, height);
   for (int v = 0; v < height; ++v) {
-    const std::string row =
-        all.substr(static_cast<std::size_t>(v * (width + 1)), static_cast<std::size_t>(width));
+    const int start = v * (width + 1);
+    const std::string row = all.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(width));
     if (row.find('k') != std::string::npos) {
       ink.left = std::min(ink.left, static_cast<int>(row.find('k')));
       ink.right = std::max(ink.right, static_cast<int>(row.rfind('k')));
