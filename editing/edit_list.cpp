@@ -78,7 +78,7 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   if (next.end == first.trackDuration) return true;
-  // Both play parts of one unit, also by the way in which a track finds that.
+  // Both play parts of one unit, and the joined edit still finds that one where the second began.
   return TimeValue64{first.trackDuration} + second.trackDuration <= next.end &&
          second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
 }

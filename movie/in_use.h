@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "kinemo/callbacks.h"
 #include "kinemo/types.h"
 
 // A client may dispose of the movie or of its tracks meanwhile, or leave the library, as programs do when the
@@ -29,3 +30,5 @@ class MovieInUse {
 bool leftToNextTurn(Movie movie, bool* goesWithNextTurn);
 // A movie that comes to another thread has that turn there.
 void bringNextTurn(Movie movie);
+// The task of that turn, which each thread has.
+void disposeOfMarked(KMSyncTask task);

@@ -58,7 +58,6 @@ struct MovieType {
   bool disposing;
   bool isDisposedLater;   // when the last user is done, see movie/in_use.h
   bool goesWithNextTurn;  // see movie/in_use.h
-  bool wantsNextTurn;     // it goes then, or something of it
   std::int32_t users;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
   Fixed rate;             // the rate of the time base, as the rate callback last saw it

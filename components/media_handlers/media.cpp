@@ -13,7 +13,6 @@
 #include "shared/whole_call.h"
 
 // Clients hear that there is something new to show, and may dispose of the media then.
-
 static std::shared_ptr<MediaHandler> heldHandlerBehind(Media media) {
   MediaHandler* const handler = handlerBehind(media);
   return handler ? handler->shared_from_this() : nullptr;

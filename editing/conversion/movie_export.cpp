@@ -67,9 +67,10 @@ class Run {
       copy.take(source);
       if (error != noErr) return error;
     }
-    const bool goesIntoResource = request_.exporter == exportAsReferenceMovie && hasResources_;
-    if (!goesIntoResource && output_.isTaken()) return dupFNErr;  // a movie behind another one is never seen
-    return request_.exporter == exportAsReferenceMovie ? addMovie(source) : flatten(source);
+    const bool isReference = request_.exporter == exportAsReferenceMovie;
+    const bool goesIntoData = !isReference || !hasResources_;
+    if (goesIntoData && output_.isTaken()) return dupFNErr;  // a movie behind another one is never seen
+    return isReference ? addMovie(source) : flatten(source);
   }
 
   OSErr create() {

@@ -55,7 +55,7 @@ OSErr ScaleMovieSegment(Movie movie, TimeValue time, TimeValue oldDuration, Time
 OSErr AddMovieSelection(Movie to, Movie from) { return enterMovie(AddMovieSelection_priv, to, from); }
 
 OSErr AddEmptyTrackToMovie(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack) {
-  return enter(AddEmptyTrackToMovie_priv, from, to, dataRef, dataRefType, newTrack);
+  return enterMovie(AddEmptyTrackToMovie_priv, from, to, dataRef, dataRefType, newTrack);
 }
 OSErr AddClonedTrackToMovie(Track from, Movie to, std::uint32_t flags, Track* newTrack) {
   return enterMovie(AddClonedTrackToMovie_priv, from, to, flags, newTrack);

@@ -8,6 +8,7 @@
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "movie/in_use.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 
@@ -33,6 +34,7 @@ void abandonMovies(const MoviesPerThreadStorage& block) {
 void moviesPerThreadStorageConstructorProc(void* memory) {
   auto* block = new (memory) MoviesPerThreadStorage;
   block->movieListMutex = KMMLCreateMutex();
+  block->disposals.procedure = disposeOfMarked;
   SetUpIdleManagerThreadGlobals(block);
 }
 

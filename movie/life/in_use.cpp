@@ -47,8 +47,10 @@ bool disposeOfOneMarked(Movie movie) {
     if (isMarked(track)) return DisposeMovieTrack_priv(track), true;
     if (isMarked((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
   }
-  return (*movie)->wantsNextTurn = false;
+  return false;
 }
+
+}  // namespace
 
 void disposeOfMarked(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
@@ -57,19 +59,15 @@ void disposeOfMarked(KMSyncTask) {
   }
 }
 
-}  // namespace
-
 bool leftToNextTurn(Movie movie, bool* goesWithNextTurn) {
   if (!IsServiceThread()) return false;
-  *goesWithNextTurn = (*movie)->wantsNextTurn = true;
+  *goesWithNextTurn = true;
   bringNextTurn(movie);
   return true;
 }
 
 void bringNextTurn(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
-  MoviesPerThreadStorage* const thread = (*movie)->wantsNextTurn ? threadOf(base) : nullptr;
-  if (!thread) return;
-  thread->disposals.procedure = disposeOfMarked;
-  QueueSyncTaskOnTimeBaseThread_priv(&thread->disposals, base);
+  if (MoviesPerThreadStorage* const thread = threadOf(base))
+    QueueSyncTaskOnTimeBaseThread_priv(&thread->disposals, base);
 }

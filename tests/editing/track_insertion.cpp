@@ -1,4 +1,5 @@
 #include <cstring>
+#include <vector>
 
 #include "editing/progress.h"
 #include "host/clock.h"
@@ -13,15 +14,21 @@ constexpr Fixed normal = 0x10000;
 
 std::int32_t samplesOf(Track track) { return GetMediaSampleCount(GetTrackMedia(track)); }
 
-// More samples that build upon the sync sample before them.
-void addDependent(Track track, int count) {
+struct AddedFrame {
+  char pixel[5];
+  TimeValue64 displayOffset = 0, duration = frame;
+  std::uint32_t flags = 0;
+};
+void addFrames(Track track, const std::vector<AddedFrame>& frames) {
   const Media media = GetTrackMedia(track);
   const OwnedHandle description(QRMemNewHandle(0));
   const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
   GetMediaSampleDescription(media, 1, handle);
   BeginMediaEdits(media);
-  for (int i = 0; i < count; ++i) {
-    AddMediaSample2(media, "\0\0\0\0", 4, frame, 0, handle, 1, sampleIsNotSync, nullptr);
+  for (const AddedFrame& each : frames) {
+    EXPECT_EQ(AddMediaSample2(media, each.pixel, 4, each.duration, each.displayOffset, handle, 1, each.flags,
+                              nullptr),
+              noErr);
   }
   EndMediaEdits(media);
 }
@@ -122,7 +129,8 @@ TEST(TrackInsertion, WritesThroughOlderDataHandlers) {
 TEST(TrackInsertion, SharesSamples) {
   Film from("rg"), to("k");
   Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
-  addDependent(source, 4);
+  addFrames(source,
+            std::vector<AddedFrame>(4, {"", 0, frame, sampleIsNotSync}));  // that build on another one
   struct {
     std::vector<TrackEditEntry> edits;
     std::int32_t samples;
@@ -149,22 +157,9 @@ TEST(TrackInsertion, SharesSamples) {
 TEST(TrackInsertion, KeepsTheOrderOfDisplay) {
   Film from("k"), to("kk");
   Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
-  const Media media = GetTrackMedia(source);
-  const OwnedHandle description(QRMemNewHandle(0));
-  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-  GetMediaSampleDescription(media, 1, handle);
-  BeginMediaEdits(media);
-  const struct {
-    char pixel[5];
-    TimeValue64 offset;
-    std::uint32_t flags;
-  } frames[] = {
-      {"\0\xFF\0\0", 0, 0}, {"\0\0\0\xFF", 10, sampleIsNotSync}, {"\0\0\xFF\0", -10, sampleIsNotSync}};
-  for (const auto& each : frames) {
-    ASSERT_EQ(AddMediaSample2(media, each.pixel, 4, frame, each.offset, handle, 1, each.flags, nullptr),
-              noErr);
-  }
-  EndMediaEdits(media);
+  addFrames(source, {{"\0\xFF\0\0"},
+                     {"\0\0\0\xFF", 10, frame, sampleIsNotSync},
+                     {"\0\0\xFF\0", -10, frame, sampleIsNotSync}});
   InsertMediaIntoTrack(source, 0, 10, 30, normal);
   DeleteTrackSegment(source, 30, 10);
   ASSERT_EQ(from.plays(), "rgb");
@@ -183,15 +178,7 @@ TEST(TrackInsertion, KeepsTheOrderOfDisplay) {
 TEST(TrackInsertion, KeepsHowLongFramesStay) {
   Film from("k");
   Track source = GetMovieIndTrack(from, 1);
-  const Media media = GetTrackMedia(source);
-  const OwnedHandle description(QRMemNewHandle(0));
-  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-  GetMediaSampleDescription(media, 1, handle);
-  BeginMediaEdits(media);
-  AddMediaSample2(media, "\0\xFF\0\0", 4, frame, 0, handle, 1, 0, nullptr);
-  AddMediaSample2(media, "\0\0\xFF\0", 4, frame, 0, handle, 1, 0, nullptr);
-  AddMediaSample2(media, "\0\0\0\xFF", 4, frame, 2 * frame, handle, 1, 0, nullptr);
-  EndMediaEdits(media);
+  addFrames(source, {{"\0\xFF\0\0"}, {"\0\0\xFF\0"}, {"\0\0\0\xFF", 2 * frame}});
   InsertMediaIntoTrack(source, 0, 10, 50, normal);
   DeleteTrackSegment(source, 50, 10);
   ASSERT_EQ(from.plays(), "rgggb");
@@ -210,16 +197,10 @@ TEST(TrackInsertion, KeepsHowLongFramesStay) {
 TEST(TrackInsertion, KeepsHowLongTheLastFrameStays) {
   Film from("k");
   const Track source = GetMovieIndTrack(from, 1);
-  const Media media = GetTrackMedia(source);
-  const OwnedHandle description(QRMemNewHandle(0));
-  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-  GetMediaSampleDescription(media, 1, handle);
-  BeginMediaEdits(media);
-  AddMediaSample2(media, "\0\xFF\0\0", 4, frame, 0, handle, 1, 0, nullptr);
-  AddMediaSample2(media, "\0\0\0\xFF", 4, frame, frame, handle, 1, sampleIsNotSync, nullptr);
-  AddMediaSample2(media, "\0\0\xFF\0", 4, 4 * frame, -frame, handle, 1, sampleIsNotSync, nullptr);
-  EndMediaEdits(media);
-  EXPECT_EQ(GetMediaDisplayEndTime(media), 7 * frame);
+  addFrames(source, {{"\0\xFF\0\0"},
+                     {"\0\0\0\xFF", frame, frame, sampleIsNotSync},
+                     {"\0\0\xFF\0", -frame, 4 * frame, sampleIsNotSync}});
+  EXPECT_EQ(GetMediaDisplayEndTime(GetTrackMedia(source)), 7 * frame);
   ASSERT_EQ(InsertMediaIntoTrack(source, -1, frame, 6 * frame, normal), noErr);
   ASSERT_EQ(from.plays(), "krgbbbb");
   const Film held;

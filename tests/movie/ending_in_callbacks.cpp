@@ -213,6 +213,8 @@ constexpr Edit edits[] = {
        Film* const other = new Film;
        InsertTrackSegment(other->track, track, 0, 300, 300);
      }},
+    {"add an empty track",
+     [](Movie movie, Track track) { AddEmptyTrackToMovie(track, movie, nullptr, 0, nullptr); }},
     {"clone", [](Movie movie, Track track) { AddClonedTrackToMovie(track, movie, 0, nullptr); }},
     {"scale of the media", [](Movie, Track track) { SetMediaTimeScale(GetTrackMedia(track), 100); }},
     {"dispose of the media", [](Movie, Track track) { DisposeTrackMedia(GetTrackMedia(track)); }},

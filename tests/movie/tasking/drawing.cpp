@@ -35,22 +35,17 @@ TEST(Drawing, PutsTracksTogether) {
     std::function<void(Movie, const MemoryTrack& back, const MemoryTrack& front)> change;
     const char* expected;
   };
+  constexpr const char* overlapping =
+      "rrrr....\n"
+      "rrrr....\n"
+      "rrggbb..\n"
+      "rrggbb..\n"
+      "..ggbb..\n"
+      "..ggbb..\n";
   const Case cases[] = {
-      {"overlapping", [](Movie, const auto&, const auto&) {},
-       "rrrr....\n"
-       "rrrr....\n"
-       "rrggbb..\n"
-       "rrggbb..\n"
-       "..ggbb..\n"
-       "..ggbb..\n"},
+      {"overlapping", [](Movie, const auto&, const auto&) {}, overlapping},
       {"of broken size",
-       [](Movie, const auto& back, const auto&) { SetTrackDimensions(back, 0x38000, 0x38000); },
-       "rrrr....\n"
-       "rrrr....\n"
-       "rrggbb..\n"
-       "rrggbb..\n"
-       "..ggbb..\n"
-       "..ggbb..\n"},
+       [](Movie, const auto& back, const auto&) { SetTrackDimensions(back, 0x38000, 0x38000); }, overlapping},
       {"transparent", [](Movie, const auto&, const auto& front) { setMode(front, transparentMode, green); },
        "rrrr....\n"
        "rrrr....\n"
