@@ -60,7 +60,7 @@ OSErr AddEmptyTrackToMovie(Track from, Movie to, Handle dataRef, OSType dataRefT
 OSErr AddClonedTrackToMovie(Track from, Movie to, std::uint32_t flags, Track* newTrack) {
   return enterMovie(AddClonedTrackToMovie_priv, from, to, flags, newTrack);
 }
-OSErr CopyTrackSettings(Track from, Track to) { return enter(CopyTrackSettings_priv, from, to); }
+OSErr CopyTrackSettings(Track from, Track to) { return enterMovie(CopyTrackSettings_priv, from, to); }
 bool KMCompareTrackMediaCompatibility(Track a, Track b) { return enter(CompareTracks_priv, a, b); }
 
 TrackEditState NewTrackEditState(Track track) { return enter(NewTrackEditState_priv, track); }

@@ -22,9 +22,9 @@ Track GetPrevTrackForCompositing(Movie movie, Track track) {
   return enter(GetPrevTrackForCompositing_priv, movie, track);
 }
 void SetTrackPrecompositeFlags(Track track, std::uint32_t flags) {
-  return enter(SetTrackPrecompositeFlags_priv, track, flags);
+  return enterMovie(SetTrackPrecompositeFlags_priv, track, flags);
 }
 void SetTrackPrecompositeFlagsWithMask(Track track, std::uint32_t flags, std::uint32_t mask) {
-  return enter(SetTrackPrecompositeFlagsWithMask_priv, track, flags, mask);
+  return enterMovie(SetTrackPrecompositeFlagsWithMask_priv, track, flags, mask);
 }
 void TrackCompositingChanged(Track track) { return enter(TrackCompositingChanged_priv, track); }

@@ -8,7 +8,7 @@ OSErr SetMovieBox(Movie movie, const Rect* box) { return enterMovie(SetMovieBox_
 void GetMovieNaturalBoundsRect(Movie movie, Rect* bounds) {
   return enter(GetMovieNaturalBoundsRect_priv, movie, bounds);
 }
-void GetPosterBox(Movie movie, Rect* box) { return enter(GetPosterBox_priv, movie, box); }
+void GetPosterBox(Movie movie, Rect* box) { return enterMovie(GetPosterBox_priv, movie, box); }
 void SetPosterBox(Movie movie, const Rect* box) { return enter(SetPosterBox_priv, movie, box); }
 RgnHandle GetMovieClipRgn(Movie movie) { return enter(GetMovieClipRgn_priv, movie); }
 void SetMovieClipRgn(Movie movie, RgnHandle region) {

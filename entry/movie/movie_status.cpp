@@ -35,4 +35,4 @@ std::int32_t GetMovieDataSize(Movie movie, TimeValue start, TimeValue duration) 
 OSErr GetMovieDataSize64(Movie movie, TimeValue start, TimeValue duration, wide* size) {
   return enter(GetMovieDataSize64_priv, movie, start, duration, size);
 }
-OSErr CopyMovieSettings(Movie from, Movie to) { return enter(CopyMovieSettings_priv, from, to); }
+OSErr CopyMovieSettings(Movie from, Movie to) { return enterMovie(CopyMovieSettings_priv, from, to); }

@@ -8,7 +8,7 @@
 #include "movie/track_references.h"
 
 Track NewMovieTrack(Movie movie, Fixed width, Fixed height, std::int16_t volume) {
-  return enter(NewMovieTrack_priv, movie, width, height, volume);
+  return enterMovie(NewMovieTrack_priv, movie, width, height, volume);
 }
 void DisposeMovieTrack(Track track) { return enter(DisposeMovieTrack_priv, track); }
 std::int32_t GetTrackID(Track track) { return enter(GetTrackID_priv, track); }

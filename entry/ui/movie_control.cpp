@@ -1,7 +1,7 @@
 #include "ui/movie_control.h"
-#include "entry/enter.h"
+#include "entry/enter_movie.h"
 
 OSErr CreateMovieControl(WindowRef window, const Rect* bounds, Movie movie, std::uint32_t options,
                          ControlRef* control) {
-  return enter(CreateMovieControl_priv, window, bounds, movie, options, control);
+  return enterMovie(CreateMovieControl_priv, window, bounds, movie, options, control);
 }

@@ -1,5 +1,6 @@
 #include "references.h"
 
+#include <array>
 #include <deque>
 
 #include "host/dialogs.h"
@@ -358,10 +359,33 @@ const ReferenceKind kindsForCodecs[] = {
     {"Component", [] { return answered(anyCodec); }, nullptr},
 };
 
+// With a picture that lasts a second, in a world of its own.
+Track newFilm() {
+  const Handle data = NewHandle(0);
+  Handle dataRef = nullptr;
+  PtrToHand(&data, &dataRef, sizeof data);
+  const Track track = newTrack();
+  SetMovieGWorld(GetTrackMovie(track), newWorld(), nullptr);
+  const Media media = NewTrackMedia(track, 'vide', 600, dataRef, 'hndl');
+  constexpr Size pictureSize = 4 * 30 * 40;
+  BeginMediaEdits(media);
+  AddMediaSample2(media, std::array<char, pictureSize>{}.data(), pictureSize, 600, 0,
+                  reinterpret_cast<SampleDescriptionHandle>(newDescription()), 1, 0, nullptr);
+  EndMediaEdits(media);
+  InsertMediaIntoTrack(track, 0, 0, 600, 1 << 16);
+  return track;
+}
+const ReferenceKind kindsOfFilms[] = {
+    {"Movie", [] { return answered(GetTrackMovie(newFilm())); }, nullptr},
+    {"Track", [] { return answered(newFilm()); }, nullptr},
+    {"Media", [] { return answered(GetTrackMedia(newFilm())); }, nullptr},
+};
+
 }  // namespace
 
 std::span<const ReferenceKind> referenceKinds() { return kinds; }
 std::span<const ReferenceKind> imageKinds() { return kindsForCodecs; }
+std::span<const ReferenceKind> filmKinds() { return kindsOfFilms; }
 
 std::uintptr_t makeMovieOfClosedWorld() {
   const Movie movie = GetTrackMovie(GetMediaTrack(newMedia()));

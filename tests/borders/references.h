@@ -18,6 +18,9 @@ std::span<const ReferenceKind> referenceKinds();
 // exist.
 std::span<const ReferenceKind> imageKinds();
 
+// Movies, tracks and media that show something.
+std::span<const ReferenceKind> filmKinds();
+
 // Their client has closed the world that they draw in.
 std::uintptr_t makeMovieOfClosedWorld();
 std::uintptr_t makeSequenceOfClosedWorld();

@@ -1,6 +1,7 @@
 // Every call of the library, of the host and to the delivered plug-ins, with references and addresses that
 // are missing, gone or of another kind, and with each request for memory refused once.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -13,6 +14,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "component_calls.h"
 #include "host/clock.h"
@@ -24,9 +26,18 @@
 
 namespace {
 
-enum Wrong { nothingIsWrong, memoryIsShort, allIsMissing, isMissing, isGone, isOfAnotherKind, hasNoPort };
-constexpr std::string_view names[] = {"all right", "short memory",    "all missing",      "missing",
-                                      "disposed",  "of another kind", "without its world"};
+enum Wrong {
+  nothingIsWrong,
+  memoryIsShort,
+  endsMeanwhile,
+  allIsMissing,
+  isMissing,
+  isGone,
+  isOfAnotherKind,
+  hasNoPort
+};
+constexpr std::string_view names[] = {"all right", "short memory", "ends meanwhile",  "all missing",
+                                      "missing",   "disposed",     "of another kind", "without its world"};
 
 // One way to make a call.
 struct Attempt {
@@ -137,6 +148,18 @@ std::uintptr_t wrongArgument(const Parameter& parameter, Wrong wrong) {
   return reference;
 }
 
+// The movie that a reference belongs to; NULL for other kinds.
+Movie movieOf(std::string_view type, std::uintptr_t reference) {
+  if (type == "Movie") return reinterpret_cast<Movie>(reference);
+  if (type == "Track") return GetTrackMovie(reinterpret_cast<Track>(reference));
+  if (type == "Media") return GetTrackMovie(GetMediaTrack(reinterpret_cast<Media>(reference)));
+  return nullptr;
+}
+
+// Most calls that change a movie tell clients that it wants a turn, and may end it there.
+Movie lateMovie = nullptr;
+void endLateMovie(TimeValue, std::uint32_t, Word) { DisposeMovie(std::exchange(lateMovie, nullptr)); }
+
 bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   std::array<std::uintptr_t, 24> arguments{};
   for (std::size_t i = 0; i < call.parameters.size(); ++i) {
@@ -152,8 +175,14 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
     }
   }
   if (call.component) arguments[0] = reinterpret_cast<std::uintptr_t>(call.open(call.component));
+  if (attempt.wrong == endsMeanwhile) {
+    for (int i = 0; i < 3; ++i) MoviesTask(nullptr, 0);  // nobody wants a turn then
+    lateMovie = movieOf(call.parameters[attempt.parameter].type, arguments[attempt.parameter]);
+    KMInstallNextTaskNeededSoonerCallback(endLateMovie, 600, 0, 0);
+  }
   const MemoryFailure failure(requestToFail);
   call.make(call.function, arguments.data());
+  if (attempt.wrong == endsMeanwhile) endLateMovie(0, 0, 0);
   return failure.happened();
 }
 
@@ -177,7 +206,7 @@ std::string describe(const Step& step) {
     text += " of " + std::string(reinterpret_cast<const char*>(codes), sizeof codes);
   }
   text += ": ";
-  if (step.attempt.wrong > allIsMissing) {
+  if (step.attempt.wrong > allIsMissing || step.attempt.wrong == endsMeanwhile) {
     text += step.call->parameters[step.attempt.parameter].type;
     text += " " + std::to_string(step.attempt.parameter + 1) + " ";
   }
@@ -290,6 +319,20 @@ TEST(Borders, NoClosedWorldEndsAProgram) {
   const std::vector<Call> calls = callsOfControllersWithoutPort();
   ASSERT_GT(calls.size(), 50u);
   tryAll(calls, [](const Call&) { return std::vector<Attempt>{{nothingIsWrong, 0}}; });
+}
+
+TEST(Borders, NoMovieThatEndsMeanwhileEndsAProgram) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  firstKinds = filmKinds();
+  mallopt(M_PERTURB, 0x5A);  // what is gone is not taken for what was there
+  tryAll(allCalls(), [](const Call& call) {
+    std::vector<Attempt> attempts;
+    for (std::size_t i = 0; canBeMade(call) && i < call.parameters.size(); ++i) {
+      const std::string_view type = call.parameters[i].type;
+      if (type == "Movie" || type == "Track" || type == "Media") attempts.push_back({endsMeanwhile, i});
+    }
+    return attempts;
+  });
 }
 
 // What was begun to go is not there half.
