@@ -96,11 +96,30 @@ bool isKept(UserData list) {
   }
 }
 
+// A list without an owner, with what is there now. Whoever copies from one list to another reads this: another
+// thread may take items away, or copy in the other direction, and wait for the other list's lock.
+OSErr copyItems(UserData list, OwnedHandle* copy) {
+  const UserDataLock lock(list);
+  if (!isUserData(list)) return paramErr;
+  metaDataToUserData(list, 'meta');
+  Handle made = asHandle(list);
+  if (const OSErr error = QRMemHandToHand(&made)) return error;
+  copy->reset(made);
+  (*reinterpret_cast<UserData>(made))->owner = {};
+  (*reinterpret_cast<UserData>(made))->ownerKind = 0;
+  return noErr;
+}
+
 template <typename Owner>
 OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr invalidOwner, OSType mode) {
   if (!isValid(from) || !isValid(to)) return invalidOwner;
-  const MetaDataLock lock((*from)->metaData);  // first: without it the list may move while it is looked at
-  return from == to ? OSErr{noErr} : CopyUserData_priv(listOfOwner(from), listOfOwner(to), mode);
+  if (from == to) return noErr;
+  OwnedHandle items;
+  {
+    const MetaDataLock lock((*from)->metaData);  // first: without it the list may move while it is looked at
+    if (const OSErr error = copyItems(listOfOwner(from), &items)) return recorded(error);
+  }
+  return CopyUserData_priv(reinterpret_cast<UserData>(Handle{items}), listOfOwner(to), mode);
 }
 
 OSErr add(UserData userData, Handle data, OSType type) {
@@ -150,11 +169,12 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
   return noErr;
 }
 
-OSErr merge(UserData from, UserData to) {
-  const UserDataLock lock(from);  // for the whole walk: another thread may take items away
-  OSErr error = noErr;
+OSErr merge(UserData source, UserData to) {
+  OwnedHandle items;
+  OSErr error = copyItems(source, &items);
+  if (error != noErr) return error;
+  const auto from = reinterpret_cast<UserData>(Handle{items});
   const OwnedHandle data(QRMemNewHandle(0, &error));
-  if (isUserData(from)) metaDataToUserData(from, 'meta');
   for (OSType type = GetNextUserDataType_priv(from, 0); type && error == noErr;
        type = GetNextUserDataType_priv(from, type)) {
     const std::int16_t count = CountUserDataType_priv(from, type);

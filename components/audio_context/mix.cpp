@@ -52,14 +52,13 @@ bool addTrack(const TrackMix& track, const Mix& mix, const Place& place, std::ui
               float* const* to, std::uint32_t channels, std::uint32_t offset) {
   const std::uint32_t flags = track.reader->read(track.supplier, place.part, place.position, frames);
   const ChannelBuffers* sound = &track.reader->output();
-  if (track.toneFilter && place.isNew) track.toneFilter->begin(track.tone);
-  if (track.toneFilter && !(flags & audioIsSilent))
-    track.toneFilter->process(*sound, track.tone, mix.sampleRate, frames);
+  const bool isSilent = flags & audioIsSilent;
+  if (track.toneFilter && (place.isNew || isSilent)) track.toneFilter->begin(track.tone);
+  if (track.toneFilter && !isSilent) track.toneFilter->process(*sound, track.tone, mix.sampleRate, frames);
   if (track.insert) sound = &track.insert->process(*sound, track.insertGains, place.position, frames);
   if (track.levels) track.levels->add(sound->samples(), frames, mix.sampleRate, track.volume);
   if (place.isNew) track.fader->begin(track.gains);
-  if (!(flags & audioIsSilent) || track.insert)
-    track.fader->add(*sound, track.gains, frames, to, channels, offset);
+  if (!isSilent || track.insert) track.fader->add(*sound, track.gains, frames, to, channels, offset);
   return flags & audioIsLate;
 }
 

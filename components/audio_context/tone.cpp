@@ -27,11 +27,14 @@ void ToneFilter::process(const ChannelBuffers& sound, const Tone& tone, double s
     Tone now = heard_;
     for (std::uint32_t frame = 0; frame < frames; ++frame) {
       float& sample = sound.samples()[i][frame];
-      sample += ((now.bass += bassStep) - 1) * bass.below(sample, ofBass);
-      sample += ((now.treble += trebleStep) - 1) * (sample - treble.below(sample, ofTreble));
+      now.bass += bassStep;
+      now.treble += trebleStep;
+      constexpr float loudest = 16;  // what is louder is broken, and would be heard long after
+      if (!(std::abs(sample) <= loudest)) continue;
+      sample += (now.bass - 1) * bass.below(sample, ofBass);
+      sample += (now.treble - 1) * (sample - treble.below(sample, ofTreble));
     }
-    const bool isSound = std::isfinite(bass.state) && std::isfinite(treble.state);
-    channels_[i] = isSound ? Channel{bass, treble} : Channel{};  // broken sound would never end
+    channels_[i] = {bass, treble};
   }
   heard_ = tone;
 }

@@ -1,6 +1,8 @@
 // Bass and treble: a plain shelf for each. All of it runs on the device's thread.
 #pragma once
 
+#include <algorithm>
+
 #include "track_reader.h"
 
 // How much louder low and high sounds are, as factors.
@@ -15,8 +17,12 @@ class ToneFilter {
  public:
   explicit ToneFilter(std::uint32_t channels) : channels_(channels) {}
   std::uint32_t channels() const { return static_cast<std::uint32_t>(channels_.size()); }
-  // A sound that begins has its tone at once; later it changes step by step.
-  void begin(const Tone& tone) { heard_ = tone; }
+  // A sound that begins has its tone at once, and nothing of what was heard before; later it changes step by
+  // step.
+  void begin(const Tone& tone) {
+    heard_ = tone;
+    std::fill(channels_.begin(), channels_.end(), Channel{});
+  }
   void process(const ChannelBuffers& sound, const Tone& tone, double sampleRate, std::uint32_t frames);
 
  private:

@@ -49,7 +49,7 @@ OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSTy
   if (!isValid(media)) return invalidMedia;
   const DataPlace before(media, index);
   const OSErr error = askHandler(media, MediaSetDataRefBlob, index, dataRef, type);
-  if (error != noErr) return error;
+  if (error != noErr || !isMedia(media)) return error;  // a client who heard of it may have disposed of it
   (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
   if (DataPlace(media, index) != before) BumpMediaSeed_priv(media);
   return noErr;

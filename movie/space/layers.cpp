@@ -123,8 +123,8 @@ void SetTrackLayer_priv(Track track, std::int16_t layer) {
   (*track)->layer = layer;
   MovieType& movie = **(*track)->movie;
   if (isDrawn(track, movie) && isInOrder(track, movie)) {
-    boundsChanged((*track)->movie);
     moveToPlace(track, movie);
+    boundsChanged((*track)->movie);  // whoever hears of it may dispose of the track or its media
   } else {
     MovieLayeringChanged_priv((*track)->movie);
   }

@@ -67,6 +67,11 @@ class KnownFilms {
       return each.movie == movie && each.version.identity == file;
     });
   }
+  bool hasForOthers(Movie movie, const FileIdentity& file) const {
+    return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
+      return each.movie != movie && each.version.identity == file;
+    });
+  }
   void add(const KnownFilm& film) { films_.push_back(film); }
   void remove(Movie movie) {
     std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
@@ -88,6 +93,8 @@ FilmVersion::FilmVersion(MovieStorage& storage) {
   bool isFile = false;
   if (storage.findFile(&file, &isFile) == noErr && isFile) identity = identityOf(file);
 }
+
+FilmVersion::FilmVersion(const FSRef& newFile) : file(newFile), identity(identityOf(newFile)) {}
 
 void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   contents = 0;
@@ -153,6 +160,13 @@ bool isKnownFile(Movie movie, const FSRef& file) {
   KnownFilms& films = knownFilms();
   const std::lock_guard lock(films.mutex);
   return films.has(movie, identity);
+}
+
+bool isFileOfAnother(Movie movie, const FSRef& file) {
+  const FileIdentity identity = identityOf(file);
+  KnownFilms& films = knownFilms();
+  const std::lock_guard lock(films.mutex);
+  return films.hasForOthers(movie, identity);
 }
 
 OSErr checkVersion(Movie movie, MovieStorage& storage) {

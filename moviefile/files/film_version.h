@@ -9,6 +9,7 @@
 struct FilmVersion {
   // Of the file that the storage writes to; nothing is known of what is no file.
   explicit FilmVersion(MovieStorage& storage);
+  explicit FilmVersion(const FSRef& newFile);
   // Takes this movie, or else the one that is found there: the first, or that of the first resource.
   void read(MovieStorage& storage, const FileAtom& movie);
   void read(Handle resource);
@@ -32,6 +33,8 @@ bool isOwnVersion(Movie movie, const FilmVersion& version);
 // Whether the movie was opened from this very file or saved there last, whatever others have put into it
 // since.
 bool isKnownFile(Movie movie, const FSRef& file);
+// Whether another movie of this process was, or the file was made for one, which may be recorded there.
+bool isFileOfAnother(Movie movie, const FSRef& file);
 
 // permErr when the film is not what the movie knows, fnfErr when another file has taken its place. A film of
 // which the movie knows nothing may be replaced.

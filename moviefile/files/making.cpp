@@ -11,6 +11,7 @@
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "movie/process_properties.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/new_file.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"
@@ -48,9 +49,14 @@ OSErr makeMovie(std::uint32_t flags, Handle dataRef, OSType type, Movie* movie) 
   return dataRef ? SetMovieDefaultDataRef_priv(*movie, dataRef, type) : OSErr{noErr};
 }
 OSErr finish(OSErr error, Movie* movie) {
-  if (error != noErr && movie && *movie) {
+  if (!movie || !*movie) return recorded(error);
+  FSRef file;
+  if (error != noErr) {
     DisposeMovie_priv(*movie);
     *movie = nullptr;
+  } else if (FSResolveAlias(nullptr, (*(*movie))->references.defaultDataRef, &file, nullptr) == noErr) {
+    rememberVersion(*movie,
+                    FilmVersion(file));  // the file is this movie's, though there is nothing in it yet
   }
   return recorded(error);
 }

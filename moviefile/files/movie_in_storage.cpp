@@ -134,6 +134,12 @@ class Saving {
   }
   bool isEmpty() const { return hasNoAtom() || (layout_.atoms.size() == 1 && beginsWithPlaceHolder()); }
 
+  bool isForNobodyElse() const {
+    FSRef file;
+    bool isFile = false;
+    return storage_.findFile(&file, &isFile) == noErr && isFile && !isFileOfAnother(movie_, file);
+  }
+
   Size size() const { return QRMemGetHandleSize(atom_); }
 
   // What is put at the end.
@@ -149,9 +155,9 @@ class Saving {
 
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
-    const OSErr unreadable = readLayout(storage_, &layout_);   // a file of another format stays as it is
-    const bool isOnlyMade = unreadable == noErr && isEmpty();  // so nobody else has put a film there
-    OSErr error = storage_.check(isOnlyMade ? nullptr : movie_);
+    const OSErr unreadable = readLayout(storage_, &layout_);  // a file of another format stays as it is
+    const bool isFree = unreadable == noErr && isEmpty() && isForNobodyElse();
+    OSErr error = storage_.check(isFree ? nullptr : movie_);
     if (error == noErr) error = unreadable;
     if (error == noErr && !isLent_) error = flushMediaData(movie_);
     if (error == noErr && !isLent_) {

@@ -437,6 +437,23 @@ TEST_F(MetaData, OfATrackIsCopiedWholeWhileAnotherThreadRemovesItems) {
   DisposeMovie(other);
 }
 
+TEST_F(MetaData, OfTwoTracksIsCopiedInBothDirectionsAtOnce) {
+  Track tracks[2];
+  KMMetaDataContext objects[2];
+  for (int i = 0; i < 2; ++i) {
+    tracks[i] = NewMovieTrack(movie_, 0, 0, 0);
+    AddUserData(GetTrackUserData(tracks[i]), handleOf("text"), 'test');
+    EXPECT_EQ(KMCopyTrackMetaData(tracks[i], &objects[i]), noErr);
+  }
+  const auto copy = [](Track from, Track to) {
+    for (int round = 0; round < 1000; ++round) EXPECT_EQ(CopyTrackUserData(from, to, 'rplc'), noErr);
+  };
+  std::thread other(copy, tracks[1], tracks[0]);
+  copy(tracks[0], tracks[1]);
+  other.join();
+  for (KMMetaDataContext each : objects) KMMetaDataRelease(each);
+}
+
 TEST_F(MetaData, ObjectsOutliveTheirOwners) {
   KMMetaDataContext again = nullptr;
   EXPECT_EQ(KMCopyMovieMetaData(movie_, &again), noErr);

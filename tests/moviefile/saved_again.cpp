@@ -736,6 +736,25 @@ TEST_F(SavedAgain, InAFileThatIsMadeAnew) {
   }
 }
 
+// Nothing has been recorded yet, but the file is another movie's.
+TEST_F(SavedAgain, NeverWhereAnotherFilmIsRecorded) {
+  makeFilm("film.mov");
+  Movie film = open("film.mov"), recorded = nullptr;
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0, id = movieInDataForkResID;
+  ASSERT_EQ(CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
+                            &fork, &recorded),
+            noErr);
+  EXPECT_EQ(save(film, "film.mov"), fnfErr);
+  makeFilm("clip.mov", "b");
+  Movie clip = open("clip.mov");
+  EXPECT_EQ(InsertMovieSegment(clip, recorded, 0, frame, 0), noErr);
+  EXPECT_EQ(AddMovieResource(recorded, fork, &id, nullptr), noErr);
+  CloseMovieFile(fork);
+  for (Movie each : {film, clip, recorded}) DisposeMovie(each);
+  EXPECT_EQ(shownBy("film.mov"), "b");
+}
+
 TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   makeFilm("film.mov");
   Movie film = open("film.mov");

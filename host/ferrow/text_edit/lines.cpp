@@ -39,7 +39,7 @@ std::vector<TextLine> breakLines(std::u16string_view text, int width) {
         continue;
       }
       used += UnicodeTextWidth(&letter, 1);
-      if (width > 0 && used > width && end > start) {
+      if (width > 0 && used > width && end > start && !belongsToLetterBefore(letter)) {
         if (wordEnd > start) end = wordEnd;
         break;
       }
