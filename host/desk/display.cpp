@@ -350,6 +350,8 @@ void runDisplay() {
   SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
   if (!startPart(SDL_INIT_VIDEO)) return shared().become(Shared::refused);
+  // The program never hears of what is dropped on its windows: so they don't accept it.
+  for (const Uint32 dropping : {SDL_DROPFILE, SDL_DROPTEXT}) SDL_EventState(dropping, SDL_DISABLE);
   // It costs more where OpenGL is software. Wayland has nothing else.
   if (!isOn("wayland")) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   keepProgramAlive([] {

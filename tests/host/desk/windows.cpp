@@ -88,6 +88,14 @@ TEST(Desktop, HasEachWindowOfTheProgram) {
   EXPECT_TRUE(IsValidWindow(first));
 }
 
+TEST(Desktop, AcceptsNothingThatIsDroppedOnAWindow) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere() || outputOf("which xprop").empty()) GTEST_SKIP() << "no Xvfb, openbox or xprop";
+  show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
+  EXPECT_TRUE(becomes([] { return isListed("Film"); }));
+  EXPECT_EQ(outputOf("xprop -name Film XdndAware"), "XdndAware:  not found.\n");
+}
+
 // Rows of so many pixels are longer than a pixel map's own field can say.
 TEST(Desktop, MayBeWiderThan4095Pixels) {
   const VirtualDisplay display("5120x480");
