@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -9,7 +10,7 @@
 #include "host/clock.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
-#include "kinemo/handles.h"
+#include "kinemo/image_descriptions.h"
 #include "render.h"
 
 namespace {
@@ -22,6 +23,19 @@ constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'00
 
 // The frame itself may be all right: it is tried once more.
 bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
+
+// Frames of one run may lie in several files, and each may state its length: the codec goes on all the same.
+bool describeSameImages(Handle a, Handle b) {
+  constexpr Size head = sizeof(ImageDescription);
+  const Size size = QRMemGetHandleSize(a);
+  if (size != QRMemGetHandleSize(b) || size < head) return false;
+  ImageDescription first, second;
+  std::memcpy(&first, *a, head);
+  std::memcpy(&second, *b, head);
+  second.dataRefIndex = first.dataRefIndex;
+  second.dataSize = first.dataSize;
+  return std::memcmp(&first, &second, head) == 0 && std::equal(*a + head, *a + size, *b + head);
+}
 
 }  // namespace
 
@@ -102,7 +116,7 @@ OSErr VideoDecoder::decode(std::int64_t sample, bool waits) {
 }
 
 OSErr VideoDecoder::decompress(Handle description) {
-  if (!sequence_ || !description_ || !EqualHandles(description_, description)) {
+  if (!sequence_ || !description_ || !describeSameImages(description_, description)) {
     if (const OSErr error = begin(description)) return error;
   }
   const HandleLock lock(data_);

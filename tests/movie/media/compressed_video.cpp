@@ -33,12 +33,19 @@ OSErr getSize(Word, ImageDescriptionHandle, const char*, std::int32_t dataSize, 
               std::int32_t*) {
   return dataSize > 0 ? noErr : paramErr;
 }
-constexpr ComponentOperation operations[] = {{ImageCodecPreDecompressSelector, receiveCall<prepare>},
+// A new codec has none of the frames that others build on.
+OSErr openCodec(Word, ComponentInstance) {
+  current = 3;
+  return noErr;
+}
+constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall<openCodec>},
+                                             {ImageCodecPreDecompressSelector, receiveCall<prepare>},
                                              {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize>},
                                              {ImageCodecBandDecompressSelector, receiveCall<draw>}};
 
-void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100) {
+void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100, std::int32_t statedSize = 0) {
   const DescribedImage description(4, 4, 'next', 24);
+  reinterpret_cast<ImageDescription*>(*Handle{description})->dataSize = statedSize;
   TimeValue64 time = 0;
   BeginMediaEdits(track.media);
   ASSERT_EQ(AddMediaSample2(track.media, &data, data == '-' ? 0 : 1, duration, 0, description, 1,
@@ -66,6 +73,18 @@ TEST(CompressedVideo, ShowsFramesThatBuildOnOthers) {
     MoviesTask(movie, 0);
     EXPECT_EQ(screen(movie.port, 1, 1), shown) << time;
     EXPECT_EQ(decompressed, needed) << time;
+  }
+}
+
+TEST(CompressedVideo, GoesOnWhereEachFrameStatesItsSize) {
+  RegisterComponent({{'imdc', 'next', 'test', 0, 0}, 1, "Next Colour", operations, {}});
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  for (int i = 0; i < 3; ++i) addFrame(track, i == 0 ? 'k' : 'd', 100, 10 + i);
+  for (const char* const shown : {"r\n", "g\n", "b\n"}) {
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 1, 1), shown);
+    SetMovieTimeValue(movie, GetMovieTime(movie, nullptr) + 100);
   }
 }
 
