@@ -77,6 +77,29 @@ TEST(PictureOpcodes, DrawAgainWhatWasDrawn) {
   }
 }
 
+TEST(PictureOpcodes, KeepTheClipAndTheColoursOfEachImage) {
+  const PaintedWorld original(bounds, 1);
+  const Image image(original, 'rle ');
+  const auto draw = [&] {
+    constexpr Rect clips[] = {{0, 0, 10, 20}, {5, 10, 30, 50}, {20, 0, 33, 9}};
+    constexpr RGBColor colors[] = {{0xFFFF, 0, 0}, {0, 0xFFFF, 0}, {0, 0, 0xFFFF}};
+    for (int i = 0; i < 3; ++i) {
+      ClipRect(&clips[i]);
+      RGBForeColor(&colors[i]);
+      StdPix(&image.record, &bounds, nullptr, copyMode, nullptr, nullptr, nullptr, 0);
+    }
+  };
+  const Recorded picture(draw, page);
+  const PaintedWorld expected(page, 32, false), blank(page, 32, false);
+  SetGWorld(expected, nullptr);
+  draw();
+  const PaintedWorld result(page, 32, false);
+  DrawPicture(picture, &page);
+  EXPECT_EQ(GVError(), noErr);
+  EXPECT_GT(differences(expected, blank, page), 200);
+  EXPECT_EQ(differences(expected, result, page), 0);
+}
+
 // Plain pixels behind a matte are drawn like the same image when it is compressed.
 TEST(PictureOpcodes, TurnPixelsAlsoBehindAMatte) {
   const PaintedWorld original(bounds), matte(bounds, 8, false);

@@ -66,8 +66,9 @@ void PutPicOp(std::uint16_t opcode) {
   withoutExceptions([&] {
     GrevelPort& port = *currentPort();
     if (!port.picture) return;
-    // The opcode may draw as well, so it gets the port's state. Between several of them nothing may come.
-    if (!port.picture->stateUnknown) recordState(port);
+    // The opcode may draw as well, so it gets the port's state. Small ones can belong to the one before, and
+    // nothing may come between these.
+    if (opcode >= firstSizedOpcode || !port.picture->stateUnknown) recordState(port);
     port.picture->stateUnknown = true;
     port.picture->bitsFollow = opcode == matteOpcode;
     OpcodeWriter out(opcode);
