@@ -43,7 +43,7 @@ AnswerMeaning redirected(const AnswerHead& head, const std::string& from) {
   if (to.empty() || (!isSecure(to) && strncasecmp(to.c_str(), "http:", 5) != 0)) return refuse(ioErr);
   // What was asked for safely is never fetched from where others can change it.
   if (isSecure(from) && !isSecure(to)) return refuse(permErr);
-  return {AnswerMeaning::goElsewhere, 0, to, noErr};
+  return {AnswerMeaning::askThere, 0, to, noErr};
 }
 
 AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
@@ -54,7 +54,7 @@ AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
   const bool isForbidden = status >= unauthorized && status <= forbidden;
   // Some redirections lead to addresses that hold for a while only.
   if ((isGone || isForbidden) && known.start > 0 && known.url != known.firstURL)
-    return {AnswerMeaning::goElsewhere, 0, known.firstURL, noErr};
+    return {AnswerMeaning::askThere, 0, known.firstURL, noErr};
   if (isGone) return refuse(fnfErr);
   if (isForbidden) return refuse(permErr);
   if (status >= badGateway && status <= gatewayTimeout) return {AnswerMeaning::askLater, 0, {}, ioErr};
@@ -91,7 +91,7 @@ AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known) {
   if (head.isPacked) return refuse(ioErr);  // nobody here could read it
   const bool isPart = head.status == partialContent;
   if (isPart && head.rangeStart != known.start) return refuse(ioErr);
-  if ((known.start > 0 || known.isAskedAgain) && !isSameData(head, known))
+  if ((known.start > 0 || known.parts == Parts::allOrNothing) && !isSameData(head, known))
     return refuse(ioErr);  // it has changed meanwhile
   return {AnswerMeaning::take, isPart ? known.start : 0};
 }

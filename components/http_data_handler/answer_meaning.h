@@ -3,24 +3,33 @@
 
 #include "http_request.h"
 
+// Whether the server can be asked for parts of the data, in any order.
+enum class Parts {
+  notPromised,
+  promised,
+  sent,         // it has kept its promise
+  refused,      // ... or not
+  allOrNothing  // it does not even send the rest, and is asked for all, though some is there already
+};
+
 // What is known of the data before the server answers.
 struct KnownData {
-  std::string url;            // where it is asked for now
-  std::int64_t start = 0;     // from where on it is asked for; else than 0 when some is there already
-  std::int64_t size = -1;     // -1: not known
-  std::string validator;      // tells this data from any other under its address; may be empty
-  bool isKept = false;        // the server was asked whether data of an earlier time still counts
-  std::string firstURL;       // where it was asked for before any redirection
-  bool isAskedAgain = false;  // for all of it, though some is there already
+  std::string url;         // where it is asked for now
+  std::int64_t start = 0;  // from where on it is asked for; else than 0 when some is there already
+  std::int64_t size = -1;  // -1: not known
+  std::string validator;   // tells this data from any other under its address; may be empty
+  bool isKept = false;     // the server was asked whether data of an earlier time still counts
+  std::string firstURL;    // where it was asked for before any redirection
+  Parts parts = Parts::notPromised;
 };
 
 struct AnswerMeaning {
   enum Kind {
-    none,         // there was no answer
-    take,         // the bytes that follow belong to the place `start`
-    useKept,      // what was kept is still right
-    allIsThere,   // nothing is missing
-    goElsewhere,  // `address` has it
+    none,        // there was no answer
+    take,        // the bytes that follow belong to the place `start`
+    useKept,     // what was kept is still right
+    allIsThere,  // nothing is missing
+    askThere,    // `address` has it
     askLater,
     refuse  // with this error
   } kind;

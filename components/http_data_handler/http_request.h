@@ -42,6 +42,7 @@ struct AnswerEnd {
     complete,
     broken,       // asking again may help
     nobodyThere,  // ... although nobody has answered at all
+    refused,      // for what its head says, as its reader takes it
     failed
   } kind;
   OSErr error;

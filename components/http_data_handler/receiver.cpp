@@ -25,82 +25,67 @@ Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
 OSErr Receiver::run() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
-  for (int redirections = 0; redirections <= mostRedirections;) {
-    const std::int64_t before = arrival_.taken;
-    const AnswerEnd end = ask();
-    if (arrival_.taken > before) redirections = 0;
-    if (isWhole_) return noErr;
-    if (error_ != noErr) return error_;
-    const bool isPartThere = partEnd_ >= 0 && place_ >= partEnd_;
-    if (std::exchange(goesElsewhere_, false) || (isPartThere && arrival_.taken > before)) continue;
-    const bool isRefused = meaning_.kind == AnswerMeaning::refuse;
-    if (isRefused && known_.start > arrival_.received) {  // then all comes in its order
-      sendsParts_ = false;
+  for (AnswerEnd last = {AnswerEnd::complete, noErr}; !isWhole_;) {
+    const Next next = nextStep(known_, last, wanted());
+    if (next.kind == Next::giveUp) return next.error;
+    if (next.kind == Next::pause) {
+      if (!waitToAskAgain(somebodyAnswers)) return transferFailed;
+      last = {AnswerEnd::complete, noErr};
       continue;
     }
-    // It said that it sends parts, and does not.
-    if (isRefused && hasGoneElsewhere_ && !known_.isAskedAgain) {
-      sendsParts_ = false;
-      known_.isAskedAgain = true;
-      continue;
-    }
-    if (isRefused) return meaning_.error;
-    if (meaning_.kind == AnswerMeaning::goElsewhere) {
-      known_.url = meaning_.address;
-      ++redirections;
-      continue;
-    }
-    if (end.kind == AnswerEnd::failed && meaning_.kind != AnswerMeaning::askLater) return end.error;
-    somebodyAnswers |= end.kind != AnswerEnd::nobodyThere;
-    if (!waitToAskAgain(somebodyAnswers)) return canAskForRest() ? transferFailed : ioErr;
+    known_.start = next.start;
+    known_.parts = next.parts;
+    partEnd_ = next.end;
+    last = askFollowing(known_.url);
+    somebodyAnswers |= last.kind != AnswerEnd::nobodyThere;
   }
-  return ioErr;
+  return noErr;
+}
+
+// Some servers send it on for ever.
+AnswerEnd Receiver::askFollowing(std::string url) {
+  for (int redirections = 0; redirections <= mostRedirections; ++redirections) {
+    known_.url = std::move(url);
+    const AnswerEnd end = ask();
+    if (meaning_.kind != AnswerMeaning::askThere) return end;
+    url = meaning_.address;
+  }
+  return {AnswerEnd::failed, ioErr};
 }
 
 AnswerEnd Receiver::ask() {
-  choosePart();
   std::vector<std::string> headers;
   if (known_.start > 0) headers.push_back("If-Range: " + known_.validator);
-  if (known_.start == 0 && known_.isKept && !known_.isAskedAgain)
+  if (known_.start == 0 && known_.isKept && known_.parts != Parts::allOrNothing)
     headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
+  isLeft_ = false;
+  takenSince_ = 0;
   byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_.ask(known_.url, known_.start, partEnd_, headers, *this);
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
   if (isAll && known_.size < 0 && place_ >= arrival_.received) finish();  // only its end tells the size
   arrival_.change([&] { arrival_.speed.pause(HostNanoseconds()); });
+  if (error_ != noErr) return {AnswerEnd::failed, error_};
+  if (isLeft_) return {AnswerEnd::complete, noErr};
+  if (meaning_.kind == AnswerMeaning::refuse) return {AnswerEnd::refused, meaning_.error};
+  const bool hasNothingNew = end.kind == AnswerEnd::complete && takenSince_ == 0;
+  if (meaning_.kind == AnswerMeaning::askLater || hasNothingNew) return {AnswerEnd::broken, ioErr};
   return end;
 }
 
-// Nothing that is there is asked for again, unless the server sends all or nothing.
-void Receiver::choosePart() {
-  takenSince_ = 0;
-  if (known_.isAskedAgain) {
-    known_.start = 0;
-    partEnd_ = -1;
-    return;
-  }
-  known_.start = wantedFirst(arrival_.received).value_or(arrival_.received);
-  const std::int64_t next = arrival_.there.nextFrom(known_.start);
-  partEnd_ = next < INT64_MAX ? next : -1;
-}
-
-// Where a reader waits for what will not come soon when the data is sent from this place on. Before there is
-// a beginning nothing would tell it from that of other data.
-std::optional<std::int64_t> Receiver::wantedFirst(std::int64_t from) const {
+Wanted Receiver::wanted() const {
   const std::lock_guard hold(arrival_.lock);
-  const std::int64_t wanted = arrival_.wanted;
-  if (!sendsParts_ || arrival_.received == 0 || wanted < 0 || wanted >= known_.size ||
-      arrival_.there.endFrom(wanted) > wanted)
-    return std::nullopt;
-  return wanted < from || wanted - from > soon() ? std::optional(wanted) : std::nullopt;
+  return {arrival_.there, arrival_.wanted, soon()};
 }
 
-// A new question takes its time, and several readers may want different parts.
-bool Receiver::goElsewhere() {
-  if ((hasGoneElsewhere_ && takenSince_ < 2 * soon()) || !wantedFirst(place_)) return false;
-  if (!std::exchange(hasGoneElsewhere_, true)) sendsParts_ = answersBeside();
-  return goesElsewhere_ = sendsParts_;
+// Whether this answer ends for another part. A new question takes its time, and several readers may want
+// different parts.
+bool Receiver::leaves() {
+  const bool isTried = known_.parts != Parts::promised;
+  if ((isTried && takenSince_ < 2 * soon()) || !isElsewhere(known_, wanted(), place_)) return false;
+  if (!isTried) known_.parts = answersBeside() ? Parts::sent : Parts::refused;
+  return isLeft_ = known_.parts == Parts::sent;
 }
 
 // Some addresses hold for one question only. So the first answer stays open until another one has come,
@@ -109,13 +94,13 @@ bool Receiver::answersBeside() {
   Receiver other(arrival_, file_);
   other.known_ = known_;
   other.type_ = type_;
-  other.sendsParts_ = other.hasGoneElsewhere_ = other.isBeside_ = true;
+  other.isBeside_ = true;
+  other.known_.parts = Parts::sent;
+  const Next next = nextStep(other.known_, {AnswerEnd::complete, noErr}, wanted());
+  other.known_.start = next.start;
+  other.partEnd_ = next.end;
   const std::int64_t before = arrival_.taken;
-  for (int redirections = 0; redirections < mostRedirections; ++redirections) {
-    other.ask();
-    if (other.meaning_.kind != AnswerMeaning::goElsewhere) break;
-    other.known_.url = other.meaning_.address;
-  }
+  other.askFollowing(known_.url);
   isWhole_ = other.isWhole_;
   error_ = other.error_;
   if (arrival_.taken > before) known_.url = other.known_.url;
@@ -142,7 +127,7 @@ std::uint64_t Receiver::patience(std::uint64_t usual) const {
 bool Receiver::waitToAskAgain(bool somebodyAnswers) {
   const std::uint64_t now = HostNanoseconds();
   const std::uint64_t end = newByteAt_ + patience(somebodyAnswers ? usualPatience : patienceWithNobody);
-  if (!canAskForRest() || now >= end) return false;
+  if (now >= end) return false;
   pause_ = pause_ == 0 ? firstPause : 2 * pause_;
   return arrival_.waitUntil(std::min(now + pause_, end));
 }
@@ -192,14 +177,15 @@ void Receiver::tellWhatIsTheSame(std::int64_t size) {
 }
 
 void Receiver::beginData(const AnswerHead& head) {
-  if (known_.start == 0 && !known_.isAskedAgain) {
+  if (known_.start == 0 && known_.parts != Parts::allOrNothing) {
     known_.size = sizeOf(head);
     known_.validator = validatorOf(head);
     type_ = head.type;
-    sendsParts_ = head.takesRanges && known_.size >= 0 && !known_.validator.empty();
+    const bool promises = head.takesRanges && known_.size >= 0 && !known_.validator.empty();
+    known_.parts = promises ? Parts::promised : Parts::notPromised;
   }
   if (known_.size < 0) known_.size = sizeOf(head);
-  if (place_ != known_.start) sendsParts_ = false;  // it sends all again
+  if (place_ != known_.start) known_.parts = Parts::refused;  // it sends all again
   arrival_.change([&] {
     arrival_.size = known_.size;
     arrival_.mimeType = type_;
@@ -265,14 +251,14 @@ bool Receiver::take(const char* bytes, std::size_t size) {
   }
   if (isWhole_) return true;
   arrival_.waitForReaders();
-  return !goElsewhere();
+  return !leaves();
 }
 
 bool Receiver::isWaiting() {
-  if (isWhole_ || !arrival_.isWanted() || goElsewhere()) return false;
+  if (isWhole_ || !arrival_.isWanted() || leaves()) return false;
   if (isBeside_ && meaning_.kind == AnswerMeaning::none)
     return HostNanoseconds() - byteAt_ < longestSilenceBeside;
   const std::uint64_t longest = patience(usualPatience);
-  const bool mayBeDead = arrival_.received > 0 && canAskForRest();
+  const bool mayBeDead = arrival_.received > 0 && !known_.validator.empty();
   return HostNanoseconds() - byteAt_ < (mayBeDead ? std::min(longestSilence, longest) : longest);
 }

@@ -1,10 +1,8 @@
 // The thread's part of a download: it asks until all is there, or until asking has no use.
 #pragma once
 
-#include <optional>
-
-#include "answer_meaning.h"
 #include "arrival.h"
+#include "next_step.h"
 
 class Receiver final : AnswerReader {
  public:
@@ -16,11 +14,10 @@ class Receiver final : AnswerReader {
   bool take(const char* bytes, std::size_t count) override;
   bool isWaiting() override;
 
+  AnswerEnd askFollowing(std::string url);
   AnswerEnd ask();
-  bool canAskForRest() const { return arrival_.received == 0 || !known_.validator.empty(); }
-  void choosePart();
-  std::optional<std::int64_t> wantedFirst(std::int64_t from) const;
-  bool goElsewhere();
+  Wanted wanted() const;
+  bool leaves();
   bool answersBeside();
   std::int64_t soon() const;
   Wishes wishes() const;
@@ -43,10 +40,9 @@ class Receiver final : AnswerReader {
   std::int64_t partEnd_ = -1;  // of what it was asked for; -1: all that follows
   bool isWhole_ = false;
 
-  // The beginning comes first, unless somebody needs what lies far from there.
-  bool sendsParts_ = false, goesElsewhere_ = false, hasGoneElsewhere_ = false;
+  bool isLeft_ = false;          // the last answer, for a part that somebody needs first
   bool isBeside_ = false;        // another answer is open meanwhile
-  std::int64_t takenSince_ = 0;  // from the part that it went to last
+  std::int64_t takenSince_ = 0;  // from the last answer
   OSErr error_ = noErr;          // of the disk
 
   std::uint64_t byteAt_ = 0;     // when the server last gave a sign
