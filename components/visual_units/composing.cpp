@@ -57,6 +57,26 @@ OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
   return error;
 }
 
+// Where a mask lets the tracks be seen; NULL when memory is short.
+OwnedRgn regionOf(VIPixelBufferRef mask) {
+  const auto width = static_cast<std::size_t>(VIPixelBufferGetWidth(mask));
+  const auto height = static_cast<std::size_t>(VIPixelBufferGetHeight(mask));
+  const std::size_t rowBytes = (width + 15) / 16 * 2;
+  std::vector<char> bits(rowBytes * height);
+  const auto* row = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(mask));
+  for (std::size_t y = 0; y < height; ++y, row += VIPixelBufferGetBytesPerRow(mask)) {
+    for (std::size_t x = 0; x < width; ++x) {
+      if (row[x] >= 0x80) bits[y * rowBytes + x / 8] |= static_cast<char>(0x80 >> x % 8);
+    }
+  }
+  const BitMap map{bits.data(),
+                   static_cast<std::int16_t>(rowBytes),
+                   {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)}};
+  OwnedRgn region(NewRgn());
+  if (region && BitMapToRegion(region.get(), &map) != noErr) region.reset();
+  return region;
+}
+
 void fill(const Picture& picture, const Rect& area, const ARGBColor& color) {
   const SavedWorld saved;
   SetGWorld(picture.world(), nullptr);
@@ -74,8 +94,12 @@ class Composition {
     if (const OSErr error = openPicture(onto, &picture_)) return error;
     const Rect all = picture_.bounds();
     fill(picture_, all, layout_.background);
-    if (layout_.drawsBox && layout_.mask) {
-      if (const OSErr error = fillBox(layout_.boxColor)) return error;
+    if (layout_.mask) {
+      clip_ = regionOf(layout_.mask);
+      if (!clip_) return memFullErr;
+      if (layout_.drawsBox) {
+        if (const OSErr error = fillBox(layout_.boxColor)) return error;
+      }
     }
     if (layout_.background.alpha == opaque) return noErr;
     const std::uint16_t share = layout_.background.alpha;
@@ -94,7 +118,7 @@ class Composition {
     Placement place{picture_.world(),
                     nullptr,
                     placeOf(port, picture.bounds()),
-                    nullptr,
+                    clip_.get(),
                     static_cast<std::int16_t>(port.mode),
                     port.color,
                     port.matte ? &matte : nullptr};
@@ -159,6 +183,7 @@ class Composition {
   const Layout& layout_;
   ImageMaker* const converter_;
   Picture picture_, cover_;
+  OwnedRgn clip_;  // NULL: tracks are seen everywhere
 };
 
 // The movie time of the image that came last.

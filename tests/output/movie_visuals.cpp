@@ -93,6 +93,14 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
          SetRectRgn(clip.get(), 1, 1, 4, 3);
          SetTrackClipRgn(front, clip.get());
        }},
+      {"cut off",
+       [](Movie movie, Track, Track) {
+         const OwnedRgn clip(NewRgn()), hole(NewRgn());
+         SetRectRgn(clip.get(), 1, 0, 9, 7);
+         SetRectRgn(hole.get(), 4, 2, 6, 5);
+         DiffRgn(clip.get(), hole.get(), clip.get());
+         SetMovieClipRgn(movie, clip.get());
+       }},
       {"behind a matte",
        [](Movie, Track, Track front) {
          setMatte(front, {1, 2, 4, 5});
