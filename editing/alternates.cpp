@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/preferences.h"
 #include "host/fixed.h"
 #include "host/mirel/object.h"
 #include "kinemo/calls/media_handler.h"
@@ -111,9 +112,15 @@ Track chooseFrom(Movie movie, const std::vector<Track>& group, bool languageOnly
                  [&](Track track) { return !isMissing(track) && speaks(track, language); });
     return found;
   };
-  std::vector<Track> matching = inLanguage((*movie)->alternates.languageRegion);
+  const std::uint16_t chosenLanguage = (*movie)->alternates.languageRegion;
+  std::vector<Track> matching =
+      chosenLanguage == noLanguage ? std::vector<Track>() : inLanguage(chosenLanguage);
   if (languageOnly && matching.empty()) return nullptr;
   if (matching.empty()) matching = inLanguage(languageOf(wanted));
+  // Among equals the one that plays goes on.
+  if (const auto playing = std::ranges::find(matching, wanted); playing != matching.end()) {
+    std::rotate(matching.begin(), playing, playing + 1);
+  }
   if (matching.size() > 1) {
     if (Track best = bestForScreen(movie, matching)) return best;
   }

@@ -41,3 +41,7 @@ class Preferences {
 
 // The computed preferences: the first of the user's languages ('lang'), and all of them ('lngl').
 OSErr makeLanguagePreference(KMAtomType type, KMAtomContainer* preference);
+
+// The classic code of the first of the user's languages; noLanguage when none of them has one.
+constexpr std::int16_t noLanguage = 32767;
+std::int16_t languageOfUser();

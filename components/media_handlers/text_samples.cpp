@@ -91,9 +91,11 @@ OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* t
   // Who writes Unicode names no language that says so.
   *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encodingUTF8, false);
   if (*text) return noErr;
+  constexpr std::uint32_t unknown = 0xFFFF;
   std::uint32_t encoding = 0;
   KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding,
                                 nullptr, nullptr);
+  if (encoding == unknown) encoding = encodingRoman;
   *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encoding, false);
   return *text ? OSErr{noErr} : paramErr;
 }

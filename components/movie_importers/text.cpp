@@ -40,31 +40,18 @@ std::vector<std::string> linesOf(const std::string& text) {
   return lines;
 }
 
-// Text media are read as UTF-8 wherever their bytes can be that, also when they are not.
-bool isMistaken(const std::string& line) {
-  if (std::ranges::all_of(line, [](char c) { return static_cast<signed char>(c) >= 0; })) return false;
-  const auto length = static_cast<MRIndex>(line.size());
-  return Owned<MRStringRef>(MRStringCreateWithBytes(nullptr, line.data(), length, encodingUTF8, false)) !=
-         nullptr;
-}
-
-// In the encoding of text media, or in UTF-8 where that lacks a letter or would be mistaken. What is no
-// Unicode is in it already.
+// In UTF-8, which other programs read too, whatever the encoding of the file.
 std::vector<std::string> readLines(const std::string& bytes) {
   const auto length = static_cast<MRIndex>(bytes.size());
   const bool isWide = bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
   Owned<MRStringRef> text(
       MRStringCreateWithBytes(nullptr, bytes.data(), length, isWide ? encodingUTF16 : encodingUTF8, true));
   if (!text) text.reset(MRStringCreateWithBytes(nullptr, bytes.data(), length, encodingRoman, false));
-  for (const TextEncoding encoding : {encodingRoman, encodingUTF8}) {
-    const Owned<MRDataRef> converted(text ? MRStringCreateExternalRepresentation(nullptr, text, encoding, 0)
-                                          : nullptr);
-    if (!converted) continue;
-    const std::vector<std::string> lines = linesOf({reinterpret_cast<const char*>(MRDataGetBytes(converted)),
-                                                    static_cast<std::size_t>(MRDataGetLength(converted))});
-    if (encoding == encodingUTF8 || std::ranges::none_of(lines, isMistaken)) return lines;
-  }
-  return linesOf(bytes);
+  const Owned<MRDataRef> converted(text ? MRStringCreateExternalRepresentation(nullptr, text, encodingUTF8, 0)
+                                        : nullptr);
+  if (!converted) return linesOf(bytes);
+  return linesOf({reinterpret_cast<const char*>(MRDataGetBytes(converted)),
+                  static_cast<std::size_t>(MRDataGetLength(converted))});
 }
 
 OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {

@@ -6,7 +6,6 @@
 #include "editing/reference_movies/choices.h"
 #include "foundation/preferences.h"
 #include "host/components.h"
-#include "host/text.h"
 #include "kinemo/calls/network_status.h"
 
 namespace {
@@ -26,22 +25,9 @@ OSErr leaveOutByComputerSpeed(MovieChoices& choices) {
   return noErr;
 }
 
-std::int16_t wantedLanguage() {
-  constexpr std::int16_t languageOfSystem = -10;
-  OwnedContainer preference;
-  Big<std::int16_t> language;
-  if (GetKinemoPreference_priv('lang', preference.out()) == noErr) {
-    const KMAtom atom = KMFindChildByID_priv(preference, rootAtom, 'lang', 1, nullptr);
-    if (atom &&
-        KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr) == noErr)
-      return language;
-  }
-  return static_cast<std::int16_t>(GetScriptManagerVariable(languageOfSystem));
-}
-
 void leaveOutByLanguage(MovieChoices& choices) {
   constexpr std::int16_t any = -1, usual = 0;
-  for (const std::int16_t language : {wantedLanguage(), usual}) {
+  for (const std::int16_t language : {languageOfUser(), usual}) {
     const auto speaks = [&](const MovieChoice& choice) {
       return choice.isUsable && choice.language == language;
     };

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::int16_t noLanguage = 32767;
-
 constexpr struct {
   const char* name;
   std::int16_t code;
@@ -115,4 +113,13 @@ OSErr makeLanguagePreference(KMAtomType type, KMAtomContainer* preference) {
   }
   if (error == noErr) *preference = result.release();
   return error;
+}
+
+std::int16_t languageOfUser() {
+  OwnedContainer preference;
+  Big<std::int16_t> language = noLanguage;
+  if (GetKinemoPreference_priv('lang', preference.out()) != noErr) return noLanguage;
+  const KMAtom atom = KMFindChildByID_priv(preference, rootAtom, 'lang', 1, nullptr);
+  if (atom) KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr);
+  return language;
 }

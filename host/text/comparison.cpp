@@ -95,5 +95,3 @@ void UpperString(unsigned char* text, bool keepMarks) {
 }
 
 std::int16_t CharacterByteType(const void*, Size, std::int16_t) { return 0; }
-
-std::intptr_t GetScriptManagerVariable(std::int16_t) { return 0; }

@@ -52,9 +52,8 @@ int IdenticalString(ConstStr255Param a, ConstStr255Param b);
 // Turns small letters into capitals, and letters with marks into plain ones unless the marks are kept.
 void UpperString(unsigned char* text, bool keepMarks);
 
-// The system's script is Roman, its language English: both answer 0 for everything.
+// The system's script is Roman, whose letters have one byte: 0 for all of them.
 std::int16_t CharacterByteType(const void* text, Size offset, std::int16_t script);
-std::intptr_t GetScriptManagerVariable(std::int16_t selector);
 
 // --- Numbers as text.
 

@@ -1,7 +1,7 @@
 // The last step of opening a movie.
 #include "editing/alternates.h"
 #include "editing/editing.h"
-#include "host/text.h"
+#include "foundation/preferences.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/flash_control.h"
@@ -29,8 +29,7 @@ OSErr completeMedia(Movie movie, std::uint32_t flags) {
 void finish(Movie movie, std::uint32_t flags) {
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);
-  constexpr std::int16_t language = 28;
-  (*movie)->alternates.languageRegion = static_cast<std::uint16_t>(GetScriptManagerVariable(language));
+  (*movie)->alternates.languageRegion = static_cast<std::uint16_t>(languageOfUser());
   if (!(*movie)->alternates.autoOff) SelectMovieAlternates_priv(movie);
   if (flags & newMovieActive) SetMovieActive_priv(movie, true);
   ClearMovieChanged_priv(movie);

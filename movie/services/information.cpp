@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/list.h"
+#include "foundation/preferences.h"
 #include "foundation/resource_file.h"
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
@@ -60,9 +61,8 @@ struct Description {
 };
 
 void describe(UserData userData, Description* description) {
-  constexpr std::int16_t userLanguage = 40;
   constexpr OSType name = 0xA96E616D, copyright = 0xA9637079, information = 0xA9696E66;
-  auto language = static_cast<std::int16_t>(GetScriptManagerVariable(userLanguage));
+  std::int16_t language = languageOfUser();
   if (readText(userData, name, language, description->name) != noErr && language != 0) {
     language = 0;
     readText(userData, name, language, description->name);

@@ -7,15 +7,12 @@
 
 OSErr copyTextOfLanguage(const void* bytes, Size size, std::int16_t language, MRStringRef* string) {
   constexpr TextEncoding utf16 = 0x100, unknown = 0xFFFF;
-  *string = nullptr;
+  // Who writes Unicode names any language, and other bytes are hardly ever UTF-8 by chance.
+  *string = MRStringCreateWithBytes(nullptr, bytes, size, encodingUTF8, false);
+  if (*string) return noErr;
   TextEncoding encoding = 0;
   KMGetTextEncodingFromLangCode_priv(static_cast<std::uint16_t>(language), &encoding, nullptr, nullptr);
-  if (encoding == unknown) {
-    // Who writes Unicode names no language that says so.
-    *string = MRStringCreateWithBytes(nullptr, bytes, size, encodingUTF8, false);
-    if (*string) return noErr;
-    encoding = encodingRoman;
-  }
+  if (encoding == unknown) encoding = encodingRoman;
   OwnedHandle text;
   if (const OSErr error = ConvertBufferToHandle(bytes, encoding, utf16, size, text.out())) return error;
   const HandleLock lock(text);

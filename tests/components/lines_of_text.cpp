@@ -106,9 +106,7 @@ TEST(LinesOfText, AreWhatWasMeantWhereverTheyAreRead) {
       ASSERT_TRUE(flat) << GetMoviesError();
       EXPECT_EQ(chaptersOf(flat), first + "|Next|");
       DisposeMovie(flat);
-      if (first == "Привет") {
-        EXPECT_EQ(ffprobe("flat.mov", "chapter_tags=title"), (std::vector<std::string>{first, "Next"}));
-      }
+      EXPECT_EQ(ffprobe("flat.mov", "chapter_tags=title"), (std::vector<std::string>{first, "Next"}));
     }
   }
   ExitMovies();

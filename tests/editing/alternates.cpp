@@ -82,6 +82,41 @@ TEST(Alternates, AreChosenForTheUser) {
   }
 }
 
+TEST(Alternates, KeepTheOneThatPlaysAmongEquals) {
+  Film film;
+  for (int i = 0; i < 3; ++i) {
+    SetTrackAlternate(film.addTrack("r"), GetMovieIndTrack(film, 1));
+  }
+  SetAutoTrackAlternatesEnabled(film, false);
+  for (int i = 1; i <= 3; ++i) SetTrackEnabled(GetMovieIndTrack(film, i), i == 2);
+  SelectMovieAlternates(film);
+  EXPECT_EQ(enabledOf(film), "aBc");
+}
+
+TEST(Alternates, SpeakTheLanguageOfTheUser) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  const OwnedHandle file(NewHandle(0));
+  Film film;
+  SetAutoTrackAlternatesEnabled(film, false);
+  for (const std::int16_t language : {english, german, french}) {
+    const Track track = film.addTrack("r");
+    SetMediaLanguage(GetTrackMedia(track), language);
+    SetTrackAlternate(track, GetMovieIndTrack(film, 1));
+    SetTrackEnabled(track, language == german);
+  }
+  ASSERT_EQ(PutMovieIntoHandle(film, file), noErr);
+  constexpr const char* cases[][2] = {
+      {"en_GB", "Abc"}, {"de_AT", "aBc"}, {"fr", "abC"}, {"ja", "aBc"}, {"xx", "aBc"}};
+  for (const auto& [language, expected] : cases) {
+    setenv("LANGUAGE", language, 1);
+    Movie movie = nullptr;
+    ASSERT_EQ(NewMovieFromHandle(&movie, file, 0, nullptr), noErr);
+    EXPECT_EQ(enabledOf(movie), expected) << language;
+    DisposeMovie(movie);
+  }
+  ExitMovies();
+}
+
 TEST(Alternates, AreLeftAloneWhenNoneIsEnabled) {
   Film film;
   Track first = film.addTrack("r"), second = film.addTrack("g");
