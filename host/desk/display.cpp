@@ -215,7 +215,8 @@ class Display {
     }
   }
 
-  static void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
+  // A window of ours that ends with the keys isn't found any more: then the next one shall have them.
+  void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
     if (event.event == SDL_WINDOWEVENT_EXPOSED || event.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
       window.comeIntoSight();
       noteChange();
@@ -228,7 +229,10 @@ class Display {
 
   void press(SDL_Event& event, DesktopWindow& window) {
     if (event.type == SDL_MOUSEBUTTONDOWN) {
+      hasKeys_ = true;
       window.checkPlace(event.button.x, event.button.y);
+    } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+      hasKeys_ = false;
       userPressed(pressed_ = window.number());
     }
     const SDL_Point place = window.global(event.button.x, event.button.y);
@@ -306,8 +310,8 @@ class Display {
     return window ? window->number() : 0;
   }
 
-  // The program's active window gets the keys, also after the user has gone to one that must wait for it. An
-  // open menu stays in front, and may have taken them.
+  // The program's active window gets the keys, also after the user has gone to one that must wait for it, but
+  // never from another program. An open menu stays in front, and may have taken them.
   void raise(const std::vector<ShownWindow>& shown) {
     if (held_) return;  // it would lose the mouse, and a release outside it would never be told
     if (std::ranges::count(shown, ShownAs::menu, &ShownWindow::kind)) {
@@ -321,7 +325,7 @@ class Display {
     const DesktopWindow& window = **std::ranges::find(windows_, active->number, numberOf);
     SDL_Window* const focused = SDL_GetKeyboardFocus();
     const bool isNew = std::exchange(active_, active->number) != active->number;
-    if (window.window() != focused && (isNew || focused)) window.raise();
+    if (window.window() != focused && (isNew || focused) && hasKeys_) window.raise();
   }
 
   std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front
@@ -343,6 +347,7 @@ bool hasDisplay() {
     if (const char* value = std::getenv(name); value && *value) return true;
   }
   return false;
+  bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 }
 
 void runDisplay() {

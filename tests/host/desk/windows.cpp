@@ -200,6 +200,33 @@ TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
 }
 
 // A small display beside a higher one often begins further down.
+// Whoever types in another program goes on there when a window of this one closes by itself.
+TEST(Desktop, TakesNoKeysFromAnotherProgram) {
+  const VirtualDisplay display("800x600");
+  if (!display.isThere() || outputOf("which xev xdotool").empty()) GTEST_SKIP() << "no Xvfb, xev or xdotool";
+  const auto hasKeys = [](const std::string& title) {
+    return outputOf("xdotool getwindowfocus getwindowname") == title + "\n";
+  };
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  EXPECT_TRUE(becomes([&] { return hasKeys("Film"); }));
+  WindowRef progress = show("Export", documentWindow, 0, {400, 100, 500, 400}, blue);
+  EXPECT_TRUE(becomes([&] { return hasKeys("Export"); }));
+  DisposeWindow(progress);
+  EXPECT_TRUE(becomes([&] { return hasKeys("Film"); }));
+
+  progress = show("Export", documentWindow, 0, {400, 100, 500, 400}, blue);
+  EXPECT_TRUE(becomes([&] { return hasKeys("Export"); }));
+  outputOf("xev > /dev/null 2>&1 &");
+  EXPECT_TRUE(becomes([&] {
+    outputOf("wmctrl -a 'Event Tester'");
+    return hasKeys("Event Tester");
+  }));
+  DisposeWindow(progress);
+  SetWTitle(film, PascalText("Exported film"));
+  EXPECT_TRUE(becomes([] { return isListed("Exported film") && !isListed("Export\n"); }));
+  EXPECT_TRUE(hasKeys("Event Tester"));
+}
+
 TEST(Desktop, MayHaveNoDisplayInItsCorner) {
   const VirtualDisplay display("1600x900");
   if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
