@@ -283,6 +283,8 @@ static bool sendCommand(EventType type, MenuRef menu, std::uint16_t item) {
   put(event, directObject, commandType, CommandRecord{commandFromMenu, command, menu, item});
   const WindowRef window = activeWindow();
   if (isTaken(sendTo(*GetMenuEventTarget(menu), event))) return true;
+  // Nobody has to click first in a window that has just been opened.
+  if (IsValidWindow(window) && window->hasStandardHandler && !window->hadFocus) AdvanceKeyboardFocus(window);
   if (IsValidWindow(window) && window->focus) return isTaken(sendUpwards(*window->focus, event));
   return isTaken(
       sendUpwards(IsValidWindow(window) ? static_cast<EventTarget&>(*window) : application(), event));

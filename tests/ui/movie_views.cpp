@@ -233,6 +233,21 @@ TEST_F(MovieViews, SelectNothingThatHasGone) {
   MCMovieChanged(controller, movie);
   EXPECT_EQ(MCPaste(controller, clip), noErr);
   EXPECT_EQ(GetMovieDuration(movie), 3 * second);
+TEST_F(MovieViews, TakeTheKeysOfMenusBeforeAnybodyHasClicked) {
+  const MenuRef menu = NewMenu(1, ConstStr255Param("\4Edit"));
+  AppendMenu(menu, ConstStr255Param("\14Select All/A"));
+  SetMenuItemCommandID(menu, 1, 'sall');
+  InsertMenu(menu, 0);
+  makeView(movieViewShowsController | movieViewIsEditable | movieViewTakesEditCommands);
+  InputScript script;
+  script.press(keyCommand).type(0, 'a').release(keyCommand);
+  wait(0.1);
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(movie, &start, &duration);
+  EXPECT_EQ(duration, GetMovieDuration(movie));
+  DisposeMenu(menu);
+}
+
   TimeValue start = 0, duration = 0;
   GetMovieSelection(movie, &start, &duration);
   EXPECT_EQ(start, 2 * second);
