@@ -24,6 +24,7 @@
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/lasting.h"
+#include "host/plavo/screen_saver.h"
 
 namespace {
 
@@ -112,6 +113,7 @@ class Display {
     while (!shared().isEnding && !hasGone_) {
       handleEvents();
       doJobs();
+      holdScreenSaver();
       if (SDL_GetTicks64() >= next) {
         forgetChanges();
         showChanges();
@@ -147,10 +149,16 @@ class Display {
     const Uint64 now = SDL_GetTicks64();
     return next > now ? next - now : 0;
   }
-  // SDL does some things a moment after the event that they belong to.
+  // SDL does some things a moment after the event that they belong to. And nobody tells that a film has ended.
   Uint64 idleMilliseconds() const {
     if (connection_ < 0) return windows_.empty() ? 50 : 10;
     return SDL_GetTicks64() < lastEvent_ + 1000 ? 100 : 5000;
+  }
+
+  static void holdScreenSaver() {
+    const bool isHeld = isScreenSaverHeld();
+    if (isHeld == !SDL_IsScreenSaverEnabled()) return;
+    isHeld ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
   }
 
   // Whether another thread has ended the wait.
@@ -221,7 +229,10 @@ class Display {
       window.comeIntoSight();
       noteChange();
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
+      hasKeys_ = true;
       window.activate();
+    } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+      hasKeys_ = false;
     } else if (event.event == SDL_WINDOWEVENT_CLOSE) {
       userClosed(window.number());
     }
@@ -229,10 +240,7 @@ class Display {
 
   void press(SDL_Event& event, DesktopWindow& window) {
     if (event.type == SDL_MOUSEBUTTONDOWN) {
-      hasKeys_ = true;
       window.checkPlace(event.button.x, event.button.y);
-    } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
-      hasKeys_ = false;
       userPressed(pressed_ = window.number());
     }
     const SDL_Point place = window.global(event.button.x, event.button.y);
@@ -339,6 +347,7 @@ class Display {
   int connection_ = -1;
   Uint64 lastEvent_ = 0;
   bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
+  bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 };
 
 bool hasDisplay() {
@@ -347,7 +356,6 @@ bool hasDisplay() {
     if (const char* value = std::getenv(name); value && *value) return true;
   }
   return false;
-  bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 }
 
 void runDisplay() {

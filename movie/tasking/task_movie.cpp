@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
+#include "host/screen_saver.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/tracks.h"
 #include "movie/activation.h"
@@ -204,6 +205,13 @@ void serve(MoviePass* pass, ClientOrigin* client) {
   drawMovie(*pass);
 }
 
+// While people watch a film they touch nothing.
+void holdScreenSaver(Movie movie) {
+  if ((*movie)->rate == 0 || IsMovieDone_priv(movie)) return;
+  if (GetMovieIndTrackType_priv(movie, 1, 'eyes', matchesMediaCharacteristic | onlyEnabledTracks))
+    HoldScreenSaver((*movie)->port);
+}
+
 // Everything for which the port may be another one than before.
 void run(MoviePass* pass) {
   const MovieVisualUse use(pass->movie);
@@ -221,6 +229,7 @@ void run(MoviePass* pass) {
   if (pass->outFlags) *pass->outFlags = 0;
   const bool isActive = (*movie)->active;
   if (isActive) serve(pass, &client);
+  if (isActive && !isGone(movie) && !pass->isLocked()) holdScreenSaver(movie);
   if (!isGone(movie) && !pass->isLocked()) idleImporters(movie);
   if (isGone(movie)) return;
   if (isActive && !pass->isLocked() && (*movie)->tasking.updateCheck.state != UpdateCheckState::none) {

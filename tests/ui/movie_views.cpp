@@ -18,6 +18,7 @@
 #include "host/menus.h"
 #include "host/mirel/bundle.h"
 #include "host/mirel/owned.h"
+#include "host/plavo/screen_saver.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/text.h"
@@ -123,6 +124,17 @@ TEST_F(MovieViews, PlayInAWindowAndFollowTheUser) {
   EXPECT_EQ(colorAt(70, 20), '.');
 }
 
+TEST_F(MovieViews, HoldTheScreenSaverWhileTheyPlay) {
+  const UXViewRef view = makeView();
+  wait(0.3);
+  EXPECT_FALSE(isScreenSaverHeld());
+  UXMovieViewPlay(view);
+  wait(0.3);
+  EXPECT_TRUE(isScreenSaverHeld());
+  wait(40);
+  EXPECT_FALSE(isScreenSaverHeld()) << "it has come to its end";
+}
+
 TEST_F(MovieViews, ShowNothingWhileTheyAreHidden) {
   SetMovieGWorld(movie, GetWindowPort(window), nullptr);
   UXViewRef view = nullptr;
@@ -221,18 +233,6 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
   EXPECT_EQ(command('find'), eventNotHandledErr);
 }
 
-// The program shortens the film behind the user's back: what is pasted still comes where the film ends.
-TEST_F(MovieViews, SelectNothingThatHasGone) {
-  const ComponentInstance controller = UXMovieViewGetMovieController(makeView());
-  MCEnableEditing(controller, true);
-  const TimeValue second = GetMovieTimeScale(movie);
-  SetMovieSelection(movie, 3 * second, second);
-  const Movie clip = CopyMovieSelection(movie);
-  SetMovieSelection(movie, 4 * second, 0);
-  EXPECT_EQ(DeleteMovieSegment(movie, 0, 2 * second), noErr);
-  MCMovieChanged(controller, movie);
-  EXPECT_EQ(MCPaste(controller, clip), noErr);
-  EXPECT_EQ(GetMovieDuration(movie), 3 * second);
 TEST_F(MovieViews, TakeTheKeysOfMenusBeforeAnybodyHasClicked) {
   const MenuRef menu = NewMenu(1, ConstStr255Param("\4Edit"));
   AppendMenu(menu, ConstStr255Param("\14Select All/A"));
@@ -248,6 +248,18 @@ TEST_F(MovieViews, TakeTheKeysOfMenusBeforeAnybodyHasClicked) {
   DisposeMenu(menu);
 }
 
+// The program shortens the film behind the user's back: what is pasted still comes where the film ends.
+TEST_F(MovieViews, SelectNothingThatHasGone) {
+  const ComponentInstance controller = UXMovieViewGetMovieController(makeView());
+  MCEnableEditing(controller, true);
+  const TimeValue second = GetMovieTimeScale(movie);
+  SetMovieSelection(movie, 3 * second, second);
+  const Movie clip = CopyMovieSelection(movie);
+  SetMovieSelection(movie, 4 * second, 0);
+  EXPECT_EQ(DeleteMovieSegment(movie, 0, 2 * second), noErr);
+  MCMovieChanged(controller, movie);
+  EXPECT_EQ(MCPaste(controller, clip), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), 3 * second);
   TimeValue start = 0, duration = 0;
   GetMovieSelection(movie, &start, &duration);
   EXPECT_EQ(start, 2 * second);

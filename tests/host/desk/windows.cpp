@@ -1,3 +1,4 @@
+#include <SDL.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -11,7 +12,9 @@
 #include "host/grevel.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
+#include "host/screen_saver.h"
 #include "host/system/waiting.h"
+#include "host/testing/clock.h"
 #include "host/windows.h"
 #include "tests/support/virtual_display.h"
 
@@ -94,6 +97,24 @@ TEST(Desktop, AcceptsNothingThatIsDroppedOnAWindow) {
   show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
   EXPECT_TRUE(becomes([] { return isListed("Film"); }));
   EXPECT_EQ(outputOf("xprop -name Film XdndAware"), "XdndAware:  not found.\n");
+}
+
+TEST(Desktop, HoldsTheScreenSaverForWhatIsSeen) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red; }));
+  const StoppedClock clock;
+  EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+  EXPECT_TRUE(becomes([&] {
+    HoldScreenSaver(GetWindowPort(film));
+    return !SDL_IsScreenSaverEnabled();
+  }));
+  HideWindow(film);
+  EXPECT_TRUE(becomes([&] {
+    HoldScreenSaver(GetWindowPort(film));
+    return SDL_IsScreenSaverEnabled() == SDL_TRUE;
+  }));
 }
 
 // Rows of so many pixels are longer than a pixel map's own field can say.
@@ -179,27 +200,6 @@ TEST(Desktop, LetsNobodyDrawInAMinimizedWindowUntilItIsBack) {
   DisposeRgn(drawable);
 }
 
-TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
-  const VirtualDisplay display("1600x600");
-  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
-  show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
-  int changes = 0;
-  const auto count = [](PVDirectDisplayID, std::uint32_t, void* all) { ++*static_cast<int*>(all); };
-  ASSERT_EQ(PVDisplayRegisterReconfigurationCallback(count, &changes), noErr);
-  const auto becomesAsWideAs = [](int width) {
-    return becomes([&] { return (**GetMainDevice()).rect.right == width; });
-  };
-  outputOf("xrandr --newmode small 40 800 810 820 840 600 605 610 620 && xrandr --addmode screen small");
-  outputOf("xrandr --output screen --mode small");
-  EXPECT_TRUE(becomesAsWideAs(800));
-  outputOf("xrandr --output screen --mode 1600x600");
-  EXPECT_TRUE(becomesAsWideAs(1600));
-  EXPECT_EQ(changes, 2);
-  show("Another film", documentWindow, 0, {300, 1200, 500, 1500}, blue);
-  EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
-}
-
-// A small display beside a higher one often begins further down.
 // Whoever types in another program goes on there when a window of this one closes by itself.
 TEST(Desktop, TakesNoKeysFromAnotherProgram) {
   const VirtualDisplay display("800x600");
@@ -227,6 +227,27 @@ TEST(Desktop, TakesNoKeysFromAnotherProgram) {
   EXPECT_TRUE(hasKeys("Event Tester"));
 }
 
+TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
+  const VirtualDisplay display("1600x600");
+  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
+  show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  int changes = 0;
+  const auto count = [](PVDirectDisplayID, std::uint32_t, void* all) { ++*static_cast<int*>(all); };
+  ASSERT_EQ(PVDisplayRegisterReconfigurationCallback(count, &changes), noErr);
+  const auto becomesAsWideAs = [](int width) {
+    return becomes([&] { return (**GetMainDevice()).rect.right == width; });
+  };
+  outputOf("xrandr --newmode small 40 800 810 820 840 600 605 610 620 && xrandr --addmode screen small");
+  outputOf("xrandr --output screen --mode small");
+  EXPECT_TRUE(becomesAsWideAs(800));
+  outputOf("xrandr --output screen --mode 1600x600");
+  EXPECT_TRUE(becomesAsWideAs(1600));
+  EXPECT_EQ(changes, 2);
+  show("Another film", documentWindow, 0, {300, 1200, 500, 1500}, blue);
+  EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
+}
+
+// A small display beside a higher one often begins further down.
 TEST(Desktop, MayHaveNoDisplayInItsCorner) {
   const VirtualDisplay display("1600x900");
   if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
