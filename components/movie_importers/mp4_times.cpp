@@ -11,8 +11,17 @@ std::string_view sampleTables(std::string_view track) {
   return contentsOf(contentsOf(contentsOf(track, 'mdia'), 'minf'), 'stbl');
 }
 
-// The sum of all samples. The numbers of damaged files are cut to the years that a movie can last.
+bool hasSamplesIn(std::string_view tables) {
+  const std::string_view sizes = contentsOf(tables, 'stsz');
+  Fields fields(sizes.empty() ? contentsOf(tables, 'stz2') : sizes);
+  fields.next(8);
+  return fields.next() > 0;
+}
+
+// The sum of all samples. The numbers of damaged files are cut to the years that a movie can last. Where all
+// sound comes in fragments, some writers list the times of its first samples here, too.
 TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
+  if (!hasSamplesIn(sampleTables(track))) return 0;
   const std::uint64_t longest = mediaScale * INT32_MAX;
   Fields times(contentsOf(sampleTables(track), 'stts'));
   times.next(8);

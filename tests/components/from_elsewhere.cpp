@@ -216,6 +216,25 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
   }
 }
 
+// Each frame of plain sound is a sample, so what the other program calls a packet says nothing of them.
+TEST_F(FilmsFromElsewhere, HavePlainSoundWhereTheirPicturesAre) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* flags :
+       {"frag_keyframe", "frag_keyframe+delay_moov", "frag_keyframe+empty_moov", "dash"}) {
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:r=44100 -t 3 -c:v mjpeg "
+               "-c:a pcm_s16be -movflags " +
+               std::string(flags) + " film.mov"));
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie) << flags;
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(film.movie); ++i) {
+      const Track track = GetMovieIndTrack(film.movie, i);
+      EXPECT_EQ(GetTrackEditCount(track), 1) << flags;
+      EXPECT_EQ(GetTrackDuration(track), 3 * GetMovieTimeScale(film.movie)) << flags;
+    }
+  }
+}
+
 TEST_F(FilmsFromElsewhere, JoinOthersWithAllThatTheyHave) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string both =
