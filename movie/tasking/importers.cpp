@@ -29,6 +29,11 @@ bool isReading(ComponentInstance importer) {
   return MovieImportGetLoadState(importer, &state) == noErr && state < loadStateComplete;
 }
 
+bool hasFailed(ComponentInstance importer) {
+  std::int32_t state = loadStateComplete;
+  return MovieImportGetLoadState(importer, &state) == noErr && state == loadStateError;
+}
+
 void remove(Movie movie, std::size_t index) {
   const LoadingImporter entry = entries(movie)[index];
   const std::size_t left = countOf(movie) - 1;
@@ -81,13 +86,18 @@ void idleImporters(Movie movie) {
     const LoadingImporter entry = entries(movie)[i];
     std::uint32_t did = 0;
     OSErr error = noErr;
-    if (isDue(entry.idleManager)) error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
+    if (isDue(entry.idleManager)) {
+      const bool hadFailed = hasFailed(entry.importer);
+      error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
+      if (isGone(movie)) return;
+      // One that has not finished may find its server again.
+      const bool isKept = error != noErr && error != dataStillArriving;
+      if (isKept || (hadFailed && error == noErr)) (*movie)->importing.error = error;
+    }
     if (!(did & hasFinished)) {
       ++i;
       continue;
     }
-    if (isGone(movie)) return;
-    if (error != noErr) (*movie)->importing.error = error;
     remove(movie, i);
     if (error == noErr && countOf(movie) == 0) callMovieStructureAvailableCallbackIfNecessary(movie);
   }

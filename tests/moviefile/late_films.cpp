@@ -374,6 +374,32 @@ TEST_F(LateFilms, InFragmentsWaitForTheNext) {
   DisposeMovie(movie);
 }
 
+// What has come plays, and then its viewer hears why there is no more.
+TEST_F(LateFilms, InFragmentsSayWhyTheyBreakOff) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string film = make("film.mov", inFragments);
+  const std::size_t whole = film.find("moof", film.size() / 2) - 4;
+  server.answer(
+      "/film.mov",
+      {film, "video/x-kinemo", 200, "", {sendBytes(whole), standStill(), refuseNext(1000), cutConnection()}});
+  StoppedClock clock;
+  const Movie movie = open("/film.mov", newMovieActive | newMovieIdleImportOK);
+  ASSERT_NE(movie, nullptr);
+  const Rect place{0, 0, 16, 200};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  MCDoAction(controller, controllerPlay, 0x10000);
+  server.goOn();
+  OSErr error = noErr;
+  EXPECT_TRUE(comesTrue([&] {
+    if (server.isLeftAlone()) error = serve(controller, clock, 0.5);
+    return error != noErr;
+  }));
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), error);
+  EXPECT_GT(secondsOf(movie), 0.9);
+  DisposeMovieController(controller);
+  DisposeMovie(movie);
+}
+
 // Who may not wait is told that the film is not all there.
 TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
   if (!hasFFmpeg()) GTEST_SKIP();
