@@ -265,7 +265,7 @@ class Drawing {
   // Looks up each pixel of the area in the image, then copies those that are in it.
   OSErr copyTurned(const PixMap* source, const PixMap& destination, OwnedRgn mask) {
     MatrixRecord inverse;
-    if (!InverseMatrix(parameters_.matrix, &inverse)) return noErr;
+    InverseMatrix(parameters_.matrix, &inverse);
     GWorldPtr flat = nullptr, turned = nullptr;
     OSErr error = NewGWorld(&flat, 32, &from_, nullptr, nullptr, 0);
     const OwnedWorld ownedFlat(flat);

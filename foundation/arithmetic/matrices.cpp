@@ -146,11 +146,18 @@ void invertLinear(const MatrixRecord& m, bool hasTranslation, MatrixRecord* inve
 }
 
 void invertPerspective(const MatrixRecord& m, MatrixRecord* inverse) {
-  const wide adjugate[3][3] = {
+  wide adjugate[3][3] = {
       {determinant(m.d, m.w, m.v, m.ty), determinant(m.u, m.ty, m.b, m.w), determinant(m.b, m.v, m.u, m.d)},
       {determinant(m.v, m.tx, m.c, m.w), determinant(m.a, m.w, m.tx, m.u), determinant(m.u, m.c, m.a, m.v)},
       {determinant(m.c, m.ty, m.tx, m.d), determinant(m.tx, m.b, m.a, m.ty),
        determinant(m.a, m.d, m.c, m.b)}};
+  // This is the inverse times the determinant. With a negative one all points would lie behind the eye.
+  const auto product = [](std::int32_t a, wide b) { return static_cast<double>(a) * static_cast<double>(b); };
+  if (product(m.a, adjugate[0][0]) + product(m.b, adjugate[1][0]) + product(m.u, adjugate[2][0]) < 0) {
+    for (auto& row : adjugate) {
+      for (wide& value : row) value = WideSubtract(0, value);
+    }
+  }
   MxWideNorm(adjugate, {30, 16, 16, 2}, inverse);
 }
 

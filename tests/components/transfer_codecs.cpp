@@ -141,6 +141,31 @@ TEST(TransferCodecs, TurnAndMirror) {
 }
 
 // What a mask protects keeps its bytes, although they lose something on the way through colours.
+// The right side is farther away than the left one.
+TEST(TransferCodecs, DrawInPerspective) {
+  World from(32);
+  from.paint();
+  MatrixRecord matrix = identityMatrix, mirrored = identityMatrix;
+  matrix.u = mirrored.u = 0x40000000 / 50;
+  mirrored.a = -0x10000;
+  mirrored.tx = 50 * 0x10000;
+  mirrored.u = 0;
+  mirrored.v = 0x40000000 / 40;
+  for (const MatrixRecord& each : {matrix, mirrored}) {
+    const World drawn(32);
+    EraseRect(&bounds);
+    ASSERT_EQ(draw(from, drawn, each, copyMode, nullptr), noErr);
+    for (const std::int16_t v : {5, 20, 35}) {
+      for (const std::int16_t h : {2, 12, 22, 32, 42}) {
+        FixedPoint point{h * 0x10000 + 0x8000, v * 0x10000 + 0x8000};
+        ASSERT_EQ(TransformFixedPoints(&each, &point, 1), noErr);
+        const auto x = static_cast<std::int16_t>(point.x >> 16), y = static_cast<std::int16_t>(point.y >> 16);
+        EXPECT_EQ(drawn.at(x, y), from.at(h, v)) << h << ", " << v;
+      }
+    }
+  }
+}
+
 TEST(TransferCodecs, TouchOnlyWhatTheyDraw) {
   World from(32), to('2vuy');
   SetGWorld(from, nullptr);

@@ -62,8 +62,11 @@ TEST(Matrices, InversesUndo) {
   SkewMatrix(&skewed, one / 4, one / 8, 0, 0);
   MatrixRecord perspective = identityMatrix;
   perspective.u = 0x40000000 / 1024;
-  for (MatrixRecord m :
-       {translation(9 * one, one), scale(2 * one, one / 4), turned(30 * one), skewed, perspective}) {
+  MatrixRecord mirrored = perspective;
+  mirrored.a = -one;
+  mirrored.tx = 100 * one;
+  for (MatrixRecord m : {translation(9 * one, one), scale(2 * one, one / 4), turned(30 * one), skewed,
+                         perspective, mirrored}) {
     MatrixRecord inverse;
     EXPECT_EQ(InverseMatrix(&m, &inverse), GetMatrixType(&m) != 6);
     FixedPoint point{40 * one, 25 * one};
