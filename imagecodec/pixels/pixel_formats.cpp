@@ -7,6 +7,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "host/components.h"
@@ -26,6 +27,10 @@ struct Registry {
   // Recursive: it is held while codecs open, which register their formats then.
   std::recursive_mutex mutex;
   std::map<OSType, ICMPixelFormatInfo> formats;
+
+  // What no codec has registered, since opening codecs can take long. Holds for as long as none comes or goes.
+  std::set<OSType> unknown;
+  std::uint32_t decompressorSeed = 0, compressorSeed = 0;
 };
 
 Registry& registry() {
@@ -63,15 +68,34 @@ bool isRefused(OSType format) {
   return format == 'dvhp' || format == 'dvhq' || format == 'dvh5' || format == 'dvh6';
 }
 
+enum class Answer { registered, unknown, couldNotAsk };
+
 // Opens the codecs of a type until one of them has registered the format of that name.
-bool isRegisteredByCodecs(OSType type, OSType format) {
+Answer askCodecs(OSType type, OSType format) {
   const ComponentDescription wanted{type, format, 0, 0, 0};
+  auto answer = Answer::unknown;
   Component codec = nullptr;
   while ((codec = FindNextComponent(codec, &wanted))) {
-    CloseComponent(OpenComponent(codec));
-    if (registry().formats.contains(format)) return true;
+    const ComponentInstance instance = OpenComponent(codec);
+    CloseComponent(instance);
+    if (registry().formats.contains(format)) return Answer::registered;
+    if (!instance) answer = Answer::couldNotAsk;
   }
-  return false;
+  return answer;
+}
+
+bool isRegisteredByCodecs(OSType format) {
+  Registry& all = registry();
+  const std::uint32_t decompressors = GetComponentTypeModSeed('imdc');
+  const std::uint32_t compressors = GetComponentTypeModSeed('imco');
+  if (all.decompressorSeed != decompressors || all.compressorSeed != compressors) all.unknown.clear();
+  all.decompressorSeed = decompressors;
+  all.compressorSeed = compressors;
+  if (all.unknown.contains(format)) return false;
+  const Answer first = askCodecs('imdc', format);
+  const Answer second = first == Answer::registered ? first : askCodecs('imco', format);
+  if (first == Answer::unknown && second == Answer::unknown) all.unknown.insert(format);
+  return second == Answer::registered;
 }
 
 ICMPixelFormatInfo infoOf(OSType format) {
@@ -138,19 +162,19 @@ OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info) {
 }
 
 OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info) {
-  InitCodecManager();
-  if (!info || info->size < Size{sizeof info->size}) return paramErr;
-  if (format == 0) return depthErr;
-  const std::lock_guard lock(registry().mutex);
-  const auto& formats = registry().formats;
-  const bool isKnown = formats.contains(format) || isRegisteredByCodecs('imdc', format) ||
-                       isRegisteredByCodecs('imco', format);
-  if (!isKnown) return depthErr;
-  const ICMPixelFormatInfo& known = formats.at(format);
-  const std::int32_t room = info->size;
-  std::memcpy(info, &known, std::min<std::size_t>(static_cast<std::size_t>(room), sizeof known));
-  info->size = std::min(room, known.size);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!info || info->size < Size{sizeof info->size}) return paramErr;
+    if (format == 0) return depthErr;
+    const std::lock_guard lock(registry().mutex);
+    const auto& formats = registry().formats;
+    if (!formats.contains(format) && !isRegisteredByCodecs(format)) return depthErr;
+    const ICMPixelFormatInfo& known = formats.at(format);
+    const std::int32_t room = info->size;
+    std::memcpy(info, &known, std::min<std::size_t>(static_cast<std::size_t>(room), sizeof known));
+    info->size = std::min(room, known.size);
+    return noErr;
+  });
 }
 
 std::int16_t KMGetPixelSize(OSType format) { return infoOf(format).bitsPerPixel[0]; }

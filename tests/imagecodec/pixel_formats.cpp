@@ -21,6 +21,12 @@ OSErr registerWhenOpened(Word, ComponentInstance) {
 }
 constexpr ComponentOperation registering[] = {{openComponentSelector, receiveCall<registerWhenOpened>}};
 
+OSErr countOpening(Word, ComponentInstance) {
+  ++codecsOpened;
+  return noErr;
+}
+constexpr ComponentOperation counting[] = {{openComponentSelector, receiveCall<countOpening>}};
+
 Component addCodec(OSType type, OSType subtype, std::string_view formats,
                    std::span<const ComponentOperation> operations = {}) {
   const ComponentResource list{'cpix', 1, formats};
@@ -52,6 +58,15 @@ TEST(PixelFormats, AreRegisteredOnceAndByCodecsThatAreAsked) {
   EXPECT_EQ(info.flags, 0xA0u);
   EXPECT_EQ(info.size, 8);
   EXPECT_EQ(info.bitsPerPixel[0], -7);
+}
+
+TEST(PixelFormats, AreAskedForAgainOnlyWhenCodecsHaveCome) {
+  addCodec('imdc', 'test', {}, counting);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(KMGetPixelSize('test'), 0);
+  EXPECT_EQ(codecsOpened, 1);
+  addCodec('imco', 'test', {}, registering);
+  EXPECT_EQ(KMGetPixelSize('test'), 12);
+  EXPECT_EQ(codecsOpened, 3);
 }
 
 TEST(PixelFormats, TellDepthAndGammaForImages) {
