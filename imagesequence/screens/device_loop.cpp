@@ -82,6 +82,7 @@ class DeviceLoop {
   bool isFrame() const { return code_ == compressFrame || code_ == decompressFrame; }
   bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen; }
 
+  bool needsLastReport() const;
   void settleBusyCodec();
   bool isAllThere(RgnHandle mask) const;
   OSErr findRegion(RgnHandle mask);
@@ -109,11 +110,20 @@ class DeviceLoop {
   bool hasActed_ = false;
 };
 
+// There is one record of who hears of a frame that is shown at once, and this frame takes it over. Codecs need
+// not say that they are busy, and may report when they like. Those of sessions have records of their own.
+bool DeviceLoop::needsLastReport() const {
+  if (code_ != decompressFrame || sequence_->session) return false;
+  const bool isHeard = sequence_->shared->completion.procedure || realCompletion(action_);
+  return isHeard && sequence_->changes & framesAreOutstanding;
+}
+
 // A frame that is shown at once comes after all that is still going on.
 void DeviceLoop::settleBusyCodec() {
   if (isScheduled()) return;
   if (sequence_->changes & codecMayBeBusy) WaitSequenceDone(sequence_->codec, sequence_, false);
   if (code_ == decompressFrame) FlushQueuedFrames(sequence_);
+  if (needsLastReport()) WaitSequenceDone(sequence_->codec, sequence_, true);
 }
 
 // Clients dispose of worlds, mattes and masks before the sequence that uses them.

@@ -263,6 +263,34 @@ TEST(CompletionThreads, FramesAreCompletedWhileTheirSequenceEnds) {
   EXPECT_EQ(heard, 50);
 }
 
+// Of a codec that finishes each frame a little later, and never says that it is busy.
+TEST(CompletionThreads, EveryFrameIsReportedBeforeTheNextOneBegins) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can.flags |= codecCompletesItself;
+  const HalvesDescription description;
+  const Canvas canvas;
+  // A codec that got no time for three seconds would be given up: a busy machine is not so slow every time.
+  std::vector<int> heard;
+  for (int tries = 0; tries < 10 && heard != std::vector{1, 1, 1, 1, 1}; ++tries) {
+    heard.assign(5, 0);
+    std::vector<std::thread> threads;
+    {
+      Sequence sequence(description, canvas.world);
+      for (int& frame : heard) {
+        ICMCompletionProcRecord client{
+            [](Word, Word, Word count) -> ComponentResult { return ++*count.to<int*>(), noErr; }, &frame};
+        ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+        threads.emplace_back([completion = codec.last.completion] {
+          SleepMicroseconds(5000);
+          completion.procedure(noErr, both, completion.refCon);
+        });
+      }
+    }
+    for (std::thread& thread : threads) thread.join();
+  }
+  EXPECT_EQ(heard, (std::vector{1, 1, 1, 1, 1}));
+}
+
 // Else the codec's thread would close the codec, which waits for that thread.
 TEST(CompletionThreads, WhoeverEndsASequenceWaitsForTheCallsOfItsCodec) {
   HalvesCodec& codec = addHalvesCodec();
