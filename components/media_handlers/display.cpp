@@ -19,6 +19,7 @@
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/own_plug_ins/tasking.h"
+#include "kinemo/time_bases.h"
 #include "kinemo/tracks.h"
 #include "played_edit.h"
 #include "render.h"
@@ -68,23 +69,33 @@ bool mixes(const MediaHandler& handler) {
 
 bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.kind->moves(handler); }
 
+// How long the picture stays, in the movie's time scale. A part of a movie may end, or begin again, before it.
+TimeValue64 timeLeft(const Display& display, const ShownSample& shown, TimeValue time) {
+  const TimeBase base = GetMovieTimeBase(GetTrackMovie(display.track));
+  TimeRecord end{};
+  if (display.rate > 0) {
+    GetTimeBaseStopTime(base, display.movieScale, &end);
+    return std::min<TimeValue64>(shown.end, end.value) - time;
+  }
+  GetTimeBaseStartTime(base, display.movieScale, &end);
+  return time - std::max<TimeValue64>(shown.start, end.value) + 1;
+}
+
 // When the picture changes, unless something else happens.
 void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler.display;
   if (!display.idleManager) return;
   if (handler.preroll.isWaiting()) return display.lookSoon();
-  if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX) ||
-      IsMovieDone(GetTrackMovie(display.track))) {
+  if (display.rate == 0 || IsMovieDone(GetTrackMovie(display.track))) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
     return;
   }
-  if (moves(handler)) {
+  if (moves(handler) && shown.end != INT64_MAX) {
     constexpr TimeScale framesASecond = 60;
     KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, framesASecond);
     return;
   }
-  const TimeValue64 left = display.rate > 0 ? shown.end - time : time - shown.start + 1;
-  const double wait = static_cast<double>(std::max<TimeValue64>(left, 0)) * 65536 /
+  const double wait = static_cast<double>(std::max<TimeValue64>(timeLeft(display, shown, time), 1)) * 65536 /
                       std::abs(static_cast<double>(display.rate));
   constexpr double longest = INT32_MAX;
   KMIdleManagerSetNextIdleTimeDelta(display.idleManager, static_cast<TimeValue>(std::min(wait, longest)),

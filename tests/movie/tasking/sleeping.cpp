@@ -1,5 +1,8 @@
 // A program may sleep for as long as the library says.
+#include <algorithm>
+
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "tests/movie/video.h"
@@ -109,6 +112,34 @@ TEST(Sleeping, MissesNothingThatAStandingFilmShows) {
     sleep("the start");
     EXPECT_LT(timeToSleep(), 1000) << "it plays";
     DisposeWindow(window);
+  }
+  ExitMovies();
+}
+
+TEST(Sleeping, EndsWhereAPartEndsWithinALongPicture) {
+  StoppedClock clock;
+  ASSERT_EQ(EnterMovies(), noErr);
+  const struct {
+    TimeValue from;
+    Fixed rate;
+    TimeValue end, milliseconds;
+  } ways[] = {{150, fixedOne, 250, 167}, {240, -fixedOne, 100, 234}, {150, fixedOne / 2, 250, 334}};
+  for (const auto& way : ways) {
+    const Film film;
+    SetMovieActiveSegment(film.movie, 100, 150);
+    SetMovieTimeValue(film.movie, way.from);
+    SetMovieRate(film.movie, way.rate);
+    constexpr int most = 10;
+    TimeValue slept = 0;
+    for (int turns = 0; !IsMovieDone(film.movie) && turns < most; ++turns) {
+      MoviesTask(nullptr, 0);
+      constexpr TimeValue aMinute = 60000;
+      const TimeValue wait = std::clamp(timeToSleep(), 1, aMinute);
+      clock.advance(wait / 1000.0);
+      slept += wait;
+    }
+    EXPECT_EQ(GetMovieTime(film.movie, nullptr), way.end) << way.rate;
+    EXPECT_NEAR(slept, way.milliseconds, 10) << way.rate;
   }
   ExitMovies();
 }
