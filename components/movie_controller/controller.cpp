@@ -261,15 +261,18 @@ void placeFilm(Movie movie, const Rect& place, bool isAtTopLeft) {
   SetMovieBox(movie, &box);
 }
 
-// A film without pictures leaves its bar as wide as the place, or else as `usualBar`.
+// A film without pictures leaves its bar as wide as the place. Where that has no width, the bar has room for all
+// its parts and for a way that one can aim at.
 OSErr position(Controller* controller, const Rect* place, const Rect* usualBar, std::uint32_t flags) {
   const Kept hold(controller);
   Movie movie = controller->player.movie();
   if (!place || !movie) return paramErr;
   Rect box{}, room{place->top, place->left, place->top, place->right};
   GetMovieBox(movie, &box);
-  if (room.right <= room.left && usualBar)
-    room.right = static_cast<std::int16_t>(room.left + usualBar->right - usualBar->left);
+  if (room.right <= room.left && usualBar) {
+    constexpr int comfortable = 320;
+    room.right = cut(room.left + std::max(usualBar->right - usualBar->left, comfortable));
+  }
   Placement& placement = controller->placement;
   placement.setRoom(room);
   if (flags & controllerHidden) placement.isVisible = false;

@@ -135,6 +135,19 @@ TEST_F(MovieViews, HoldTheScreenSaverWhileTheyPlay) {
   EXPECT_FALSE(isScreenSaverHeld()) << "it has come to its end";
 }
 
+// Narrower bars have none.
+TEST_F(MovieViews, WantRoomForTheVolumeWithoutPictures) {
+  const Movie sound = NewMovie(newMovieActive);
+  UXViewRef view = nullptr;
+  ASSERT_EQ(UXMovieViewCreate(sound, movieViewShowsController, &view), noErr);
+  UXRect best{};
+  UXViewGetOptimalBounds(view, &best);
+  EXPECT_GE(best.width, 200);
+  EXPECT_EQ(best.height, 16);
+  UXViewRelease(view);
+  DisposeMovie(sound);
+}
+
 TEST_F(MovieViews, ShowNothingWhileTheyAreHidden) {
   SetMovieGWorld(movie, GetWindowPort(window), nullptr);
   UXViewRef view = nullptr;
