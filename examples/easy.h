@@ -15,6 +15,7 @@
 #include <host/mirel/owned.h>
 #include <host/mirel/string.h>
 #include <host/text.h>
+#include <host/theme.h>
 #include <kinemo/kinemo.h>
 
 #include <unistd.h>
@@ -401,16 +402,47 @@ inline void layInPlace(Movie movie) {
   }
 }
 
-// What the main screen has no room for gets smaller, in proportion.
-inline void fitOnScreen(UXRect& frame) {
-  constexpr float bars = 60;  // the window's title, and what the desktop has at its edges
+// A film with its controller's bar below, which the main screen may have no room for: the film gets smaller, in
+// proportion.
+inline void fitOnScreen(UXRect& frame, float barHeight) {
+  constexpr float edges = 60;  // the window's title, and what the desktop has at its edges
   GDHandle device = nullptr;
   DMGetGDeviceByDisplayID(PVMainDisplayID(), &device, false);
   const Rect screen = (*device)->rect;
-  const float scale = std::min({1.f, float(screen.right - screen.left) / std::max(frame.width, 1.f),
-                                (float(screen.bottom - screen.top) - bars) / std::max(frame.height, 1.f)});
+  const float width = float(screen.right - screen.left),
+              height = float(screen.bottom - screen.top) - edges - barHeight;
+  const float scale =
+      std::min({1.f, width / std::max(frame.width, 1.f), height / std::max(frame.height - barHeight, 1.f)});
   frame.width = std::floor(frame.width * scale);
-  frame.height = std::floor(frame.height * scale);
+  frame.height = std::floor((frame.height - barHeight) * scale) + barHeight;
+}
+
+// In UTF-8.
+inline void setTitle(WindowRef window, const std::string& title) {
+  const Owned<MRStringRef> text(MRStringCreateWithCString(nullptr, title.c_str(), encodingUTF8));
+  if (text) SetWindowTitleWithMRString(window, text);
+}
+
+// Lays a movie view into the middle of its window, as large as the film's proportions allow, and does so again
+// whenever the window gets another size.
+inline void fillWindow(UXViewRef movieView) {
+  const auto place = [](EventHandlerCallRef, EventRef, Word data) {
+    const auto view = data.to<UXViewRef>();
+    UXRect room{}, frame{};
+    UXViewGetBounds(UXViewGetSuperview(view), &room);
+    UXViewGetOptimalBounds(view, &frame);
+    const float bar = UXMovieViewGetControllerBarSize(view).height, film = frame.height - bar;
+    const float scale = std::min(room.width / std::max(frame.width, 1.f),
+                                 film > 0 ? std::max(room.height - bar, 0.f) / film : INFINITY);
+    frame.width = std::round(frame.width * scale);
+    frame.height = std::round(film > 0 ? film * scale : 0) + bar;
+    frame.origin = {std::floor((room.width - frame.width) / 2), std::floor((room.height - frame.height) / 2)};
+    UXViewSetFrame(view, &frame);
+    return OSErr{eventNotHandledErr};  // others may want to know it too
+  };
+  place(nullptr, nullptr, movieView);
+  InstallEventHandler(GetWindowEventTarget(UXViewGetWindow(movieView)), place, windowBoundsChanged, movieView,
+                      nullptr);
 }
 
 inline void savePNG(const Canvas& canvas, const std::string& path) {

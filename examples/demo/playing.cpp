@@ -79,7 +79,7 @@ class MovieWindow {
     Rect natural;
     GetMovieBox(movie, &natural);
     UXRect frame{{}, float(natural.right - natural.left), float(natural.bottom - natural.top + barHeight)};
-    easy::fitOnScreen(frame);
+    easy::fitOnScreen(frame, barHeight);
     box_ = {0, 0, static_cast<std::int16_t>(frame.height - barHeight),
             static_cast<std::int16_t>(frame.width)};
     const auto width = std::max<std::int16_t>(box_.right, 200);

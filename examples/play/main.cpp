@@ -1,21 +1,24 @@
 // Plays a movie in a window, with its controller under it: play FILE
 #include "easy.h"
 
-static void showInWindow(Movie movie) {
+static void showInWindow(Movie movie, const std::string& title) {
   UXViewRef view = nullptr;
   easy::check(
       UXMovieViewCreate(movie, movieViewShowsController | movieViewIsServed | movieViewTakesKeys, &view));
   UXRect best{};
   UXViewGetOptimalBounds(view, &best);
-  easy::fitOnScreen(best);
+  easy::fitOnScreen(best, UXMovieViewGetControllerBarSize(view).height);
   const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
   WindowRef window = nullptr;
   easy::check(CreateNewWindow(
-      documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsCompositing, &content, &window));
+      documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing,
+      &content, &window));
+  easy::setTitle(window, title);
+  SetThemeWindowBackground(window, dialogBackground, true);
   RepositionWindow(window, nullptr, centerOnMainScreen);
   UXViewAddSubview(UXViewGetRoot(window), view);
-  UXViewSetFrame(view, &best);
   UXViewRelease(view);  // the window has it now
+  easy::fillWindow(view);
   easy::tellErrors(view);
   ShowWindow(window);
   UXMovieViewPlay(view);
@@ -24,5 +27,7 @@ static void showInWindow(Movie movie) {
 
 int main(int count, char** arguments) {
   if (count != 2) return std::fprintf(stderr, "play FILE\n"), 2;
-  return easy::run([&] { showInWindow(easy::open(arguments[1], newMovieIdleImportOK)); });
+  const std::string file = arguments[1];
+  return easy::run(
+      [&] { showInWindow(easy::open(file, newMovieIdleImportOK), file.substr(file.rfind('/') + 1)); });
 }

@@ -12,20 +12,28 @@
 
 int runMovieWindow(int count, char** arguments);
 
-TEST(MovieWindow, PlaysUntilItIsClosed) {
+namespace {
+
+// A second of red and one of green, 100 by 40 pixels.
+std::string makeFilm() {
   const std::string path = (scratchFolder() / "film.mov").string();
-  {
-    EnterMovies();
-    const Movie movie = NewMovie(newMovieActive);
-    const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
-    for (const RGBColor& color : {red, green})
-      track.add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
-    FSSpec file;
-    NativePathNameToFSSpec(path.c_str(), &file);
-    DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, 0));
-    DisposeMovie(movie);
-    ExitMovies();
-  }
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
+  for (const RGBColor& color : {red, green})
+    track.add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, 0));
+  DisposeMovie(movie);
+  ExitMovies();
+  return path;
+}
+
+}  // namespace
+
+TEST(MovieWindow, PlaysUntilItIsClosed) {
+  const std::string path = makeFilm();
   const StoppedClock clock;
   static std::string seen;
   static InputScript user;
@@ -48,4 +56,28 @@ TEST(MovieWindow, PlaysUntilItIsClosed) {
   file += "missing";
   arguments[1] = file.data();
   EXPECT_EQ(runMovieWindow(2, arguments), 1);
+}
+
+TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
+  const StoppedClock clock;
+  static std::string title, row;
+  const auto change = [](EventLoopTimerRef, void*) {
+    const WindowRef window = FrontWindow();
+    Str255 text;
+    GetWTitle(window, text);
+    title.assign(reinterpret_cast<const char*>(text + 1), text[0]);
+    SizeWindow(window, 400, 96, true);  // twice as high as the film, four times as wide
+    const auto look = [](EventLoopTimerRef, void*) {
+      const std::string seen = screen(GetWindowPort(FrontWindow()), 400, 1);
+      for (const std::size_t h : {50, 99, 100, 299, 300, 350}) row += seen[h];
+      QuitApplicationEventLoop();
+    };
+    InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, look, nullptr, nullptr);
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.3, 0, change, nullptr, nullptr);
+  std::string name = "movie_window", file = makeFilm();
+  char* arguments[] = {name.data(), file.data(), nullptr};
+  EXPECT_EQ(runMovieWindow(2, arguments), 0);
+  EXPECT_EQ(title, "film.mov");
+  EXPECT_EQ(row, "??rr??");
 }
