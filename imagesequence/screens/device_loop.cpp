@@ -92,6 +92,7 @@ class DeviceLoop {
   OSErr drawOnEach(GDHandle first, const Rect& global);
   OSErr drawOn(GDHandle device, RgnHandle region);
   void shield();
+  void decodeUnseen();
   OSErr act(PixMap* pixels, RgnHandle region) {
     hasActed_ = true;
     return ICMAction(action_, code_, sequence_, region, pixels, data_);
@@ -118,9 +119,8 @@ bool DeviceLoop::needsLastReport() const {
   return isHeard && sequence_->changes & framesAreOutstanding;
 }
 
-// A frame that is shown at once comes after all that is still going on.
+// A frame that is decompressed at once comes after all that is still going on.
 void DeviceLoop::settleBusyCodec() {
-  if (isScheduled()) return;
   if (sequence_->changes & codecMayBeBusy) WaitSequenceDone(sequence_->codec, sequence_, false);
   if (code_ == decompressFrame) FlushQueuedFrames(sequence_);
   if (needsLastReport()) WaitSequenceDone(sequence_->codec, sequence_, true);
@@ -279,6 +279,18 @@ void DeviceLoop::shield() {
   shared.shieldsCursor = true;
 }
 
+// Later frames build on this one, so the codec needs it all the same.
+void DeviceLoop::decodeUnseen() {
+  const auto flags = sequence_->flags;
+  if (flags & frameOnlyUpdatesScreen || sequence_->session) return;
+  if (isScheduled()) settleBusyCodec();
+  sequence_->flags |= frameUpdatesNoScreen;
+  SequenceAction unseen{};
+  PixMap pixels = **map_;
+  ICMAction(&unseen, decompressFrame, sequence_, nullptr, &pixels, data_);
+  sequence_->flags = flags;
+}
+
 void DeviceLoop::complete(OSErr error) const {
   const ICMCompletionProcRecord* completion = realCompletion(action_);
   if (completion && completion->procedure) {
@@ -290,7 +302,7 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   const Kept hold(sequence_);
   if (!sequence_->port) return paramErr;
   const bool locks = code_ == decompressFrame || code_ == decompressImage;
-  settleBusyCodec();
+  if (!isScheduled()) settleBusyCodec();
   OSErr error = isAllThere(mask) ? noErr : paramErr;
   if (locks && error == noErr) error = ICMSequenceLockBits(sequence_, nullptr, lockFlags());
   const bool isLocked = locks && error == noErr;
@@ -305,6 +317,7 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   } else if (error == noErr) {
     error = draw();
   }
+  if (error == emptyImage && code_ == decompressFrame && !hasActed_) decodeUnseen();
   if (isLocked) {
     // A frame that ends with one of these may have been drawn in part.
     const bool hasDrawn = error == noErr || error == -8969 || error == -8970;

@@ -3,6 +3,8 @@
 #include <vector>
 
 #include "halves.h"
+#include "host/grevel/owned_rgn.h"
+#include "kinemo/errors.h"
 
 namespace {
 
@@ -76,29 +78,46 @@ TEST(DeliveredCodecs, ReachScreensOfEveryDepthInEveryPlace) {
   }
 }
 
-// The second frame only says what is new. Whatever happens to the picture, the rest of it is still there.
-TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
-  Canvas source(60, 40);
-  const PixMapHandle pixels = GetPortPixMap(source.world);
-  const TestDescription description;
-  ICMSequence writer = nullptr;
-  ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, 32, 'rle ', anyCodec, 1024,
-                                  1024, 100, nullptr, 0, description),
-            noErr);
-  std::vector<char> frames[2];
-  for (std::vector<char>& frame : frames) {
-    const bool isFirst = &frame == frames;
-    const RGBColor color = isFirst ? RGBColor{0xFFFF, 0, 0} : RGBColor{0, 0, 0xFFFF};
-    RGBForeColor(&color);
-    PaintRect(isFirst ? &bounds : &lowerRight);
-    frame.resize(20000);
-    std::int32_t size = 0;
-    ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, frame.data(), &size,
-                                    nullptr, nullptr),
+namespace {
+
+// A film whose frames only say what is new: red, then blue below on the right, then green above on the left.
+struct Differences {
+  Differences() {
+    const Canvas source(60, 40);
+    const PixMapHandle pixels = GetPortPixMap(source.world);
+    ICMSequence writer = nullptr;
+    EXPECT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, 32, 'rle ', anyCodec, 1024,
+                                    1024, 100, nullptr, 0, description),
               noErr);
-    frame.resize(static_cast<std::size_t>(size));
+    constexpr std::pair<RGBColor, Rect> news[] = {
+        {{0xFFFF, 0, 0}, bounds}, {{0, 0, 0xFFFF}, lowerRight}, {{0, 0xFFFF, 0}, upperLeft}};
+    for (const auto& [color, place] : news) {
+      RGBForeColor(&color);
+      PaintRect(&place);
+      std::vector<char>& frame = frames.emplace_back(20000);
+      std::int32_t size = 0;
+      EXPECT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, frame.data(), &size,
+                                      nullptr, nullptr),
+                noErr);
+      frame.resize(static_cast<std::size_t>(size));
+    }
+    CDSequenceEnd(writer);
   }
-  CDSequenceEnd(writer);
+  OSErr show(ICMSequence reader, std::size_t index) const {
+    const std::vector<char>& frame = frames[index];
+    return DecompressSequenceFrameS(reader, frame.data(), static_cast<std::int32_t>(frame.size()), 0, nullptr,
+                                    nullptr);
+  }
+
+  const TestDescription description;
+  std::vector<std::vector<char>> frames;
+};
+
+}  // namespace
+
+// Whatever happens to the picture, the rest of it is still there.
+TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
+  const Differences film;
   std::vector<MatrixRecord> wanted = places();
   MatrixRecord moved = identityMatrix, mirrored = identityMatrix;
   TranslateMatrix(&moved, 70 * 0x10000, 50 * 0x10000);
@@ -108,14 +127,10 @@ TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
   for (const MatrixRecord& matrix : wanted) {
     SCOPED_TRACE(&matrix - wanted.data());
     const Canvas canvas(200, 200);
-    Sequence reader(description, canvas.world);
-    const auto show = [&](const std::vector<char>& frame) {
-      return DecompressSequenceFrameS(reader, frame.data(), static_cast<std::int32_t>(frame.size()), 0,
-                                      nullptr, nullptr);
-    };
-    ASSERT_EQ(show(frames[0]), noErr);
+    Sequence reader(film.description, canvas.world);
+    ASSERT_EQ(film.show(reader, 0), noErr);
     SetDSequenceMatrix(reader, &matrix);
-    ASSERT_EQ(show(frames[1]), noErr);
+    ASSERT_EQ(film.show(reader, 1), noErr);
     FixedPoint points[] = {{15 << 16, 10 << 16}, {45 << 16, 30 << 16}};
     TransformFixedPoints(&matrix, points, 2);
     const auto colorAt = [&](const FixedPoint& point) {
@@ -223,5 +238,41 @@ TEST(VideoWorlds, ReachSeveralScreensAtOnce) {
   CodecCopyBits(source.map(), *GetPortPixMap(port), &bounds, &to, copyMode, nullptr);
   EXPECT_EQ(pixelAt(*(*GetMainDevice())->pixMap, 75, 40), blue);
   EXPECT_EQ(pixelAt(*(*GetNextDevice(GetMainDevice()))->pixMap, 110, 40), blue);
+  DisposePort(port);
+}
+
+TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhileTheyAreOutOfSight) {
+  const Differences film;
+  constexpr Rect window{50, 50, 250, 250};
+  const CGrafPtr port = NewScreenPort(&window);
+  const auto colorAt = [&](std::int16_t h, std::int16_t v) {
+    return pixelAt(*(*GetMainDevice())->pixMap, static_cast<std::int16_t>(50 + h),
+                   static_cast<std::int16_t>(50 + v));
+  };
+  const OwnedRgn visible(NewRgn()), nothing(NewRgn());
+  GetPortVisRgn(port, visible.get());
+  for (const std::size_t last : {2u, 1u}) {
+    for (const bool isMoved : {false, true}) {
+      SCOPED_TRACE(testing::Message() << last << (isMoved ? " moved away" : " hidden"));
+      SetGWorld(port, nullptr);
+      EraseRect(&window);
+      Sequence reader(film.description, port);
+      MatrixRecord away = identityMatrix;
+      TranslateMatrix(&away, 5000 * 0x10000, 0);
+      for (std::size_t i = 0; i <= last; ++i) {
+        const bool isSeen = i == last || (last == 2 && i == 0);
+        if (isMoved) {
+          SetDSequenceMatrix(reader, isSeen ? &identityMatrix : &away);
+        } else {
+          SetPortVisRgn(port, isSeen ? visible.get() : nothing.get());
+        }
+        EXPECT_EQ(film.show(reader, i), isSeen ? OSErr{noErr} : OSErr{emptyImage});
+      }
+      EXPECT_EQ(colorAt(45, 10), red);
+      EXPECT_EQ(colorAt(45, 30), blue);
+      EXPECT_EQ(colorAt(15, 10), last == 2 ? green : red);
+    }
+  }
+  SetPortVisRgn(port, visible.get());
   DisposePort(port);
 }
