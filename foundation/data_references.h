@@ -2,6 +2,7 @@
 // are described in kinemo/data_references.h.
 #pragma once
 
+#include "host/mirel/owned.h"
 #include "kinemo/data_references.h"
 
 OSErr KMNewDataReferenceFromFSRef_priv(const FSRef* file, std::uint32_t flags, Handle* dataRef, OSType* type);
@@ -52,6 +53,10 @@ OSErr KMGetDataReferenceFullPathMRString_priv(Handle dataRef, OSType type, std::
                                               MRStringRef* path);
 OSErr KMGetDataReferenceDirectoryDataReference_priv(Handle dataRef, OSType type, std::uint32_t flags,
                                                     Handle* folder, OSType* folderType);
+
+// A name or path with each ":" as "/" and the other way round. A "/" in a name of the host is a ":" in a
+// POSIX path, and so it is between the two ways of writing a whole path.
+Owned<MRStringRef> exchangeColonsAndSlashes(MRStringRef text);
 
 // The extension of the target's name as a code, see foundation/file_names.h.
 OSErr KMGetDataReferenceTargetNameExtension(Handle dataRef, OSType type, OSType fileType, OSType* extension);

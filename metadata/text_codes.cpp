@@ -64,8 +64,8 @@ std::optional<std::string> textUnder(std::int16_t language, std::string_view tex
   const std::string_view mark = encoding == encodingUTF16 ? highByteFirst : lowByteFirst;
   if (isWide && text.starts_with(mark)) text.remove_prefix(mark.size());
   if (text.empty()) return std::string();  // other programs would show a mark without a text
+  // Other programs take each text under a packed code for UTF-8.
   if (!isClassicCode(language)) {
-    if (isWide) return std::string(mark).append(text);
     return encoding == encodingUTF8 ? std::string(text) : convert(text, encoding, encodingUTF8);
   }
   const TextEncoding wanted = classicEncodingOf(language);

@@ -88,7 +88,11 @@ OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* t
   const HandleLock lock(data);
   const std::string_view bytes = textIn(data);
   const auto size = static_cast<MRIndex>(bytes.size());
-  // Who writes Unicode names no language that says so.
+  // Who writes Unicode names no language that says so. Subtitles may be in UTF-16 behind its mark.
+  if (bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE")) {
+    *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encodingUTF16, true);
+    if (*text) return noErr;
+  }
   *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encodingUTF8, false);
   if (*text) return noErr;
   constexpr std::uint32_t unknown = 0xFFFF;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "foundation/data_references.h"
 #include "foundation/text/string_handles.h"
 #include "host/text.h"
 

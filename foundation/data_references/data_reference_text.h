@@ -6,9 +6,5 @@
 // The text of a 'url ' reference; NULL when it is no ASCII text.
 Owned<MRStringRef> textOfURLReference(Handle dataRef);
 
-// A name or path with each ":" as "/" and the other way round. A "/" in a name of the host is a ":" in a
-// POSIX path, and so it is between the two ways of writing a whole path.
-Owned<MRStringRef> exchangeColonsAndSlashes(MRStringRef text);
-
 // Two parts with one separator between them, unless the first part ends with it.
 Owned<MRStringRef> joinedPath(MRStringRef folder, char separator, MRStringRef rest);

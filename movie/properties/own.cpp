@@ -66,8 +66,13 @@ OSErr getStructureIsAvailable(const PropertyRead& read) {
 OSErr copyMovieNameFromDataRef(Movie movie, MRStringRef* name) {
   OwnedHandle dataRef;
   OSType type = 0;
-  const OSErr error = GetMovieAnchorDataRef_priv(movie, dataRef.out(), &type, nullptr);
-  return error == noErr ? KMGetDataReferenceTargetNameMRString_priv(dataRef, type, name) : error;
+  OSErr error = GetMovieAnchorDataRef_priv(movie, dataRef.out(), &type, nullptr);
+  Owned<MRStringRef> target;
+  if (error == noErr) error = KMGetDataReferenceTargetNameMRString_priv(dataRef, type, target.out());
+  if (error != noErr) return error;
+  // Users know the file as it is called in its folder.
+  *name = type == 'alis' ? exchangeColonsAndSlashes(target).give() : target.give();
+  return *name ? OSErr{noErr} : memFullErr;
 }
 
 OSErr getName(const PropertyRead& read) {

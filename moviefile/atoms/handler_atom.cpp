@@ -13,6 +13,12 @@ namespace {
 // The record ends with two bytes that the atom does not have: the name is there.
 constexpr std::uint32_t storedSize = sizeof(HandlerDescription) - sizeof(HandlerDescription::reserved);
 
+// A name that was read without a length byte keeps the zero that ended it behind its text, and is written so again:
+// the programs that made the file would show the length as a letter.
+bool wasWithoutLength(std::string_view name) {
+  return name.size() == static_cast<std::uint8_t>(name[0]) + 2u && name.back() == '\0';
+}
+
 // A length-prefixed name, as far as `size` bytes hold it; 0 when they do not.
 std::uint32_t nameSize(const char* name, std::uint32_t size) {
   const std::uint32_t needed = size ? static_cast<std::uint8_t>(*name) + 1u : 0;
@@ -43,12 +49,12 @@ OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* descr
   if (description->versionFlags >> 24 != 0) return badMovieAtom;
   const char* text = data + storedSize;
   std::uint32_t length = nameSize(text, size - storedSize);
-  char made[256];
+  char made[257] = {};
   if (const std::string_view plain = textWithoutLength(text, size - storedSize); !plain.empty()) {
     made[0] = static_cast<char>(plain.size());
     std::copy(plain.begin(), plain.end(), made + 1);
     text = made;
-    length = static_cast<std::uint32_t>(plain.size()) + 1;
+    length = static_cast<std::uint32_t>(plain.size()) + 2;
   }
   if (length == 0) return noErr;
   return *name ? QRMemPtrToXHand(text, *name, static_cast<Size>(length))
@@ -60,6 +66,8 @@ OSErr PutHandlerAtom_priv(PublicMovieWriteState* state, const HandlerDescription
     const OSErr error = putBytes(state, description, storedSize);
     if (error != noErr || !name) return error;
     const HandleLock lock(name);
-    return putBytes(state, *name, nameSize(*name, static_cast<std::uint32_t>(QRMemGetHandleSize(name))));
+    const auto size = static_cast<std::uint32_t>(QRMemGetHandleSize(name));
+    if (size > 0 && wasWithoutLength({*name, size})) return putBytes(state, *name + 1, size - 1);
+    return putBytes(state, *name, nameSize(*name, size));
   });
 }

@@ -165,8 +165,8 @@ TEST_F(MetaData, TextsOfUserDataSayWhatTheyAre) {
   EXPECT_EQ(dataType(), metaDataText);
   EXPECT_EQ(value(item), "ab");
   EXPECT_EQ(KMMetaDataSetItem(metaData_, item, wider.data(), 4, metaDataUTF16), noErr);
-  EXPECT_EQ(dataType(), metaDataUTF16);
-  EXPECT_EQ(all('udta'), "\xFE\xFF" + wider + " -2177") << "in place of the other";
+  EXPECT_EQ(dataType(), metaDataUTF8) << "other programs read no other Unicode here";
+  EXPECT_EQ(all('udta'), "aБ -2177") << "in place of the other";
 }
 
 TEST_F(MetaData, ChangingATextLeavesTheOthersAlone) {

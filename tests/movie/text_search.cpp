@@ -156,11 +156,13 @@ TEST_F(TextSearch, ChoosesATrackWithText) {
   EXPECT_EQ(MovieSearchText(nullptr, "a", 1, 0, nullptr, nullptr, nullptr), invalidMovie);
 }
 
-TEST_F(TextSearch, FindsTextsOfNoLanguage) {
-  const Track track = add({"fish", "B\u00e4r"});
-  for (const int language : {32767, 0x55C4}) {
+TEST_F(TextSearch, FindsUnicodeWhateverTheLanguageIsSaidToBe) {
+  const std::string wide{"\xFE\xFF\x03\xB1\x03\xB2", 6};
+  const Track track = add({"fish", "B\u00e4r", wide});
+  for (const int language : {0, 32767, 0x55C4}) {
     SetMediaLanguage(GetTrackMedia(track), static_cast<std::int16_t>(language));
     EXPECT_EQ(search("\u00e4r", 0, {1, 0, -1}), (Found{1, 100, 1})) << language;
+    EXPECT_EQ(search("\u03b2", 0, {1, 0, -1}), (Found{1, 200, 1})) << language;
   }
 }
 

@@ -70,7 +70,7 @@ TEST(Atoms, NamesOfHandlers) {
   } const cases[] = {{"\5Video", "\5Video"},
                      {"", "old"},
                      {"\6Video", "old"},
-                     {std::string("Video\0", 6), "\5Video"},
+                     {std::string("Video\0", 6), std::string("\5Video\0", 7)},
                      {std::string(1, '\0'), std::string(1, '\0')}};
   for (const auto& c : cases) {
     Stored stored(atom('hdlr', record + c.name));
@@ -82,6 +82,14 @@ TEST(Atoms, NamesOfHandlers) {
     EXPECT_EQ(description.subType, OSType{'vide'});
     EXPECT_EQ(contentsOf(name), c.found);
     EXPECT_EQ(stored.state.offset, 0u);
+    if (c.found == "old") continue;
+    PublicMovieWriteState target{};
+    EXPECT_EQ(SetUpPutPartials_priv(&target, false, 0), noErr);
+    const OwnedHandle buffer(target.buffer);
+    EXPECT_EQ(PutHandlerAtom(&target, &description, name), noErr);
+    EXPECT_EQ(CleanupPutPartials_priv(&target), noErr);
+    EXPECT_TRUE(contentsOf(buffer).starts_with(atom('hdlr', record + c.name)))
+        << "as it was read: " << c.name;
   }
 }
 

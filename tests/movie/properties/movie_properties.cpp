@@ -243,6 +243,13 @@ TEST(MovieProperties, NameTheMovieAfterItsData) {
   EXPECT_EQ(get(movie, 'moov', 'name', name.out()), ok);
   EXPECT_TRUE(MREqual(name, MRLiteral("Trip.mov")));
 
+  const std::string path = "/tmp/12:30.mov";
+  KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()), posixPathStyle, 0,
+                                 reference.out(), &type);
+  SetMovieAnchorDataRef(movie, reference, type);
+  EXPECT_EQ(get(movie, 'moov', 'name', name.out()), ok);
+  EXPECT_TRUE(MREqual(name, MRLiteral("12:30.mov")));
+
   // What the movie says itself comes first.
   KMMetaDataContext metaData = nullptr;
   KMCopyMovieMetaData(movie, &metaData);
