@@ -293,7 +293,11 @@ void Sound::contentsChanged() {
   if (handler_.display.rate != 0) readAhead();
 }
 
+// A track that is off tells it, too: there may be no other.
 void Sound::partChanged() {
+  if (!context_ || isSynchronous_) return;
+  if (!isOn_) turnRound(GetMovieEffectiveRate(GetTrackMovie(track_)));
+  tellPart();
   if (handler_.display.rate != 0) readAhead();
 }
 

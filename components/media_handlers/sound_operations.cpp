@@ -12,7 +12,9 @@
 namespace {
 
 OSErr setParentContext(MediaHandler* handler, KMAudioContext context) {
-  return handler->sound.setParent(context);
+  const OSErr error = handler->sound.setParent(context);
+  handler->display.lookAgain();  // without a context it wanted no turns
+  return error;
 }
 OSErr getContext(MediaHandler* handler, KMAudioContext* context) {
   *context = handler->sound.context();
