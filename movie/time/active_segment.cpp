@@ -3,10 +3,12 @@
 #include <cstdint>
 
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/time_bases.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/movie.h"
+#include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/valid.h"
@@ -47,6 +49,41 @@ bool takesPart(const TrackType& track) {
   return (track.versionFlags & needed) == needed && (*track.movie)->active;
 }
 
+// A movie that plays on at its end rests there. When the end moves away it goes on from there, however long it
+// has rested. One that follows another movie stays in step with it.
+class RestAtEnd {
+ public:
+  explicit RestAtEnd(Movie movie) : movie_(movie) {
+    const TimeBase base = (*movie)->timeBase;
+    if (GetTimeBaseMasterTimeBase_priv(base)) return;
+    rests_ = isAtEnd();
+    GetTimeBaseTime_priv(base, 0, &time_);
+  }
+  void goOn() const {
+    if (!rests_ || !isMovie(movie_)) return;
+    const TimeBase base = (*movie_)->timeBase;
+    TimeRecord first{}, last{};
+    GetTimeBaseStartTime_priv(base, time_.scale, &first);
+    GetTimeBaseStopTime_priv(base, time_.scale, &last);
+    const bool isForward = GetTimeBaseRate_priv(base) > 0;
+    if (isForward ? time_.value >= first.value && time_.value < last.value
+                  : time_.value > first.value && time_.value <= last.value)
+      SetMovieTime_priv(movie_, &time_);
+  }
+
+ private:
+  bool isAtEnd() const {
+    const Fixed rate = GetTimeBaseRate_priv((*movie_)->timeBase);
+    const std::int32_t status = GetTimeBaseStatus_priv((*movie_)->timeBase, nullptr);
+    if (rate == 0 || status & timeBaseRateIsPending) return false;
+    return status & (rate > 0 ? timeBaseIsAfterStop : timeBaseIsBeforeStart);
+  }
+
+  Movie movie_;
+  bool rests_ = false;
+  TimeRecord time_{};
+};
+
 void store(TimeValue* output, TimeValue value) {
   if (output) *output = value;
 }
@@ -72,10 +109,12 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
 
   const TimeRecord first{segment.start, (*movie)->timeScale, nullptr};
   const TimeRecord last{segment.end, (*movie)->timeScale, nullptr};
+  const RestAtEnd rest(movie);
   SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
   SetTimeBaseStopTime_priv((*movie)->timeBase, &last);
   coverageChanged(movie);
   ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
+  rest.goOn();
 }
 
 TimeValue activeSegmentEnd(Movie movie) {
@@ -92,7 +131,9 @@ void movieDurationChanged(Movie movie) {
   if (!isPreview && segment.start >= record.duration) return SetMovieActiveSegment_priv(movie, -1, 0);
   const TimeValue end = segment.start < 0 ? record.duration : std::min(segment.end, record.duration);
   const TimeRecord last{end, record.timeScale, nullptr};
+  const RestAtEnd rest(movie);
   SetTimeBaseStopTime_priv(record.timeBase, &last);
+  rest.goOn();
 }
 
 void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration) {

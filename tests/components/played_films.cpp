@@ -83,9 +83,9 @@ const struct Content {
      1, 2},
 };
 
-double expectedAt(const Content& content, double seconds) {
+double expectedAt(const Content& content, double seconds, double end = 4) {
   const bool isSilent = seconds >= content.silentFrom && seconds < content.silentUntil;
-  return isSilent || seconds < 0 || seconds >= 4 ? 0 : levelAt(seconds);
+  return isSilent || seconds < 0 || seconds >= end ? 0 : levelAt(seconds);
 }
 
 // --- Playing it
@@ -113,9 +113,8 @@ class PlayedFilm {
   PlayedFilm& operator=(const PlayedFilm&) = delete;
 
   void useOtherDevice() {
-    const AudioDeviceID old = std::exchange(device_, addDevice("other"));
-    name_ = "other";
-    heard_ = 0;
+    const AudioDeviceID old = device_;
+    getDevice();
     RemoveSimulatedDevice(old);
   }
   void useOtherContext() {
@@ -134,8 +133,30 @@ class PlayedFilm {
     StartMovie(leader);
   }
 
+  void loseDevice() { RemoveSimulatedDevice(std::exchange(device_, 0)); }
+  void getDevice() {
+    device_ = addDevice("other");
+    name_ = "other";
+    heard_ = 0;
+  }
+
   // Compares what is heard with what belongs there, behind the first moments.
   void play(double seconds) {
+    takeTurns(seconds, [this](int turn, double before) {
+      if (turn > 0) compare(before, now());
+    });
+  }
+  // While there may be nothing to hear.
+  void wait(double seconds) {
+    takeTurns(seconds, [](int, double) {});
+  }
+
+  Movie movie = nullptr, leader = nullptr;
+  double removed = 0, end = 4;  // what is gone from the beginning, and the end with it, in seconds
+
+ private:
+  template <typename Procedure>
+  void takeTurns(double seconds, Procedure procedure) {
     const int turns = static_cast<int>(std::lround(seconds * 20));
     for (int turn = 0; turn < turns; ++turn) {
       const double before = now();
@@ -143,14 +164,9 @@ class PlayedFilm {
       WaitForSound(device_);
       // What a film hears of in one turn, it does in the next.
       for (int task = 0; task < 2; ++task) MoviesTask(nullptr, 0);
-      if (turn > 0) compare(before, now());
+      procedure(turn, before);
     }
   }
-
-  Movie movie = nullptr, leader = nullptr;
-  double removed = 0;  // from the beginning, in seconds
-
- private:
   double now() const {
     TimeRecord time{};
     GetMovieTime(movie, &time);
@@ -177,7 +193,7 @@ class PlayedFilm {
         then * scale < static_cast<double>(start.value) || time * scale >= static_cast<double>(stop.value);
     // At its turn the sound waits until the film has noticed that.
     if (hasTurned || (hasPassedAnEnd && !rests)) return;
-    const double level = rests ? 0 : expectedAt(content_, then + removed);
+    const double level = rests ? 0 : expectedAt(content_, then + removed, end);
     const std::size_t place = 2 * (frames - static_cast<std::size_t>(moment * deviceRate));
     EXPECT_NEAR(wave.samples[place], level, 0.002) << "left at " << time;
     EXPECT_NEAR(wave.samples[place + 1], level / 2, 0.002) << "right at " << time;
@@ -307,6 +323,65 @@ const struct Moment {
      }},
 };
 
+// --- What is away for a while, and what changes in that time. The film goes round in a part before.
+
+Track soundOf(const PlayedFilm& film) { return GetMovieIndTrack(film.movie, 1); }
+
+const struct Absence {
+  const char* name;
+  void (*begin)(PlayedFilm& film);
+  void (*end)(PlayedFilm& film);
+} absences[] = {
+    {"its track is off", [](PlayedFilm& film) { SetTrackEnabled(soundOf(film), false); },
+     [](PlayedFilm& film) { SetTrackEnabled(soundOf(film), true); }},
+    {"it is set aside", [](PlayedFilm& film) { SetMovieActive(film.movie, false); },
+     [](PlayedFilm& film) { SetMovieActive(film.movie, true); }},
+    {"it has no context", [](PlayedFilm& film) { SetMovieAudioContext(film.movie, nullptr); },
+     [](PlayedFilm& film) { film.useOtherContext(); }},
+    {"there is no device", [](PlayedFilm& film) { film.loseDevice(); },
+     [](PlayedFilm& film) { film.getDevice(); }},
+    {"it rests at the end of a part",
+     [](PlayedFilm& film) {
+       SetTimeBaseFlags(GetMovieTimeBase(film.movie), 0);
+       SetMovieActiveSegment(film.movie, 0, at(0.6));
+     },
+     [](PlayedFilm& film) { SetMovieActiveSegment(film.movie, -1, 0); }},
+    {"it rests at its end",
+     [](PlayedFilm& film) {
+       SetTimeBaseFlags(GetMovieTimeBase(film.movie), 0);
+       SetMovieActiveSegment(film.movie, -1, 0);
+       GoToEndOfMovie(film.movie);
+     },
+     [](PlayedFilm& film) {
+       const Track more = addSoundTrack(film.movie, 48000, 2, 48000, soundFrom(4, 48000));
+       EXPECT_EQ(InsertTrackSegment(more, soundOf(film), 0, at(1), at(4 - film.removed)), noErr);
+       DisposeMovieTrack(more);
+       film.end = 5;
+     }},
+};
+
+const struct Change {
+  const char* name;
+  void (*happen)(PlayedFilm& film);
+} changes[] = {
+    {"nothing", [](PlayedFilm&) {}},
+    {"its place", [](PlayedFilm& film) { SetMovieTimeValue(film.movie, at(0.4)); }},
+    {"its part", [](PlayedFilm& film) { SetMovieActiveSegment(film.movie, at(1.9), at(0.33)); }},
+    {"its loop",
+     [](PlayedFilm& film) {
+       SetTimeBaseFlags(GetMovieTimeBase(film.movie), 0);
+       SetMovieActiveSegment(film.movie, -1, 0);
+       SetMovieTimeValue(film.movie, at(2.3));
+     }},
+    {"its speed", [](PlayedFilm& film) { SetMovieRate(film.movie, 2 * normalSpeed); }},
+    {"its direction", [](PlayedFilm& film) { SetMovieRate(film.movie, -normalSpeed); }},
+    {"what it holds",
+     [](PlayedFilm& film) {
+       DeleteMovieSegment(film.movie, 0, at(0.1));
+       film.removed = 0.1;
+     }},
+};
+
 class PlayedFilms : public testing::Test {
  protected:
   PlayedFilms() { EnterMovies(); }
@@ -327,6 +402,30 @@ TEST_F(PlayedFilms, SoundAsTheirTimeSays) {
       film.play(0.3);
       moment.happen(film);
       film.play(0.8);
+    }
+  }
+}
+
+// Nobody tells a film's sound afterwards what happened while it was away.
+TEST_F(PlayedFilms, SoundAsTheirTimeSaysAfterAnAbsence) {
+  // So many samples that what is read ahead does not last for long.
+  constexpr std::uint32_t rate = 192000;
+  const Content content{"a lot of samples",
+                        [](Movie movie) { addSoundTrack(movie, rate, 2, 4 * rate, soundFrom(0, rate)); }};
+  for (const Absence& absence : absences) {
+    for (const Change& change : changes) {
+      SCOPED_TRACE(testing::Message() << "While " << absence.name << ", " << change.name << " changes");
+      PlayedFilm film(content);
+      SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
+      SetMovieActiveSegment(film.movie, at(0.35), at(0.25));
+      StartMovie(film.movie);
+      film.wait(0.5);
+      absence.begin(film);
+      film.wait(0.2);
+      change.happen(film);
+      film.wait(0.5);
+      absence.end(film);
+      film.play(1);
     }
   }
 }
