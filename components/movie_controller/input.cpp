@@ -48,12 +48,17 @@ bool click(Controller* controller, Word, Point where, Word, Word modifiers) {
   return true;
 }
 
+static bool startsAndStops(std::uint8_t character) {
+  enum : std::uint8_t { enter = 3, returnKey = 13, space = ' ' };
+  return character == space || character == returnKey || character == enter;
+}
+
 bool key(Controller* controller, std::uint8_t character, Word) {
   const Kept hold(controller);
-  enum : std::uint8_t { enter = 3, returnKey = 13, left = 28, right = 29, up = 30, down = 31, space = ' ' };
+  enum : std::uint8_t { left = 28, right = 29, up = 30, down = 31 };
   Player& player = controller->player;
   if (!player.isOn(controllerSetKeys)) return false;
-  if (character == space || character == returnKey || character == enter) {
+  if (startsAndStops(character)) {
     player.toggle();
   } else if (character == left || character == right) {
     player.act(controllerStep, character == left ? -1 : 1);
@@ -80,6 +85,12 @@ Point inPort(CGrafPtr port, Point global) {
   return global;
 }
 
+// The user holds the key: steps and the volume go on, but the film starts or stops only once.
+bool repeat(Controller* controller, std::uint8_t character) {
+  if (startsAndStops(character)) return controller->player.isOn(controllerSetKeys);
+  return key(controller, character, nullptr);
+}
+
 // The film takes no presses.
 bool press(Controller* controller, EventRef event, std::uint32_t which) {
   Point where{};
@@ -99,7 +110,9 @@ bool type(Controller* controller, EventRef event) {
   std::uint32_t modifiers = 0;
   GetEventParameter(event, keyCharacterParameter, characterType, 1, &character);
   GetEventParameter(event, modifiersParameter, unsignedType, sizeof modifiers, &modifiers);
-  return !(modifiers & modifierCommand) && key(controller, character, modifiers);
+  if (modifiers & modifierCommand) return false;
+  return GetEventType(event) == rawKeyRepeat ? repeat(controller, character)
+                                             : key(controller, character, modifiers);
 }
 
 }  // namespace
@@ -119,9 +132,12 @@ bool isPlayerEvent(Controller* controller, const EventRecord* event) {
       return click(controller, controller->window, where, event->when, event->modifiers);
     }
     case eventKeyDown:
-    case eventAutoKey:
+    case eventAutoKey: {
       if (event->modifiers & modifierCommand) return false;
-      return key(controller, static_cast<std::uint8_t>(event->message.to<std::uint32_t>()), event->modifiers);
+      const auto character = static_cast<std::uint8_t>(event->message.to<std::uint32_t>());
+      return event->what == eventAutoKey ? repeat(controller, character)
+                                         : key(controller, character, event->modifiers);
+    }
     case eventUpdate:
       if (isOwn) draw(controller, nullptr);
       return false;

@@ -135,6 +135,20 @@ TEST_F(MovieViews, HoldTheScreenSaverWhileTheyPlay) {
   EXPECT_FALSE(isScreenSaverHeld()) << "it has come to its end";
 }
 
+TEST_F(MovieViews, StartOnceWhileTheSpaceBarIsHeld) {
+  const UXViewRef view = makeView();
+  InputScript script;
+  for (int i = 0; i < 4; ++i) script.at(0.1 * i).press(49, ' ');
+  script.release(49);
+  wait(0.6);
+  EXPECT_NE(GetMovieRate(movie), 0);
+  EventRecord held{};
+  held.what = eventAutoKey;
+  held.message = ' ';
+  EXPECT_TRUE(MCIsPlayerEvent(UXMovieViewGetMovieController(view), &held));
+  EXPECT_NE(GetMovieRate(movie), 0);
+}
+
 // Narrower bars have none.
 TEST_F(MovieViews, WantRoomForTheVolumeWithoutPictures) {
   const Movie sound = NewMovie(newMovieActive);
