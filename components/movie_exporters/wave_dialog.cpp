@@ -1,5 +1,6 @@
 // The dialog for the settings of a WAVE file: a row of radio buttons for each of them.
 #include "shared/item_list.h"
+#include "shared/show_dialog.h"
 #include "wave_settings.h"
 
 namespace {
@@ -37,12 +38,13 @@ class WaveDialog {
  public:
   WaveDialog() {
     const Rect bounds{120, 120, 262, 634};
-    dialog_ = NewFeaturesDialog(nullptr, &bounds, reinterpret_cast<ConstStr255Param>("\12WAVE Sound"), true,
+    dialog_ = NewFeaturesDialog(nullptr, &bounds, reinterpret_cast<ConstStr255Param>("\12WAVE Sound"), false,
                                 movableModalDefinition, inFrontOfAll, false, {}, makeItems(),
                                 dialogHasThemeBackground | dialogHasThemeControls | dialogIsMovableModal);
     if (!dialog_) return;
     SetDialogDefaultItem(dialog_, saveItem);
     SetDialogCancelItem(dialog_, cancelItem);
+    showWhereUserIs(dialog_);
   }
   ~WaveDialog() {
     if (dialog_) DisposeDialog(dialog_);

@@ -8,6 +8,7 @@
 #include "kinemo/calls/progress.h"
 #include "kinemo/kinemo.h"
 #include "shared/item_list.h"
+#include "shared/show_dialog.h"
 #include "shared/storage.h"
 
 namespace {
@@ -16,7 +17,10 @@ constexpr std::int16_t stopItem = 1;
 
 // With the length first.
 const char* textOf(std::int16_t operation) {
+  constexpr std::int16_t exporting = 11;  // as exporters say
   switch (operation) {
+    case exporting:
+      return "\23Exporting the movie";
     case progressFlatten:
       return "\20Saving the movie";
     case progressCopy:
@@ -51,7 +55,7 @@ class ProgressWindow {
     constexpr Rect barBounds{38, 14, 54, 386};
     if (CreateProgressBarControl(GetDialogWindow(dialog_), &barBounds, 0, 0, 0x10000, false, &bar_) != noErr)
       bar_ = nullptr;
-    ShowWindow(GetDialogWindow(dialog_));
+    showWhereUserIs(dialog_);
     DrawDialog(dialog_);
   }
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "editing/progress.h"
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/testing/clock.h"
@@ -31,7 +32,11 @@ TEST(ProgressWindow, ShowsHowFarItIsAndStops) {
   ASSERT_NE(window, before);
   EXPECT_EQ(work(), noErr);
   EXPECT_EQ(FrontWindow(), window);
-  user.moveMouse({216, 466}).pressButton().releaseButton();
+  Rect place;
+  GetWindowBounds(window, contentRegion, &place);
+  const Point stopButton{static_cast<std::int16_t>(place.top + 76),
+                         static_cast<std::int16_t>(place.left + 346)};
+  user.moveMouse(stopButton).pressButton().releaseButton();
   EXPECT_EQ(work(), stoppedByProgress);
   CloseProgressProc_priv(movie);
   EXPECT_EQ(FrontWindow(), before);
@@ -41,5 +46,33 @@ TEST(ProgressWindow, ShowsHowFarItIsAndStops) {
   EXPECT_EQ(work(), stoppedByProgress);
   CloseProgressProc_priv(movie);
   DisposeMovie(movie);
+  ExitMovies();
+}
+
+// Nobody looks for it on the other side of a large screen.
+TEST(ProgressWindow, LiesOverTheFilmAndSaysWhatIsDone) {
+  EnterMovies();
+  StoppedClock clock;
+  const InputScript user;
+  const Rect corner{560, 700, 740, 1000};
+  const WindowRef film = NewWindow(&corner);
+  const Movie movie = NewMovie(0);
+  SetMovieProgressProc(movie, defaultMovieProgress, nullptr);
+  constexpr auto exporting = static_cast<ProgressOperation>(11);
+  InitProgressProc_priv(movie, exporting, 100);
+  clock.advance(2);
+  CallKMProgressProc(movie, 10);
+  const WindowRef window = FrontWindow();
+  Rect place, common;
+  GetWindowBounds(window, contentRegion, &place);
+  EXPECT_TRUE(SectRect(&place, &corner, &common));
+  ControlHandle text = nullptr;
+  Str255 prompt;
+  GetDialogItem(GetDialogFromWindow(window), 2, nullptr, &text, nullptr);
+  GetDialogItemText(text, prompt);
+  EXPECT_EQ(std::string(prompt + 1, prompt + 1 + prompt[0]), "Exporting the movie");
+  CloseProgressProc_priv(movie);
+  DisposeMovie(movie);
+  DisposeWindow(film);
   ExitMovies();
 }

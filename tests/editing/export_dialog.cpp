@@ -92,7 +92,7 @@ namespace {
 
 // Where things are on the screen, which is 1024 pixels wide.
 constexpr Point formats{508, 500}, formatBelow{526, 500}, options{508, 660};
-constexpr Point sampleRate48{143, 414}, stereo{171, 314}, bits24{199, 314};
+constexpr Point sampleRate48{284, 549}, stereo{312, 449}, bits24{340, 449};
 
 // Goes on with what the dialog was left with before.
 class User {
