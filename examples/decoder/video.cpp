@@ -10,6 +10,7 @@
 #include <kinemo/offscreen_worlds.h>
 
 #include <algorithm>
+#include <string_view>
 
 #include "decoder.h"
 
@@ -39,6 +40,7 @@ class Video {
     ColorParameters colors;
     if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) == noErr)
       matrixOfFilm_ = colors.matrix;
+    isFilmOfFullRange_ = usesFullRange(description);
     const bool isH264 = (*description)->codec == 'avc1';
     Handle settings = nullptr;
     const OSErr error = GetImageDescriptionExtension(description, &settings, isH264 ? 'avcC' : 'esds', 1);
@@ -49,6 +51,16 @@ class Video {
                         static_cast<std::size_t>(QRMemGetHandleSize(settings)));
     const std::size_t header = isH264 ? 0 : std::min(versionAndFlags, all.size());
     return decoder_.open(isH264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_MPEG4, all.subspan(header), prepare, this);
+  }
+
+  // MP4 films say it in the last byte of their colours.
+  static bool usesFullRange(ImageDescriptionHandle description) {
+    Handle colors = nullptr;
+    if (GetImageDescriptionExtension(description, &colors, 'colr', 1) != noErr) return false;
+    const OwnedHandle owned(colors);
+    constexpr Size size = sizeof(ColorParameters) + 1;
+    return QRMemGetHandleSize(colors) == size && std::string_view(*colors, 4) == "nclx" &&
+           (*colors)[size - 1] & 0x80;
   }
 
   // Threads for whole frames would finish them later.
@@ -79,7 +91,9 @@ class Video {
     // left to the scaler.
     const bool isInFrame = from.colorspace != AVCOL_SPC_UNSPECIFIED;
     const int* const matrix = sws_getCoefficients(isInFrame ? from.colorspace : matrixOfFilm_);
-    const bool isFullRange = from.color_range == AVCOL_RANGE_JPEG;
+    const bool isFullRange = from.color_range == AVCOL_RANGE_UNSPECIFIED
+                                 ? isFilmOfFullRange_
+                                 : from.color_range == AVCOL_RANGE_JPEG;
     constexpr int one = 1 << 16;
     sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, 0, one, one);
     const PixMap& pixels = parameters.destination;
@@ -95,6 +109,7 @@ class Video {
   Frame picture_{av_frame_alloc()};
   SwsContext* scaler_ = nullptr;
   int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
+  bool isFilmOfFullRange_ = false;
 };
 
 OSErr open(Word, ComponentInstance instance) {

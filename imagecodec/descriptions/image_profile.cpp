@@ -113,6 +113,15 @@ OSErr getColorParameters(ImageDescriptionHandle description, ColorParameters* pa
     std::memcpy(static_cast<void*>(parameters), stored->data(), sizeof *parameters);
     if (parameters->type == 'nclc') return noErr;
   }
+  // Films from elsewhere have the same numbers behind another type, and one byte more.
+  for (ExtensionWalk extension(description); extension.next();) {
+    const std::string_view data = extension.data();
+    if (extension.type() != 'colr' || data.size() <= sizeof *parameters || !data.starts_with("nclx"))
+      continue;
+    std::memcpy(static_cast<void*>(parameters), data.data(), sizeof *parameters);
+    parameters->type = 'nclc';
+    return noErr;
+  }
   const DVFormat* format = dvFormatOf(description);
   if (!format) return noSuchExtension;
   constexpr std::uint16_t unspecified = 2;

@@ -86,18 +86,26 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
   const struct {
     const char* options;
     int width, height;
+    const char* colors = "";  // that only the container states
   } cases[] = {
       {"-c:v libx264 -bf 3 -g 25", 854, 480},
       {"-c:v libx264 -bf 3 -x264-params open-gop=1:keyint=12:min-keyint=12", 320, 240},
       {"-c:v mpeg4 -bf 2 -g 12 -q:v 3", 320, 240},
       {"-vf scale=out_color_matrix=bt709:out_range=full -c:v libx264 -colorspace bt709 -color_range pc", 320,
        240},
+      {"-vf scale=out_color_matrix=bt709:out_range=full,format=yuv420p,setparams=range=unknown:"
+       "colorspace=unknown -c:v libx264",
+       320, 240, "-color_primaries bt709 -color_trc bt709 -colorspace bt709 -color_range pc"},
   };
-  for (const auto& [options, width, height] : cases) {
+  for (const auto& [options, width, height, colors] : cases) {
     SCOPED_TRACE(options);
     const std::string size = std::to_string(width) + 'x' + std::to_string(height);
     ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=" + size + ":rate=25 -t 2 " + options +
                        " -pix_fmt yuv420p film.mp4"));
+    if (*colors) {
+      std::filesystem::rename(pathOf("film.mp4"), pathOf("plain.mp4"));
+      ASSERT_TRUE(ffmpeg(std::string("-i plain.mp4 -c copy ") + colors + " film.mp4"));
+    }
     const std::vector<Pixels> pictures = decodedByFFmpeg("film.mp4", width, height);
     ASSERT_EQ(pictures.size(), 50u);
     ASSERT_GT(difference(pictures[20], pictures[21]), 2.0) << "neighbours must differ";

@@ -147,6 +147,21 @@ TEST(ImageProperties, AreReadAsTheyWereSetBesideAProfile) {
   EXPECT_EQ(+valueOf<ColorParameters>(description, 'nclc').matrix, 6);
 }
 
+// Films from elsewhere say behind the same numbers whether these use their whole range.
+TEST(ImageProperties, KnowTheColoursOfFilmsFromElsewhere) {
+  const TestDescription description;
+  for (const char* const stored : {"profa profile", "nclx\0\1\0\15\0\6\x80"}) {
+    OwnedHandle data;
+    ASSERT_EQ(QRMemPtrToHand(stored, data.out(), *stored == 'p' ? 13 : 11), noErr);
+    ASSERT_EQ(AddImageDescriptionExtension(description, data, 'colr'), noErr);
+  }
+  const auto colors = valueOf<ColorParameters>(description, 'nclc');
+  EXPECT_EQ(+colors.type, OSType{'nclc'});
+  EXPECT_EQ(+colors.primaries, 1);
+  EXPECT_EQ(+colors.transferFunction, 13);
+  EXPECT_EQ(+colors.matrix, 6);
+}
+
 TEST(ImageProperties, GiveAColourSpace) {
   const TestDescription description('dvc ', 720, 480);
   Owned<PVColorSpaceRef> space;
