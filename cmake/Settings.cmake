@@ -21,6 +21,8 @@ endif()
 add_library(kinemo_warnings INTERFACE)
 target_compile_options(kinemo_warnings INTERFACE
   -Wall -Wextra ${strict} -Wno-multichar -Wno-trigraphs -Wno-missing-field-initializers
+  # What a lock guards is not touched without it, see include/host/mutex.h.
+  $<$<COMPILE_LANG_AND_ID:CXX,Clang>:-Wthread-safety -Werror=thread-safety>
   # In a batch, GCC takes the types of a source file for those of a header.
   $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 

@@ -1,27 +1,27 @@
 #include "dataobjects/data_object_classes.h"
 
 #include <cstring>
-#include <mutex>
 #include <new>
 
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 
 namespace {
 
-std::recursive_mutex registry;  // guards the list, and the holds and state of all classes
-KMDataObjectClassRecord* classes = nullptr;
+RecursiveMutex registry;  // also for the holds and the state of all classes
+KMDataObjectClassRecord* classes GUARDED_BY(registry) = nullptr;
 
 // The library's own classes come first; while they are registered, their calls come here again. When there is
 // no memory for them, the next call tries again.
 void initialise() {
   static bool isDone = false;
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   if (isDone) return;
   isDone = true;
   isDone = RegisterFixedSizeTypes() == noErr;
 }
 
-KMDataObjectClassRecord* find(OSType id) {
+KMDataObjectClassRecord* find(OSType id) REQUIRES(registry) {
   for (KMDataObjectClassRecord* c = classes; c; c = c->next) {
     if (c->id == id) return c;
   }
@@ -39,20 +39,20 @@ bool isLive(const KMDataObjectClassRecord* c) {
 
 KMDataObjectClassRecord* holdLiveClass(OSType id) {
   initialise();
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   KMDataObjectClassRecord* found = find(id);
   return found && holdIfLive(found) ? found : nullptr;
 }
 
 bool holdIfLive(KMDataObjectClassRecord* c) {
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   if (!isLive(c)) return false;
   ++c->holds;
   return true;
 }
 
 void letGoOfClass(KMDataObjectClassRecord* c) {
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   while (c && --c->holds == 0) {
     KMDataObjectClassRecord* superclass = c->superclass;
     MRAllocatorRef allocator = c->allocator;
@@ -68,7 +68,7 @@ OSErr KMDataObjectRegisterClass(KMDataObjectClass* result, MRAllocatorRef alloca
                                 const KMDataObjectClassCallbacks* callbacks, Word refCon) {
   if (!result || !id || !callbacks || !callbacks->instanceSize) return paramErr;
   initialise();
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   if (find(id)) return dataObjectClassExists;
   KMDataObjectClassRecord* superclass = superclassID ? holdLiveClass(superclassID) : nullptr;
   if (superclassID && !superclass) return noSuchDataObjectClass;
@@ -103,7 +103,7 @@ OSErr KMDataObjectRegisterClass(KMDataObjectClass* result, MRAllocatorRef alloca
 
 OSErr KMDataObjectUnregisterClass(KMDataObjectClass c) {
   if (!c) return paramErr;
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   KMDataObjectClassRecord** place = &classes;
   while (*place && *place != c) place = &(*place)->next;
   // Only what is in the list is looked at: a class that is not may be gone.
@@ -116,7 +116,7 @@ OSErr KMDataObjectUnregisterClass(KMDataObjectClass c) {
 
 OSErr KMDataObjectGetSuperclassID(OSType id, OSType* superclass) {
   initialise();
-  std::lock_guard hold(registry);
+  const Lock hold(registry);
   const KMDataObjectClassRecord* found = find(id);
   if (!found) return noSuchDataObjectClass;
   if (superclass) *superclass = found->superclass ? found->superclass->id : 0;

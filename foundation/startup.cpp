@@ -1,7 +1,6 @@
 // The one-time start of the library.
 #include <atomic>
 #include <cstdlib>
-#include <mutex>
 
 #include "foundation/app_globals.h"
 #include "foundation/debug_keys.h"
@@ -12,6 +11,7 @@
 #include "host/controls.h"
 #include "host/errors.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/resources.h"
 #include "imagecodec/codec_manager.h"
 #include "streaming/startup.h"
@@ -93,10 +93,10 @@ OSErr INIT_KinemoLib() {
   // The start itself comes back here when it opens the resource file.
   if (isStartingHere) return noErr;
   // What failed, for want of memory perhaps, is tried again with the next call.
-  static std::mutex starting;
+  static Mutex starting;
   static std::atomic<bool> hasStarted;
   if (hasStarted) return noErr;
-  const std::lock_guard hold(starting);
+  const Lock hold(starting);
   if (hasStarted) return noErr;
   isStartingHere = true;
   ZeroOutMoviesError();

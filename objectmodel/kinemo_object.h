@@ -1,8 +1,7 @@
 // The root of all objects. It is made when somebody first asks for an object, and stays.
 #pragma once
 
-#include <mutex>
-
+#include "host/mutex.h"
 #include "objectmodel/tree/generic_object.h"
 #include "objectmodel/tree/token_table.h"
 
@@ -45,18 +44,19 @@ class KMOKinemoObject : public KMOGenericObject {
   OSErr ResolveImage(KMObjectToken* child, const ChildKey& key);
 
   template <typename Object>
-  std::vector<Object> copyOf(const std::vector<Object>& children) const {
-    const std::lock_guard lock(children_);
-    return children;
+  std::vector<Object> copyOf(std::vector<Object> KMOKinemoObject::*children) const {
+    const Lock lock(children_);
+    return this->*children;
   }
 
   KMObjectTokenTable tokens_;
   // For what follows, and never held while a message travels.
-  mutable std::mutex children_;
-  std::shared_ptr<KMOGenericObject> settings_;
-  std::vector<std::shared_ptr<KMOMovieObject>> movies_;
-  std::vector<std::shared_ptr<KMOExporterObject>> exporters_;  // these two stay until they are deleted
-  std::vector<std::shared_ptr<KMOImageObject>> images_;
+  mutable Mutex children_;
+  std::shared_ptr<KMOGenericObject> settings_ GUARDED_BY(children_);
+  std::vector<std::shared_ptr<KMOMovieObject>> movies_ GUARDED_BY(children_);
+  std::vector<std::shared_ptr<KMOExporterObject>> exporters_
+      GUARDED_BY(children_);  // these two stay until they are deleted
+  std::vector<std::shared_ptr<KMOImageObject>> images_ GUARDED_BY(children_);
 };
 
 // A failure to make it comes back every time.

@@ -51,11 +51,12 @@ OSErr AudioContextManager::RegisterContext(ComponentInstance context, const Comp
                                            const AudioProcessorDescription* processor,
                                            AudioContextProxy* parent) {
   if (!context || !description) return paramErr;
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (parent && !isKnown(parent)) return paramErr;
   const AudioProcessorDescription wanted = processor ? *processor : kAudioContextProcessorNone;
   AudioContextProxy* proxy = nullptr;
   const OSErr error = withoutExceptions([&]() -> OSErr {
+    mutex_.isHeld();
     contexts_.push_back(std::make_unique<AudioContextProxy>(
         AudioContextProxy{context, parent, {}, wanted, Owned<MRStringRef>::retained(wanted.identifier)}));
     proxy = contexts_.back().get();
@@ -68,7 +69,7 @@ OSErr AudioContextManager::RegisterContext(ComponentInstance context, const Comp
 }
 
 OSErr AudioContextManager::UnregisterContext(AudioContextProxy* context) {
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (!isKnown(context)) return paramErr;
   if (!context->children.empty()) {
     while (!context->children.empty()) {
@@ -87,7 +88,7 @@ OSErr AudioContextManager::Invoke(AudioContextProxy* context, Procedure procedur
   constexpr std::uint32_t checksAgain = 0x40;
   std::vector<ComponentInstance> targets;
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (!isKnown(context)) return paramErr;
     if (target & itself) {
       targets.push_back(context->instance);
@@ -106,15 +107,16 @@ OSErr AudioContextManager::Invoke(AudioContextProxy* context, Procedure procedur
     if (error != noErr) return error;
   }
   if (!(target & checksAgain)) return noErr;
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return isKnown(context) ? noErr : paramErr;
 }
 
-OSErr AudioContextManager::ManagerEnterCriticalSection() {
+// Held from one call to the next.
+OSErr AudioContextManager::ManagerEnterCriticalSection() WITHOUT_THREAD_RULES {
   mutex_.lock();
   return noErr;
 }
-OSErr AudioContextManager::ManagerLeaveCriticalSection() {
+OSErr AudioContextManager::ManagerLeaveCriticalSection() WITHOUT_THREAD_RULES {
   mutex_.unlock();
   return noErr;
 }
@@ -131,7 +133,7 @@ bool EqualProcessorDescription(const AudioProcessorDescription* a, const AudioPr
 
 // NULL when nobody has the device yet, or its context is just closing.
 ComponentInstance AudioContextManager::retainShared(const AudioProcessorDescription& device) {
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   for (const auto& each : contexts_) {
     if (EqualProcessorDescription(&each->processor, &device) && holdAudioContext(each->instance) == noErr) {
       return each->instance;

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "host/mutex.h"
 #include "kinemo/audio_engine.h"
 
 // It outlives the engine, because a client may hold a context longer than that.
@@ -28,12 +28,13 @@ class AudioContextManager : public IAudioContextManagerPrivate {
  private:
   AudioContextManager();
 
-  bool isKnown(const AudioContextProxy* context) const;
+  bool isKnown(const AudioContextProxy* context) const REQUIRES(mutex_);
   ComponentInstance retainShared(const AudioProcessorDescription& device);
   OSErr openContext(const AudioProcessorDescription& device, ComponentInstance* context);
 
-  std::recursive_mutex mutex_;
-  std::vector<std::unique_ptr<AudioContextProxy>> contexts_;  // in the order in which they were entered
+  RecursiveMutex mutex_;
+  // In the order in which they were entered.
+  std::vector<std::unique_ptr<AudioContextProxy>> contexts_ GUARDED_BY(mutex_);
 };
 
 // Whether both name the same device.

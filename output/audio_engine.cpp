@@ -1,12 +1,12 @@
 #include "output/audio_engine.h"
 
 #include <atomic>
-#include <mutex>
 
 #include "foundation/app_globals.h"
 #include "foundation/log.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "kinemo/audio_trace.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/error_numbers.h"
@@ -23,7 +23,7 @@ namespace {
 
 constexpr OSErr notImplementedYet = -4;
 
-std::recursive_mutex engineMutex;  // guards the engine and its fields
+RecursiveMutex engineMutex;  // guards the engine and its fields
 std::atomic<AudioEngine*> theEngine{nullptr};
 
 bool isEngine(const AudioEngine* engine) { return engine && engine == theEngine; }
@@ -45,7 +45,7 @@ OSErr checkMessage(OSType messageClass, std::uint32_t flags, const std::int64_t*
 OSErr initializeAudioEngine() {
   AppGlobals* const globals = GetAppGlobals_priv();
   if (!globals) return noMoviesOnThread;
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (isEngine(globals->audioEngine)) return noErr;  // else somebody has ended it
   AudioEngine* engine = nullptr;
   OSErr error = AudioEngineCreate(&engine);
@@ -66,7 +66,7 @@ OSErr initializeAudioEngine() {
 OSErr AudioEngineCreate(AudioEngine** engine) {
   return withoutExceptions([&]() -> OSErr {
     if (!engine) return paramErr;
-    std::lock_guard lock(engineMutex);
+    const Lock lock(engineMutex);
     if (theEngine) {
       ++theEngine.load()->holds;
     } else {
@@ -78,7 +78,7 @@ OSErr AudioEngineCreate(AudioEngine** engine) {
 }
 
 OSErr AudioEngineInitialize(AudioEngine* engine) {
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (!isEngine(engine)) return paramErr;
   if (!engine->isInitialized) DbgSetTraceUsingMediaKeys();
   engine->isInitialized = true;
@@ -86,7 +86,7 @@ OSErr AudioEngineInitialize(AudioEngine* engine) {
 }
 
 OSErr AudioEngineUninitialize(AudioEngine* engine) {
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (!isEngine(engine)) return paramErr;
   engine->isInitialized = false;
   return noErr;
@@ -94,7 +94,7 @@ OSErr AudioEngineUninitialize(AudioEngine* engine) {
 
 OSErr AudioEngineRetain(AudioEngine* engine, std::uint32_t* count) {
   store(count, 0);
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (!isEngine(engine)) return paramErr;
   store(count, ++engine->holds);
   return noErr;
@@ -102,7 +102,7 @@ OSErr AudioEngineRetain(AudioEngine* engine, std::uint32_t* count) {
 
 OSErr AudioEngineRelease(AudioEngine* engine, std::uint32_t* count) {
   store(count, 0);
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (!isEngine(engine)) return paramErr;
   store(count, --engine->holds);
   if (engine->holds == 0) AudioEngineDispose(engine);
@@ -110,7 +110,7 @@ OSErr AudioEngineRelease(AudioEngine* engine, std::uint32_t* count) {
 }
 
 void AudioEngineDispose(AudioEngine* engine) {
-  std::lock_guard lock(engineMutex);
+  const Lock lock(engineMutex);
   if (!isEngine(engine)) return;
   delete engine;
   theEngine = nullptr;

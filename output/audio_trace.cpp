@@ -11,9 +11,9 @@
 #include <cstring>
 #include <ctime>
 #include <iterator>
-#include <mutex>
 
 #include "foundation/debug_keys.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 namespace {
@@ -38,12 +38,12 @@ std::array<std::atomic<std::uint32_t>, 16> groupLevels{};
 enum class Destination { console, systemLog, file, none };
 
 // The lines may come from any thread while the keys are read anew.
-std::mutex outputMutex;
-Destination destination = Destination::console;
-std::FILE* logFile = nullptr;
+Mutex outputMutex;
+Destination destination GUARDED_BY(outputMutex) = Destination::console;
+std::FILE* logFile GUARDED_BY(outputMutex) = nullptr;
 
 void write(const char* text) {
-  std::lock_guard lock(outputMutex);
+  const Lock lock(outputMutex);
   if (destination == Destination::systemLog) SystemLog(6, text);
   std::FILE* const stream = destination == Destination::console ? stdout
                             : destination == Destination::file  ? logFile
@@ -82,7 +82,7 @@ void chooseDestination(const char* word) {
                {"console", Destination::console},
                {"syslog", Destination::systemLog},
                {"none", Destination::none}};
-  std::lock_guard lock(outputMutex);
+  const Lock lock(outputMutex);
   if (logFile) std::fclose(logFile);
   logFile = nullptr;
   for (const auto& each : words) {

@@ -4,13 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <vector>
 
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "kinemo/error_numbers.h"
 
 namespace {
@@ -42,7 +42,7 @@ class Memory {
   void* allocate(std::uint32_t size, std::uint32_t flags) {
     constexpr std::uint32_t tooLarge = 0x7FFFFFFF;
     if (size >= tooLarge) return nullptr;
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     const std::uint32_t wanted = classFor(size);
     void* block = nullptr;
     if (!(flags & (kmsAllocOnlyReused | 0x01000000))) {
@@ -58,7 +58,7 @@ class Memory {
   }
 
   void release(void* block) {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     Head* const head = static_cast<Head*>(block) - 1;
     if (head->tag != inUse || !head->owner) return;
     head->tag = isFree;
@@ -68,7 +68,7 @@ class Memory {
 
   // Keeps half as much again as the use has fallen lately.
   void trim(bool all) {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     const std::uint32_t now = TickCount();
     for (auto next = classes_.begin(); next != classes_.end();) {
       SizeClass& one = next->second;
@@ -84,7 +84,7 @@ class Memory {
   }
 
   StreamingMemoryUse use() {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     StreamingMemoryUse result{};
     for (const auto& [size, one] : classes_) {
       result.allocated += std::uint64_t{size} * one.blocks;
@@ -120,8 +120,8 @@ class Memory {
     --one.blocks;
   }
 
-  std::mutex mutex_;
-  std::map<std::uint32_t, SizeClass> classes_;
+  Mutex mutex_;
+  std::map<std::uint32_t, SizeClass> classes_ GUARDED_BY(mutex_);
 };
 
 // Lives to the end of the process: components may release memory while it ends.

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -13,6 +12,7 @@
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 #include "host/resources.h"
 #include "host/system.h"
 
@@ -41,11 +41,11 @@ void openAll(LibraryResources* files) {
 
 // As long as there are none, memory may have been too short for them, and the next call tries again.
 const LibraryResources& libraryResources() {
-  static std::mutex lock;
+  static Mutex lock;
   static std::atomic<const LibraryResources*> opened;
   static Lasting<LibraryResources> none;
   if (const LibraryResources* const files = opened) return *files;
-  const std::lock_guard hold(lock);
+  const Lock hold(lock);
   if (const LibraryResources* const files = opened) return *files;
   auto files = std::make_unique<LibraryResources>();
   openAll(files.get());
@@ -76,15 +76,15 @@ std::optional<std::string_view> find(OSType type, std::int16_t id) {
 }  // namespace
 
 MRBundleRef GetKinemoBundleRef() {
-  static std::mutex lock;
-  static MRBundleRef bundle = nullptr;
-  const std::lock_guard hold(lock);
+  static Mutex lock;
+  static MRBundleRef bundle GUARDED_BY(lock) = nullptr;
+  const Lock hold(lock);
   if (bundle) return bundle;
   if (const MRBundleRef found = MRBundleFind(MRLiteral("velmar.Kinemo"))) return bundle = MRRetain(found);
   const Owned<MRURLRef> url(MRURLCreateWithFileSystemPath(
       nullptr, MRLiteral("/System/Library/Frameworks/Kinemo.framework"), kMRURLPOSIXPathStyle, false));
   if (url) bundle = MRBundleCreate(nullptr, url);
-  static bool isTold = false;
+  static bool isTold GUARDED_BY(lock) = false;
   if (!bundle && !std::exchange(isTold, true))
     SystemLog(3, "Kinemo was unable to locate the velmar.Kinemo bundle.");
   return bundle;

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <functional>
-#include <mutex>
 #include <new>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 #include "kinemo/pools.h"
 
 namespace {
@@ -30,8 +30,8 @@ struct KMChunkPoolRecord {
   Chunk* chunks = nullptr;  // newest first
   std::uint32_t chunkCount = 0;
   std::uint32_t freeCount = 0;
-  std::uint32_t retainCount = 1;
-  std::mutex mutex;  // guards the count above
+  Mutex mutex;
+  std::uint32_t retainCount GUARDED_BY(mutex) = 1;
 
   char* blocks(Chunk* chunk) const { return reinterpret_cast<char*>(chunk) + chunkHeaderSize; }
   char* blocksEnd(Chunk* chunk) const { return blocks(chunk) + blockSize * blocksPerChunk; }
@@ -92,7 +92,7 @@ OSErr KMChunkPoolCreate(KMChunkPool* out, std::uint32_t blockSize, std::uint32_t
 OSErr KMChunkPoolRetain(KMChunkPool pool, std::uint32_t* count) {
   if (count) *count = 0;
   if (!isValid(pool)) return pool ? paramErr : noErr;
-  std::lock_guard hold(pool->mutex);
+  const Lock hold(pool->mutex);
   ++pool->retainCount;
   if (count) *count = pool->retainCount;
   return noErr;
@@ -102,7 +102,7 @@ OSErr KMChunkPoolRelease(KMChunkPool pool, std::uint32_t* count) {
   if (count) *count = 0;
   if (!isValid(pool)) return pool ? paramErr : noErr;
   {
-    std::lock_guard hold(pool->mutex);
+    const Lock hold(pool->mutex);
     --pool->retainCount;
     if (count) *count = pool->retainCount;
     if (pool->retainCount > 0) return noErr;

@@ -1,10 +1,10 @@
 #include "foundation/thread_storage.h"
 
 #include <cstdlib>
-#include <mutex>
 #include <new>
 
 #include "host/components.h"
+#include "host/mutex.h"
 #include "host/thread_owned.h"
 #include "kinemo/threads.h"
 
@@ -32,7 +32,7 @@ struct ThreadRecord {
 };
 
 ThreadRecord sharedRecord;
-std::recursive_mutex sharedCreation;  // recursive: an initialiser may look its block up
+RecursiveMutex sharedCreation;  // recursive: an initialiser may look its block up
 
 constinit thread_local ThreadRecord* threadRecord = nullptr;
 
@@ -91,7 +91,7 @@ void* KMGetPerThreadStorage(std::int32_t number, Size size, KMStorageInitialiser
   if (shared) *shared = 1;
   Slot& common = sharedRecord.slots[number];
   if (void* block = common.storage.load(std::memory_order_acquire)) return block;
-  std::lock_guard hold(sharedCreation);
+  const Lock hold(sharedCreation);
   return blockOf(common, size, initialiser, disposer);
 }
 

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
-#include <mutex>
 #include <utility>
 
 #include "host/file_moves.h"
@@ -17,6 +16,7 @@
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
 #include "host/files/written_ranges.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -42,10 +42,10 @@ class DataFork : public OpenFile {
       const bool hasNothing = error == EINVAL || error == EROFS || (path().empty() && !wasDeleted());
       return hasNothing ? OSErr{noErr} : errorFromErrno(error);
     }
-    const std::lock_guard oneByOne(flushing_);
+    const Lock oneByOne(flushing_);
     WrittenRanges ranges;
     {
-      const std::lock_guard lock(mutex);
+      const Lock lock(mutex);
       if (!std::exchange(isChanged_, false)) return noErr;
       ranges = std::exchange(written_, {});
     }
@@ -55,7 +55,7 @@ class DataFork : public OpenFile {
       if (!error && fdatasync(*file) != 0) error = errorFromErrno(errno);
     }
     if (!error) return noErr;
-    const std::lock_guard lock(mutex);
+    const Lock lock(mutex);
     isChanged_ = hasLost_ = true;
     ranges.forEach([&](off_t start, off_t end) { written_.add(start, end); });
     return error;
@@ -81,7 +81,7 @@ class DataFork : public OpenFile {
   }
 
   const Descriptor file;
-  std::mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
+  Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
   std::int64_t mark = 0;
 
  private:
@@ -91,7 +91,7 @@ class DataFork : public OpenFile {
     ranges.forEach([&](off_t start, off_t end) {
       char part[0x4000];
       while (!error && start < end) {
-        const std::lock_guard lock(mutex);
+        const Lock lock(mutex);
         const auto room = static_cast<std::size_t>(std::min<off_t>(end - start, sizeof part));
         const ssize_t count = pread(*file, part, room, start);
         if (count == 0) return;  // it was cut meanwhile
@@ -110,7 +110,7 @@ class DataFork : public OpenFile {
   const dev_t device_;
   const ino_t number_;
   WritingRight right_;
-  std::mutex flushing_;
+  Mutex flushing_;
   WrittenRanges written_;  // since the last flush; at first all, which others may have written
   bool isChanged_ = true, hasLost_ = false;
 };
@@ -167,7 +167,7 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
   if (writes && !fork->writable) return permErr;
-  const std::lock_guard lock(fork->mutex);
+  const Lock lock(fork->mutex);
   std::int64_t place;
   OSErr error = count < 0 ? paramErr : placeIn(*fork, mode, offset, &place);
   if (error) return error;
@@ -261,7 +261,7 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
   if (!fork->writable) return permErr;
-  const std::lock_guard lock(fork->mutex);
+  const Lock lock(fork->mutex);
   std::int64_t size;
   if (const OSErr error = placeIn(*fork, mode, offset, &size)) return error;
   if (ftruncate(*fork->file, size) != 0) return errorFromErrno(errno);
@@ -279,7 +279,7 @@ OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_
 OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position) {
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
-  const std::lock_guard lock(fork->mutex);
+  const Lock lock(fork->mutex);
   if (position) *position = fork->mark;
   return noErr;
 }
@@ -287,7 +287,7 @@ OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position) {
 OSErr FSSetForkPosition(std::int16_t reference, std::uint16_t mode, std::int64_t offset) {
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
-  const std::lock_guard lock(fork->mutex);
+  const Lock lock(fork->mutex);
   std::int64_t place;
   const OSErr error = placeIn(*fork, mode, offset, &place);
   if (!error) fork->mark = place;

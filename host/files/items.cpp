@@ -8,21 +8,21 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
 #include "host/files/host_root.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
 constexpr std::int32_t firstNumber = 16;
 
 struct ItemTable {
-  std::mutex mutex;
-  std::unordered_map<std::string, std::int32_t> numbers;
-  std::vector<const std::string*> paths;  // those of the numbers, which stay where they are
+  Mutex mutex;
+  std::unordered_map<std::string, std::int32_t> numbers GUARDED_BY(mutex);
+  std::vector<const std::string*> paths GUARDED_BY(mutex);  // those of the numbers, which stay where they are
 };
 
 ItemTable& itemTable() {
@@ -48,7 +48,7 @@ std::string lastPart(const std::string& path) { return path.substr(path.rfind('/
 
 std::int32_t numberOfPath(const std::string& canonical) {
   ItemTable& table = itemTable();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   if (const auto known = table.numbers.find(canonical); known != table.numbers.end()) return known->second;
   const auto number = static_cast<std::int32_t>(firstNumber + table.paths.size());
   table.paths.push_back(&noPath());  // and stays so when there is no memory for the name
@@ -58,7 +58,7 @@ std::int32_t numberOfPath(const std::string& canonical) {
 
 const std::string& pathOfNumber(std::int32_t number) {
   ItemTable& table = itemTable();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   const std::int64_t index = std::int64_t{number} - firstNumber;
   if (index < 0 || index >= static_cast<std::int64_t>(table.paths.size())) return noPath();
   return *table.paths[static_cast<std::size_t>(index)];

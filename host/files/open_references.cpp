@@ -1,17 +1,17 @@
 #include "host/files/open_references.h"
 
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 #include <cerrno>
 #include <map>
-#include <mutex>
 
 namespace {
 
 struct OpenFiles {
-  std::mutex mutex;
-  std::map<std::int16_t, std::shared_ptr<OpenFile>> files;
-  std::int16_t last = 0;
+  Mutex mutex;
+  std::map<std::int16_t, std::shared_ptr<OpenFile>> files GUARDED_BY(mutex);
+  std::int16_t last GUARDED_BY(mutex) = 0;
 };
 
 OpenFiles& openFiles() {
@@ -45,7 +45,7 @@ struct flock temporaryLock() {
 
 std::int16_t addOpenFile(std::shared_ptr<OpenFile> file) {
   OpenFiles& table = openFiles();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   constexpr std::int16_t highest = 0x7FFF;
   if (table.files.size() == highest) return 0;
   do {
@@ -57,21 +57,21 @@ std::int16_t addOpenFile(std::shared_ptr<OpenFile> file) {
 
 std::shared_ptr<OpenFile> findOpenFile(std::int16_t reference) {
   OpenFiles& table = openFiles();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   const auto found = table.files.find(reference);
   return found == table.files.end() ? nullptr : found->second;
 }
 
 std::shared_ptr<OpenFile> removeOpenFile(std::int16_t reference) {
   OpenFiles& table = openFiles();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   const auto node = table.files.extract(reference);
   return node ? node.mapped() : nullptr;
 }
 
 std::vector<std::shared_ptr<OpenFile>> allOpenFiles() {
   OpenFiles& table = openFiles();
-  const std::lock_guard lock(table.mutex);
+  const Lock lock(table.mutex);
   std::vector<std::shared_ptr<OpenFile>> files;
   for (const auto& [reference, file] : table.files) files.push_back(file);
   return files;

@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <iterator>
 #include <map>
-#include <mutex>
 
 #include "host/file_moves.h"
 #include "host/files/folder_names.h"
@@ -17,6 +16,7 @@
 #include "host/files/open_references.h"
 #include "host/files/side_files.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -24,8 +24,8 @@ using Mark = std::array<char, markSize>;
 constexpr char digits[] = "0123456789ABCDEF";
 
 struct HeldFiles {
-  std::mutex mutex;
-  std::map<std::string, Descriptor> files;
+  Mutex mutex;
+  std::map<std::string, Descriptor> files GUARDED_BY(mutex);
 };
 HeldFiles& heldFiles() {
   static Lasting<HeldFiles> files;  // other threads may use it while the process ends
@@ -78,7 +78,7 @@ bool holdTemporary(const std::string& path) {
     if (!isTemporary(path)) return;
     Descriptor file = openTemporary(path);
     HeldFiles& held = heldFiles();
-    const std::lock_guard lock(held.mutex);
+    const Lock lock(held.mutex);
     held.files.erase(path);
     isHeld = file && lockTemporary(file, path);
     if (isHeld) held.files.emplace(path, std::move(file));

@@ -12,7 +12,6 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <system_error>
 
 #include "host/files.h"
@@ -21,15 +20,16 @@
 #include "host/files/items.h"
 #include "host/files/names.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 std::int16_t referenceOfRoot(const std::string& root) {
-  static std::mutex mutex;
-  static Lasting<std::map<std::string, std::int16_t>> references;
-  const std::lock_guard lock(mutex);
+  static Mutex mutex;
+  static Lasting<std::map<std::string, std::int16_t>> references GUARDED_BY(mutex);
+  const Lock lock(mutex);
   const auto next = static_cast<std::int16_t>(-2 - static_cast<int>(references->size()));
   return references->try_emplace(root, next).first->second;
 }
@@ -62,9 +62,9 @@ class VolumesFolder {
 
 // The host's own folders, which stay where they are while it runs.
 const std::string& canonicalInHost(const char* folder) {
-  static std::mutex mutex;
-  static Lasting<std::map<std::string, std::string>> known;
-  const std::lock_guard lock(mutex);
+  static Mutex mutex;
+  static Lasting<std::map<std::string, std::string>> known GUARDED_BY(mutex);
+  const Lock lock(mutex);
   std::string& path = (*known)[folder];
   std::error_code error;
   if (path.empty()) path = fs::weakly_canonical(hostRoot().string() + folder, error);

@@ -2,9 +2,9 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <mutex>
 
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/testing/memory.h"
 #include "host/thread_owned.h"
 
@@ -48,8 +48,8 @@ struct Queue {
 // Every thread has a queue of its own, so that no lock is needed for most handles. What a thread has too
 // much of, and what it leaves when it ends, goes to the shared queue. Neither has a destructor: handles are
 // still disposed of while the thread or the process is taken down.
-std::mutex sharedLock;
-constinit Queue shared{};
+Mutex sharedLock;
+constinit Queue shared GUARDED_BY(sharedLock){};
 
 struct OwnMasters {
   Queue idle;
@@ -62,7 +62,7 @@ struct OwnMasters {
 [[gnu::tls_model("initial-exec")]] constinit thread_local OwnMasters own{};
 
 void moveToShared(std::size_t kept) {
-  const std::lock_guard lock(sharedLock);
+  const Lock lock(sharedLock);
   while (own.idle.count > kept) shared.push(own.idle.pop());
 }
 
@@ -91,7 +91,7 @@ Master* takeMaster() {
     --own.freshCount;
     return own.fresh++;
   } else {
-    const std::lock_guard lock(sharedLock);
+    const Lock lock(sharedLock);
     if (shared.count > idleCount) master = shared.pop();
   }
   if (master) {

@@ -1,9 +1,9 @@
 // The types that there are, and making instances of them.
 #include <cstring>
-#include <mutex>
 
 #include "host/errors.h"
 #include "host/mirel/instance.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -15,7 +15,7 @@ constinit const MRRuntimeClass* types[mostTypes] = {
     &booleanClass, &dataClass,      &dateClass,   &uuidClass,  &localeClass};
 constinit MRRuntimeClass registered[mostTypes]{};  // what no type has used costs nothing
 constinit MRTypeID typeCount = firstRegisteredType;
-std::mutex registration;
+Mutex registration;
 
 bool sameRecord(const MRRuntimeClass& a, const MRRuntimeClass& b) {
   return std::strcmp(a.name, b.name) == 0 && a.init == b.init && a.copy == b.copy &&
@@ -28,7 +28,7 @@ bool sameRecord(const MRRuntimeClass& a, const MRRuntimeClass& b) {
 
 MRTypeID MRRuntimeRegisterClass(const MRRuntimeClass* type) {
   if (!type || !type->name) return 0;
-  std::lock_guard lock(registration);
+  const Lock lock(registration);
   for (MRTypeID i = firstRegisteredType; i < typeCount; ++i) {
     if (sameRecord(*types[i], *type)) return i;
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
-#include <mutex>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -19,6 +18,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -82,10 +82,10 @@ struct Known {
   Mode mode;
   Owned<MRDictionaryRef> dictionary;
 };
-std::mutex knownMutex;
+Mutex knownMutex;
 MRDictionaryRef dictionaryOf(const Mode& mode) {
-  static Lasting<std::vector<Known>> all;
-  const std::lock_guard lock(knownMutex);
+  static Lasting<std::vector<Known>> all GUARDED_BY(knownMutex);
+  const Lock lock(knownMutex);
   const auto found = std::ranges::find(*all, mode, &Known::mode);
   if (found != all->end()) return found->dictionary;
   all->push_back({mode, newDictionary(mode, static_cast<std::int32_t>(all->size() + 1))});
@@ -107,7 +107,7 @@ std::map<PVDirectDisplayID, Capture>& captures() {
   static Lasting<std::map<PVDirectDisplayID, Capture>> all;
   return *all;
 }
-std::mutex capturesMutex;
+Mutex capturesMutex;
 
 struct Watcher {
   PVDisplayReconfigurationCallback callback;
@@ -176,10 +176,10 @@ OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool 
 MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
   return withoutExceptions([&]() -> MRArrayRef {
     if (!deviceOf(display)) return nullptr;
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
+    static Mutex mutex;
+    const Lock lock(mutex);
     // One for each size that the display has had.
-    static Lasting<std::map<std::pair<int, int>, MRArrayRef>> known;
+    static Lasting<std::map<std::pair<int, int>, MRArrayRef>> known GUARDED_BY(mutex);
     const Rect whole = realDisplay();
     MRArrayRef& all = (*known)[{widthOf(whole), heightOf(whole)}];
     if (!all) {
@@ -246,7 +246,7 @@ PVDisplayErr PVDisplayCapture(PVDirectDisplayID display) {
   return withoutExceptions([&]() -> PVDisplayErr {
     const GDHandle device = deviceOf(display);
     if (!device) return noSuchDisplayErr;
-    const std::lock_guard lock(capturesMutex);
+    const Lock lock(capturesMutex);
     Capture& capture = captures()[display];
     if (capture.count++ == 0) {
       capture.before = modeOf(device);
@@ -258,14 +258,14 @@ PVDisplayErr PVDisplayCapture(PVDirectDisplayID display) {
 PVDisplayErr PVDisplayRelease(PVDirectDisplayID display) {
   Mode before;
   {
-    const std::lock_guard lock(capturesMutex);
+    const Lock lock(capturesMutex);
     const auto found = captures().find(display);
     if (found == captures().end() || found->second.count == 0) return noSuchDisplayErr;
     if (--found->second.count > 0) return noErr;
     before = found->second.before;
   }
   const PVDisplayErr error = withoutExceptions([&] { return switchTo(display, before); });
-  const std::lock_guard lock(capturesMutex);
+  const Lock lock(capturesMutex);
   const auto found = captures().find(display);
   if (found == captures().end()) return error;
   if (error == memFullErr) ++found->second.count;  // it can be tried again
@@ -276,7 +276,7 @@ PVDisplayErr PVDisplayRelease(PVDirectDisplayID display) {
 PVDisplayErr PVCaptureAllDisplays() { return forAll(PVDisplayCapture); }
 PVDisplayErr PVReleaseAllDisplays() { return forAll(PVDisplayRelease); }
 bool PVDisplayIsCaptured(PVDirectDisplayID display) {
-  const std::lock_guard lock(capturesMutex);
+  const Lock lock(capturesMutex);
   const auto found = captures().find(display);
   return found != captures().end() && found->second.count > 0;
 }

@@ -10,11 +10,11 @@
 #include <fstream>
 #include <map>
 #include <memory>
-#include <mutex>
 
 #include "host/files/folder_names.h"
 #include "host/files/folders.h"
 #include "host/files/host_root.h"
+#include "host/mutex.h"
 #include "host/quorel/record.h"
 #include "host/system.h"
 
@@ -122,7 +122,7 @@ struct Loading {
 }  // namespace
 
 void loadPlugIns() {
-  static std::mutex lock;
+  static Mutex lock;
   static std::atomic<bool> done = false;
   if (done.load(std::memory_order_acquire) || isLoading) return;
   const Loading loading;
@@ -131,7 +131,7 @@ void loadPlugIns() {
   const std::vector<std::filesystem::path> files = filesToLoad();
   std::vector<PlugIn> plugIns;
   for (const auto& file : files) plugIns.push_back(load(file));
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   if (!done.load(std::memory_order_relaxed)) registerAll(files, plugIns);
   done.store(true, std::memory_order_release);
 }

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/quorel/record.h"
 #include "host/quorel/slots.h"
 #include "host/resources/string_list.h"
@@ -15,11 +15,11 @@ namespace {
 using Records = std::map<std::uint64_t, std::unique_ptr<ComponentRecord>>;  // in order of registration
 
 struct Registry {
-  std::mutex lock;
-  Records records, gone;  // calls to those that went may still go on
-  std::map<OSType, std::uint32_t> seeds;
-  std::uint64_t lastPlace = 0;
-  std::uint32_t lastRank = 0;
+  Mutex lock;
+  Records records GUARDED_BY(lock), gone GUARDED_BY(lock);  // calls to those that went may still go on
+  std::map<OSType, std::uint32_t> seeds GUARDED_BY(lock);
+  std::uint64_t lastPlace GUARDED_BY(lock) = 0;
+  std::uint32_t lastRank GUARDED_BY(lock) = 0;
 };
 
 // Never taken down: other threads may still look for components while the process ends.
@@ -31,7 +31,7 @@ Registry& registry() {
 template <typename Visit>
 void visitMatches(const ComponentDescription& wanted, Visit visit) {
   loadPlugIns();
-  const std::lock_guard guard(registry().lock);
+  const Lock guard(registry().lock);
   for (const auto& [place, record] : registry().records) {
     if (record->matches(wanted)) visit(*record);
   }
@@ -42,7 +42,7 @@ void visitMatches(const ComponentDescription& wanted, Visit visit) {
 Component addComponent(const ComponentRegistration& registration) {
   auto record = std::make_unique<ComponentRecord>(registration);
   Registry& all = registry();
-  const std::lock_guard guard(all.lock);
+  const Lock guard(all.lock);
   ++all.seeds[record->description.type];
   record->place = ++all.lastPlace;
   ComponentRecord& added = *(all.records[all.lastPlace] = std::move(record));
@@ -61,7 +61,7 @@ Component RegisterComponent(const ComponentRegistration& registration) {
 
 OSErr UnregisterComponent(Component component) {
   Registry& all = registry();
-  const std::lock_guard guard(all.lock);
+  const Lock guard(all.lock);
   ComponentRecord* record = recordOf(component);
   if (!record || record->number != component) return invalidComponentErr;
   ++all.seeds.find(record->description.type)->second;
@@ -71,7 +71,7 @@ OSErr UnregisterComponent(Component component) {
 }
 
 // Where a component stands, or stood: a list may be gone through while its components are taken away.
-static std::uint64_t placeOf(const Registry& all, Component component) {
+static std::uint64_t placeOf(Registry& all, Component component) REQUIRES(all.lock) {
   const ComponentRecord* record = recordOf(component);
   if (record && record->number == component) return record->place;
   const auto found = std::find_if(all.gone.rbegin(), all.gone.rend(),
@@ -82,8 +82,8 @@ static std::uint64_t placeOf(const Registry& all, Component component) {
 Component FindNextComponent(Component after, const ComponentDescription* description) {
   return withoutExceptions([&]() -> Component {
     loadPlugIns();
-    const Registry& all = registry();
-    const std::lock_guard guard(registry().lock);
+    Registry& all = registry();
+    const Lock guard(all.lock);
     for (auto at = all.records.upper_bound(after ? placeOf(all, after) : 0); at != all.records.end(); ++at) {
       if (at->second->matches(*description)) return at->second->number;
     }
@@ -102,13 +102,13 @@ std::int32_t CountComponents(const ComponentDescription* description) {
 std::uint32_t GetComponentTypeModSeed(OSType type) {
   return withoutExceptions([&] {
     loadPlugIns();
-    const std::lock_guard guard(registry().lock);
+    const Lock guard(registry().lock);
     return registry().seeds[type];
   });
 }
 
 OSErr SetDefaultComponent(Component component, std::int16_t flags) {
-  const std::lock_guard guard(registry().lock);
+  const Lock guard(registry().lock);
   ComponentRecord* record = recordOf(component);
   if (!record) return invalidComponentErr;
   record->defaultRank = ++registry().lastRank;

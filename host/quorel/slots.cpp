@@ -1,7 +1,8 @@
 #include "host/quorel/slots.h"
 
-#include <mutex>
 #include <utility>
+
+#include "host/mutex.h"
 
 namespace {
 
@@ -20,8 +21,8 @@ struct Slot {
 };
 
 constinit Slot slots[placeCount]{};
-std::mutex lock;  // for whoever writes
-std::uint32_t nextPlace = 0;
+Mutex lock;  // for whoever writes
+std::uint32_t nextPlace GUARDED_BY(lock) = 0;
 
 Slot* slotOf(ComponentInstance instance) {
   const auto number = reinterpret_cast<std::uintptr_t>(instance);
@@ -46,7 +47,7 @@ ComponentTarget lookUp(ComponentInstance instance) {
 }
 
 ComponentInstance takeNumber(ComponentRecord* record) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   // In a circle, so that a number comes back late.
   for (std::uint32_t tries = 0; tries < placeCount; ++tries) {
     const std::uint32_t place = nextPlace++ % placeCount;
@@ -65,29 +66,29 @@ ComponentInstance takeNumber(ComponentRecord* record) {
 }
 
 void giveBackNumber(ComponentInstance instance) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   if (Slot* slot = slotOf(instance)) slot->number.store(0, std::memory_order_release);
 }
 
 bool beginClosing(ComponentInstance instance) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   Slot* slot = slotOf(instance);
   return slot && !std::exchange(slot->closing, true);
 }
 
 void setStorage(ComponentInstance instance, Word storage) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   if (Slot* slot = slotOf(instance))
     slot->storage.store(storage.to<std::intptr_t>(), std::memory_order_release);
 }
 
 void setInstanceError(ComponentInstance instance, OSErr error) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   if (Slot* slot = slotOf(instance)) slot->error = error;
 }
 
 OSErr instanceError(ComponentInstance instance) {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   const Slot* slot = slotOf(instance);
   return slot ? slot->error : noErr;
 }

@@ -10,6 +10,7 @@
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/memory/master.h"
+#include "host/mutex.h"
 
 OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
                              std::shared_ptr<OpenResourceFile>* file) {
@@ -185,11 +186,11 @@ OSErr OpenResourceFile::close() {
 }
 
 OSErr OpenResourceFile::flush() {
-  const std::lock_guard guard(resourceManagerLock());
+  const Lock guard(resourceManagerLock());
   return closed_ ? noErr : update();
 }
 
-std::mutex& resourceManagerLock() {
-  static std::mutex lock;
+Mutex& resourceManagerLock() {
+  static Mutex lock;
   return lock;
 }

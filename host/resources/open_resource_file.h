@@ -12,6 +12,7 @@
 
 #include "host/files/open_references.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/resources/format.h"
 
 class OpenResourceFile final : public OpenFile {
@@ -76,4 +77,4 @@ class OpenResourceFile final : public OpenFile {
 };
 
 // The lock of the resource manager, for what does not come through its calls.
-std::mutex& resourceManagerLock();
+Mutex& resourceManagerLock();

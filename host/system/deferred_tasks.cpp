@@ -1,10 +1,10 @@
 #include <deque>
-#include <mutex>
 #include <new>
 
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 namespace {
@@ -20,7 +20,7 @@ class DeferredTasks {
   }
 
   OSErr add(const DeferredTask& task) {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (!isRunning_) {
       const OSErr error = StartServiceThread([](Word tasks) { tasks.to<DeferredTasks*>()->run(); }, this,
                                              [](Word tasks) { tasks.to<DeferredTasks*>()->renew(); });
@@ -34,7 +34,7 @@ class DeferredTasks {
 
  private:
   void renew() {
-    new (&mutex_) std::mutex;
+    new (&mutex_) Mutex;
     added_.renew();
   }
 
@@ -48,16 +48,16 @@ class DeferredTasks {
   }
 
   DeferredTask takeFirst() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const DeferredTask task = tasks_.front();
     tasks_.pop_front();
     return task;
   }
 
-  std::mutex mutex_;
-  std::deque<DeferredTask> tasks_;
+  Mutex mutex_;
+  std::deque<DeferredTask> tasks_ GUARDED_BY(mutex_);
   Semaphore added_;
-  bool isRunning_ = false;
+  bool isRunning_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include <map>
-#include <mutex>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 namespace {
 
-std::mutex answersMutex;
+Mutex answersMutex;
 
 std::map<OSType, std::uint32_t>& answers() {
   static auto* values = new std::map<OSType, std::uint32_t>{
@@ -24,7 +24,7 @@ std::map<OSType, std::uint32_t>& answers() {
 
 OSErr Gestalt(OSType selector, std::uint32_t* value) {
   return withoutExceptions([&]() -> OSErr {
-    std::lock_guard lock(answersMutex);
+    const Lock lock(answersMutex);
     const auto answer = answers().find(selector);
     if (answer == answers().end()) return paramErr;
     if (value) *value = answer->second;
@@ -34,7 +34,7 @@ OSErr Gestalt(OSType selector, std::uint32_t* value) {
 
 void SetGestaltValue(OSType selector, std::uint32_t value) {
   withoutExceptions([&] {
-    std::lock_guard lock(answersMutex);
+    const Lock lock(answersMutex);
     answers()[selector] = value;
   });
 }

@@ -1,11 +1,11 @@
 #include <dlfcn.h>
 
 #include <map>
-#include <mutex>
 
 #include "host/errors.h"
 #include "host/internet.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -86,18 +86,18 @@ std::string nameOf(OSType protocol) {
   return {reinterpret_cast<const char*>(&code), sizeof code};
 }
 
-std::mutex testMutex;
-TestKeychain* testKeychain;
-Lasting<std::map<OSType, InternetAccount>> testAccounts;
+Mutex testMutex;
+TestKeychain* testKeychain GUARDED_BY(testMutex);
+Lasting<std::map<OSType, InternetAccount>> testAccounts GUARDED_BY(testMutex);
 
 }  // namespace
 
 TestKeychain::TestKeychain() {
-  const std::lock_guard hold(testMutex);
+  const Lock hold(testMutex);
   testKeychain = this;
 }
 TestKeychain::~TestKeychain() {
-  const std::lock_guard hold(testMutex);
+  const Lock hold(testMutex);
   testKeychain = nullptr;
   testAccounts->clear();
 }
@@ -106,7 +106,7 @@ OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account
   return withoutExceptions([&]() -> OSErr {
     *account = {};
     {
-      const std::lock_guard hold(testMutex);
+      const Lock hold(testMutex);
       if (testKeychain) {
         const auto found = testAccounts->find(protocol);
         if (found == testAccounts->end()) return keychainItemNotFound;
@@ -144,7 +144,7 @@ OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account
 
 OSErr RemoveInternetAccount(OSType protocol) {
   {
-    const std::lock_guard hold(testMutex);
+    const Lock hold(testMutex);
     if (testKeychain) return testAccounts->erase(protocol) ? noErr : keychainItemNotFound;
   }
   const SecretService& secrets = service();
@@ -159,7 +159,7 @@ OSErr RemoveInternetAccount(OSType protocol) {
 OSErr SetInternetAccount(OSType protocol, const InternetAccount& account) {
   return withoutExceptions([&]() -> OSErr {
     {
-      const std::lock_guard hold(testMutex);
+      const Lock hold(testMutex);
       if (testKeychain) {
         (*testAccounts)[protocol] = account;
         return noErr;

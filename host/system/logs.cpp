@@ -7,12 +7,12 @@
 #include <cstdio>
 #include <fstream>
 #include <map>
-#include <mutex>
 #include <new>
 
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory/block.h"
+#include "host/mutex.h"
 #include "host/pascal_text.h"
 #include "host/plain_locale.h"
 #include "host/system.h"
@@ -25,8 +25,8 @@ namespace {
 
 std::atomic<int> filter = 0x3F;
 
-std::mutex recorderMutex;
-bool isRecording = false;
+Mutex recorderMutex;
+bool isRecording GUARDED_BY(recorderMutex) = false;
 std::vector<LogRecorder::Line>& recorded() {
   static Lasting<std::vector<LogRecorder::Line>> lines;
   return *lines;
@@ -43,7 +43,7 @@ void writeLine(int level, std::string_view text) {
       isControl, ' ');
   *end = '\0';
   {
-    std::lock_guard lock(recorderMutex);
+    const Lock lock(recorderMutex);
     if (isRecording) {
       const WithoutFailure undisturbed;  // a test's own
       recorded().push_back({level, line});
@@ -129,18 +129,18 @@ void vsl_log(VslMessage* message, int level, const char* format, ...) {
 int vsl_set_filter(int mask) { return filter.exchange(mask); }
 
 LogRecorder::LogRecorder() {
-  std::lock_guard lock(recorderMutex);
+  const Lock lock(recorderMutex);
   recorded().clear();
   isRecording = true;
 }
 
 LogRecorder::~LogRecorder() {
-  std::lock_guard lock(recorderMutex);
+  const Lock lock(recorderMutex);
   isRecording = false;
 }
 
 std::vector<LogRecorder::Line> LogRecorder::lines() const {
-  std::lock_guard lock(recorderMutex);
+  const Lock lock(recorderMutex);
   return recorded();
 }
 

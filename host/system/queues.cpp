@@ -1,18 +1,18 @@
 #include <atomic>
-#include <mutex>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 // One lock for all queues: it is held for a few instructions only, and a header needs no room for one.
-static std::mutex queueMutex;
+static Mutex queueMutex;
 
 // Others may look at the head without the lock.
 static void setHead(QueueHeader* queue, QueueElement* head) { std::atomic_ref(queue->head).store(head); }
 
 void Enqueue(void* element, QueueHeader* queue) {
   auto* added = static_cast<QueueElement*>(element);
-  std::lock_guard lock(queueMutex);
+  const Lock lock(queueMutex);
   added->next = nullptr;
   if (queue->tail) {
     queue->tail->next = added;
@@ -23,7 +23,7 @@ void Enqueue(void* element, QueueHeader* queue) {
 }
 
 OSErr Dequeue(void* element, QueueHeader* queue) {
-  std::lock_guard lock(queueMutex);
+  const Lock lock(queueMutex);
   QueueElement* before = nullptr;
   for (QueueElement* at = queue->head; at; before = at, at = at->next) {
     if (at != element) continue;

@@ -1,11 +1,11 @@
 #include <pthread.h>
 
 #include <csignal>
-#include <mutex>
 #include <new>
 #include <utility>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 #include "host/service_role.h"
 #include "host/system.h"
 #include "host/system/waiting.h"
@@ -20,14 +20,14 @@ struct ServiceThread {
 };
 
 // Both are there as long as the process, because the threads are.
-std::mutex threadsLock;
-constinit ServiceThread* threads = nullptr;
+Mutex threadsLock;
+constinit ServiceThread* threads GUARDED_BY(threadsLock) = nullptr;
 constinit thread_local const ServiceThread* own = nullptr;
 constinit thread_local bool hasServiceRole = false;
 
 void forget(ServiceThread* thread) {
   {
-    const std::lock_guard lock(threadsLock);
+    const Lock lock(threadsLock);
     ServiceThread** place = &threads;
     while (*place != thread) place = &(*place)->next;
     *place = thread->next;
@@ -67,7 +67,7 @@ bool start(ServiceThread* thread) {
 }
 
 // All locks are renewed before the first thread runs, since it may need those of another.
-void startAgainInChild() {
+void startAgainInChild() WITHOUT_THREAD_RULES {
   ClockWait::forgetAll();
   for (const ServiceThread* thread = threads; thread; thread = thread->next) {
     if (thread != own && thread->renew) thread->renew(thread->parameter);
@@ -79,7 +79,8 @@ void startAgainInChild() {
 }
 
 bool watchForks() {
-  return pthread_atfork([] { threadsLock.lock(); }, [] { threadsLock.unlock(); }, startAgainInChild) == 0;
+  return pthread_atfork([]() WITHOUT_THREAD_RULES { threadsLock.lock(); },
+                        []() WITHOUT_THREAD_RULES { threadsLock.unlock(); }, startAgainInChild) == 0;
 }
 
 }  // namespace
@@ -92,7 +93,7 @@ OSErr StartServiceThread(void (*run)(Word), Word parameter, void (*renew)(Word))
     return memFullErr;
   }
   {
-    const std::lock_guard lock(threadsLock);
+    const Lock lock(threadsLock);
     thread->next = threads;
     threads = thread;
   }

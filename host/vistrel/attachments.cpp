@@ -44,6 +44,7 @@ struct Attaching {
 
 void attach(const void* key, const void* value, void* context) {
   const auto& attaching = *static_cast<Attaching*>(context);
+  attaching.buffer->mutex.isHeld();
   MRDictionarySetValue(attaching.changed, key, value);
   removeFrom(attaching.buffer->attachments[attaching.otherMode], &key, 1);
 }
@@ -53,13 +54,12 @@ struct Snapshot {
   Owned<MRDictionaryRef> attachments[2];
 
   explicit Snapshot(VIPixelBufferRef buffer) {
-    const std::lock_guard lock(buffer->mutex);
+    const Lock lock(buffer->mutex);
     std::copy(std::begin(buffer->attachments), std::end(buffer->attachments), attachments);
   }
 };
 
-// With the buffer locked.
-MRTypeRef find(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
+MRTypeRef find(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) REQUIRES(buffer->mutex) {
   for (const auto each : {kVIAttachmentModeShouldNotPropagate, kVIAttachmentModeShouldPropagate}) {
     const MRDictionaryRef attachments = buffer->attachments[each];
     const MRTypeRef value = attachments ? MRDictionaryGetValue(attachments, key) : nullptr;
@@ -75,25 +75,25 @@ bool isMode(VIAttachmentMode mode) { return mode <= kVIAttachmentModeShouldPropa
 
 MRTypeRef VIBufferGetAttachment(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
   if (!buffer || !key) return nullptr;
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   return find(buffer, key, mode);
 }
 
 Owned<MRTypeRef> heldAttachment(VIPixelBufferRef buffer, MRStringRef key) {
   if (!buffer || !key) return {};
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   return Owned<MRTypeRef>::retained(find(buffer, key, nullptr));
 }
 
 Owned<MRDictionaryRef> heldAttachments(VIPixelBufferRef buffer, VIAttachmentMode mode) {
   if (!buffer || !isMode(mode)) return {};
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   return buffer->attachments[mode];
 }
 
 MRDictionaryRef VIBufferGetAttachments(VIPixelBufferRef buffer, VIAttachmentMode mode) {
   if (!buffer || !isMode(mode)) return nullptr;
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   return buffer->attachments[mode];
 }
 
@@ -108,7 +108,7 @@ void VIBufferSetAttachment(VIPixelBufferRef buffer, MRStringRef key, MRTypeRef v
 void VIBufferSetAttachments(VIPixelBufferRef buffer, MRDictionaryRef attachments, VIAttachmentMode mode) {
   if (!buffer || !attachments || !isMode(mode)) return;
   const Snapshot old(buffer);
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   auto changed = copyOf(buffer->attachments[mode]);
   if (!changed) return;
   const bool propagates = mode == kVIAttachmentModeShouldPropagate;
@@ -122,7 +122,7 @@ void VIBufferRemoveAttachment(VIPixelBufferRef buffer, MRStringRef key) {
   if (!buffer || !key) return;
   const void* const keys[] = {key};
   const Snapshot old(buffer);
-  const std::lock_guard lock(buffer->mutex);
+  const Lock lock(buffer->mutex);
   for (auto& attachments : buffer->attachments) removeFrom(attachments, keys, 1);
 }
 

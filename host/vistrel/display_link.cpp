@@ -1,12 +1,12 @@
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <new>
 #include <thread>
 
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/mirel/runtime.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "host/system/waiting.h"
 #include "host/vistrel.h"
@@ -28,14 +28,14 @@ VITimeStamp stampOf(std::uint64_t refresh) {
 }
 
 struct Link {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable changed;
-  bool isRunning = false, isEnded = false;
-  VIDisplayLinkOutputCallback callback = nullptr;
-  void* data = nullptr;
-  PVDirectDisplayID display = 0;
-  bool hasThread = false;
-  std::thread::id thread;  // once it runs
+  bool isRunning GUARDED_BY(mutex) = false, isEnded GUARDED_BY(mutex) = false;
+  VIDisplayLinkOutputCallback callback GUARDED_BY(mutex) = nullptr;
+  void* data GUARDED_BY(mutex) = nullptr;
+  PVDirectDisplayID display GUARDED_BY(mutex) = 0;
+  bool hasThread GUARDED_BY(mutex) = false;
+  std::thread::id thread GUARDED_BY(mutex);  // once it runs
 
   void run(VIDisplayLinkRef reference);
   // Waits for a refresh during which the link ran all the time.
@@ -52,20 +52,23 @@ namespace {
 
 bool Link::waitFor(std::uint64_t refresh) {
   ClockWait place(mutex, changed);
-  std::unique_lock lock(mutex);
-  return !place.until(lock, refresh * nanosecondsPerRefresh, [&] { return isEnded || !isRunning; });
+  Lock lock(mutex);
+  return !place.until(lock.toWait(), refresh * nanosecondsPerRefresh, [&] {
+    mutex.isHeld();
+    return isEnded || !isRunning;
+  });
 }
 
 void Link::run(VIDisplayLinkRef reference) {
   for (;;) {
     {
-      std::unique_lock lock(mutex);
-      changed.wait(lock, [&] { return isEnded || isRunning; });
+      Lock lock(mutex);
+      while (!isEnded && !isRunning) changed.wait(lock.toWait());
       if (isEnded) return;
     }
     const std::uint64_t next = HostNanoseconds() / nanosecondsPerRefresh + 1;
     if (!waitFor(next)) continue;
-    std::unique_lock lock(mutex);
+    Lock lock(mutex);
     const auto call = callback;
     void* const its = data;
     lock.unlock();
@@ -77,11 +80,11 @@ void Link::run(VIDisplayLinkRef reference) {
 }
 
 void end(Link& link) {
-  std::unique_lock lock(link.mutex);
+  Lock lock(link.mutex);
   link.isEnded = true;
   link.changed.notify_all();
   if (link.thread == std::this_thread::get_id()) return;
-  link.changed.wait(lock, [&] { return !link.hasThread; });
+  while (link.hasThread) link.changed.wait(lock.toWait());
 }
 
 // What its thread holds: the state, not the reference, whose last release ends the thread.
@@ -93,17 +96,17 @@ struct LinkThread {
     const std::unique_ptr<LinkThread> own(parameter.to<LinkThread*>());
     Link& link = *own->link;
     {
-      const std::lock_guard lock(link.mutex);
+      const Lock lock(link.mutex);
       link.thread = std::this_thread::get_id();
     }
     link.run(own->reference);
-    const std::lock_guard lock(link.mutex);
+    const Lock lock(link.mutex);
     link.hasThread = false;
     link.changed.notify_all();
   }
   static void renew(Word parameter) {
     Link& link = *parameter.to<LinkThread*>()->link;
-    new (&link.mutex) std::mutex;
+    new (&link.mutex) Mutex;
     new (&link.changed) std::condition_variable;
   }
 };
@@ -132,6 +135,7 @@ OSErr VIDisplayLinkCreateWithPVDisplay(PVDirectDisplayID display, VIDisplayLinkR
   static const MRTypeID type = MRRuntimeRegisterClass(&linkClass);
   *link = createInstance<VIDisplayLink>(nullptr, type);
   if (!*link) return memFullErr;
+  const Lock lock((**link).link->mutex);
   (**link).link->display = display;
   return noErr;
 }
@@ -139,7 +143,7 @@ OSErr VIDisplayLinkCreateWithPVDisplay(PVDirectDisplayID display, VIDisplayLinkR
 OSErr VIDisplayLinkSetCurrentPVDisplay(VIDisplayLinkRef link, PVDirectDisplayID display) {
   GDHandle device;
   if (!link || DMGetGDeviceByDisplayID(display, &device, true) != noErr) return paramErr;
-  const std::lock_guard lock(link->link->mutex);
+  const Lock lock(link->link->mutex);
   link->link->display = display;
   return noErr;
 }
@@ -147,7 +151,7 @@ OSErr VIDisplayLinkSetCurrentPVDisplay(VIDisplayLinkRef link, PVDirectDisplayID 
 OSErr VIDisplayLinkSetOutputCallback(VIDisplayLinkRef link, VIDisplayLinkOutputCallback callback,
                                      void* data) {
   if (!link) return paramErr;
-  const std::lock_guard lock(link->link->mutex);
+  const Lock lock(link->link->mutex);
   link->link->callback = callback;
   link->link->data = data;
   return noErr;
@@ -155,14 +159,14 @@ OSErr VIDisplayLinkSetOutputCallback(VIDisplayLinkRef link, VIDisplayLinkOutputC
 
 bool VIDisplayLinkIsRunning(VIDisplayLinkRef link) {
   if (!link) return false;
-  const std::lock_guard lock(link->link->mutex);
+  const Lock lock(link->link->mutex);
   return link->link->isRunning;
 }
 
 OSErr VIDisplayLinkStart(VIDisplayLinkRef reference) {
   if (!reference) return paramErr;
   const std::shared_ptr<Link> link = reference->link;
-  const std::lock_guard lock(link->mutex);
+  const Lock lock(link->mutex);
   if (link->isRunning) return linkRunningErr;
   if (!link->hasThread) {
     auto* const thread = new (std::nothrow) LinkThread{link, reference};
@@ -179,7 +183,7 @@ OSErr VIDisplayLinkStart(VIDisplayLinkRef reference) {
 
 OSErr VIDisplayLinkStop(VIDisplayLinkRef link) {
   if (!link) return paramErr;
-  const std::lock_guard lock(link->link->mutex);
+  const Lock lock(link->link->mutex);
   if (!link->link->isRunning) return linkStoppedErr;
   link->link->isRunning = false;
   link->link->changed.notify_all();

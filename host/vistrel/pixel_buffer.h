@@ -1,11 +1,11 @@
 // What a pixel buffer is made of.
 #pragma once
 
-#include <mutex>
 #include <vector>
 
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
+#include "host/mutex.h"
 #include "host/vistrel/layout.h"
 
 struct PixelBufferState {
@@ -16,9 +16,9 @@ struct PixelBufferState {
   bool isOwn = false;           // the memory was allocated here
   VIPixelBufferPoolRef pool{};  // retained; gets the memory back
 
-  std::mutex mutex;
+  Mutex mutex;
   // By mode. They are replaced and never changed, so that a reader can go on with one.
-  Owned<MRDictionaryRef> attachments[2];
+  Owned<MRDictionaryRef> attachments[2] GUARDED_BY(mutex);
 };
 
 struct VIPixelBuffer : MRObject, PixelBufferState {};
@@ -26,8 +26,8 @@ struct VIPixelBuffer : MRObject, PixelBufferState {};
 struct PixelPoolState {
   PixelLayout layout;
   Owned<MRDictionaryRef> openGLAttributes;
-  std::mutex mutex;
-  std::vector<char*> unused;  // with room for as many as are ever kept
+  Mutex mutex;
+  std::vector<char*> unused GUARDED_BY(mutex);  // with room for as many as are ever kept
 };
 
 struct VIPixelBufferPool : MRObject, PixelPoolState {};

@@ -13,7 +13,7 @@ constexpr std::align_val_t pixelAlignment{64};
 // Whoever goes on with few buffers at a time never allocates again.
 void giveBack(PixelPoolState& pool, char* memory) {
   {
-    const std::lock_guard lock(pool.mutex);
+    const Lock lock(pool.mutex);
     if (pool.unused.size() < pool.unused.capacity()) {
       pool.unused.push_back(memory);
       return;

@@ -2,7 +2,6 @@
 #include <atomic>
 #include <initializer_list>
 #include <map>
-#include <mutex>
 #include <new>
 
 #include "host/lasting.h"
@@ -10,6 +9,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "host/pixel_buffers.h"
 
 namespace {
@@ -65,8 +65,9 @@ Owned<MRMutableDictionaryRef> describeY420() {
 }
 
 struct Registry {
-  std::mutex mutex;
-  std::map<OSType, Owned<MRDictionaryRef>> descriptions;  // never released: others may hold one bare
+  Mutex mutex;
+  std::map<OSType, Owned<MRDictionaryRef>> descriptions
+      GUARDED_BY(mutex);  // never released: others may hold one bare
 
   Registry() {
     for (const Packed& packed : packedFormats) descriptions.emplace(packed.format, describe(packed).give());
@@ -90,7 +91,7 @@ MRDictionaryRef createDescription(MRAllocatorRef allocator, OSType format) {
 
 MRDictionaryRef VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(OSType format) {
   return withoutExceptions([&]() -> MRDictionaryRef {
-    const std::lock_guard lock(registry().mutex);
+    const Lock lock(registry().mutex);
     const auto found = registry().descriptions.find(format);
     return found == registry().descriptions.end() ? nullptr : found->second.get();
   });
@@ -101,7 +102,7 @@ void VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(MRDictionary
   withoutExceptions([&] {
     if (!description) return;
     Owned<MRDictionaryRef> copy(MRDictionaryCreateCopy(nullptr, description));
-    const std::lock_guard lock(registry().mutex);
+    const Lock lock(registry().mutex);
     if (!copy) return;
     Owned<MRDictionaryRef>& place = registry().descriptions[format];
     static_cast<void>(place.give());

@@ -19,6 +19,7 @@ constexpr MRRuntimeClass poolClass{
     .finalize =
         [](void* object) {
           auto* const pool = static_cast<VIPixelBufferPool*>(object);
+          pool->mutex.isHeld();  // nobody else has it any more
           for (char* const pixels : pool->unused) freePixels(pixels);
           std::destroy_at(static_cast<PixelPoolState*>(pool));
         }};
@@ -49,7 +50,10 @@ OSErr createPool(MRAllocatorRef allocator, const PixelLayout& layout, VIPixelBuf
   made->layout = layout;
   *pool = made;
   // Without room for unused memory the pool still works.
-  withoutExceptions([&] { made->unused.reserve(mostUnused); });
+  withoutExceptions([&] {
+    const Lock lock(made->mutex);
+    made->unused.reserve(mostUnused);
+  });
   return noErr;
 }
 
@@ -59,7 +63,7 @@ std::int32_t sizeIn(MRDictionaryRef attributes, MRStringRef key) {
 }
 
 char* takeUnused(PixelPoolState& pool) {
-  const std::lock_guard lock(pool.mutex);
+  const Lock lock(pool.mutex);
   if (pool.unused.empty()) return nullptr;
   char* const pixels = pool.unused.back();
   pool.unused.pop_back();

@@ -1,7 +1,7 @@
 // Who listens to the properties of a movie.
-#include <mutex>
 
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "kinemo/audio_engine.h"
 #include "kinemo/properties.h"
 #include "movie/load_state.h"
@@ -28,13 +28,13 @@ bool isOfDevice(OSType propertyClass, OSType property) {
 
 // Only the movie's own thread makes and releases the collection; other threads take a reference to announce
 // something.
-std::mutex collectionLock;
+Mutex collectionLock;
 Owned<Listeners> listenersOf(Movie movie) {
-  const std::lock_guard guard(collectionLock);
+  const Lock guard(collectionLock);
   return Owned<Listeners>::retained((*movie)->listeners);
 }
 void setListeners(Movie movie, Listeners listeners) {
-  const std::lock_guard guard(collectionLock);
+  const Lock guard(collectionLock);
   (*movie)->listeners = listeners;
 }
 

@@ -1,12 +1,12 @@
 #include "movie/process_properties.h"
 
 #include <atomic>
-#include <mutex>
 
 #include "dataobjects/property_table.h"
 #include "foundation/debug_keys.h"
 #include "host/components.h"
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "host/window_server.h"
 #include "kinemo/calls/standard.h"
@@ -37,17 +37,17 @@ std::atomic<std::uint32_t> flashMode{3}, remoteUIHost;
 
 OSErr getH264Mode(const Read& read) { return read.put(decodesH264InAnotherProcess.load()); }
 
-std::mutex policyMutex;
-KMSecurityPolicy securityPolicy = nullptr;
+Mutex policyMutex;
+KMSecurityPolicy securityPolicy GUARDED_BY(policyMutex) = nullptr;
 
 OSErr getPolicy(const Read& read) {
-  std::lock_guard hold(policyMutex);
+  const Lock hold(policyMutex);
   return read.put(KMSecurityPolicyRetain(securityPolicy));
 }
 OSErr setPolicy(const Write& write) {
   KMSecurityPolicy policy = KMSecurityPolicyRetain(write.as<KMSecurityPolicy>());
   {
-    std::lock_guard hold(policyMutex);
+    const Lock hold(policyMutex);
     std::swap(policy, securityPolicy);
   }
   KMSecurityPolicyRelease(policy);
@@ -90,12 +90,12 @@ bool runsInTunara() {
 
 // Whether data handlers read ahead in parallel. Whoever sets it decides it for good, also while another
 // thread asks.
-std::mutex readAheadMutex;
-bool readsAhead = false, readAheadIsDecided = false;
+Mutex readAheadMutex;
+bool readsAhead GUARDED_BY(readAheadMutex) = false, readAheadIsDecided GUARDED_BY(readAheadMutex) = false;
 
 OSErr getReadAhead(const Read& read) {
   constexpr std::uint32_t always = 9;
-  std::lock_guard hold(readAheadMutex);
+  const Lock hold(readAheadMutex);
   if (!readsAhead) KMDebugKeysGetBoolean_priv("kms_http_recon", &readsAhead, false, nullptr, always);
   if (!readsAhead && !readAheadIsDecided) {
     readsAhead = runsInTunara();
@@ -104,7 +104,7 @@ OSErr getReadAhead(const Read& read) {
   return read.answer(readsAhead);
 }
 OSErr setReadAhead(const Write& write) {
-  std::lock_guard hold(readAheadMutex);
+  const Lock hold(readAheadMutex);
   readAheadIsDecided = true;
   readsAhead = write.isTrue();
   return noErr;

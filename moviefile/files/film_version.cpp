@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <mutex>
 #include <string_view>
 #include <vector>
 
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/resources.h"
 
 namespace {
@@ -77,7 +77,7 @@ class KnownFilms {
     std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
   }
 
-  std::mutex mutex;
+  Mutex mutex;
 
  private:
   std::vector<KnownFilm> films_;
@@ -132,7 +132,7 @@ void FilmVersion::read(MovieStorage& storage) {
 
 void rememberVersion(Movie movie, const FilmVersion& version) {
   KnownFilms& films = knownFilms();
-  const std::lock_guard lock(films.mutex);
+  const Lock lock(films.mutex);
   if (version.identity.number == 0) return films.remove(movie);
   if (KnownFilm* const known = films.find(movie, version)) {
     known->version = version;
@@ -143,13 +143,13 @@ void rememberVersion(Movie movie, const FilmVersion& version) {
 
 void forgetVersions(Movie movie) {
   KnownFilms& films = knownFilms();
-  const std::lock_guard lock(films.mutex);
+  const Lock lock(films.mutex);
   films.remove(movie);
 }
 
 bool isOwnVersion(Movie movie, const FilmVersion& version) {
   KnownFilms& films = knownFilms();
-  const std::lock_guard lock(films.mutex);
+  const Lock lock(films.mutex);
   const KnownFilm* const known = films.find(movie, version);
   return known && version.contents != 0 && known->version.identity == version.identity &&
          known->version.contents == version.contents;
@@ -158,14 +158,14 @@ bool isOwnVersion(Movie movie, const FilmVersion& version) {
 bool isKnownFile(Movie movie, const FSRef& file) {
   const FileIdentity identity = identityOf(file);
   KnownFilms& films = knownFilms();
-  const std::lock_guard lock(films.mutex);
+  const Lock lock(films.mutex);
   return films.has(movie, identity);
 }
 
 bool isFileOfAnother(Movie movie, const FSRef& file) {
   const FileIdentity identity = identityOf(file);
   KnownFilms& films = knownFilms();
-  const std::lock_guard lock(films.mutex);
+  const Lock lock(films.mutex);
   return films.hasForOthers(movie, identity);
 }
 
@@ -174,7 +174,7 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
   if (now.identity.number == 0) return noErr;
   {
     KnownFilms& films = knownFilms();
-    const std::lock_guard lock(films.mutex);
+    const Lock lock(films.mutex);
     const KnownFilm* const known = films.find(movie, now);
     if (!known || known->version.contents == 0) return noErr;
     before = known->version;

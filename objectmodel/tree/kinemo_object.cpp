@@ -118,14 +118,18 @@ constexpr Entry messages[] = {
 KMOKinemoObject::KMOKinemoObject() : KMOGenericObject('kmim', noObject), tokens_(TickCount() ^ 'objt') {}
 
 OSErr KMOKinemoObject::Init() {
-  settings_ = std::make_shared<KMOSettingsObject>();
+  const auto settings = std::make_shared<KMOSettingsObject>();
+  {
+    const Lock lock(children_);
+    settings_ = settings;
+  }
   return AllocateObjectToken(&tokens_, rootObject);
 }
 
 // ---- Movies
 
 std::shared_ptr<KMOMovieObject> KMOKinemoObject::findMovieObject(Movie movie) const {
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   const auto found = std::find_if(movies_.begin(), movies_.end(),
                                   [&](const auto& object) { return object->movie() == movie; });
   return found == movies_.end() ? nullptr : *found;
@@ -139,7 +143,7 @@ OSErr KMOKinemoObject::GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObjec
   const OSErr error = made->SetupForNewMovie(movie);
   if (error != noErr) return error;
   *object = made;
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   movies_.push_back(made);
   return noErr;
 }
@@ -149,7 +153,7 @@ OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
   // Whoever hears that the movie goes may ask for its object once more, and so make a new one.
   while (const std::shared_ptr<KMOMovieObject> object = findMovieObject(movie)) {
     {
-      const std::lock_guard lock(children_);
+      const Lock lock(children_);
       std::erase(movies_, object);
     }
     tokens_.invalidateBelow(object->token());
@@ -164,8 +168,8 @@ OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
 // ---- Children
 
 OSErr KMOKinemoObject::CountChildren(ComponentMessage message, OSType childClass, OSType) {
-  const auto exporters = static_cast<std::int32_t>(copyOf(exporters_).size());
-  const auto images = static_cast<std::int32_t>(copyOf(images_).size());
+  const auto exporters = static_cast<std::int32_t>(copyOf(&KMOKinemoObject::exporters_).size());
+  const auto images = static_cast<std::int32_t>(copyOf(&KMOKinemoObject::images_).size());
   std::int32_t count = 0;
   switch (childClass) {
     case '****':
@@ -201,7 +205,7 @@ OSErr KMOKinemoObject::CreateChildObject(ComponentMessage message, OSType childC
   OSErr error = isChosen ? exporter->ChooseExporter(format, stringOf(name)) : noErr;
   if (error == noErr) error = setResult(message, 'mobj', exporter->GetToken());
   if (error != noErr) return error;
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   exporters_.push_back(exporter);
   return noErr;
 }
@@ -217,7 +221,7 @@ OSErr KMOKinemoObject::DeleteChildObject(ComponentMessage, KMObjectToken child) 
     removed = *found;
     children.erase(found);
   };
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   remove(exporters_);
   remove(images_);
   return removed ? noErr : paramErr;
@@ -229,7 +233,7 @@ OSErr KMOKinemoObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
   if (key.childClass == 'imag') return ResolveImage(child, key);
   const bool isNumbered = key.form == 'indx' || key.form == 'ID  ';
   if (key.childClass != 'pref' || !isNumbered || resolveIndex(key.value, 1) != 1) return noSuchObject;
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   *child = settings_->GetToken();
   return noErr;
 }
@@ -275,7 +279,7 @@ static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Objec
 }
 
 OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key) {
-  const auto exporters = copyOf(exporters_);
+  const auto exporters = copyOf(&KMOKinemoObject::exporters_);
   auto exporter = findChild(exporters, key);
   for (const auto& other : exporters) {
     if (key.form == 'ID  ' && other->token() == KMObjectToken{static_cast<std::uint32_t>(key.value)})
@@ -288,17 +292,17 @@ OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key
 
 OSErr KMOKinemoObject::AddImage(const std::shared_ptr<KMOImageObject>& image) {
   if (image->GetToken() == noObject) return memFullErr;
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   images_.push_back(image);
   return noErr;
 }
 void KMOKinemoObject::RemoveImage(const std::shared_ptr<KMOImageObject>& image) {
-  const std::lock_guard lock(children_);
+  const Lock lock(children_);
   std::erase(images_, image);
 }
 
 OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
-  const auto images = copyOf(images_);
+  const auto images = copyOf(&KMOKinemoObject::images_);
   auto image = findChild(images, key);
   if (key.form == 'ID  ') {
     const auto importer = Word(key.value).to<ComponentInstance>();

@@ -1,9 +1,9 @@
 // Starting the object model, and the calls that look an object up by its token.
-#include <mutex>
 
 #include "foundation/library_dialog.h"
 #include "host/errors.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "objectmodel/images/image_object.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/messages/dispatch.h"
@@ -40,9 +40,9 @@ OSErr getTokens(KMObjectTokenTable** tokens) {
 OSErr GetKinemoObject(KMOKinemoObject** object) {
   // Never freed: objects may outlive the end of the program's main function.
   static Lasting<std::shared_ptr<KMOKinemoObject>> root;
-  static std::recursive_mutex mutex;
-  static bool isStarting = false;
-  const std::lock_guard lock(mutex);
+  static RecursiveMutex mutex;
+  static bool isStarting GUARDED_BY(mutex) = false;
+  const Lock lock(mutex);
   if (!*root) {
     // Objects of a start that fails look for the root when they go.
     if (isStarting) return invalidObject;

@@ -1,16 +1,16 @@
 #include "objectmodel/tree/token_table.h"
 
 #include "host/errors.h"
+#include "host/mutex.h"
 
 #include <algorithm>
-#include <mutex>
 #include <new>
 #include <utility>
 
 namespace {
 
 // Guards all tables with their records and handlers.
-constinit std::mutex tree;
+constinit Mutex tree;
 
 std::uint32_t number(KMObjectToken token) { return static_cast<std::uint32_t>(token); }
 const char* word(bool value) { return value ? "true" : "false"; }
@@ -37,40 +37,40 @@ void KMOMessageHandlerPriv::print(const TextOutput& output, int indent) const {
 
 KMMessageDispatchUPP KMOMessageHandlerPriv::procedureFor(std::uint32_t direction, OSType messageClass,
                                                          OSType id) const {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return isFor(direction, messageClass, id) ? procedure : nullptr;
 }
 
 bool KMObjectTokenPriv::getTarget(KMMessageDispatchUPP* procedure, Word* reference) const {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   *procedure = dispatch;
   *reference = refCon;
   return dispatch;
 }
 
 void KMObjectTokenPriv::setComponent(ComponentInstance component) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   if (dispatch == ComponentMessageFilterDispatch) refCon = component;
 }
 
 std::vector<MessageHandler> KMObjectTokenPriv::copyHandlers() const {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return handlers;
 }
 
 void KMObjectTokenPriv::addHandler(const MessageHandler& handler) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   handlers.push_back(handler);
 }
 
 bool KMObjectTokenPriv::hasHandler(std::uint32_t direction, OSType messageClass, OSType messageID) const {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return std::any_of(handlers.begin(), handlers.end(),
                      [&](const auto& handler) { return handler->isFor(direction, messageClass, messageID); });
 }
 
 ObjectRecord KMObjectTokenTable::find(KMObjectToken token) const {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return get(token);
 }
 
@@ -89,7 +89,7 @@ KMObjectToken KMObjectTokenTable::tokenOf(KMObjectPrivateRef owner) const {
 
 OSErr KMObjectTokenTable::RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner,
                                         const ObjectDescription& description) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return add(token, owner, description);
 }
 
@@ -122,7 +122,7 @@ bool KMObjectTokenTable::findFreeToken() {
 
 OSErr KMObjectTokenTable::NewToken(KMObjectToken* token, KMObjectPrivateRef* owner,
                                    const ObjectDescription& description) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return addNew(token, owner, description);
 }
 
@@ -143,7 +143,7 @@ OSErr KMObjectTokenTable::addNew(KMObjectToken* token, KMObjectPrivateRef* owner
 OSErr KMObjectTokenTable::NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner,
                                                KMObjectToken parent, ComponentInstance component,
                                                const ComponentInstance* aliases, std::int32_t aliasCount) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   return withoutExceptions([&]() -> OSErr {
     if (!component) return paramErr;
     const auto known = components_.find(component);
@@ -170,7 +170,7 @@ void KMObjectTokenTable::invalidate(const ObjectRecord& record) {
 }
 
 OSErr KMObjectTokenTable::InvalidateToken(KMObjectPrivateRef owner) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   const ObjectRecord record = get(tokenOf(owner));
   if (!record) return paramErr;
   invalidate(record);
@@ -178,7 +178,7 @@ OSErr KMObjectTokenTable::InvalidateToken(KMObjectPrivateRef owner) {
 }
 
 void KMObjectTokenTable::invalidateBelow(KMObjectToken token) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   const auto isBelow = [&](ObjectRecord record) {
     while ((record = record->parent.lock())) {
       if (record->id == token) return true;
@@ -194,7 +194,7 @@ void KMObjectTokenTable::invalidateBelow(KMObjectToken token) {
 }
 
 OSErr KMObjectTokenTable::removeHandler(KMMessageHandlerRef reference) {
-  const std::lock_guard lock(tree);
+  const Lock lock(tree);
   // The reference may be an old one: it is compared, not followed.
   for (const auto& [token, record] : records_) {
     auto& handlers = record->handlers;
@@ -234,7 +234,7 @@ void KMObjectTokenTable::printTree(const KMObjectTokenPriv& record, const TextOu
                                    int indent) const {
   std::vector<ObjectRecord> all;
   {
-    const std::lock_guard lock(tree);
+    const Lock lock(tree);
     for (const auto& [token, other] : records_) all.push_back(other);
   }
   print(record, all, output, indent);

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "foundation/debug_keys.h"
 #include "foundation/live_set.h"
 #include "host/clock.h"
+#include "host/mutex.h"
 #include "host/pascal_text.h"
 #include "host/plain_locale.h"
 #include "kinemo/streaming.h"
@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::uint32_t usualLimit = 4096;
 
-std::mutex listMutex;  // of the logs that are found by an identifier
+Mutex listMutex;  // of the logs that are found by an identifier
 
 bool hasKey(const char* name) {
   bool value = false;
@@ -175,7 +175,7 @@ constinit LiveSet<KMSLog> liveLogs;
 class OpenLogs {
  public:
   static void add(KMSLogRef log) {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     std::erase_if(all(), [](KMSLogRef one) { return !liveLogs.has(one); });
     all().push_back(log);
     static const bool isAtEnd = std::atexit(closeAll) == 0;
@@ -183,7 +183,7 @@ class OpenLogs {
   }
   // Held; nothing when none has the identifier.
   static Kept<KMSLog> find(OSType identifier) {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     for (KMSLogRef each : all()) {
       Kept<KMSLog> log = liveLogs.find(each);
       if (log && log->identifier == identifier) return log;
@@ -194,7 +194,7 @@ class OpenLogs {
  private:
   // What was written shortly before the process ends is wanted most.
   static void closeAll() {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     for (KMSLogRef each : all()) {
       if (const Kept<KMSLog> log = liveLogs.find(each)) {
         log->flush();
@@ -206,7 +206,7 @@ class OpenLogs {
     static auto* const logs = new std::vector<KMSLogRef>;
     return *logs;
   }
-  static inline constinit std::mutex mutex_;
+  static inline constinit Mutex mutex_;
 };
 
 OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogRef* log) {
@@ -272,7 +272,7 @@ OSErr KMSLogNewLogForInstance(Component component, const char* prefix, std::uint
 
 OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
   return withoutExceptions([&]() -> OSErr {
-    const std::lock_guard hold(listMutex);
+    const Lock hold(listMutex);
     const Kept<KMSLog> known = OpenLogs::find(identifier);
     KMSLogRef found = known.get();
     if (!found) {

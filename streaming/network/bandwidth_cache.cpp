@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "host/files.h"
 #include "host/lasting.h"
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 #include "host/text.h"
 #include "streaming/network/network_interfaces.h"
 #include "streaming/toolkit/internet_texts.h"
@@ -207,7 +207,7 @@ class Cache {
     fileDate_ = {};
   }
 
-  std::recursive_mutex mutex;
+  RecursiveMutex mutex;
 
  private:
   static bool isHere(const Measurement& one, const std::vector<NetworkInterface>& interfaces) {
@@ -291,7 +291,7 @@ OSErr KMSBandwidthCacheLookup(const char* server, std::int32_t* bandwidth) {
   return withoutExceptions([&]() -> OSErr {
     if (!server) return paramErr;
     std::int32_t found = 0;
-    const std::lock_guard hold(cache().mutex);
+    const Lock hold(cache().mutex);
     const OSErr error = cache().lookUp(server, &found);
     if (bandwidth) *bandwidth = found;
     return error;
@@ -300,23 +300,23 @@ OSErr KMSBandwidthCacheLookup(const char* server, std::int32_t* bandwidth) {
 OSErr KMSBandwidthCacheUpdate(const char* server, const char* localAddress, std::int32_t bandwidth) {
   return withoutExceptions([&]() -> OSErr {
     if (!server || !localAddress) return paramErr;
-    const std::lock_guard hold(cache().mutex);
+    const Lock hold(cache().mutex);
     return cache().update(server, localAddress, bandwidth);
   });
 }
 OSErr KMSBandwidthCacheSave() {
   return withoutExceptions([&]() -> OSErr {
-    const std::lock_guard hold(cache().mutex);
+    const Lock hold(cache().mutex);
     return cache().save();
   });
 }
 OSErr KMSBandwidthCacheReset() {
   return withoutExceptions([&]() -> OSErr {
-    const std::lock_guard hold(cache().mutex);
+    const Lock hold(cache().mutex);
     return cache().reset();
   });
 }
 void KMSBandwidthCacheDispose() {
-  const std::lock_guard hold(cache().mutex);
+  const Lock hold(cache().mutex);
   cache().forget();
 }

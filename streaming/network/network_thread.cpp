@@ -1,13 +1,13 @@
 // The one thread on which plug-ins serve their connections.
 #include <condition_variable>
 #include <cstring>
-#include <mutex>
 #include <new>
 #include <vector>
 
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming.h"
@@ -19,19 +19,19 @@ class NetworkThread {
  public:
   // Starts the thread if it is not there. NULL: the system makes no more threads.
   MRRunLoopRef loop() {
-    std::unique_lock hold(startMutex_);
+    Lock hold(startMutex_);
     if (!isRunning_) {
       isRunning_ = StartServiceThread([](Word thread) { thread.to<NetworkThread*>()->run(); }, this,
                                       [](Word thread) { thread.to<NetworkThread*>()->renew(); }) == noErr;
     }
     if (!isRunning_) return nullptr;
-    started_.wait(hold, [this] { return loop_ != nullptr; });
+    while (!loop_) started_.wait(hold.toWait());
     return loop_;
   }
 
   void add(const KMSNetworkThreadCallback& callback) {
     {
-      const std::lock_guard hold(mutex_);
+      const Lock hold(mutex_);
       callbacks_.push_back(callback);
     }
     MRRunLoopRef const itsLoop = loop();
@@ -41,7 +41,7 @@ class NetworkThread {
   }
 
   void remove(std::uint32_t id) {
-    const std::lock_guard hold(mutex_);
+    const Lock hold(mutex_);
     for (std::size_t i = 0; i < callbacks_.size(); ++i) {
       if (callbacks_[i].id != id) continue;
       callbacks_.erase(callbacks_.begin() + static_cast<std::ptrdiff_t>(i));
@@ -53,10 +53,10 @@ class NetworkThread {
 
  private:
   // The lost thread's loop and source are no use to the new one.
-  void renew() {
-    new (&startMutex_) std::mutex;
+  void renew() WITHOUT_THREAD_RULES {
+    new (&startMutex_) Mutex;
     new (&started_) std::condition_variable;
-    new (&mutex_) std::recursive_mutex;
+    new (&mutex_) RecursiveMutex;
     loop_ = nullptr;
     next_ = 0;
   }
@@ -67,7 +67,7 @@ class NetworkThread {
     source_ = MRRunLoopSourceCreate(nullptr, 0, &context);
     MRRunLoopAddSource(MRRunLoopGetCurrent(), source_, kMRRunLoopCommonModes);
     {
-      const std::lock_guard hold(startMutex_);
+      const Lock hold(startMutex_);
       loop_ = MRRunLoopGetCurrent();
     }
     started_.notify_all();
@@ -77,7 +77,7 @@ class NetworkThread {
   // Calls every callback once. In between, others can come and go.
   void pass() {
     for (;;) {
-      const std::lock_guard hold(mutex_);
+      const Lock hold(mutex_);
       if (next_ >= callbacks_.size()) {
         next_ = 0;
         return;
@@ -89,14 +89,14 @@ class NetworkThread {
     }
   }
 
-  std::mutex startMutex_;
+  Mutex startMutex_;
   std::condition_variable started_;
-  bool isRunning_ = false;
-  MRRunLoopRef loop_ = nullptr;
+  bool isRunning_ GUARDED_BY(startMutex_) = false;
+  MRRunLoopRef loop_ GUARDED_BY(startMutex_) = nullptr;
   MRRunLoopSourceRef source_ = nullptr;
-  std::recursive_mutex mutex_;
-  std::vector<KMSNetworkThreadCallback> callbacks_;
-  std::size_t next_ = 0;
+  RecursiveMutex mutex_;
+  std::vector<KMSNetworkThreadCallback> callbacks_ GUARDED_BY(mutex_);
+  std::size_t next_ GUARDED_BY(mutex_) = 0;
 };
 
 NetworkThread& networkThread() {

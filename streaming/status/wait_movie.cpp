@@ -1,7 +1,6 @@
 #include "streaming/status/wait_movie.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "foundation/movies_error.h"
@@ -9,6 +8,7 @@
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
+#include "host/mutex.h"
 #include "kinemo/matrices.h"
 #include "kinemo/movie_creation.h"
 #include "kinemo/status_handlers.h"
@@ -34,19 +34,19 @@ constexpr std::uint32_t flushesVideo = 0x400000, usualHints = 0x11000;
 constexpr int lowest = 41;  // areas that are lower have no room for it
 
 // The movie's bytes, which all wait movies share, on whatever threads they are.
-constinit std::mutex sharing;
-Handle sharedData = nullptr;
-int sharedUses = 0;
+constinit Mutex sharing;
+Handle sharedData GUARDED_BY(sharing) = nullptr;
+int sharedUses GUARDED_BY(sharing) = 0;
 
 Handle useSharedData() {
   constexpr std::int16_t waitMovie = -18235;
-  const std::lock_guard lock(sharing);
+  const Lock lock(sharing);
   if (!sharedData) sharedData = KMGetDorvikResource_priv('MooV', waitMovie, 0, nullptr);
   if (sharedData) ++sharedUses;
   return sharedData;
 }
 void releaseSharedData() {
-  const std::lock_guard lock(sharing);
+  const Lock lock(sharing);
   if (--sharedUses == 0) QRMemDisposeHandle(std::exchange(sharedData, nullptr));
 }
 

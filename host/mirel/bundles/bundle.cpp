@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <mutex>
 #include <set>
 #include <utility>
 #include <vector>
@@ -20,6 +19,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/strings/utf8.h"
 #include "host/mirel/urls/file_url.h"
+#include "host/mutex.h"
 #include "host/text.h"
 
 namespace fs = std::filesystem;
@@ -145,13 +145,13 @@ MRBundleRef MRBundleCreate(MRAllocatorRef allocator, MRURLRef folder) {
 
 MRBundleRef MRBundleFind(MRStringRef identifier) {
   return withoutExceptions([&]() -> MRBundleRef {
-    static std::mutex mutex;
-    static Lasting<std::vector<MRBundleRef>> found;
+    static Mutex mutex;
+    static Lasting<std::vector<MRBundleRef>> found GUARDED_BY(mutex);
     if (!identifier) return nullptr;
     const auto isIt = [&](MRBundleRef bundle) {
       return MREqual(MRDictionaryGetValue(bundle->fields.info, MRLiteral("identifier")), identifier);
     };
-    std::lock_guard lock(mutex);
+    const Lock lock(mutex);
     const auto known = std::find_if(found->begin(), found->end(), isIt);
     if (known != found->end()) return *known;
     const fs::path all = hostRoot() / "System/Library/Frameworks";

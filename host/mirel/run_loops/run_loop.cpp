@@ -5,6 +5,7 @@
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/run_loops/run_loop_items.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "host/thread_owned.h"
 
@@ -14,8 +15,8 @@ const MRStringRef kMRRunLoopCommonModes = MRLiteral("kMRRunLoopCommonModes");
 struct MRRunLoop : MRObject {
   struct Fields {
     std::weak_ptr<EventLoop> loop;
-    std::mutex mutex;
-    std::vector<std::unique_ptr<Owned<MRStringRef>>> modes;
+    Mutex mutex;
+    std::vector<std::unique_ptr<Owned<MRStringRef>>> modes GUARDED_BY(mutex);
   } fields;
 };
 
@@ -39,7 +40,7 @@ std::shared_ptr<EventLoop> eventLoopOf(MRRunLoopRef runLoop) {
 
 std::optional<LoopMode> findMode(MRRunLoopRef runLoop, MRStringRef name) {
   if (!name || MREqual(name, kMRRunLoopCommonModes)) return nullptr;
-  std::lock_guard lock(runLoop->fields.mutex);
+  const Lock lock(runLoop->fields.mutex);
   for (const auto& mode : runLoop->fields.modes) {
     if (MREqual(*mode, name)) return mode.get();
   }
@@ -48,7 +49,7 @@ std::optional<LoopMode> findMode(MRRunLoopRef runLoop, MRStringRef name) {
 
 LoopMode makeMode(MRRunLoopRef runLoop, MRStringRef name) {
   if (const auto mode = findMode(runLoop, name)) return *mode;
-  std::lock_guard lock(runLoop->fields.mutex);
+  const Lock lock(runLoop->fields.mutex);
   auto& modes = runLoop->fields.modes;
   auto mode = std::make_unique<Owned<MRStringRef>>(MRStringCreateCopy(nullptr, name));
   if (!*mode) throw std::bad_alloc();

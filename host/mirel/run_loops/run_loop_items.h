@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "host/ferrow/event_loop.h"
 #include "host/mirel/run_loop.h"
+#include "host/mutex.h"
 
 // None when the loop's thread has ended.
 std::shared_ptr<EventLoop> eventLoopOf(MRRunLoopRef runLoop);
@@ -25,30 +25,30 @@ class LoopEntry : public Base {
  public:
   using Base::Base;
   bool runsIn(LoopMode mode) const override {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return std::find(modes_.begin(), modes_.end(), mode) != modes_.end();
   }
   void addMode(LoopMode mode) {
     if (runsIn(mode)) return;
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     modes_.push_back(mode);
   }
   // Answers whether none is left.
   bool removeMode(LoopMode mode) {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::erase(modes_, mode);
     return modes_.empty();
   }
 
  private:
-  mutable std::mutex mutex_;
-  std::vector<LoopMode> modes_;
+  mutable Mutex mutex_;
+  std::vector<LoopMode> modes_ GUARDED_BY(mutex_);
 };
 
 // Where a source or timer is: in one loop at most. Lock the mutex for every call.
 template <typename Entry>
 struct LoopPlace {
-  std::mutex mutex;
+  Mutex mutex;
   std::weak_ptr<EventLoop> loop;
   std::weak_ptr<Entry> entry;
 

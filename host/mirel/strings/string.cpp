@@ -1,7 +1,6 @@
 // Strings: making, reading and changing them. Encodings, formats and searches have files of their own.
 #include "host/mirel/string.h"
 
-#include <mutex>
 #include <string>
 #include <unordered_map>
 
@@ -9,6 +8,7 @@
 #include "host/lasting.h"
 #include "host/memory/block.h"
 #include "host/mirel/strings/text.h"
+#include "host/mutex.h"
 #include "host/text.h"
 
 namespace {
@@ -85,9 +85,9 @@ MRStringRef makeString(MRAllocatorRef allocator, std::string_view plainText) {
 MRStringRef MRStringMakeConstant(const char* utf8) {
   return withoutExceptions([&] {
     const WithoutFailure undisturbed;
-    static std::mutex lock;
-    static Lasting<std::unordered_map<std::string, MRStringRef>> constants;
-    std::lock_guard held(lock);
+    static Mutex lock;
+    static Lasting<std::unordered_map<std::string, MRStringRef>> constants GUARDED_BY(lock);
+    const Lock held(lock);
     MRStringRef& constant = (*constants)[utf8];
     if (!constant) {
       TextBuilder text;
