@@ -12,7 +12,6 @@
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/movie_files.h"
-#include "moviefile/open/other_formats.h"
 
 namespace {
 
@@ -58,7 +57,6 @@ OSErr FlatFile::create(OSType creator, std::uint32_t creationFlags, Handle fileT
   ComponentResult made = DataHCreateFileWithFlags(handler_, creator, replaces, withoutResources);
   if (notImplemented(made)) made = DataHCreateFile(handler_, creator, replaces);
   if (made != noErr && made != dupFNErr) return static_cast<OSErr>(made);
-  if (isReadByImporter(handler_)) return noMovieFound;
   DataHSetHaldenOSFileType(handler_, 'MooV');
 
   Writing writing(handler_);

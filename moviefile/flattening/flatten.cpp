@@ -27,6 +27,7 @@
 #include "moviefile/flattening/movie_copy.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
+#include "moviefile/open/other_formats.h"
 
 namespace {
 
@@ -175,10 +176,13 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   if (!isValid(request.movie)) return invalidMovie;
   const MovieInUse inUse(request.movie);
   if (const OSErr error = finishImport(request.movie)) return error;
+  if (!(request.creationFlags & createMovieFileDeleteCurFile)) {
+    const OSErr error =
+        checkRoomForMovie(request.dataRef, request.dataRefType, request.has(flattenAddMovieToDataFork));
+    return error == noErr ? flattenInto(request, isNewFile, flat) : error;
+  }
   ReplacingFile file;
-  OSErr error = request.creationFlags & createMovieFileDeleteCurFile
-                    ? file.begin(request.dataRef, request.dataRefType)
-                    : OSErr{fnfErr};
+  OSErr error = file.begin(request.dataRef, request.dataRefType);
   if (error == permErr) return error;
   if (error != noErr) {
     // There is nothing to replace, or it can only be emptied.
@@ -271,13 +275,18 @@ void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OST
   if (!isValid(movie)) return void(recorded(invalidMovie));
   if (!file) return void(recorded(paramErr));
   const MovieInUse inUse(movie);
+  const bool mayReplace = creationFlags & createMovieFileDeleteCurFile;
   OwnedHandle alias;
   ReplacingFile beside;
-  const bool replaces = creationFlags & createMovieFileDeleteCurFile &&
-                        KMNewAlias_priv(file, alias.out(), false) == noErr &&
-                        beside.begin(alias, 'alis') == noErr;
-  OSErr error = flattenIntoResource(movie, flags, file, replaces ? beside.dataRef() : nullptr, creator,
-                                    script, creationFlags, id, name);
+  const bool hasAlias = KMNewAlias_priv(file, alias.out(), false) == noErr;
+  const bool replaces = mayReplace && hasAlias && beside.begin(alias, 'alis') == noErr;
+  OSErr error = noErr;
+  if (!mayReplace && hasAlias && id && *id == movieInDataForkResID)
+    error = checkRoomForMovie(alias, 'alis', true);
+  if (error == noErr) {
+    error = flattenIntoResource(movie, flags, file, replaces ? beside.dataRef() : nullptr, creator, script,
+                                creationFlags, id, name);
+  }
   if (error == noErr && replaces) error = beside.takePlace(movie);
   recorded(error);
 }

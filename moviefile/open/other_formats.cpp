@@ -1,8 +1,12 @@
 #include "moviefile/open/other_formats.h"
 
+#include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "kinemo/errors.h"
+#include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
+#include "moviefile/files/safe_save.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/open/importer_choice.h"
 
@@ -18,7 +22,20 @@ bool isReadByImporter(ComponentInstance dataHandler) {
   OSType type = 0;
   Component importer = nullptr;
   OSErr error = storage.getDataRef(dataRef.out(), &type);
-  if (error == noErr) error = GetMovieImporterForDataRef_priv(type, dataRef, 0, &importer);
+  if (error == noErr) error = GetMovieImporterForDataRef_priv(type, dataRef, choiceTriesAllImages, &importer);
   steps.forget();
   return error == noErr || error == componentNotThreadSafeErr;
+}
+
+OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie) {
+  OwnedInstance handler;
+  const OSErr unopened =
+      OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
+  if (unopened != noErr || !hasData(handler)) return noErr;  // nothing is there yet
+  if (isReadByImporter(handler)) return noMovieFound;
+  HandlerStorage storage(handler);
+  FileLayout layout;
+  const OSErr error = readLayout(storage, &layout);
+  if (error != noErr) return error == eofErr ? OSErr{noMovieFound} : error;
+  return isWithMovie && !layout.movies().empty() ? OSErr{dupFNErr} : OSErr{noErr};
 }

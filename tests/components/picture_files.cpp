@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
 #include "host/events.h"
@@ -91,6 +93,27 @@ TEST_F(PictureFiles, AreFoundByTheirNamesAndDrawn) {
     EXPECT_EQ(at(29, 39), red);
     EXPECT_EQ(at(59, 39), blue);
   }
+}
+
+// The names of some tell nothing. Then what they are is found in their data, and they stay as they are.
+TEST_F(PictureFiles, AreNotWrittenIntoWhenTheyAreOpened) {
+  const std::filesystem::path made = scratchFolder() / "made", path = scratchFolder() / "holiday";
+  OwnedHandle reference;
+  OSType type = 0;
+  const auto refer = [&](const std::string& to) {
+    return KMNewDataReferenceFromFullPath(to.data(), static_cast<std::uint32_t>(to.size()), posixPathStyle, 0,
+                                          reference.out(), &type);
+  };
+  ASSERT_EQ(refer(made), noErr);
+  ASSERT_EQ(write(reference, type), noErr);
+  std::ofstream(path) << std::ifstream(made).rdbuf();  // without the type that the exporter gave it
+  const auto size = std::filesystem::file_size(path);
+  ASSERT_EQ(refer(path), noErr);
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, reference, type), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  DisposeMovie(movie);
+  EXPECT_EQ(std::filesystem::file_size(path), size);
 }
 
 // On the clipboard they lie without the start that files have.

@@ -120,6 +120,31 @@ TEST_F(Flattening, GoesOnBehindDataThatBelongsToNoMovieYet) {
   EXPECT_EQ(atoms(), "mdat wide mdat ftyp wide mdat moov");
 }
 
+// Nobody would find the new movie behind an older one, and other programs' files are no place for it.
+TEST_F(Flattening, SpoilsNoFileThatMayNotBeReplaced) {
+  const Film film("rgb");
+  const auto contents = [&] {
+    std::ifstream stream(path_, std::ios::binary);
+    return std::string{std::istreambuf_iterator<char>(stream), {}};
+  };
+  const auto expectRefused = [&](OSErr error) {
+    const std::string before = contents();
+    EXPECT_EQ(flatten(film, flattenAddMovieToDataFork), nullptr);
+    EXPECT_EQ(GetMoviesError(), error);
+    std::int16_t id = movieInDataForkResID;
+    FlattenMovie(film, 0, &file_, 'test', 0, 0, &id, nullptr);
+    EXPECT_EQ(GetMoviesError(), error);
+    EXPECT_TRUE(contents() == before) << error;
+  };
+  DisposeMovie(flatten(film, flattenAddMovieToDataFork));
+  expectRefused(dupFNErr);
+  for (const char* text : {"%PDF-1.4 and so on", "short"}) {
+    std::ofstream(path_) << text;
+    expectRefused(noMovieFound);
+    EXPECT_EQ(flatten(film, 0), nullptr) << "its data would spoil the file too";
+  }
+}
+
 TEST_F(Flattening, PutsTheMovieWhereItIsWanted) {
   const Film film("rgb");
   const struct {
