@@ -16,6 +16,7 @@
 #include "moviefile/flattening/movie_copy.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/open/importers.h"
+#include "moviefile/open/other_formats.h"
 #include "moviefile/opening.h"
 
 namespace {
@@ -83,6 +84,7 @@ class Import {
 
  private:
   bool has(std::uint32_t flag) const { return settings_.flags & flag; }
+  bool isInData() const { return !settings_.id || *settings_.id == movieInDataForkResID; }
 
   OSErr runGiven(ComponentInstance given) {
     ComponentDescription description{};
@@ -99,11 +101,12 @@ class Import {
   OSErr convert(ComponentInstance importer) {
     const ScratchPort port;
     if (!port) return memFullErr;
+    // Others may save their films while the user thinks, so what is there is looked at afterwards.
+    OSErr error = importer && has(conversionShowsDialog) ? askUser(importer) : OSErr{noErr};
     ConversionOutput output;
-    OSErr error = output.begin(target_, targetType_, has(conversionReplacesFile));
-    if (error != noErr) return error;
-    if (!has(conversionReplacesFile)) output.leaveUnfinished();
-    if (importer && has(conversionShowsDialog)) error = askUser(importer);
+    if (error == noErr) error = output.begin(target_, targetType_, has(conversionReplacesFile));
+    if (error == noErr && !has(conversionReplacesFile) && isInData())
+      error = checkRoomForMovie(target_, targetType_, true);
     if (error == noErr)
       error = settings_.isForFiles ? makeFile(importer, &output) : makeStorage(importer, &output);
     if (error == noErr) error = setFileType(importer, &output);
@@ -137,14 +140,13 @@ class Import {
   }
 
   OSErr makeFile(ComponentInstance importer, ConversionOutput* output) {
-    const bool isInData = !settings_.id || *settings_.id == movieInDataForkResID;
     OwnMovie movie;
     Movie made = nullptr;
     std::int16_t fork = 0;
     // By its alias: what is not there yet may have a name that is too long for an FSSpec.
     OSErr error = PrivateCreateMovieAlias_priv(
         output->dataRef(), settings_.creator,
-        output->creationFlags() | (isInData ? createMovieFileDontCreateResFile : 0), &fork, &made);
+        output->creationFlags() | (isInData() ? createMovieFileDontCreateResFile : 0), &fork, &made);
     movie.take(made);
     if (error == noErr) error = fill(&movie, importer);
     if (error == noErr) error = addToFile(movie, fork);
@@ -155,9 +157,8 @@ class Import {
   OSErr addToFile(Movie movie, std::int16_t fork) {
     const bool mayUseResources = QRGetComponentsThreadMode() == 0;
     if (settings_.id) {
-      return *settings_.id == movieInDataForkResID || mayUseResources
-                 ? AddMovieResource_priv(movie, fork, settings_.id, nullptr)
-                 : componentNotThreadSafeErr;
+      return isInData() || mayUseResources ? AddMovieResource_priv(movie, fork, settings_.id, nullptr)
+                                           : componentNotThreadSafeErr;
     }
     MoviesErrorScope steps;
     std::int16_t id = movieInDataForkResID;

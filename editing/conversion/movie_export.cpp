@@ -34,7 +34,6 @@ class Run {
     const bool losesData = request_.exporter == exportAsReferenceMovie || output_.losesOldFirst();
     if (replaces && losesData && keepsDataOf(request_.movie, request_.target, request_.targetType))
       return paramErr;
-    if (request_.isForFiles && !replaces) output_.leaveUnfinished();
     error = findResources();
     if (error == noErr) error = write();
     if (error == noErr) error = setFileType();

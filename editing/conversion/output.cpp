@@ -53,8 +53,7 @@ OSErr ConversionOutput::keep(Movie movie) {
 
 ConversionOutput::~ConversionOutput() {
   const bool isOwn = !exists_ || replaces_;
-  if (isWritten_ && isOwn && !isKept_ && !isBeside_ && !leavesUnfinished_)
-    PrivateDeleteMovieStorage_priv(target_, type_);
+  if (isWritten_ && isOwn && !isKept_ && !isBeside_) PrivateDeleteMovieStorage_priv(target_, type_);
 }
 
 bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB) {

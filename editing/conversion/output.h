@@ -27,15 +27,13 @@ class ConversionOutput {
 
   // All that wrote to it have closed it. The movie, which may be NULL, is the one that was written.
   OSErr keep(Movie movie);
-  // After a failure, what was begun where nothing was before.
-  void leaveUnfinished() { leavesUnfinished_ = true; }
 
  private:
   ReplacingFile beside_;
   Handle target_ = nullptr;
   OSType type_ = 0;
   bool replaces_ = false, isBeside_ = false, exists_ = false;
-  bool isWritten_ = false, isKept_ = false, leavesUnfinished_ = false;
+  bool isWritten_ = false, isKept_ = false;
 };
 
 // Whether both are the same file, or the same other data.

@@ -178,6 +178,8 @@ TEST_F(Exporting, CanBeStopped) {
       film, [](auto...) { return OSErr{userCanceledErr}; }, nullptr);
   EXPECT_EQ(toDataRef("out"), stoppedByClient);
   EXPECT_EQ(asked.log, "v0+30 ");
+  EXPECT_EQ(toFile("out", 0), stoppedByClient);
+  EXPECT_EQ(filesThere(), "") << "it would be in the way of the next try";
 }
 
 TEST_F(Exporting, FillsHandles) {
@@ -397,6 +399,27 @@ TEST_F(Importing, LeavesTheOldFileWhenNobodyCan) {
   FSpSetFInfo(&input, &info);
   EXPECT_EQ(importBothWays("in.unknown", "out.mov"), noHandlerFound);
   EXPECT_EQ(read("out.mov"), "old");
+}
+
+// A new movie behind another one is never found, and one behind other data spoils that.
+TEST_F(Importing, GoesOnOnlyInItsOwnKindOfFile) {
+  const Registered good({'eat ', 'XYZ ', 'test', byExtension, 0}, importerOperations<'g', 5>);
+  write("in.xyz", "data");
+  ASSERT_EQ(importBothWays("in.xyz", "film.mov"), noErr);
+  write("letter.pdf", "%PDF-1.4 and so on");
+  const struct {
+    const char* name;
+    OSErr error;
+  } cases[] = {{"film.mov", dupFNErr}, {"letter.pdf", noMovieFound}};
+  for (const auto& [name, error] : cases) {
+    const std::string before = read(name);
+    const FSSpec input = specOf("in.xyz"), output = specOf(name);
+    EXPECT_EQ(ConvertFileToMovieFile(&input, &output, 0, 0, nullptr, 0, nullptr, nullptr, nullptr), error);
+    ConvertDataRefToMovieDataRef(refOf("in.xyz"), 'alis', refOf(name), 'alis', 0, 0, nullptr, nullptr,
+                                 nullptr);
+    EXPECT_EQ(GetMoviesError(), error);
+    EXPECT_TRUE(read(name) == before) << name;
+  }
 }
 
 TEST_F(Importing, RefersToWhatIsAMovieAlready) {
