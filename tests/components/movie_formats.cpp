@@ -235,7 +235,7 @@ TEST_F(MovieFormats, TextIsShownLineByLine) {
                    nullptr);
     all += std::string(*sample, static_cast<std::size_t>(size)).substr(2) + '|';
   }
-  EXPECT_EQ(all, "One|Two \xE9||Four|");
+  EXPECT_EQ(all, "One|Two é||Four|");
   EXPECT_EQ(read("notes.txt").size(), 17u) << "the samples went elsewhere";
 
   const FSSpec input = specOf("notes.txt"), output = specOf("notes.mov");
