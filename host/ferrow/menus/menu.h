@@ -34,8 +34,16 @@ inline constexpr int itemHeight = 18, lineHeight = 8, menuMargin = 4;
 int widthOf(const std::vector<MenuItem>& items);
 int heightOf(const std::vector<MenuItem>& items);
 
+Point mousePlace();  // global
+
+// The other menus of a bar, for one that is open. Both may be empty; who answers true ends the choice.
+struct MenuNeighbours {
+  std::function<bool(Point mouse)> isOver;
+  std::function<bool(int direction)> goTo;  // by a key: 1 to the right, -1 to the left
+};
+
 // Lets the user choose from a menu whose corner, if there is room, lies at a global point. It stays within
-// the area, and scrolls if it is longer. A short click leaves it open for the next one. `leaves` may end
-// that, and is asked with the mouse's place. 0: nothing chosen, or the menu or the item has gone meanwhile.
-std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
-                         const std::function<bool(Point)>& leaves);
+// the area, and scrolls if it is longer. A short click leaves it open for the next one, or for keys. `first` is
+// chosen already, 0: nothing. The answer is 0 when nothing was chosen, or the menu or the item has gone.
+std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area, const MenuNeighbours& neighbours,
+                         std::uint16_t first);

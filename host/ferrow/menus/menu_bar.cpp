@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <optional>
 
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/menus/menu.h"
@@ -67,6 +68,18 @@ MenuRef menuAt(const Rect& all, Point mouse, Rect* place) {
     *place = title;
   });
   return found;
+}
+
+// In the title beside this menu's, round and round.
+Point besideTitle(const Rect& all, MenuRef menu, int direction) {
+  std::vector<Point> places;
+  std::size_t now = 0;
+  forEachTitle(all, [&](const OpaqueMenu& each, const Rect& title) {
+    if (&each == menu) now = places.size();
+    places.push_back(topLeft(title));
+  });
+  if (places.empty()) return topLeft(all);
+  return places[(now + places.size() + static_cast<std::size_t>(direction)) % places.size()];
 }
 
 // The bar that was pressed: on a desktop one of several.
@@ -218,18 +231,27 @@ std::int32_t MenuSelect(Point start) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
     Rect title{};
     const Rect all = bar().open = barAt(start);
-    for (Point mouse = start;;) {
-      const MenuRef menu = updatedMenu([&] { return menuAt(all, mouse, &title); });
+    std::optional<Point> left;  // where the mouse still is, after a key has gone to another menu
+    for (Point place = start;;) {
+      const MenuRef menu = updatedMenu([&] { return menuAt(all, place, &title); });
       HiliteMenu(menu ? menu->id : std::int16_t{0});
       if (!menu) return 0;
       bool changes = false;
-      const std::uint16_t item =
-          chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu), [&](Point now) {
-            mouse = now;
-            Rect other;
-            const MenuRef next = menuAt(all, now, &other);
-            return changes = next && next != menu;
-          });
+      const auto isOver = [&](Point mouse) {
+        if (mouse == left) return changes;
+        left.reset();
+        place = mouse;
+        Rect other;
+        const MenuRef next = menuAt(all, mouse, &other);
+        return changes = next && next != menu;
+      };
+      const auto goTo = [&](int direction) {
+        left = mousePlace();
+        place = besideTitle(all, menu, direction);
+        return changes = true;
+      };
+      const std::uint16_t item = chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu),
+                                            {isOver, goTo}, left ? std::uint16_t{1} : std::uint16_t{0});
       if (changes) continue;
       if (item == 0) HiliteMenu(0);
       return answer(menu, item);
@@ -262,6 +284,6 @@ std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, 
     int above = menuMargin;
     for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
       above += menu->items[i].isLine() ? lineHeight : itemHeight;
-    return answer(menu, chooseFrom(menu, {cut(top - above), left}, screenAround({top, left}), nullptr));
+    return answer(menu, chooseFrom(menu, {cut(top - above), left}, screenAround({top, left}), {}, item));
   });
 }

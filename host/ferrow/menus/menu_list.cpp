@@ -79,9 +79,11 @@ class OpenMenu {
   const MenuItem& at(std::uint16_t item) const { return items_[item - 1u]; }
 
   void follow(Point mouse) {
-    const std::uint16_t item = std::exchange(item_, std::uint16_t{0});
     const int scrolled = scrolled_;
     scrollByWheel();
+    if (mouse == resting_ && scrolled_ == scrolled) return;
+    resting_ = nowhere;
+    const std::uint16_t item = std::exchange(item_, std::uint16_t{0});
     if (mouse.h >= place_.left && mouse.h < place_.right) {
       scrolled_ += isUnderUpperEdge(mouse) ? -scrollStep : isUnderLowerEdge(mouse) ? scrollStep : 0;
     }
@@ -90,8 +92,37 @@ class OpenMenu {
     if (item_ != item || scrolled_ != scrolled) draw();
   }
 
+  // By a key, while the mouse lies here: the next one that can be chosen, round and round.
+  void step(int direction, Point mouse) {
+    const int count = static_cast<int>(items_.size());
+    int item = item_ ? item_ - 1 : direction > 0 ? -1 : count;
+    for (int tries = 0; tries < count; ++tries) {
+      item = (item + direction + count) % count;
+      const MenuItem& next = items_[static_cast<std::size_t>(item)];
+      if (isEnabled_ && next.isEnabled && !next.isLine())
+        return choose(static_cast<std::uint16_t>(item + 1), mouse);
+    }
+  }
+  void chooseFrom(std::uint16_t first, Point mouse) {
+    item_ = static_cast<std::uint16_t>(first - 1);
+    step(1, mouse);
+  }
+
  private:
   static constexpr int edgeHeight = itemHeight, scrollStep = 6, wheelStep = 3 * itemHeight;
+
+  void choose(std::uint16_t item, Point mouse) {
+    resting_ = mouse;
+    item_ = item;
+    int top = menuMargin;
+    for (std::size_t i = 0; i + 1 < item; ++i) top += heightOf(items_[i]);
+    const int height = heightOf(place_);
+    if (length_ > height) {  // it lies between the two triangles
+      scrolled_ = std::max(std::min(scrolled_, top - edgeHeight), top + itemHeight + edgeHeight - height);
+      scrolled_ = std::clamp(scrolled_, 0, length_ - height);
+    }
+    draw();
+  }
 
   void scrollByWheel() {
     for (EventRecord turn; takeWheel(&turn);) scrolled_ += turn.message.to<std::int32_t>() * wheelStep;
@@ -151,19 +182,19 @@ class OpenMenu {
   int scrolled_ = 0;
   WindowRef window_ = nullptr;
   std::uint16_t item_ = 0;
+  // Where the mouse was when a key chose the item, which stays until that moves.
+  static constexpr Point nowhere{INT16_MIN, INT16_MIN};
+  Point resting_ = nowhere;
 };
-
-Point mousePlace() {
-  Point place{};
-  withInput([&](InputState& input) { place = input.mouse; });
-  return place;
-}
 
 // Whether the button is let go soon, and where it was pressed or the menu opened: that leaves the menu open.
 class Click {
  public:
   Click() {
-    withInput([&](InputState& input) { pressed_ = input.pressed; });
+    withInput([&](InputState& input) {
+      pressed_ = input.pressed;
+      wasDown_ = input.isButtonDown;
+    });
   }
   bool wasShort(Point end) const {
     constexpr std::uint64_t soon = 400'000'000;
@@ -171,36 +202,46 @@ class Click {
       constexpr int farAway = 4;
       return std::abs(end.h - place.h) < farAway && std::abs(end.v - place.v) < farAway;
     };
-    return HostNanoseconds() - time_ < soon && (isNear(place_) || isNear(pressed_));
+    const bool isSoon = !wasDown_ || HostNanoseconds() - time_ < soon;
+    return isSoon && (isNear(place_) || isNear(pressed_));
   }
 
  private:
   const std::uint64_t time_ = HostNanoseconds();
   const Point place_ = mousePlace();
   Point pressed_{};
+  bool wasDown_ = false;  // else a key has opened it, or the program was slow
 };
 
-// Takes a press or Escape from the queue. Going to another program is for this one to know, too.
-std::uint16_t endOfHovering() {
-  std::uint16_t what = eventNull;
+// Takes a press or a key from the queue. Going to another program is for this one to know, too.
+EventRecord nextWhileHovering() {
+  EventRecord next{};
   withInput([&](InputState& input) {
-    const auto end = std::ranges::find_if(input.queue, [](const EventRecord& event) {
-      const auto message = event.message.to<std::uint32_t>();
-      return event.what == eventMouseDown || (event.what == eventSystem && !(message & 1)) ||
-             (event.what == eventKeyDown && (message >> 8 & 0xFF) == keyEscape);
+    const auto found = std::ranges::find_if(input.queue, [](const EventRecord& event) {
+      const bool isLeaving = event.what == eventSystem && !(event.message.to<std::uint32_t>() & 1);
+      return event.what == eventMouseDown || event.what == eventKeyDown || event.what == eventAutoKey ||
+             isLeaving;
     });
-    if (end == input.queue.end()) return;
-    what = end->what;
-    if (what != eventSystem) input.queue.erase(end);
+    if (found == input.queue.end()) return;
+    next = *found;
+    if (next.what != eventSystem) input.queue.erase(found);
   });
-  return what;
+  return next;
 }
 
-// Follows the mouse until it is pressed again, or `step` answers false. False: the user has left the menu.
-bool hover(const std::function<bool(Point)>& step) {
+// Follows the mouse until it is pressed again, or `step` or `press`, which gets the keys, answers false. False:
+// the user has left the menu.
+bool hover(const std::function<bool(Point)>& step, const std::function<bool(char)>& press) {
+  constexpr char escape = 27;
   for (;;) {
-    const std::uint16_t end = endOfHovering();
-    if (end != eventNull) return end == eventMouseDown;
+    const EventRecord event = nextWhileHovering();
+    const auto character = static_cast<char>(event.message.to<std::uint32_t>() & 0xFF);
+    if (event.what == eventMouseDown) return true;
+    if (event.what == eventSystem || (event.what != eventNull && character == escape)) return false;
+    if (event.what != eventNull) {
+      if (!press(character)) return true;
+      continue;
+    }
     const bool mayBePressed = (isOnDesktop() && !hasDesktopGone()) || nextInputTime() != never;
     if (!mayBePressed || !step(mousePlace())) return true;
     RunEventLoop(1.0 / 60);
@@ -208,6 +249,12 @@ bool hover(const std::function<bool(Point)>& step) {
 }
 
 }  // namespace
+
+Point mousePlace() {
+  Point place{};
+  withInput([&](InputState& input) { place = input.mouse; });
+  return place;
+}
 
 int widthOf(const std::vector<MenuItem>& items) {
   int widest = 0;
@@ -226,8 +273,8 @@ int heightOf(const std::vector<MenuItem>& items) {
   return height;
 }
 
-std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
-                         const std::function<bool(Point)>& leaves) {
+std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area, const MenuNeighbours& neighbours,
+                         std::uint16_t first) {
   if (!isMenu(menu)) return 0;
   OpenMenu open(*menu, corner, area);
   if (!open.isShown()) return 0;
@@ -236,11 +283,19 @@ std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
   const auto step = [&](Point mouse) {
     last = mouse;
     open.follow(mouse);
-    return !leaves || !leaves(mouse);
+    return !neighbours.isOver || !neighbours.isOver(mouse);
   };
+  const auto press = [&](char key) {
+    enum : char { enter = 3, returnKey = 13, left = 28, right = 29, up = 30, down = 31, space = ' ' };
+    if (key == up || key == down) open.step(key == down ? 1 : -1, mousePlace());
+    if (key == left || key == right) return !neighbours.goTo || !neighbours.goTo(key == right ? 1 : -1);
+    return key != enter && key != returnKey && key != space;
+  };
+  open.follow(last);
+  if (first && !open.item()) open.chooseFrom(first, last);
   followMouse(step);
   if (click.wasShort(last)) {
-    if (!hover(step)) return 0;
+    if (!hover(step, press)) return 0;
     followMouse(step);
   }
   const std::uint16_t item = open.item();

@@ -133,6 +133,40 @@ TEST(Menus, StayOpenAfterAClick) {
   DisposeMenu(edit);
 }
 
+TEST(Menus, FollowTheKeysWhileTheyAreOpen) {
+  constexpr char enter = 13, left = 28, right = 29, up = 30, down = 31;
+  const StoppedClock clock;
+  const MenuRef file = NewMenu(1, PascalText("File")), edit = NewMenu(2, PascalText("Edit"));
+  AppendMenu(file, PascalText("New;Open;-;Quit"));
+  AppendMenu(edit, PascalText("(Undo;Cut;Copy"));
+  InsertMenu(file, 0);
+  InsertMenu(edit, 0);
+  const struct {
+    std::string keys;
+    std::int32_t choice;
+  } cases[] = {
+      {{down, down, down, enter}, 0x10004},  // over the line
+      {{down, down, down, down, ' '}, 0x10001},
+      {{up, up, enter}, 0x10002},
+      {{right, down, enter}, 0x20003},  // the first that can be chosen is so already
+      {{left, right, enter}, 0x10001},
+      {{down, 27}, 0},
+      {{enter}, 0},
+  };
+  for (const auto& each : cases) {
+    InputScript script;
+    script.moveMouse({10, 30}).pressButton().at(0.1).releaseButton().at(1);
+    for (const char key : each.keys) script.type(key == 27 ? keyEscape : 0, key);
+    script.at(3).moveMouse({300, 300}).pressButton().at(3.1).releaseButton();
+    EventRecord press;
+    EXPECT_TRUE(GetNextEvent(1 << eventMouseDown, &press));
+    EXPECT_EQ(MenuSelect(press.where), each.choice) << &each - cases;
+    HiliteMenu(0);
+  }
+  DisposeMenu(file);
+  DisposeMenu(edit);
+}
+
 // Programs build menus anew whenever their windows change.
 TEST(Menus, MayChangeWhileTheyAreOpen) {
   const StoppedClock clock;
