@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr OSType defaultTag = 'dflt', menuTag = 'mhan', menuIDTag = 'mnid';
+constexpr OSType defaultTag = 'dflt', cancelTag = 'cncl', menuTag = 'mhan', menuIDTag = 'mnid';
 
 class ButtonControl : public ControlState {
  public:
@@ -22,22 +22,42 @@ class ButtonControl : public ControlState {
     DrawThemeButton(&rect, look_, &info, nullptr, drawLabel, this);
   }
 
+  // Those that Return and Escape press need no Tab.
+  bool takesFocus() const override { return !isDefault_ && !isCancel_; }
+  bool isButton() const override { return true; }
+  std::int16_t press(UniChar character, std::int16_t, std::uint32_t) override {
+    return character == u' ' ? hit() : std::int16_t{0};
+  }
+
   OSErr setData(OSType tag, Size size, const void* data) override {
     if (tag == fontStyleTag) return noErr;
-    if (tag != defaultTag || size < 1) return ControlState::setData(tag, size, data);
-    isDefault_ = *static_cast<const bool*>(data);
+    bool* const flag = flagFor(tag);
+    if (!flag || size < 1) return ControlState::setData(tag, size, data);
+    *flag = *static_cast<const bool*>(data);
     show();
     return noErr;
   }
   OSErr getData(OSType tag, Size size, void* data, Size* actual) override {
-    if (tag != defaultTag) return ControlState::getData(tag, size, data, actual);
+    const bool* const flag = flagFor(tag);
+    if (!flag) return ControlState::getData(tag, size, data, actual);
     *actual = 1;
-    if (data && size >= 1) *static_cast<bool*>(data) = isDefault_;
+    if (data && size >= 1) *static_cast<bool*>(data) = *flag;
     return noErr;
   }
 
  protected:
   virtual std::u16string label() const { return title; }
+  // The same as after a click.
+  std::int16_t hit() {
+    const std::int16_t part = ownPart;
+    if (action) action(view, part);
+    if (!IsValidView(view)) return 0;
+    Event event{controlHit, GetCurrentEventTime()};
+    put(event, directObject, controlType, view);
+    put(event, partParameter, controlPartType, part);
+    sendTo(*view, event);
+    return part;
+  }
 
  private:
   static void drawLabel(const Rect* bounds, ThemeButtonKind kind, const ThemeButtonInfo* info, Word data,
@@ -48,8 +68,12 @@ class ButtonControl : public ControlState {
     }
   }
 
+  bool* flagFor(OSType tag) {
+    return tag == defaultTag ? &isDefault_ : tag == cancelTag ? &isCancel_ : nullptr;
+  }
+
   const ThemeButtonKind look_;
-  bool isDefault_ = false;
+  bool isDefault_ = false, isCancel_ = false;
 };
 
 // Its value is the chosen item; the minimum names the menu.
@@ -87,6 +111,12 @@ class PopUp : public ButtonControl {
     }
     UXViewRelease(held);
     return isChosen ? ownPart : std::int16_t{0};
+  }
+
+  std::int16_t press(UniChar character, std::int16_t, std::uint32_t) override {
+    enum : UniChar { up = 30, down = 31, space = ' ' };
+    const bool opens = character == up || character == down || character == space;
+    return opens && follow({}, 0) ? hit() : std::int16_t{0};
   }
 
   OSErr setData(OSType tag, Size size, const void* data) override {

@@ -26,6 +26,7 @@ struct ControlState {
   virtual std::int16_t follow(Point start, std::uint32_t modifiers);
   // What clicks and keys do by themselves, before anybody hears of them.
   virtual bool takesFocus() const { return false; }
+  virtual bool isButton() const { return false; }
   virtual void focusChanged() {}
   virtual std::int16_t press(UniChar character, std::int16_t keyCode, std::uint32_t modifiers) {
     (void)character, (void)keyCode, (void)modifiers;

@@ -83,21 +83,21 @@ void DrawDialog(DialogRef dialog) {
   if (isDialog(dialog)) redraw(UXViewGetRoot(dialog->window));
 }
 
-OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item) {
+static OSErr changeItemOf(DialogRef dialog, OSType tag, std::int16_t OpaqueDialog::*kept, std::int16_t item) {
   if (!isDialog(dialog)) return paramErr;
-  for (const std::int16_t each : {dialog->defaultItem, item}) {
-    const bool isDefault = each == item;
-    if (const DialogItem* const found = dialog->item(each)) {
-      SetControlData(found->control, 0, 'dflt', sizeof isDefault, &isDefault);
-    }
+  for (const std::int16_t each : {dialog->*kept, item}) {
+    const bool isIt = each == item;
+    if (const DialogItem* const found = dialog->item(each))
+      SetControlData(found->control, 0, tag, sizeof isIt, &isIt);
   }
-  dialog->defaultItem = item;
+  dialog->*kept = item;
   return noErr;
 }
+OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item) {
+  return changeItemOf(dialog, 'dflt', &OpaqueDialog::defaultItem, item);
+}
 OSErr SetDialogCancelItem(DialogRef dialog, std::int16_t item) {
-  if (!isDialog(dialog)) return paramErr;
-  dialog->cancelItem = item;
-  return noErr;
+  return changeItemOf(dialog, 'cncl', &OpaqueDialog::cancelItem, item);
 }
 OSErr SetDialogTracksCursor(DialogRef dialog, bool tracks) {
   if (!isDialog(dialog)) return paramErr;

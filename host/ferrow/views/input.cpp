@@ -1,6 +1,7 @@
 // Presses, the keyboard focus, and data under tags.
 #include <algorithm>
 
+#include "host/ferrow/controls/control.h"
 #include "host/ferrow/views/view.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
@@ -55,6 +56,11 @@ OSErr moveFocus(WindowRef window, FocusPart direction) {
   std::vector<UXViewRef> order;
   addFocusOrder(window->root, order);
   if (direction == focusPrevious) std::ranges::reverse(order);
+  // Who begins to type means a text or a film, and no button that comes before it.
+  if (!window->hadFocus) {
+    std::ranges::stable_partition(
+        order, [](const UXViewRef each) { return !each->control || !each->control->isButton(); });
+  }
   // The view with the focus may have another part that takes it; and it is asked again when all others
   // refuse.
   if (const auto now = std::ranges::find(order, window->focus); now != order.end())

@@ -14,6 +14,7 @@
 #include "host/grevel/cursor.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
+#include "host/menus.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
@@ -134,6 +135,27 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   user.type(0, '-');
   EXPECT_EQ(runModal(), 4);
   EXPECT_EQ(textOfItem(4), "-af");
+}
+
+// Return and Escape press their buttons from everywhere, so Tab passes over those.
+TEST_F(Dialogs, CanBeFilledInByKeys) {
+  add(buttonItem, {70, 10, 90, 100}, "\7Options");
+  const MenuRef menu = NewMenu(77, PascalText("Rates"));
+  AppendMenu(menu, PascalText("Low;High"));
+  InsertMenu(menu, -1);
+  constexpr Rect place{100, 10, 120, 200};
+  ControlRef rates = nullptr;
+  ASSERT_EQ(CreatePopupButtonControl(GetDialogWindow(dialog), &place, nullptr, 77, &rates), noErr);
+  SelectDialogItemText(dialog, 4, 0, 5);
+  user.type(48, '\t').type(49, ' ');
+  EXPECT_EQ(runModal(), 5);
+  constexpr char down = 31;
+  user.type(48, '\t').type(49, ' ').type(125, down).type(36, '\r').type(48, '\t').type(49, ' ');
+  EXPECT_EQ(runModal(), 3);
+  EXPECT_EQ(GetControlValue(rates), 2);
+  user.type(48, '\t').type(0, 'x');
+  EXPECT_EQ(runModal(), 4);
+  DisposeMenu(menu);
 }
 
 TEST_F(Dialogs, TakeAndShowEveryLetter) {
