@@ -66,7 +66,7 @@ OSErr Sound::setParent(KMAudioContext parent) {
   setVolume(GetTrackVolume(track_));
   setMetered(isMetered);
   connect();
-  if (handler_.display.rate != 0) readAhead();  // the context does not know yet which part plays
+  readAhead();  // the context does not know yet which part plays
   return noErr;
 }
 
@@ -262,9 +262,10 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
   if (part_ && part_->loops) beginning_->fillFrom(std::llround(part_->start * source.sampleRate()), read);
 }
 
+// At rest nothing is heard, and whoever starts has it read ahead anyway.
 void Sound::readAhead() {
   const Track track = handler_.display.track;
-  if (!context_ || !track) return;
+  if (!context_ || !track || handler_.display.rate == 0) return;
   TimeRecord now{};
   GetMovieTime(GetTrackMovie(track), &now);
   if (now.scale > 0)
@@ -284,13 +285,13 @@ void Sound::turnRound(Fixed rate) {
 
 void Sound::rateChanged(Fixed rate) {
   turnRound(rate);
-  if (rate != 0) readAhead();
+  readAhead();
 }
 
 void Sound::contentsChanged() {
   source.changed();
   isStale_ = true;
-  if (handler_.display.rate != 0) readAhead();
+  readAhead();
 }
 
 // A track that is off tells it, too: there may be no other.
@@ -298,7 +299,7 @@ void Sound::partChanged() {
   if (!context_ || isSynchronous_) return;
   if (!isOn_) turnRound(GetMovieEffectiveRate(GetTrackMovie(track_)));
   tellPart();
-  if (handler_.display.rate != 0) readAhead();
+  readAhead();
 }
 
 void Sound::task(TimeValue time) {

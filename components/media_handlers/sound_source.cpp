@@ -197,9 +197,10 @@ bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
   return true;
 }
 
-// The run of samples that holds a time of the media, and where the runs of its description end; NULL for
-// none.
-const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int64_t* end) const {
+// The run of samples that holds a time of the media, and where the runs of its description end, if that is
+// before `wanted`; NULL for none.
+const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int64_t wanted,
+                                               std::int64_t* end) const {
   const auto entries = handler_.samples().entries();
   const auto behind = std::upper_bound(
       entries.begin(), entries.end(), mediaTime,
@@ -211,7 +212,8 @@ const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int6
   };
   *end = endOf(*found);
   if (mediaTime >= *end) return nullptr;
-  for (auto next = behind; next != entries.end() && next->descriptionID == found->descriptionID; ++next)
+  for (auto next = behind;
+       next != entries.end() && next->descriptionID == found->descriptionID && *end < wanted; ++next)
     *end = endOf(*next);
   return found;
 }
@@ -244,8 +246,10 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
   const double seconds =
       stretch.mediaStart + (static_cast<double>(first) / rate - stretch.start) * stretch.speed;
   std::int64_t end = 0;
+  const double wanted = std::ceil((seconds + frames / rate * stretch.speed) * mediaScale) + 1;
   const KMSampleTableEntry* const entry =
-      entryAt(static_cast<std::int64_t>(std::floor(seconds * mediaScale + 1e-6)), &end);
+      entryAt(static_cast<std::int64_t>(std::floor(seconds * mediaScale + 1e-6)),
+              static_cast<std::int64_t>(wanted), &end);
   const auto number = entry ? static_cast<std::size_t>(entry->descriptionID) : descriptions_.size();
   if (number >= descriptions_.size() || !descriptions_[number].isReadable) {
     // Looks again a little later.
@@ -326,7 +330,8 @@ FoundSound SoundSource::readMedia(const Description& description, std::int64_t f
   while (done < frames) {
     std::int64_t end = 0;
     const double time = static_cast<double>(first + done) * mediaScale / format.sampleRate;
-    const KMSampleTableEntry* const entry = entryAt(static_cast<std::int64_t>(std::floor(time + 1e-6)), &end);
+    const KMSampleTableEntry* const entry =
+        entryAt(static_cast<std::int64_t>(std::floor(time + 1e-6)), 0, &end);
     if (!entry) break;
     // In a run the frames follow each other, however many of them are one sample.
     const auto frameAt = [&](std::int64_t at) {

@@ -60,7 +60,7 @@ class SoundSource {
   static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
-  const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;
+  const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t wanted, std::int64_t* end) const;
   FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
                          std::uint32_t offset, float* const* channels, std::uint32_t* done);
   FoundSound interpolate(const Description& description, const Stretch& stretch, double rate,
