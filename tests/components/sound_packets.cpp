@@ -16,7 +16,7 @@ struct Decoder {
   std::uint32_t channels = 0;
 };
 
-int opened = 0;
+int opened = 0, decoded = 0;
 
 OSErr open(Word, ComponentInstance instance) {
   ++opened;
@@ -36,6 +36,7 @@ std::int32_t decode(Decoder* decoder, const std::uint8_t* packet, std::uint32_t,
   const std::uint32_t count = framesInPacket * decoder->channels;
   if (*size < count * sizeof(float)) return paramErr;
   const int number = *packet;
+  ++decoded;
   std::fill_n(samples, count,
               number == 0 || number == decoder->last + 1 ? static_cast<float>(number) / 256 : -1.0f);
   decoder->last = number;
@@ -140,6 +141,19 @@ TEST_F(SoundPackets, MayHaveAsManyBytesAsFrames) {
   ASSERT_EQ(sound.size(), packets * framesInPacket);
   for (std::size_t i = 0; i < sound.size(); ++i)
     ASSERT_FLOAT_EQ(sound[i], levelOf(static_cast<int>(i / framesInPacket))) << i;
+}
+
+// People open films to look at them, and jump through them.
+TEST_F(SoundPackets, AreNotDecodedWhileAFilmStandsStill) {
+  add(packed(rate, 1), 0, 199);
+  play(0, 0, 200 * packet, 0x10000);
+  decoded = 0;
+  SetMovieActive(movie, true);
+  SetMovieTimeValue(movie, 20 * packet);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(decoded, 0);
+  StartMovie(movie);
+  EXPECT_GE(decoded, 180);
 }
 
 TEST_F(SoundPackets, ThatAreMissingAreAnError) {
