@@ -18,13 +18,14 @@
 
 namespace {
 
-constexpr int firstTitle = 10, titleMargin = 8;
+constexpr int firstTitle = 10, titleMargin = 8, moreWidth = 16;
 constexpr std::int16_t barBaseline = 15;
 constexpr RGBColor barGround{0xF400, 0xF400, 0xF400}, barBorder{0xA000, 0xA000, 0xA000}, titleInk{0, 0, 0},
     faintTitle{0x9800, 0x9800, 0x9800}, chosenTitle{0x3000, 0x6000, 0xC800}, white{0xFFFF, 0xFFFF, 0xFFFF};
 
 struct Bar {
   std::vector<MenuRef> titles, popups;
+  std::size_t first = 0;  // the title with which a bar begins that has no room for all
   std::int16_t highlighted = 0;
   Rect open{};  // the bar that a menu hangs from, on a desktop with several
   int hidden = 0;
@@ -49,37 +50,63 @@ Rect stripOf(const OpaqueWindow& window) {
   return {cut(content.top - menuBarHeight), content.left, content.top, content.right};
 }
 
-// Calls the action with each menu and the place of its title in this bar.
-template <typename Action>
-void forEachTitle(const Rect& all, Action action) {
-  int left = all.left + firstTitle;
-  for (const MenuRef menu : bar().titles) {
+// What a bar shows. One without room for all titles has a place at its end that leads to the next ones.
+struct Titles {
+  std::vector<std::pair<MenuRef, Rect>> shown;
+  Rect more{};
+  std::size_t next = 0;
+};
+Titles titlesIn(const Rect& all) {
+  const auto& menus = bar().titles;
+  int width = firstTitle;
+  for (const MenuRef menu : menus) width += widthOfTitle(*menu);
+  Titles titles;
+  const bool hasAll = width <= widthOf(all) || menus.size() < 2;
+  int left = all.left + (hasAll ? firstTitle : 0), end = all.right;
+  if (!hasAll) {
+    end -= moreWidth;
+    titles.more = {all.top, cut(end), cut(all.bottom - 1), all.right};
+    titles.next = bar().first % menus.size();
+  }
+  for (; titles.next < menus.size(); ++titles.next) {
+    const MenuRef menu = menus[titles.next];
     const int right = left + widthOfTitle(*menu);
-    action(*menu, Rect{all.top, cut(left), cut(all.bottom - 1), cut(right)});
+    if (!hasAll && !titles.shown.empty() && right > end) break;
+    titles.shown.emplace_back(
+        menu, Rect{all.top, cut(left), cut(all.bottom - 1), cut(std::min(right, hasAll ? right : end))});
     left = right;
   }
+  return titles;
+}
+
+// Shows this title, and the ones behind it.
+void beginWith(std::size_t title) {
+  bar().first = title;
+  DrawMenuBar();
 }
 
 MenuRef menuAt(const Rect& all, Point mouse, Rect* place) {
-  MenuRef found = nullptr;
-  forEachTitle(all, [&](OpaqueMenu& menu, const Rect& title) {
-    if (!PtInRect(mouse, &title)) return;
-    found = &menu;
+  for (const auto& [menu, title] : titlesIn(all).shown) {
+    if (!PtInRect(mouse, &title)) continue;
     *place = title;
-  });
-  return found;
+    return menu;
+  }
+  return nullptr;
 }
 
 // In the title beside this menu's, round and round.
 Point besideTitle(const Rect& all, MenuRef menu, int direction) {
-  std::vector<Point> places;
-  std::size_t now = 0;
-  forEachTitle(all, [&](const OpaqueMenu& each, const Rect& title) {
-    if (&each == menu) now = places.size();
-    places.push_back(topLeft(title));
-  });
-  if (places.empty()) return topLeft(all);
-  return places[(now + places.size() + static_cast<std::size_t>(direction)) % places.size()];
+  const auto& menus = bar().titles;
+  if (menus.empty()) return topLeft(all);
+  const auto now = static_cast<std::size_t>(std::ranges::find(menus, menu) - menus.begin());
+  const std::size_t wanted = (now + menus.size() + static_cast<std::size_t>(direction)) % menus.size();
+  for (int tries = 0; tries < 2; ++tries) {
+    const Titles titles = titlesIn(all);
+    const auto found = std::ranges::find(titles.shown, menus[wanted], &std::pair<MenuRef, Rect>::first);
+    if (found != titles.shown.end()) return topLeft(found->second);
+    beginWith(wanted);
+  }
+  return topLeft(all);
 }
 
 // The bar that was pressed: on a desktop one of several.
@@ -94,6 +121,18 @@ Rect barAt(Point mouse) {
   return found == allWindows().end() ? Rect{} : stripOf(**found);
 }
 
+// Two arrows to the right.
+void drawMore(const Rect& place, ScreenPainter& painter) {
+  painter.fill(place, barGround);
+  RGBForeColor(&titleInk);
+  for (const int left : {3, 8}) {
+    const int top = (place.top + place.bottom) / 2 - 4;
+    MoveTo(cut(place.left + left), cut(top));
+    LineTo(cut(place.left + left + 4), cut(top + 4));
+    LineTo(cut(place.left + left), cut(top + 8));
+  }
+}
+
 void drawBar(const Rect& all, const SpanList& area, const OpaqueWindow* window) {
   if (area.empty()) return;
   ScreenPainter painter(area, window);
@@ -101,13 +140,15 @@ void drawBar(const Rect& all, const SpanList& area, const OpaqueWindow* window) 
   RGBForeColor(&barBorder);
   MoveTo(all.left, cut(all.bottom - 1));
   LineTo(all.right, cut(all.bottom - 1));
-  forEachTitle(all, [&](const OpaqueMenu& menu, const Rect& place) {
-    const bool isChosen = menu.id == bar().highlighted && (!window || all == bar().open);
+  const Titles titles = titlesIn(all);
+  for (const auto& [menu, place] : titles.shown) {
+    const bool isChosen = menu->id == bar().highlighted && (!window || all == bar().open);
     if (isChosen) painter.fill(place, chosenTitle);
-    RGBForeColor(isChosen ? &white : menu.isEnabled ? &titleInk : &faintTitle);
+    RGBForeColor(isChosen ? &white : menu->isEnabled ? &titleInk : &faintTitle);
     MoveTo(cut(place.left + titleMargin), cut(place.top + barBaseline));
-    DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
-  });
+    DrawText(menu->title.data(), 0, static_cast<std::int16_t>(menu->title.size()));
+  }
+  if (!EmptyRect(&titles.more)) drawMore(titles.more, painter);
 }
 
 // The desktop has the bar's place while that is hidden.
@@ -231,6 +272,10 @@ std::int32_t MenuSelect(Point start) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
     Rect title{};
     const Rect all = bar().open = barAt(start);
+    if (const Titles titles = titlesIn(all); PtInRect(start, &titles.more)) {
+      beginWith(titles.next);
+      return 0;
+    }
     std::optional<Point> left;  // where the mouse still is, after a key has gone to another menu
     for (Point place = start;;) {
       const MenuRef menu = updatedMenu([&] { return menuAt(all, place, &title); });

@@ -167,6 +167,34 @@ TEST(Menus, FollowTheKeysWhileTheyAreOpen) {
   DisposeMenu(edit);
 }
 
+// Windows can be narrower than their menu bar.
+TEST(Menus, CanAllBeReachedWhereTheBarIsNarrow) {
+  constexpr char enter = 13, left = 28, down = 31;
+  const StoppedClock clock;
+  for (std::int16_t id = 1; id <= 4; ++id) {
+    const MenuRef menu = NewMenu(id, PascalText(std::string(100, 'M')));  // more than half of the screen
+    AppendMenu(menu, PascalText("Item"));
+    InsertMenu(menu, 0);
+  }
+  const auto press = [](Point place, const std::string& keys) {
+    InputScript script;
+    script.moveMouse(place).pressButton().at(0.1).releaseButton().at(1);
+    for (const char key : keys) script.type(0, key);
+    EventRecord event;
+    EXPECT_TRUE(GetNextEvent(1 << eventMouseDown, &event));
+    const std::int32_t choice = MenuSelect(event.where);
+    HiliteMenu(0);
+    return choice;
+  };
+  constexpr Point title{10, 30}, more{10, 1018};
+  for (std::int32_t id = 1; id <= 5; ++id) {
+    EXPECT_EQ(press(title, {down, enter}), (id - 1) % 4 * 0x10000 + 0x10001);
+    EXPECT_EQ(press(more, ""), 0);
+  }
+  EXPECT_EQ(press(title, {left, left, enter}), 0x40001);
+  for (std::int16_t id = 1; id <= 4; ++id) DisposeMenu(GetMenuHandle(id));
+}
+
 // Programs build menus anew whenever their windows change.
 TEST(Menus, MayChangeWhileTheyAreOpen) {
   const StoppedClock clock;
