@@ -16,8 +16,6 @@
 namespace {
 
 constexpr OSErr notAFragment = invalidDataRef;
-constexpr std::uint32_t mayGoOn = 0x10;                     // how an importer is called
-constexpr std::uint32_t goesOn = 0x20, hasFinished = 0x40;  // what it answers
 
 class FragmentImporter : public ImporterState {
  public:
@@ -181,7 +179,7 @@ OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   // A fragment that cannot be read is told of while the movie plays, which has all before it.
   importer->start();
   if (added) *added = GetMovieDuration(movie) - before;
-  if (flags & mayGoOn && !importer->isComplete()) *did = goesOn;
+  if (flags & importMayGoOn && !importer->isComplete()) *did = importGoesOn;
   return noErr;
 }
 
@@ -235,7 +233,7 @@ OSErr idle(FragmentImporter* importer, Word, std::uint32_t* did) {
   const OSErr error = importer->goOn();
   const bool isOver = !importer->hasFailed() && (error != noErr || importer->isComplete());
   if (!isOver) importer->wait();
-  if (did) *did = isOver ? hasFinished : 0;
+  if (did) *did = isOver ? std::uint32_t{importHasFinished} : 0;
   return error;
 }
 

@@ -192,12 +192,23 @@ class Import {
     // Not every importer knows both forms.
     ComponentResult result = settings_.isForFiles ? fromFile() : fromDataRef();
     if (notImplemented(result) && source_.isFile) result = settings_.isForFiles ? fromDataRef() : fromFile();
+    if (result == noErr && did & importGoesOn) result = finish(importer, movie->movie());
     importFailed_ = result != noErr;
     if (!isMovie(movie->movie())) {
       movie->keep();  // whoever heard of the progress has disposed of it
       return invalidMovie;
     }
     return static_cast<OSErr>(result);
+  }
+
+  // For importers that read bit by bit, also when nobody has asked for that.
+  static ComponentResult finish(ComponentInstance importer, Movie movie) {
+    std::uint32_t did = 0;
+    ComponentResult result = noErr;
+    while (result == noErr && !(did & importHasFinished) && isMovie(movie)) {
+      result = MovieImportIdle(importer, 0, &did);
+    }
+    return result;
   }
 
   OSErr setFileType(ComponentInstance importer, ConversionOutput* output) {

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t hasFinished = 0x40;
-
 LoadingImporter* entries(Movie movie) {
   return reinterpret_cast<LoadingImporter*>(*(*movie)->importing.loadingImporters);
 }
@@ -24,9 +22,11 @@ std::size_t countOf(Movie movie) {
   return list ? static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(LoadingImporter) : 0;
 }
 
+// One that tells no state is listed for as long as it reads.
 bool isReading(ComponentInstance importer) {
   std::int32_t state = loadStateComplete;
-  return MovieImportGetLoadState(importer, &state) == noErr && state < loadStateComplete;
+  const ComponentResult result = MovieImportGetLoadState(importer, &state);
+  return notImplemented(result) || (result == noErr && state < loadStateComplete);
 }
 
 bool hasFailed(ComponentInstance importer) {
@@ -50,17 +50,34 @@ void remove(Movie movie, std::size_t index) {
   KMIdleManagerClose_priv(entry.idleManager);
 }
 
+// Lets an importer go on. False: it has not finished, or the movie is gone.
+bool goOn(Movie movie, std::size_t index, OSErr* error) {
+  const ComponentInstance importer = entries(movie)[index].importer;
+  const bool hadFailed = hasFailed(importer);
+  std::uint32_t did = 0;
+  *error = static_cast<OSErr>(MovieImportIdle(importer, 0, &did));
+  if (isGone(movie)) return false;
+  // One that has not finished may find its server again.
+  const bool isKept = *error != noErr && *error != dataStillArriving;
+  if (isKept || (hadFailed && *error == noErr)) (*movie)->importing.error = *error;
+  if (!(did & importHasFinished)) return false;
+  remove(movie, index);
+  if (*error == noErr && countOf(movie) == 0) callMovieStructureAvailableCallbackIfNecessary(movie);
+  return true;
+}
+
 }  // namespace
 
 OSErr finishImport(Movie movie) {
   const UserIsLeftAlone alone(movie);
   OSErr error = noErr;
-  for (std::size_t i = 0; i < countOf(movie) && error == noErr; ++i) {
-    const LoadingImporter entry = entries(movie)[i];
-    std::uint32_t did = 0;
-    if (!isReading(entry.importer)) continue;
-    error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
-    if (error == noErr && !isGone(movie) && isReading(entry.importer)) error = dataStillArriving;
+  for (std::size_t i = 0; i < countOf(movie) && error == noErr;) {
+    const ComponentInstance importer = entries(movie)[i].importer;
+    if (isReading(importer)) {
+      if (goOn(movie, i, &error)) continue;
+      if (error == noErr && !isGone(movie) && isReading(importer)) error = dataStillArriving;
+    }
+    ++i;
   }
   return error;
 }
@@ -83,22 +100,7 @@ OSErr finishImport(Movie movie, TimeValue64 end) {
 
 void idleImporters(Movie movie) {
   for (std::size_t i = 0; i < countOf(movie);) {
-    const LoadingImporter entry = entries(movie)[i];
-    std::uint32_t did = 0;
     OSErr error = noErr;
-    if (isDue(entry.idleManager)) {
-      const bool hadFailed = hasFailed(entry.importer);
-      error = static_cast<OSErr>(MovieImportIdle(entry.importer, 0, &did));
-      if (isGone(movie)) return;
-      // One that has not finished may find its server again.
-      const bool isKept = error != noErr && error != dataStillArriving;
-      if (isKept || (hadFailed && error == noErr)) (*movie)->importing.error = error;
-    }
-    if (!(did & hasFinished)) {
-      ++i;
-      continue;
-    }
-    remove(movie, i);
-    if (error == noErr && countOf(movie) == 0) callMovieStructureAvailableCallbackIfNecessary(movie);
+    if (!isDue(entries(movie)[i].idleManager) || !goOn(movie, i, &error)) ++i;
   }
 }

@@ -347,6 +347,23 @@ constexpr ComponentOperation importerOperations[] = {
 constexpr std::uint32_t byType = importsFiles | importsDataRefs | validatesDataRefs,
                         byExtension = byType | subtypeIsExtension;
 
+// One that makes four tracks, each time one, and never tells how far it is.
+Movie growing;
+ComponentResult importOneMore(Word, std::uint32_t, std::uint32_t* did) {
+  NewMovieTrack(growing, 1 << 16, 1 << 16, 0);
+  *did = GetMovieTrackCount(growing) == 4 ? std::uint32_t{importHasFinished} : 0;
+  return noErr;
+}
+ComponentResult importOne(Word, Word, Word, Movie movie, Word, Word, Word, Word, Word, std::uint32_t* did) {
+  growing = movie;
+  importOneMore(0, 0, did);
+  *did = importGoesOn;
+  return noErr;
+}
+constexpr ComponentOperation oneByOne[] = {{MovieImportDataRefSelector, receiveCall<importOne>},
+                                           {MovieImportIdleSelector, receiveCall<importOneMore>},
+                                           {MovieImportValidateDataRefSelector, receiveCall<scoreAs<1>>}};
+
 OSErr importBothWays(const char* from, const char* to) {
   const FSSpec input = specOf(from), output = specOf(to);
   tried.clear();
@@ -389,6 +406,25 @@ TEST_F(Importing, TriesTheNextImporterWhenOneFails) {
   EXPECT_EQ(widthIn(notRoman), 'g');
   EXPECT_EQ(importBothWays("in.xyz", "in.xyz"), paramErr) << "it would be replaced before it is read";
   EXPECT_EQ(read("in.xyz"), "data");
+}
+
+TEST_F(Importing, GoesOnUntilAnImporterThatReadsBitByBitHasFinished) {
+  const Registered importer({'eat ', 'XYZ ', 'test', byExtension | importsInPlace | importsWhileIdled, 0},
+                            oneByOne);
+  write("in.xyz", "data");
+  EXPECT_EQ(importBothWays("in.xyz", "out.mov"), noErr);
+  EXPECT_EQ(GetMovieTrackCount(MovieIn("out.mov").movie), 4);
+
+  const MovieIn opened("in.xyz");
+  SetMovieActive(opened.movie, true);
+  const auto save = [&] {
+    return ConvertMovieToDataRef(opened.movie, nullptr, refOf("saved.mov"), 'alis', 'MooV', 0,
+                                 conversionReplacesFile, exportAsWholeMovie);
+  };
+  EXPECT_EQ(save(), dataStillArriving);
+  for (int i = 0; i < 4; ++i) MoviesTask(opened.movie, 0);
+  EXPECT_EQ(save(), noErr);
+  EXPECT_EQ(GetMovieTrackCount(MovieIn("saved.mov").movie), 4);
 }
 
 TEST_F(Importing, LeavesTheOldFileWhenNobodyCan) {

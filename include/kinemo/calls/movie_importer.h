@@ -3,9 +3,24 @@
 // An importer needs MovieImportDataRef; what its description says about it is in kinemo/importers.h. Samples that
 // it puts into memory (data references 'hndl') stay until the program ends, since other movies may use them: a
 // whole film belongs in a file.
+//
+// One that reads bit by bit says importsWhileIdled in its description. When it is told importMayGoOn, it may
+// return with a part of the film, or none, and answer importGoesOn. From then on it belongs to the movie, and
+// needs MovieImportIdle, which adds the next part whenever the movie is served, and answers importHasFinished
+// when nothing more comes, or with the error that ends it. The idle manager of MovieImportSetIdleManager says
+// when that is: now, unless the importer sets another time. MovieImportGetLoadState tells programs how far it is
+// (LoadState in kinemo/movie_status.h). Who lacks it counts as reading until it has finished, and the movie
+// cannot be saved before. Who is not told importMayGoOn reads all at once.
 #pragma once
 
 #include "kinemo/calls/call.h"
+
+// What an importer is told, and what it answers ("what it did"), in bits.
+enum MovieImportFlags : std::uint32_t {
+  importMayGoOn = 0x10,  // told
+  importGoesOn = 0x20,   // answered
+  importHasFinished = 0x40,
+};
 
 KINEMO_CALL(    1, MovieImportHandle,                       Word, Word, Word, Word, Word, Word, Word, Word)  // data, movie, track, &used track, start, &duration, flags, &what it did
 KINEMO_CALL(    2, MovieImportFile,                         Word, Word, Word, Word, Word, Word, Word, Word)  // *file, movie, track, &used track, start, &duration, flags, &what it did
