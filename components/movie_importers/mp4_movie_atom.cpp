@@ -22,7 +22,14 @@ std::string limitedDuration(std::uint64_t value) {
 
 class Conversion {
  public:
-  Conversion(std::string_view movie, OpenEdits* openEdits) : scale_(movie), openEdits_(openEdits) {}
+  Conversion(std::string_view movie, OpenEdits* openEdits) : scale_(movie), openEdits_(openEdits) {
+    if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
+    forEachAtom(movie, [&](OSType type, std::string_view contents) {
+      if (type == 'trak' && handlerOf(contentsOf(contents, 'mdia')) == 'soun')
+        soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
+      return true;
+    });
+  }
 
   // What is no atom any more is left out.
   std::string convertAtoms(std::string_view atoms, int depth) {
@@ -30,7 +37,8 @@ class Conversion {
     std::string made;
     if (depth == deepestAtoms) return made;
     forEachAtom(atoms, [&](OSType type, std::string_view contents) {
-      if (type == 'edts') return true;  // see convertTrack
+      if (type == 'edts') return true;                     // see convertTrack
+      if (type == 'cslg' && moreOfLast_ > 0) return true;  // it would state the old end
       made += makeAtom(type == 'stz2' ? OSType{'stsz'} : type, convert(type, contents, depth));
       return true;
     });
@@ -46,7 +54,7 @@ class Conversion {
       case 'trak':
         return convertTrack(contents, depth);
       case 'mdia':
-        handler_ = subtypeOf(contentsOf(contents, 'hdlr'));
+        handler_ = handlerOf(contents);
         return convertAtoms(contents, depth + 1);
       case 'minf':
       case 'stbl':
@@ -56,6 +64,8 @@ class Conversion {
         return convertHandler(contents);
       case 'stz2':
         return convertSizes(contents);
+      case 'stts':
+        return moreOfLast_ > 0 ? lengthenLast(contents) : std::string(contents);
       case 'stsd':
         return handler_ == 'soun' ? convertSoundDescriptions(contents) : std::string(contents);
       default:
@@ -74,7 +84,7 @@ class Conversion {
       if (field == 'n') made += bytesOf(from.fields.next());
       if (field == 's') made += bytesOf((from.fields.next(), scale_.scale()));
       if (field == 'c') made += bytesOf((from.fields.next(), mediaScale_));
-      if (field == 't') made += limitedDuration(from.duration());
+      if (field == 't') made += limitedDuration(from.duration() + moreOfLast_);
       if (field != 'm') continue;
       const std::uint64_t duration = scale_.convert(from.duration());
       made += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
@@ -83,7 +93,8 @@ class Conversion {
   }
 
   std::string convertTrack(std::string_view contents, int depth) {
-    const TrackEdits edits(contents, scale_);
+    TrackEdits edits(contents, scale_);
+    moreOfLast_ = handlerOf(contentsOf(contents, 'mdia')) == 'vide' ? edits.lastUntil(soundEnd_) : 0;
     Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
     header.time();
@@ -91,11 +102,14 @@ class Conversion {
     trackDuration_ = edits.duration();
     mediaScale_ = edits.mediaScale();
     const std::string list = edits.stored();
-    return convertAtoms(contents, depth + 1) + (list.empty() ? "" : makeAtom('edts', makeAtom('elst', list)));
+    std::string made = convertAtoms(contents, depth + 1);
+    moreOfLast_ = 0;
+    return made.append(list.empty() ? "" : makeAtom('edts', makeAtom('elst', list)));
   }
 
-  static OSType subtypeOf(std::string_view handler) {
-    Fields fields(handler);
+  // What kind of media it is.
+  static OSType handlerOf(std::string_view media) {
+    Fields fields(contentsOf(media, 'hdlr'));
     fields.next(8);
     return fields.next();
   }
@@ -110,6 +124,21 @@ class Conversion {
     std::string made = bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype) +
                        bytesOf(manufacturer) + bytesOf(flags | mayBeReplaced) + bytesOf(mask);
     return made.append(from.rest());
+  }
+
+  // The last sample gets a run of its own in the table of durations.
+  std::string lengthenLast(std::string_view contents) const {
+    constexpr std::size_t leastSize = 16;
+    if (contents.size() < leastSize) return std::string(contents);
+    Fields from(contents);
+    const std::uint32_t versionFlags = from.next(), runs = from.next();
+    const std::size_t before = from.rest().size() - 8;
+    std::string made(from.rest().substr(0, before));
+    Fields last(from.rest().substr(before));
+    const std::uint32_t count = last.next(), duration = last.next();
+    if (count > 1) made += bytesOf(count - 1) + bytesOf(duration);
+    made += bytesOf(1) + bytesOf(duration + moreOfLast_);
+    return bytesOf(versionFlags) + bytesOf(runs + (count > 1)) + made;
   }
 
   // Sizes of 4, 8 or 16 bits.
@@ -133,7 +162,9 @@ class Conversion {
 
   const MovieScale scale_;
   OpenEdits* const openEdits_;
+  std::uint64_t soundEnd_ = 0;                        // in the new scale
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
+  std::uint64_t moreOfLast_ = 0;                      // of its last sample
   OSType handler_ = 0;
 };
 

@@ -18,6 +18,15 @@ bool hasSamplesIn(std::string_view tables) {
   return fields.next() > 0;
 }
 
+// How long the last one in the table takes; 0 where the table is damaged.
+TimeValue64 lastDuration(std::string_view track) {
+  const std::string_view times = contentsOf(sampleTables(track), 'stts');
+  Fields head(times);
+  head.next();
+  const std::uint64_t runs = head.next();
+  return runs > 0 && times.size() == 8 + 8 * runs ? Fields(times.substr(times.size() - 4)).next() : 0;
+}
+
 // The sum of all samples. The numbers of damaged files are cut to the years that a movie can last. Where all
 // sound comes in fragments, some writers list the times of its first samples here, too.
 TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
@@ -86,6 +95,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   mediaScale_ = std::max(header.fields.next(), 1u);
   firstShown_ = firstOffset(track);
   mediaEnd_ = decodeDuration(track, mediaScale_);
+  lastSample_ = lastDuration(track);
   const bool hasSamples = mediaEnd_ > 0;
   mediaEnd_ += firstShown_;
 
@@ -137,6 +147,23 @@ std::uint64_t TrackEdits::duration() const {
   std::uint64_t sum = 0;
   for (const Edit& edit : edits_) sum += edit.duration;
   return sum;
+}
+
+std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
+  const std::uint64_t before = duration();
+  if (edits_.empty() || lastSample_ == 0 || end <= before || 2 * (end - before) >= movieScale_) return 0;
+  Edit& last = edits_.back();
+  if (last.mediaTime < 0 || last.rate != normalRate) return 0;
+  const auto playedEnd = [&] {
+    const std::uint64_t length = last.duration;
+    return last.mediaTime +
+           static_cast<TimeValue64>(length / movieScale_ * mediaScale_ +
+                                    (length % movieScale_ * mediaScale_ + movieScale_ - 1) / movieScale_);
+  };
+  // Pictures that were cut away do not come back.
+  if (playedEnd() <= mediaEnd_ - lastSample_) return 0;
+  last.duration += end - before;
+  return static_cast<std::uint64_t>(std::max<TimeValue64>(playedEnd() - mediaEnd_, 0));
 }
 
 std::string TrackEdits::stored() const {

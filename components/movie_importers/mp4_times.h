@@ -38,6 +38,9 @@ class TrackEdits {
   // The contents of 'elst' in the library's form; empty without an edit.
   std::string stored() const;
   std::uint64_t duration() const;
+  // In most films the sound ends a little later than the pictures. The last picture stays until then; answers
+  // how much longer its sample has to last in the media.
+  std::uint64_t lastUntil(std::uint64_t end);
   // The last edit of a track that has no samples yet may go on for as long as some come.
   std::optional<OpenEdit> open;
   // Of the media. Where such a track counts so finely that only minutes would fit, it gets a coarser one.
@@ -52,8 +55,9 @@ class TrackEdits {
   void add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_t rate);
 
   std::vector<Edit> edits_;
-  // Of the media: when it shows its first sample and ends, in its scale, and how that becomes the movie's.
-  TimeValue64 firstShown_ = 0, mediaEnd_ = 0;
+  // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and
+  // how that becomes the movie's.
+  TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
 };

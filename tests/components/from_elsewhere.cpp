@@ -446,6 +446,44 @@ TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
   }
 }
 
+TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char *pictures, *options, *name;
+    double seconds;
+  } cases[] = {{"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
+               {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
+               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 1.2}};
+  for (const auto& [pictures, options, name, seconds] : cases) {
+    SCOPED_TRACE(std::string(options) + ", " + pictures);
+    ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x48:rate=25:duration=" + std::string(pictures) +
+                       " -f lavfi -i sine=440:r=44100:duration=2 " + options + ' ' + name));
+    const MovieIn film(name);
+    ASSERT_TRUE(film.movie);
+    const Track track = GetMovieIndTrack(film.movie, 1);
+    const TimeScale scale = GetMovieTimeScale(film.movie);
+    EXPECT_NEAR(static_cast<double>(GetTrackDuration(track)) / scale, seconds, 0.002);
+    // All that is played is there, and can be copied.
+    TimeValue mediaStart = 0, mediaLength = 0;
+    GetTrackEditInfo(track, GetTrackEditCount(track), nullptr, nullptr, &mediaStart, &mediaLength, nullptr);
+    EXPECT_LE(mediaStart + mediaLength, GetMediaDisplayEndTime(GetTrackMedia(track)));
+    if (std::string_view(name) != "film.mov") continue;
+    const Rect bounds{0, 0, 48, 64};
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    SetMovieGWorld(film.movie, world, nullptr);
+    SetMovieActive(film.movie, true);
+    SetMovieTimeValue(film.movie, GetMovieDuration(film.movie) - 1);
+    MoviesTask(film.movie, 0);
+    RGBColor color{};
+    GetPixel(*GetPortPixMap(world), 30, 20, &color);
+    EXPECT_GT(color.red, 0xF000);
+    EXPECT_LT(color.green, 0x1000);
+    SetMovieGWorld(film.movie, nullptr, nullptr);
+    DisposeGWorld(world);
+  }
+}
+
 // Nobody here can read such sound. A file of zeros would look like a success, and the film might be deleted.
 TEST_F(FilmsFromElsewhere, AreNotExportedAsSilence) {
   if (!hasFFmpeg()) GTEST_SKIP();
