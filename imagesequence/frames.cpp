@@ -151,7 +151,7 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
     return paramErr;
   }
   // The results of a frame that is still being compressed must arrive first.
-  if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
+  if (sequence->framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
   if (const OSErr error = chooseSourceRect(sequence, source, sourceRect)) return error;
   const SavedWorld before;
   sequence->flags = flags;
@@ -170,12 +170,12 @@ std::int32_t CDSequenceBusy(ICMSequence sequence) {
   const KeptSequence kept = keepKnown(sequence);
   if (!kept) return paramErr;
   for (; sequence; sequence = sequence->nextStage) {
-    if (!(sequence->changes & codecMayBeBusy)) continue;
+    if (!sequence->codecMayBeBusy) continue;
     if (sequence->codec && GetComponentInstanceError(sequence->codec) == noErr) {
       const ComponentResult answer = ImageCodecBusy(sequence->codec, sequence);
       if (answer != 0 && !notImplemented(answer)) return static_cast<std::int32_t>(answer);
     }
-    sequence->changes &= ~std::uint32_t{codecMayBeBusy};
+    sequence->codecMayBeBusy = false;
   }
   return 0;
 }
@@ -209,16 +209,15 @@ void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsF
     if (codec && GetComponentInstanceError(codec) == noErr) {
       waitForCodec(sequence, [&] { return ImageCodecBusy(codec, sequence) > 0; });
     } else {
-      waitForCodec(sequence,
-                   [&] { return sequence->changes & codecMayBeBusy && CDSequenceBusy(sequence) > 0; });
+      waitForCodec(sequence, [&] { return sequence->codecMayBeBusy && CDSequenceBusy(sequence) > 0; });
     }
     if (!waitsForFrames) continue;
     if (sequence->queue.scheduled && sequence->capabilities.flags & codecKeepsFrames) flushCodec(sequence);
     const std::uint32_t start = TickCount();
-    while (sequence->changes & framesAreOutstanding) {
+    while (sequence->framesAreOutstanding) {
       if (TickCount() - start > longestWait) {
         abandonFrames(sequence);
-        sequence->changes &= ~std::uint32_t{framesAreOutstanding};
+        sequence->framesAreOutstanding = false;
       } else {
         CDSequenceBusy(sequence);
         waitABit();
@@ -237,9 +236,9 @@ ComponentResult CDSequenceFlush(ICMSequence sequence) {
     return noErr;
   }
   ComponentResult result = noErr;
-  if (sequence->changes & framesAreOutstanding) result = flushCodec(sequence);
+  if (sequence->framesAreOutstanding) result = flushCodec(sequence);
   if (sequence->nextStage) CDSequenceFlush(sequence->nextStage);
-  if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
+  if (sequence->framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
   KMMLReturnMutex(sequence->queue.flushLock);
   return result;
 }

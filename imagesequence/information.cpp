@@ -63,6 +63,24 @@ OSErr setPreferredCodecs(ICMSequence sequence, Handle codecs) {
 
 }  // namespace
 
+std::uint32_t stateOf(const ICMSequenceRecord& sequence) {
+  const struct {
+    bool holds;
+    std::uint32_t bit;
+  } states[] = {{sequence.parent || sequence.nextStage, 0x2000},
+                {sequence.isPreparing, 0x100000},
+                {sequence.codecMayBeBusy, 0x200000},
+                {sequence.codecIsInCall, 0x400000},
+                {sequence.framesAreOutstanding, 0x1000000},
+                {sequence.bufferIsNew, 0x10000000},
+                {sequence.compression.previousBuffer != nullptr, 0x20000000},
+                {sequence.imageBuffer != nullptr, 0x40000000},
+                {sequence.hasDrawn, 0x80000000}};
+  std::uint32_t word = sequence.changes;
+  for (const auto& each : states) word |= each.holds ? each.bit : 0;
+  return word;
+}
+
 OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
   const CodecManager& manager = *InitCodecManager();
   if (!out) return paramErr;
@@ -134,7 +152,7 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
     case sequenceBuddyTag:
       return answer(out, sequence->shared->buddyTag);
     case sequenceChanges:
-      return answer(out, sequence->changes.load());
+      return answer(out, stateOf(*sequence));
     case sequenceCodec:
       return answer(out, sequence->codec);
     case sequenceCodecType:

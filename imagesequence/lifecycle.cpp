@@ -99,7 +99,7 @@ ICMSequence newChannel() {
 }
 
 void PurgeChannel(ICMSequence sequence) {
-  if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
+  if (sequence->isAtWork()) {
     WaitSequenceDone(sequence->codec, sequence, true);
   }
   // Whoever hears of the last frames may still look at their pictures.

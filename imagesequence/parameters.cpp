@@ -108,7 +108,7 @@ OSErr CDSequenceSetTimeBase(ICMSequence sequence, TimeBase base) {
 
 OSErr GetDSequenceImageBuffer(ICMSequence sequence, GWorldPtr* world) {
   const KeptSequence kept = keep(sequence);
-  if (!kept || !world || !(sequence->changes & hasImageBuffer)) return paramErr;
+  if (!kept || !world || !sequence->imageBuffer) return paramErr;
   *world = sequence->imageBuffer;
   return noErr;
 }
@@ -199,7 +199,7 @@ OSErr SetCSequencePreferredPacketSize(ICMSequence sequence, std::uint32_t size) 
 
 OSErr GetCSequencePrevBuffer(ICMSequence sequence, GWorldPtr* world) {
   const KeptSequence kept = keep(sequence);
-  if (!kept || !world || !(sequence->changes & hasPreviousBuffer)) return paramErr;
+  if (!kept || !world || !sequence->compression.previousBuffer) return paramErr;
   *world = sequence->compression.previousBuffer;
   return noErr;
 }

@@ -25,32 +25,8 @@
 #include "kinemo/sequence_sources.h"
 #include "kinemo/transcoding.h"
 
-// What has to be noticed by the next frame, and what goes on.
-//
-//                      set by                                     cleared by
-// matrixChanged        SetDSequenceMatrix                         *
-// matrixMoved          the same, when the codecs can go on        *
-// sourceRectChanged    SetDSequenceSrcRect, sequenceKeepsMatrix   *
-// maskChanged          SetDSequenceMask, a frame's other clip     *
-// matteChanged         SetDSequenceMatte, the begin of a stage    *
-// modeChanged          SetDSequenceTransferMode                   *
-// colorsChanged        a frame on other colours                   *
-// accuracyChanged      SetDSequenceAccuracy, in all stages        *
-// destinationChanged   a frame on other pixels or another gamma   *
-// mustChooseCodec      settings, preferred codecs, video outputs, *
-//                      a new description, codecLostBuffers
-// isPreparing          the begin; for a stage, its own begin      the end of that look; a stage's first frame
-// codecMayBeBusy       a frame that its codec completes           CDSequenceBusy, completion
-// framesAreOutstanding the same, and a frame that waits           completion, three seconds of waiting
-// codecIsInCall        calling a codec that completes the frame   its return
-// hasSeveralStages     building a chain                           building another one
-// bufferIsNew          making the image buffer                    the frame that fills it
-// hasImageBuffer       the same                                   RemoveChannelBandWorld
-// hasPreviousBuffer    compression: making that buffer            the end of the sequence
-// hasDrawn             the first frame                            the end of the sequence
-//
-// * The frame that has asked the codecs anew, which hands these on to all further stages of its chain. After
-// an error they stay for the next frame.
+// What the next frame has to notice. The one that has asked the codecs anew hands these on to all further stages
+// of its chain; after an error they stay for the next frame.
 enum SequenceChange : std::uint32_t {
   matrixChanged = 0x10,
   sourceRectChanged = 0x20,
@@ -60,18 +36,8 @@ enum SequenceChange : std::uint32_t {
   colorsChanged = 0x200,
   accuracyChanged = 0x400,
   destinationChanged = 0x800,
-  hasSeveralStages = 0x2000,
-  matrixMoved = 0x4000,
-  isPreparing = 0x100000,
-  codecMayBeBusy = 0x200000,
-  codecIsInCall = 0x400000,
-  convertsColors = 0x800000,
-  framesAreOutstanding = 0x1000000,
-  mustChooseCodec = 0x8000000,
-  bufferIsNew = 0x10000000,
-  hasPreviousBuffer = 0x20000000,
-  hasImageBuffer = 0x40000000,
-  hasDrawn = 0x80000000,
+  matrixMoved = 0x4000,         // and the codecs can go on
+  mustChooseCodec = 0x8000000,  // other settings, preferred codecs, outputs, another description
 };
 
 // In `settings`: a codec that lays its picture over the window will not do.
@@ -146,6 +112,15 @@ struct ICMSequenceRecord : KeptRecord {
   SequenceShared* shared;
   SequenceKind kind;
   std::atomic<std::uint32_t> changes;  // SequenceChange
+  bool isPreparing;                    // its codecs are being chosen, without a frame
+  bool bufferIsNew;                    // the image buffer has no picture yet
+  bool hasDrawn;
+
+  // What its codec is doing. Codecs report on threads of their own.
+  std::atomic<bool> framesAreOutstanding;  // and will be reported, or given up after three seconds
+  std::atomic<bool> codecMayBeBusy;        // until it says no, or has reported
+  std::atomic<bool> codecIsInCall;         // of a frame that it reports
+  bool isAtWork() const { return framesAreOutstanding || codecMayBeBusy; }
 
   // The image. A decompression sequence owns its description.
   ImageDescriptionHandle description;
@@ -238,6 +213,9 @@ inline ICMSequence lastStage(ICMSequence sequence) {
   while (sequence->nextStage) sequence = sequence->nextStage;
   return sequence;
 }
+
+// All of this in one word, as clients and lists see it.
+std::uint32_t stateOf(const ICMSequenceRecord& sequence);
 
 // Whether this is a sequence that has not ended.
 bool isValid(ICMSequence sequence);

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t bufferChanges = hasImageBuffer | bufferIsNew;
-
 ICMSequence rootOf(ICMSequence stage) {
   while (stage->parent) stage = stage->parent;
   return stage;
@@ -79,9 +77,7 @@ void BufferChanges::Buffer::exchange() {
   std::swap(world, stage->imageBuffer);
   std::swap(ownPixels, stage->ownPixels);
   std::swap(pixelBuffer, stage->pixelBuffer);
-  const std::uint32_t others = std::exchange(changes, stage->changes & bufferChanges);
-  stage->changes &= ~bufferChanges;
-  stage->changes |= others;
+  std::swap(isNew, stage->bufferIsNew);
   stage->news = codecConditionAllNew;
 }
 
@@ -107,7 +103,7 @@ void BufferChanges::accept() {
 void BufferChanges::remove(ICMSequence stage) {
   if (!stage->imageBuffer) return;
   if (stage->bufferKind != BufferKind::own) return RemoveBandWorld(stage);
-  Buffer& buffer = before_.emplace_back(Buffer{stage, nullptr, 0, {}, {}});
+  Buffer& buffer = before_.emplace_back(Buffer{stage, nullptr, false, {}, {}});
   buffer.exchange();
 }
 
@@ -135,6 +131,6 @@ bool BufferChanges::takeCodecs(ICMSequence stage, const ChainStage& step) {
   stage->bufferKind = kind;
   stage->bufferCodec = codec;
   stage->news = codecConditionAllNew;
-  stage->changes |= hasImageBuffer | bufferIsNew;
+  stage->bufferIsNew = true;
   return true;
 }

@@ -24,7 +24,7 @@ class BufferChanges {
   struct Buffer {
     ICMSequence stage;
     GWorldPtr world;
-    std::uint32_t changes;  // those of SequenceChange that speak of it
+    bool isNew;
     decltype(ICMSequenceRecord::ownPixels) ownPixels;
     Owned<VIPixelBufferRef> pixelBuffer;
 

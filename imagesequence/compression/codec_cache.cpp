@@ -120,7 +120,7 @@ void ValidateCodecs(ICMSequence sequence) {
 void UncacheCodecs(ICMSequence sequence) {
   for (const CachedCodec& codec : sequence->codecCache) {
     if (!codec.instance) continue;
-    if (sequence->changes & framesAreOutstanding) WaitSequenceDone(codec.instance, sequence, true);
+    if (sequence->framesAreOutstanding) WaitSequenceDone(codec.instance, sequence, true);
     if (sequence->codec == codec.instance) sequence->codec = nullptr;
     if (codec.isOurs) CloseComponent(codec.instance);
   }

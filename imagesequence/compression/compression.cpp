@@ -201,7 +201,6 @@ OSErr Compression::makeBandWorld(OSType format) {
                         true};
   const OSErr error = renewWorld(&sequence_->imageBuffer, world, &sequence_->compression.conversion);
   if (error != noErr) return error;
-  sequence_->changes |= hasImageBuffer;
   LockPixels(GetPortPixMap(sequence_->imageBuffer));
   const bool isForGrevel = isDepth(format) && isDepth(formatOf(*work_.pixels));
   return isForGrevel || work_.fillBand ? noErr : beginConversion();
@@ -377,7 +376,7 @@ OSErr Compression::run() {
   // It would be in the picture.
   if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
   if (error == noErr) {
-    sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
+    sequence_->framesAreOutstanding = sequence_->codecMayBeBusy = true;
     error = takesFrames_ ? compressWholeFrame(sequence_, work_, &parameters_) : compress();
   }
   const bool hasData = !codecCompletes() && !sequence_->flushProc.procedure;

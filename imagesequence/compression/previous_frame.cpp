@@ -34,9 +34,7 @@ OSErr makePreviousBuffer(ICMSequence sequence, const CompressedFrame& frame) {
                         nullptr,
                         0,
                         true};
-  const OSErr error = renewWorld(&state.previousBuffer, world, &state.auxiliary);
-  if (error == noErr) sequence->changes |= hasPreviousBuffer;
-  return error;
+  return renewWorld(&state.previousBuffer, world, &state.auxiliary);
 }
 
 void copyPixels(const PixMap& from, const PixMap& to, const Rect& fromRect, const Rect& toRect) {

@@ -57,7 +57,8 @@ OSErr copyDescription(ImageDescriptionHandle from, ImageDescriptionHandle* copy)
 
 void inherit(ICMSequence sequence, ICMSequence parent) {
   sequence->depthInChain = static_cast<std::uint8_t>(parent->depthInChain + 1);
-  sequence->changes |= matteChanged | isPreparing;
+  sequence->changes |= matteChanged;
+  sequence->isPreparing = true;
   sequence->parent = parent;
 }
 

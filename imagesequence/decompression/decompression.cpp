@@ -30,6 +30,8 @@
 
 namespace {
 
+constexpr std::uint16_t frameWasAnsweredByCodec = 0x800;
+
 // What makes it necessary to ask the codecs again.
 constexpr std::uint32_t formChanges = matrixChanged | matrixMoved | sourceRectChanged | maskChanged |
                                       matteChanged | modeChanged | colorsChanged | accuracyChanged |
@@ -211,8 +213,8 @@ OSErr Decompression::prepare() {
     tellCodecOfOutput(sequence_);
   }
   for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
-    stage->changes &= ~(formChanges | isPreparing | hasSeveralStages);
-    if (sequence_->nextStage) stage->changes |= hasSeveralStages;
+    stage->changes &= ~formChanges;
+    stage->isPreparing = false;
   }
   return noErr;
 }
@@ -267,7 +269,7 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
     if (!frame) return memFullErr;
     completion = {ICM2AsyncProc, frame};
     parameters.time = &frame->time;
-    stage->changes |= framesAreOutstanding;
+    stage->framesAreOutstanding = true;
   } else if (isLeftToCodec_) {
     completion = {SmartAsyncProc, stage};
     if (sequence_->session && sequence_->session->frame) {
@@ -278,15 +280,15 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
       completion = {ICM2AsyncProc, frame};
     }
     for (ICMSequence each = stage; each; each = each->parent) {
-      each->changes |= framesAreOutstanding | codecMayBeBusy;
+      each->framesAreOutstanding = each->codecMayBeBusy = true;
     }
   }
   // For a frame that waits, the codec does it when the time has come.
   const bool shields = shared.shieldsCursor && !stage->imageBuffer && !work_.time;
   if (shields) SetDAsync(sequence_, true);
-  if (isLeftToCodec_) stage->changes |= codecIsInCall;
+  if (isLeftToCodec_) stage->codecIsInCall = true;
   const auto error = static_cast<OSErr>(ImageCodecBandDecompress(stage->codec, &parameters));
-  stage->changes &= ~std::uint32_t{codecIsInCall};
+  stage->codecIsInCall = false;
   if (shields && (!isLeftToCodec_ || error != noErr)) SetDAsync(sequence_, false);
   if (error != noErr && frame) unscheduleFrame(frame);
   if (error != noErr && isLeftToCodec_) {
@@ -294,7 +296,7 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
     // Nobody will report this frame, so nobody may wait for it.
     const MutexHold hold(sequence_->queue.lock);
     for (ICMSequence each = stage; each && hasNoFrames(sequence_); each = each->parent) {
-      each->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+      each->framesAreOutstanding = each->codecMayBeBusy = false;
     }
   }
   answer(parameters.answers);
@@ -394,8 +396,8 @@ OSErr Decompression::drawFrame() {
   }
   if (error != noErr) return error;
   if (sequence_->imageBuffer) {
-    if (sequence_->changes & bufferIsNew) answer(frameMadeImageBuffer);
-    sequence_->changes &= ~std::uint32_t{bufferIsNew};
+    if (sequence_->bufferIsNew) answer(frameMadeImageBuffer);
+    sequence_->bufferIsNew = false;
     sequence_->last.access = throughImageBuffer;
   } else {
     sequence_->last.access = direct;
@@ -408,13 +410,13 @@ OSErr Decompression::drawFrame() {
   if (!isShownAgain()) sequence_->news = 0;
   for (ICMSequence next = sequence_->nextStage; next; next = next->nextStage) next->news = 0;
   sequence_->last.screenIsValid = true;
-  sequence_->changes |= hasDrawn;
+  sequence_->hasDrawn = true;
   return noErr;
 }
 
 // Tells the client, unless the codec will.
 OSErr Decompression::finish(OSErr error) {
-  if (sequence_->capabilities.flags & codecAnswersFrames) answer(0x800);
+  if (sequence_->capabilities.flags & codecAnswersFrames) answer(frameWasAnsweredByCodec);
   if (work_.progress && work_.progress->procedure) work_.progress->procedure(2, 0, work_.progress->refCon);
   if (!work_.completion || isLeftToCodec_ || isToTryAgain(error)) return error;
   constexpr std::int16_t done = sourceIsDone | destinationIsDone;
@@ -427,10 +429,11 @@ OSErr Decompression::finish(OSErr error) {
 }
 
 OSErr Decompression::run() {
-  // Other names of the same things.
-  if (sequence_->flags & 0x2) sequence_->flags |= frameUsesImageBuffer;
-  if (sequence_->mode == 0x103) sequence_->mode = copyMode;
-  if (sequence_->mode == 0x143) sequence_->mode = ditherMode;
+  constexpr std::uint16_t olderUsesImageBuffer = 0x2;
+  constexpr std::int16_t olderCopyMode = 0x103, olderDitherMode = 0x143;
+  if (sequence_->flags & olderUsesImageBuffer) sequence_->flags |= frameUsesImageBuffer;
+  if (sequence_->mode == olderCopyMode) sequence_->mode = copyMode;
+  if (sequence_->mode == olderDitherMode) sequence_->mode = ditherMode;
   if (work_.outFlags && sequence_->screens.isFirst) *work_.outFlags = 0;
   SequenceShared& shared = *sequence_->shared;
   if (!work_.time) {

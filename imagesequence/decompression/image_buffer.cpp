@@ -42,7 +42,6 @@ void RemoveBandWorld(ICMSequence sequence) {
       CDSequenceDisposeMemory(sequence->nextStage, memory);
     }
   }
-  sequence->changes &= ~std::uint32_t{hasImageBuffer};
   sequence->news = codecConditionAllNew;
 }
 
@@ -89,7 +88,7 @@ OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
   LockPixels(GetPortPixMap(world));
   sequence->imageBuffer = world;
   sequence->news = codecConditionAllNew;
-  sequence->changes |= hasImageBuffer | bufferIsNew;
+  sequence->bufferIsNew = true;
   return noErr;
 }
 

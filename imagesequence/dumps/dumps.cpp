@@ -84,7 +84,7 @@ void putRecord(const ICMSequenceRecord& record) {
   nextColumn(10);
   PutOSType(record.codecType);
   nextColumn(20);
-  PutUHexZ(record.changes, 8);
+  PutUHexZ(stateOf(record), 8);
   nextColumn(30);
   PutUHexWord(record.flags);
   nextColumn(35);

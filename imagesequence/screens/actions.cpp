@@ -126,10 +126,10 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
       if (sequence->screens.areSeveral && !sequence->screens.isFirst) return noErr;
       return KeyFrames(sequence, compression).compress();
     case beginDecompression: {
-      sequence->changes |= isPreparing;
+      sequence->isPreparing = true;
       frame.onlyPrepares = true;
       const OSErr error = DoBandedDecompress(sequence, frame);
-      sequence->changes &= ~std::uint32_t{isPreparing};
+      sequence->isPreparing = false;
       return error;
     }
     case decompressFrame:

@@ -116,12 +116,12 @@ class DeviceLoop {
 bool DeviceLoop::needsLastReport() const {
   if (code_ != decompressFrame || sequence_->session) return false;
   const bool isHeard = sequence_->shared->completion.procedure || realCompletion(action_);
-  return isHeard && sequence_->changes & framesAreOutstanding;
+  return isHeard && sequence_->framesAreOutstanding;
 }
 
 // A frame that is decompressed at once comes after all that is still going on.
 void DeviceLoop::settleBusyCodec() {
-  if (sequence_->changes & codecMayBeBusy) WaitSequenceDone(sequence_->codec, sequence_, false);
+  if (sequence_->codecMayBeBusy) WaitSequenceDone(sequence_->codec, sequence_, false);
   if (code_ == decompressFrame) FlushQueuedFrames(sequence_);
   if (needsLastReport()) WaitSequenceDone(sequence_->codec, sequence_, true);
 }
@@ -249,7 +249,7 @@ OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   const OSErr error = act(&pixels, region);
   sequence_->screens.isFirst = false;
   if (sequence_->shared->shieldsCursor && sequence_->shared->cursorShields > 0 &&
-      !(sequence_->changes & framesAreOutstanding)) {
+      !sequence_->framesAreOutstanding) {
     SetDAsync(sequence_, false);
   }
   SetGDevice(before);

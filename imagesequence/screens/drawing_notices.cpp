@@ -18,8 +18,7 @@ constexpr Rect nowhere{-20000, -20000, -20000, -20000};
 // While the overlay is drawn, its own codec draws into the port.
 bool isStillToDraw(ICMSequence sequence) {
   if (sequence->shared->isDrawingOverlay) return false;
-  return sequence->queue.scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding) ||
-         showsOverlay(sequence);
+  return sequence->queue.scheduled || sequence->isAtWork() || showsOverlay(sequence);
 }
 
 void dropFrames(ICMSequence sequence) {

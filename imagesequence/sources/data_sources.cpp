@@ -155,7 +155,7 @@ OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, 
   } else if (!data) {
     source->data = nullptr;
     source->dataSize = 0;
-  } else if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
+  } else if (sequence->isAtWork()) {
     error = CDSequenceTranslateSource(source);
   } else {
     source->needsTranslation = sequence->sources.haveChanged = true;

@@ -82,14 +82,14 @@ void storeResults(ICMSequence sequence) {
 bool forgetOutstanding(ICMSequence sequence) {
   const MutexHold hold(sequence->queue.lock);
   const bool wasLast = hasNoFrames(sequence);
-  if (wasLast) sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+  if (wasLast) sequence->framesAreOutstanding = sequence->codecMayBeBusy = false;
   return wasLast;
 }
 
 void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
   const bool compresses = sequence->kind == compressionSequence;
   if (flags & destinationIsDone) ++sequence->queue.completed;
-  if (sequence->changes & framesAreOutstanding) {
+  if (sequence->framesAreOutstanding) {
     if (compresses && flags & destinationIsDone && error == noErr) storeResults(sequence);
     const std::int16_t lastUse = compresses ? sourceIsDone : destinationIsDone;
     if (flags & lastUse && !(flags & keepsCursorShield)) SetDAsync(sequence, false);

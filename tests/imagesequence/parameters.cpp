@@ -4,7 +4,8 @@
 namespace {
 
 std::uint32_t changes(const Sequence& sequence) {
-  return sequence.info<std::uint32_t>('csts') & ~std::uint32_t{hasDrawn};
+  constexpr std::uint32_t hasDrawn = 0x80000000;
+  return sequence.info<std::uint32_t>('csts') & ~hasDrawn;
 }
 
 }  // namespace
