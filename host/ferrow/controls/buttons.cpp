@@ -16,10 +16,12 @@ class ButtonControl : public ControlState {
   }
 
   void draw(const Rect& rect) override {
-    const ThemeButtonInfo info{drawState(), static_cast<std::uint16_t>(value),
-                               static_cast<std::uint16_t>((isDefault_ ? themeDefaultAdornment : 0) |
-                                                          (hasFocus ? themeFocusAdornment : 0))};
+    const std::uint16_t adornment = isDefault_ ? themeDefaultAdornment : themeNoAdornment;
+    const ThemeButtonInfo info{drawState(), static_cast<std::uint16_t>(value), adornment};
     DrawThemeButton(&rect, look_, &info, nullptr, drawLabel, this);
+    if (!hasFocus || isFaded(drawState())) return;
+    frame(rect, accent);  // inside, since nothing is seen beside the control
+    frame(inset(rect, 1), accent);
   }
 
   // Those that Return and Escape press need no Tab.

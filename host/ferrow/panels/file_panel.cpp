@@ -194,7 +194,10 @@ void OpaqueNavDialog::propose(MRStringRef name) {
   const ControlRef field = control(nameItem);
   if (!field) return;
   SetControlTitleWithMRString(field, name);
-  SelectDialogItemText(dialog_, nameItem, 0, INT16_MAX);
+  UXViewRef focus = nullptr;
+  GetKeyboardFocus(GetDialogWindow(dialog_), &focus);
+  // Who has come to another part of the panel by keys goes on there.
+  if (!focus || focus == field) SelectDialogItemText(dialog_, nameItem, 0, INT16_MAX);
 }
 
 MRStringRef OpaqueNavDialog::nameInField() {
