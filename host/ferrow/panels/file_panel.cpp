@@ -382,10 +382,9 @@ bool OpaqueNavDialog::accept() {
 
 bool OpaqueNavDialog::acceptName() {
   const std::u16string wanted = unitsOf(nameInField());
+  if (wanted.find_first_of(u":/") != wanted.npos) return tellWhatIsNoName(), false;
   FSRef existing;
-  // A name leads into no other folder.
-  const bool isName = !wanted.empty() && wanted.find_first_of(u":/") == wanted.npos;
-  const OSErr found = isName ? find(&existing) : OSErr{bdNamErr};
+  const OSErr found = wanted.empty() ? OSErr{bdNamErr} : find(&existing);
   isReplacing_ = found == noErr;
   if (found == fnfErr) return true;
   if (!isReplacing_) {
@@ -395,6 +394,13 @@ bool OpaqueNavDialog::acceptName() {
   if (!isFolder(&existing)) return mayReplace();
   goTo(existing);
   return false;
+}
+
+// It would lead into another folder.
+void OpaqueNavDialog::tellWhatIsNoName() const {
+  std::int16_t hit = 0;
+  showAlert(cautionAlert, u"“" + unitsOf(name_) + u"” cannot be the name of a file.",
+            u"Names have no “/” and no “:”. Choose another one.", nullptr, &hit);
 }
 
 bool OpaqueNavDialog::mayReplace() const {

@@ -112,6 +112,18 @@ TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   EXPECT_TRUE(std::filesystem::exists(folder / "inner" / "filmx"));
 }
 
+// The first Return is the panel's, the second one that of the alert that says why it stays open.
+TEST(FilePanels, SayWhatIsNoName) {
+  const std::filesystem::path folder = scratchFolder() / "names";
+  std::filesystem::create_directories(folder);
+  setenv("HOME", folder.c_str(), 1);
+  InputScript user;
+  user.type(u"1/2\r").type(u"\r").type(0, '\b').type(0, '\b').type(u"\r");
+  FSSpec file{};
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  EXPECT_EQ(stringOf(file.name), "1");
+}
+
 // Its owner disposes of it while it tells him something.
 TEST(FilePanels, MayGoWhileTheyRun) {
   static NavMessage last;
