@@ -9,6 +9,7 @@
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
 #include "host/text_edit.h"
@@ -90,14 +91,15 @@ class EditText : public ControlState {
     if (!window) return;
     const CurrentPort port(window->port);
     const Rect inside = inset(place(), 2);
-    if (!edit_) {
-      edit_ = TENew(&inside, &inside);
-      if (edit_) setText(title);
-      return;
-    }
-    (*edit_)->destination = (*edit_)->view = inside;
+    const bool isNew = !edit_;
+    if (isNew) edit_ = TENew(&inside, &inside);
+    if (!edit_) return;
+    Rect& destination = (*edit_)->destination;
+    destination = (*edit_)->view = inside;
+    // Where there is room for one line only, it goes on beyond the field's edge.
+    if (heightOf(inside) < 2 * (*edit_)->lineHeight) destination.right = destination.left;
     (*edit_)->scrolled = 0;
-    if (title != text()) setText(title);
+    if (isNew || title != text()) setText(title);
     TECalText(edit_);
   }
 

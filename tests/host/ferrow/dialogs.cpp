@@ -20,6 +20,7 @@
 #include "host/pascal_text.h"
 #include "host/testing/input.h"
 #include "host/text.h"
+#include "host/text_edit.h"
 #include "host/window_server.h"
 
 namespace {
@@ -207,6 +208,21 @@ TEST_F(Dialogs, GoOnWhileOtherWindowsWaitForTheirUpdates) {
   EXPECT_TRUE(WaitNextEvent(1 << eventUpdate, &event, 0)) << "it is still to be drawn";
   EXPECT_EQ(event.message.to<WindowRef>(), other);
   DisposeWindow(other);
+}
+
+// The name of a file would seem to end where the field does.
+TEST_F(Dialogs, KeepALongNameInOneLine) {
+  TEHandle edit = nullptr;
+  GetControlData(control(4), 0, 'than', sizeof edit, &edit, nullptr);
+  ASSERT_TRUE(edit);
+  SelectDialogItemText(dialog, 4, 0, 5);
+  for (int i = 0; i < 20; ++i) {
+    user.type(0, 'w').type(49, ' ');
+    EXPECT_EQ(runModal(), 4);
+    EXPECT_EQ(runModal(), 4);
+  }
+  EXPECT_EQ((*edit)->lineCount, 1);
+  EXPECT_LT((*edit)->destination.left, (*edit)->view.left) << "its end is seen while it is typed";
 }
 
 TEST_F(Dialogs, SelectTextByShiftAndDoubleClicks) {
