@@ -34,6 +34,8 @@ void leaveDisplay(Track track);
 
 void GetMovieBox_priv(Movie movie, Rect* box);
 OSErr SetMovieBox_priv(Movie movie, const Rect* box);
+// Only the matrix changes. The pictures end exactly where the box does.
+OSErr fitMovie(Movie movie, const Rect& box);
 void GetMovieNaturalBoundsRect_priv(Movie movie, Rect* bounds);
 void GetPosterBox_priv(Movie movie, Rect* box);
 void SetPosterBox_priv(Movie movie, const Rect* box);

@@ -24,13 +24,7 @@ void ShowMoviePoster_priv(Movie movie) {
 
   const MatrixRecord matrix = (*movie)->matrix;
   const bool hasBox = (*movie)->space.posterBoxSet;
-  if (hasBox) {
-    Rect box{};
-    GetMovieBox_priv(movie, &box);
-    const Rect posterBox = (*movie)->space.posterBox;
-    MapMatrix(&(*movie)->matrix, &box, &posterBox);
-    PrivateSetMovieMatrix_priv(movie, nullptr, movieMatrixWasEdited | keepsMovieUnchanged);
-  }
+  if (hasBox) fitMovie(movie, Rect((*movie)->space.posterBox));
   MoviesTask_priv(movie, 0);
   if (!isMovie(movie)) return;
 

@@ -44,7 +44,9 @@ Rect boxOfAllPictures(Movie movie) {
   return all;
 }
 
-OSErr fit(Movie movie, const Rect& box) {
+}  // namespace
+
+OSErr fitMovie(Movie movie, const Rect& box) {
   const MatrixRecord before = (*movie)->matrix;
   if (GetMatrixType(&before) < linearMatrixType) {
     (*movie)->matrix = identityMatrix;
@@ -74,8 +76,6 @@ OSErr fit(Movie movie, const Rect& box) {
   return noErr;
 }
 
-}  // namespace
-
 void GetMovieBox_priv(Movie movie, Rect* box) {
   if (!isValid(movie)) return;
   if (!(*movie)->space.boundsValid) {
@@ -97,7 +97,7 @@ OSErr SetMovieBox_priv(Movie movie, const Rect* box) {
     return recorded(noBoxGiven);
   }
   movieVisualContextBeginSpatialChanges(movie);
-  OSErr error = fit(movie, *box);
+  OSErr error = fitMovie(movie, *box);
   if (!(*movie)->alternates.autoOff && (*movie)->alternates.present) SelectMovieAlternates_priv(movie);
   const OSErr shown = movieVisualContextEndSpatialChanges(movie);
   if (error == noErr) error = shown;

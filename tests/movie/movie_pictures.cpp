@@ -234,3 +234,31 @@ TEST(MoviePictures, ThePosterIsDrawnWithoutDisturbingTheMovie) {
     EXPECT_EQ(stateOf(movie), before);
   }
 }
+
+TEST(MoviePictures, ThePosterFillsItsBox) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 48, 64});
+  track.add({red}, 100);
+  SetGWorld(movie.port, nullptr);
+  for (std::int16_t i = 0; i < 40; ++i) {
+    const auto side = [i](int first, int step) { return static_cast<std::int16_t>(first + step * i); };
+    const Rect posterBox{1, 2, side(61, 1), side(92, -1)};
+    MatrixRecord matrix = identityMatrix;
+    ScaleMatrix(&matrix, 0x6000 + i * 0x1234, 0x20000 - i * 0x789, 0, 0);
+    SetMovieMatrix(movie, &matrix);
+    SetPosterBox(movie, &posterBox);
+    constexpr Rect all{0, 0, 200, 200};
+    EraseRect(&all);
+    ShowMoviePoster(movie);
+    const std::string shown = screen(movie.port, 110, 110);
+    std::string expected;
+    for (int v = 0; v < 110; ++v) {
+      for (int h = 0; h < 110; ++h) {
+        const Point point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+        expected += PtInRect(point, &posterBox) ? 'r' : '.';
+      }
+      expected += '\n';
+    }
+    EXPECT_TRUE(shown == expected) << i;
+  }
+}
