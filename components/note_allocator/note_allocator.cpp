@@ -4,13 +4,16 @@
 #include <utility>
 
 #include "host/components.h"
+#include "host/cut.h"
 #include "host/dialogs.h"
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/text.h"
+#include "host/theme.h"
 #include "kinemo/calls/note_allocator.h"
+#include "shared/show_dialog.h"
 
 namespace {
 
@@ -23,8 +26,36 @@ struct Contents {
 const Contents* shown = nullptr;
 
 enum Item : std::int16_t { okItem = 1, pictureItemNumber = 2, firstText = 3, itemCount = 5 };
-constexpr Rect places[itemCount] = {
-    {174, 304, 194, 376}, {14, 14, 110, 142}, {14, 156, 46, 376}, {50, 156, 82, 376}, {118, 14, 166, 376}};
+constexpr int margin = 14, width = 390;
+
+MRStringRef newString(ConstStr255Param text) {
+  return MRStringCreateWithPString(nullptr, text, encodingRoman);
+}
+ThemeFont fontOf(int text) { return text == 0 ? themeSystemFont : themeSmallSystemFont; }
+
+// Name and copyright beside the picture, the information below, each as high as its text.
+struct Layout {
+  explicit Layout(const Contents& contents) {
+    constexpr Rect picture{margin, margin, 110, 142};
+    places[pictureItemNumber - 1] = picture;
+    int top = margin;
+    for (int i = 0; i < 3; ++i) {
+      const bool isBelow = i == 2;
+      if (isBelow) top = std::max<int>(top, picture.bottom + 8);
+      const int left = isBelow ? margin : picture.right + margin;
+      Point size{0, cut(width - margin - left)};
+      const Owned<MRStringRef> text(newString(contents.texts[i]));
+      if (!text || GetThemeTextDimensions(text, fontOf(i), themeActive, true, &size, nullptr) != noErr)
+        size.v = 0;
+      places[firstText - 1 + i] = {cut(top), cut(left), cut(top + size.v), width - margin};
+      top += size.v + 6;
+    }
+    top = std::max(top + 2, 174);
+    places[okItem - 1] = {cut(top), 304, cut(top + 20), width - margin};
+    bounds = {0, 0, cut(top + 20 + margin), width};
+  }
+  Rect places[itemCount], bounds;
+};
 
 void draw(DialogRef dialog, std::int16_t item) {
   Rect place{};
@@ -32,8 +63,8 @@ void draw(DialogRef dialog, std::int16_t item) {
   if (!shown) return;
   if (item >= firstText) {
     const ConstStr255Param text = shown->texts[item - firstText];
-    const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, text, encodingRoman));
-    if (string) DrawThemeTextBox(string, item == firstText ? themeSystemFont : themeSmallSystemFont, &place);
+    const Owned<MRStringRef> string(newString(text));
+    if (string) DrawThemeTextBox(string, fontOf(item - firstText), &place);
     return;
   }
   if (!shown->picture) return;
@@ -54,27 +85,25 @@ bool filterEvent(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   return StdFilterProc(dialog, event, item);
 }
 
-DialogRef makeDialog(ConstStr255Param title, Word refCon) {
+DialogRef makeDialog(const Layout& layout, ConstStr255Param title, Word refCon) {
   const Big<std::int16_t> noItems = -1;
   Handle items = nullptr;
   if (QRMemPtrToHand(&noItems, &items, sizeof noItems) != noErr) return nullptr;
-  constexpr Rect bounds{0, 0, 208, 390};
-  const DialogRef dialog =
-      NewFeaturesDialog(nullptr, &bounds, title, false, movableModalDefinition, inFrontOfAll, false, refCon,
-                        items, dialogHasThemeBackground | dialogHasThemeControls | dialogIsMovableModal);
+  const DialogRef dialog = NewFeaturesDialog(
+      nullptr, &layout.bounds, title, false, movableModalDefinition, inFrontOfAll, false, refCon, items,
+      dialogHasThemeBackground | dialogHasThemeControls | dialogIsMovableModal);
   if (!dialog) return nullptr;
   for (std::int16_t i = 0; i < itemCount; ++i) {
     const std::int16_t kind = i == 0 ? buttonItem : userItem | disabledItem;
     const ControlRef button =
-        i == 0 ? NewControl(GetDialogWindow(dialog), places, reinterpret_cast<ConstStr255Param>("\2OK"), true,
-                            0, 0, 1, pushButton, {})
+        i == 0 ? NewControl(GetDialogWindow(dialog), layout.places,
+                            reinterpret_cast<ConstStr255Param>("\2OK"), true, 0, 0, 1, pushButton, {})
                : nullptr;
-    InsertDialogItem(dialog, i, kind, button, &places[i]);
+    InsertDialogItem(dialog, i, kind, button, &layout.places[i]);
     if (i > 0) SetDialogItemDrawProc(dialog, static_cast<std::int16_t>(i + 1), draw);
   }
   SetDialogDefaultItem(dialog, okItem);
   SetDialogCancelItem(dialog, okItem);
-  RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
   return dialog;
 }
 
@@ -84,11 +113,11 @@ OSErr showCopyright(Word, PicHandle picture, ConstStr255Param name, ConstStr255P
   const auto orNone = [&](ConstStr255Param text) { return text ? text : none; };
   CGrafPtr port = nullptr;
   GetPort(&port);
-  const DialogRef dialog = makeDialog(orNone(title), refCon);
-  if (!dialog) return memFullErr;
   const Contents contents{picture, {orNone(name), orNone(copyright), orNone(information)}, filter};
+  const DialogRef dialog = makeDialog(Layout(contents), orNone(title), refCon);
+  if (!dialog) return memFullErr;
   const Contents* const before = std::exchange(shown, &contents);
-  ShowWindow(GetDialogWindow(dialog));
+  showWhereUserIs(dialog);
   // 0: the filter has taken an event, or nobody can answer any more.
   const auto isInFront = [&] { return GetDialogFromWindow(FrontWindow()) == dialog && canUserAnswer(); };
   for (std::int16_t item = 0; item != okItem && isInFront();) ModalDialog(filterEvent, &item);

@@ -71,22 +71,32 @@ void describe(UserData userData, Description* description) {
   readText(userData, information, language, description->information);
 }
 
+void putInto(MRStringRef string, Str255 text) {
+  MRIndex size = 0;
+  MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text + 1, 255, &size);
+  text[0] = static_cast<unsigned char>(size);
+}
+
 // The first that there is of these common keys.
 void readMetaData(Movie movie, std::initializer_list<OSType> keys, Str255 text) {
   for (const OSType key : keys) {
     Owned<MRStringRef> string;
-    if (copyMetaDataText(movie, key, string.out()) != noErr) continue;
-    MRIndex size = 0;
-    MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text + 1, 255, &size);
-    text[0] = static_cast<unsigned char>(size);
-    return;
+    if (copyMetaDataText(movie, key, string.out()) == noErr) return putInto(string, text);
   }
+}
+
+// The film's title, or else the name of its file.
+void readName(Movie movie, Str255 text) {
+  Owned<MRStringRef> name;
+  if (KMGetMovieProperty_priv(movie, 'moov', 'name', sizeof(MRStringRef), name.out(), nullptr) == noErr &&
+      name)
+    putInto(name, text);
 }
 
 // Most films of other programs have no user data that says what they are.
 void describeByMetaData(Movie movie, Description* description) {
   MoviesErrorScope steps;
-  if (description->name[0] == 0) readMetaData(movie, {'name'}, description->name);
+  if (description->name[0] == 0) readName(movie, description->name);
   if (description->copyright[0] == 0) readMetaData(movie, {'cprt'}, description->copyright);
   if (description->information[0] == 0)
     readMetaData(movie, {'info', 'desc', 'cmmt'}, description->information);

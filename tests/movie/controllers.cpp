@@ -9,6 +9,7 @@
 #include "movie/records.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/video.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -433,6 +434,14 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   ShowMovieInformation(other, nullptr, 0);
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(dialog, "poster|F\xEAte||At home|About This Movie");
+
+  const PictureMovie untitled;
+  FSSpec file;
+  NativePathNameToFSSpec((scratchFolder() / "Trip.mov").c_str(), &file);
+  const Movie saved = FlattenMovieData(untitled, flattenAddMovieToDataFork, &file, 'test', 0, 0);
+  ShowMovieInformation(saved, nullptr, 0);
+  EXPECT_EQ(dialog, "poster|Trip.mov|||About This Movie");
+  DisposeMovie(saved);
   UnregisterComponent(component);
 }
 
