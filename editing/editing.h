@@ -55,6 +55,8 @@ OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Trac
 OSErr CopyTrackSettings_priv(Track from, Track to);
 // Whether what one track plays can as well be played by the other.
 bool CompareTracks_priv(Track a, Track b);
+// The same, where only these of the tracks' flags need to be equal.
+bool areTracksAlike(Track a, Track b, std::uint32_t flags);
 
 // --- Snapshots
 

@@ -220,7 +220,9 @@ OSErr CopyTrackSettings_priv(Track from, Track to) {
   return from == to ? OSErr{noErr} : recorded(copySettings(from, to));
 }
 
-bool CompareTracks_priv(Track a, Track b) {
+bool CompareTracks_priv(Track a, Track b) { return areTracksAlike(a, b, trackEnabled | trackUsage); }
+
+bool areTracksAlike(Track a, Track b, std::uint32_t flags) {
   if (!isValid(a) || !isValid(b)) return false;
   const TrackType &first = **a, &second = **b;
   const bool hasApertures =
@@ -228,8 +230,8 @@ bool CompareTracks_priv(Track a, Track b) {
   return first.apertures.classicWidth == second.apertures.classicWidth &&
          first.apertures.classicHeight == second.apertures.classicHeight &&
          (!hasApertures || haveSameApertures(a, b)) &&
-         ((first.versionFlags ^ second.versionFlags) & (trackEnabled | trackUsage)) == 0 &&
-         haveSamePlainSettings(a, b) && AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
+         ((first.versionFlags ^ second.versionFlags) & flags) == 0 && haveSamePlainSettings(a, b) &&
+         AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
          EqualMatte(first.space.matte, second.space.matte) && areAlike(first.media, second.media);
 }
 

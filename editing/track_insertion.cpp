@@ -127,11 +127,13 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
   return error;
 }
 
-// Sound for other loudspeakers than those of the track would be heard from the wrong ones, or not at all.
-static bool canBeHeard(Media clip, Media destination) {
+// Sound for other loudspeakers than those of the track would be heard from the wrong ones, or not at all, and
+// text of another script be read as other letters.
+static bool canBeUnderstood(Media clip, Media destination) {
+  const OSType type = (*destination)->mediaType;
   bool canJoin = true;
   const ComponentInstance from = (*clip)->handler, to = (*destination)->handler;
-  return (*destination)->mediaType != 'soun' || !from || !to ||
+  return (type != 'soun' && type != 'text' && type != 'sbtl') || !from || !to ||
          MediaCompareForCopy(to, &canJoin, clip, from) != noErr || canJoin;
 }
 
@@ -145,7 +147,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     error = badDuration;
   } else if (!source || !destination) {
     error = invalidMedia;
-  } else if ((*source)->mediaType != (*destination)->mediaType || !canBeHeard(source, destination)) {
+  } else if ((*source)->mediaType != (*destination)->mediaType || !canBeUnderstood(source, destination)) {
     error = differentMediaTypes;
   } else if ((error = finishImport((*from)->movie, TimeValue64{start} + duration)) == noErr) {
     const MovieInUse inUse((*to)->movie);

@@ -21,6 +21,18 @@ OSType GetNextTrackReferenceType_priv(Track track, OSType type);
 OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, Track* referring,
                                  OSType* referenceType, std::int32_t* referenceIndex);
 
+// Calls `action(type, index)` for each reference of a track, as long as it answers true.
+template <typename Action>
+bool forEachReference(Track track, Action action) {
+  for (OSType type = 0; (type = GetNextTrackReferenceType_priv(track, type)) != 0;) {
+    const std::int32_t count = GetTrackReferenceCount_priv(track, type);
+    for (std::int32_t index = 1; index <= count; ++index) {
+      if (!action(type, index)) return false;
+    }
+  }
+  return true;
+}
+
 // What a file has as references, where some programs write a type more than once: each gets one list.
 void joinEqualTypes(Handle references);
 

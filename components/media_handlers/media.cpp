@@ -9,6 +9,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/media.h"
 #include "kinemo/movies.h"
+#include "kinemo/text_encodings.h"
 #include "kinemo/tracks.h"
 #include "shared/whole_call.h"
 
@@ -171,6 +172,25 @@ bool haveSameComponent(ComponentInstance a, ComponentInstance b) {
          first.manufacturer == second.manufacturer;
 }
 
+// Texts that are not in UTF-8 are read as the language of their media says.
+bool haveSameEncoding(MediaHandler* handler, MediaHandler* other) {
+  const auto encodingOf = [](const MediaHandler* one) {
+    std::uint32_t encoding = 0;
+    KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(one->media)), &encoding,
+                                  nullptr, nullptr);
+    return encoding;
+  };
+  return encodingOf(handler) == encodingOf(other);
+}
+
+bool canJoin(MediaHandler* handler, MediaHandler* other) {
+  if (other->kind != handler->kind) return false;
+  if (handler->kind->type == 'soun') return handler->sound.canJoin(other->sound);
+  const auto& all = handler->kind->characteristics;
+  const bool isText = std::find(all.begin(), all.end(), OSType{'text'}) != all.end();
+  return !isText || haveSameEncoding(handler, other);
+}
+
 OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {
   if (!canMerge) return paramErr;
   MediaHandler* const other = mediaHandler(otherHandler);
@@ -178,8 +198,7 @@ OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInst
     *canMerge = haveSameComponent(otherHandler, GetMediaHandler(handler->media));
     return noErr;
   }
-  *canMerge =
-      other->kind == handler->kind && (handler->kind->type != 'soun' || handler->sound.canJoin(other->sound));
+  *canMerge = canJoin(handler, other);
   return noErr;
 }
 

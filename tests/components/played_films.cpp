@@ -469,10 +469,11 @@ TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
     std::vector<AudioChannelDescription> channels;
     int tracks;
     std::uint32_t channelsOfFilm = 2;
+    OSErr joined = tracks == 1 ? OSErr{noErr} : differentMediaTypes;  // when the client says where it goes
   } clips[] = {
       {"the same", 48000, {{audioChannelLeft, 0, {}}, {audioChannelRight, 0, {}}}, 1},
       {"reversed", 48000, {{audioChannelRight, 0, {}}, {audioChannelLeft, 0, {}}}, 1},
-      {"left", 48000, forLoudspeaker(audioChannelLeft), 1},
+      {"left", 48000, forLoudspeaker(audioChannelLeft), 2, 2, noErr},
       {"behind", 48000, forLoudspeaker(behindLeft), 2},
       {"another rate", 44100, {{audioChannelLeft, 0, {}}, {audioChannelRight, 0, {}}}, 2},
       {"mono", 48000, forLoudspeaker(audioChannelMono), 1, 1},
@@ -492,8 +493,7 @@ TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
                                       reinterpret_cast<const AudioChannelLayout*>(layout.data()));
     EXPECT_EQ(InsertMovieSegment(other, movie, 0, at(0.1), at(0.1)), noErr);
     EXPECT_EQ(GetMovieTrackCount(movie), clip.tracks) << clip.name;
-    EXPECT_EQ(InsertTrackSegment(added, track, 0, at(0.1), 0), clip.tracks == 1 ? noErr : differentMediaTypes)
-        << clip.name;
+    EXPECT_EQ(InsertTrackSegment(added, track, 0, at(0.1), 0), clip.joined) << clip.name;
     if (clip.rate != 48000) {
       const Track empty = NewMovieTrack(movie, 0, 0, 0x100);
       ASSERT_NE(NewTrackMedia(empty, 'soun', 600, nullptr, 0), nullptr);

@@ -3,6 +3,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -77,14 +78,89 @@ TEST(MovieInsertion, KeepsAlternatesTogether) {
     for (int time = 0; time < 2; ++time) {  // the second time the group is there
       ASSERT_EQ(InsertMovieSegment(from, to, 0, 10, 0), noErr);
       ASSERT_EQ(GetMovieTrackCount(to), 3);
-      Track german = GetMovieIndTrack(to, 1), french = GetMovieIndTrack(to, 2),
-            other = GetMovieIndTrack(to, 3);
+      Track other = GetMovieIndTrack(to, 1), german = GetMovieIndTrack(to, 2),
+            french = GetMovieIndTrack(to, 3);
       EXPECT_EQ(GetMediaLanguage(GetTrackMedia(german)), 2);
       EXPECT_EQ(GetTrackAlternate(german), french);
       EXPECT_EQ(GetTrackAlternate(other), other);
       EXPECT_EQ(GetTrackReference(french, 'chap', 1), haveChapters ? other : nullptr);
     }
     for (int i = 1; i <= 3; ++i) EXPECT_EQ(GetTrackDuration(GetMovieIndTrack(to, i)), 20);
+  }
+}
+
+TEST(MovieInsertion, IsHeardInEveryLanguageOfTheFilm) {
+  const Film clip("r"), film;
+  const Track clips = addSoundTrack(clip, 600, 1, 10, [](auto...) { return 0.5; });
+  const Track english = addSoundTrack(film, 600, 1, 10, [](auto...) { return 0.5; }),
+              french = addSoundTrack(film, 600, 1, 10, [](auto...) { return 0.5; });
+  SetMediaLanguage(GetTrackMedia(french), 1);
+  SetTrackAlternate(english, french);
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 0), noErr);
+  ASSERT_EQ(GetMovieTrackCount(film), 4);
+  const Track own = GetMovieIndTrack(film, 4);
+  EXPECT_EQ(GetTrackAlternate(own), own);
+  EXPECT_TRUE(GetTrackEnabled(own));
+
+  // Nor is a group of one, as some programs write it, a choice of languages.
+  (*clips)->alternateGroup = 1;
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 0), noErr);
+  EXPECT_EQ(GetMovieTrackCount(film), 4);
+}
+
+namespace {
+
+OwnedHandle soundWith(OSType format, std::uint32_t bits) {
+  const std::uint32_t size = bits / 8;
+  const AudioStreamBasicDescription sound{
+      600, format, audioIsSigned | audioIsPacked | audioIsBigEndian, size, 1, size, 1, bits, 0};
+  SoundDescriptionHandle description = nullptr;
+  EXPECT_EQ(KMSoundDescriptionCreate(&sound, nullptr, 0, nullptr, 0, 'mvlo', &description), noErr);
+  return OwnedHandle(reinterpret_cast<Handle>(description));
+}
+OwnedHandle picturesWith(OSType codec, std::int16_t depth) {
+  ImageDescription image{};
+  image.size = sizeof image;
+  image.codec = codec;
+  image.depth = depth;
+  OwnedHandle description;
+  EXPECT_EQ(PtrToHand(&image, description.out(), sizeof image), noErr);
+  return description;
+}
+void addSampleOf(Movie movie, OSType type, Handle description) {
+  const Track track = NewMovieTrack(movie, 0, 0, 0);
+  const OwnedHandle nowhere(NewHandleClear(sizeof(Handle)));
+  const Media media = NewTrackMedia(track, type, 600, nowhere, 'hndl');
+  EXPECT_EQ(AddMediaSampleReference(media, 0, 6, 10, reinterpret_cast<SampleDescriptionHandle>(description),
+                                    1, 0, nullptr),
+            noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
+}
+
+}  // namespace
+
+// Most programs read a whole track as its first samples are, and would play the others as noise.
+TEST(MovieInsertion, GivesEachFormatATrack) {
+  const struct {
+    OSType type;
+    OwnedHandle clip, film;
+    int tracks;
+  } cases[] = {
+      {'soun', soundWith('lpcm', 16), soundWith('lpcm', 16), 1},
+      {'soun', soundWith('lpcm', 16), soundWith('lpcm', 24), 2},
+      {'soun', soundWith('ulaw', 16), soundWith('lpcm', 16), 2},
+      {'vide', picturesWith('jpeg', 24), picturesWith('jpeg', 24), 1},
+      {'vide', picturesWith('jpeg', 24), picturesWith('png ', 24), 2},
+      {'vide', picturesWith('raw ', 16), picturesWith('raw ', 32), 2},
+  };
+  for (const auto& one : cases) {
+    const Film clip, film;
+    addSampleOf(clip, one.type, one.clip);
+    addSampleOf(film, one.type, one.film);
+    for (int time = 0; time < 2; ++time) {
+      ASSERT_EQ(InsertMovieSegment(clip, film, 0, 10, 0), noErr);
+      EXPECT_EQ(GetMovieTrackCount(film), one.tracks) << &one - cases;
+    }
   }
 }
 
@@ -188,6 +264,18 @@ TEST(MovieInsertion, KeepsWhatLiesInFrontThere) {
       EXPECT_EQ(to.plays(), plays);
       EXPECT_EQ(GetMovieTrackCount(to), 3) << "the second time they go on in the same tracks";
     }
+  }
+}
+
+TEST(MovieInsertion, KeepsWhatLiesInFrontAlsoWithChapters) {
+  Film clip("rr"), film("k");
+  AddTrackReference(clip.addTrack("bb"), clip.addTrack("gg", 5), 'chap', nullptr);
+  AddTrackReference(GetMovieIndTrack(film, 1), film.addTrack("g", 5), 'chap', nullptr);
+  ASSERT_EQ(clip.plays(), "bb");
+  for (const char* plays : {"bbk", "bbbbk"}) {
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 20, 0), noErr);
+    EXPECT_EQ(film.plays(), plays);
+    EXPECT_EQ(GetMovieTrackCount(film), 5) << "the second time they go on in the same tracks";
   }
 }
 

@@ -251,4 +251,18 @@ TEST(TrackInsertion, NeedsTracksThatGoTogether) {
   EXPECT_EQ(InsertTrackSegment(track, track, 0, 10, -1), noSampleAtTime);
   EXPECT_EQ(InsertTrackSegment(track, track, 0, 0, 0), badDuration);
   EXPECT_EQ(InsertTrackSegment(track, nullptr, 0, 10, 0), invalidTrack);
+
+  // The same bytes are other letters in other languages.
+  constexpr std::int16_t german = 2, russian = 32;
+  const MemoryTrack other(film, 'text', {0, 0, 1, 1});
+  TextDescription description{};
+  description.size = sizeof description;
+  description.type = 'text';
+  OwnedHandle handle;
+  PtrToHand(&description, handle.out(), sizeof description);
+  other.add(handle, std::string("\0\1\xF0", 3), 10);
+  SetMediaLanguage(other.media, russian);
+  EXPECT_EQ(InsertTrackSegment(other, text, 0, 10, 0), differentMediaTypes);
+  SetMediaLanguage(other.media, german);
+  EXPECT_EQ(InsertTrackSegment(other, text, 0, 10, 0), noErr);
 }
