@@ -30,6 +30,7 @@ struct ErrorDialogRecord : KeptRecord {
   ListHandle list = nullptr;     // NULL: there is only one
   KMAtomContainer errors = nullptr;
   bool detailsOpen = false;
+  bool hasCancel = false;  // beside OK
   std::int16_t resFile = -1;
 };
 
@@ -227,7 +228,8 @@ OSErr makeList(ErrorDialogRecord& record) {
 OSErr build(ErrorDialogRecord& record, ConstStr255Param title, ConstStr255Param fileName, bool hasOk,
             bool hasCancel) {
   finishTexts(record, fileName);
-  const std::uint32_t both = hasOk && hasCancel ? +dialogHasCancelItem : 0U;
+  record.hasCancel = hasOk && hasCancel;
+  const std::uint32_t both = record.hasCancel ? +dialogHasCancelItem : 0U;
   record.dialog =
       KMGetNewDialog_priv(dialogID, nullptr, inFrontOfAll, dialogHasDefaultItem | dialogTracksCursor | both);
   if (!record.dialog) return memFullErr;
@@ -422,6 +424,7 @@ std::int16_t ProcessOneKinemoErrorDialogEvent_priv(KinemoErrorDialog dialog, Eve
   const Kept<ErrorDialogRecord> held = dialogs.find(dialog);
   if (!held || !event) return 0;
   const ErrorDialogRecord& record = *dialog;
+  if (!canUserAnswer()) return record.hasCancel ? cancelItem : okItem;  // the display has gone
   CGrafPtr port = nullptr;
   GetPort(&port);
   std::int16_t result = 0;

@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/dialogs.h"
+#include "host/ferrow/input.h"
 #include "host/files.h"
 #include "host/grevel.h"
 #include "host/resources.h"
@@ -111,6 +112,18 @@ TEST_F(ErrorDialogs, HaveTheButtonsThatAreWanted) {
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(title + 1), title[0]), "Cancel");
   user.type(keyReturn, 13);
   EXPECT_EQ(answer(), 1);
+}
+
+TEST_F(ErrorDialogs, AreCancelledWhenTheDisplayGoes) {
+  add(-43);
+  for (const bool hasCancel : {true, false}) {
+    ASSERT_EQ(open(true, hasCancel), noErr);
+    removeInputSource();
+    EventRecord event{};
+    EXPECT_EQ(ProcessOneKinemoErrorDialogEvent(dialog, &event), hasCancel ? 2 : 1);
+    addInputSource();
+    DisposeKinemoErrorDialog(std::exchange(dialog, nullptr));
+  }
 }
 
 TEST_F(ErrorDialogs, DrawIntoWhateverRoomThereIs) {

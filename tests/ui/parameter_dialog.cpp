@@ -11,6 +11,7 @@
 #include "host/big.h"
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/ferrow/input.h"
 #include "host/files.h"
 #include "host/grevel.h"
 #include "host/grevel/simulatedscreen.h"
@@ -799,6 +800,15 @@ TEST_F(ParameterDialogs, RefuseWhatCannotBeShown) {
 }
 
 // As alerts do.
+TEST_F(ParameterDialogs, AreCancelledWhenTheDisplayGoes) {
+  ASSERT_EQ(open(), noErr);
+  removeInputSource();
+  EventRecord event{};
+  EXPECT_EQ(KMIsStandardParameterDialogEvent(&event, dialog), parametersCancelled);
+  EXPECT_EQ(KMIsStandardParameterDialogEvent(nullptr, dialog), parametersCancelled);
+  addInputSource();
+}
+
 TEST(ParameterDialogsForNobody, AreCancelled) {
   EnterMovies();
   KMAtomContainer parameters = nullptr;

@@ -407,6 +407,7 @@ void show(StandardParameterDialogRecord& record) {
 
 OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialog dialog) {
   if (!isParameterDialog(dialog)) return paramErr;
+  if (!canUserAnswer()) return parametersCancelled;  // the display has gone
   const DialogCall call(*dialog);
   const DialogResources resources(*dialog);
   const WindowRef window = dialog->window();
@@ -417,6 +418,6 @@ OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialo
     WaitNextEvent(everyEvent, &own, 1);
     const OSErr answer = handle(*dialog, own);
     if (answer != noErr && answer != parameterEventNotTaken) return answer;
-    if (dialog->isDismissed || !IsValidWindow(window)) return parametersCancelled;
+    if (dialog->isDismissed || !IsValidWindow(window) || !canUserAnswer()) return parametersCancelled;
   }
 }
