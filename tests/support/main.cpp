@@ -65,6 +65,7 @@ int main(int argc, char** argv) {
   for (const char* name : {"home", "tmp", "config"}) fs::create_directories(scratchPath / name);
   setenv("HALDEN_ROOT", (scratchPath / "halden").c_str(), 1);
   setenv("HALDEN_DESK", "off", 1);
+  setenv("HALDEN_FONTS", "built-in", 1);  // pictures are the same everywhere
   setenv("HOME", (scratchPath / "home").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (scratchPath / "config").c_str(), 1);
   setenv("TMPDIR", (scratchPath / "tmp").c_str(), 1);
@@ -82,6 +83,8 @@ int main(int argc, char** argv) {
 #ifdef __SANITIZE_ADDRESS__
 // With so many plug-ins the sanitizer loses its way in their thread-local memory when it looks for leaks.
 extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
+// What fontconfig has read of its settings lies where the sanitizer does not look for addresses.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
 #endif
 
 #ifdef __SANITIZE_THREAD__

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cctype>
 
-#include "host/grevel/text.h"
+#include "host/grevel/letters/letters.h"
+#include "host/grevel/port.h"
+#include "host/text/marks.h"
 
 namespace {
 bool isBlank(char16_t c) { return c == ' ' || c == '\t'; }
@@ -13,8 +15,6 @@ bool isLetter(char16_t c) {
   if (c < 0x100) return c >= u'À' && c != u'×' && c != u'÷';
   return c < 0x2000 || c >= 0x2C00;  // signs lie between
 }
-
-bool belongsToLetterBefore(char16_t c) { return (c >= 0x300 && c < 0x370) || (c >= 0xDC00 && c < 0xE000); }
 
 enum class Kind { word, blank, other };
 Kind kindOf(char16_t c) { return isBlank(c) ? Kind::blank : isLetter(c) ? Kind::word : Kind::other; }
@@ -26,30 +26,25 @@ std::u16string_view visiblePart(std::u16string_view text, const TextLine& line) 
 }
 
 std::vector<TextLine> breakLines(std::u16string_view text, int width) {
-  const int length = static_cast<int>(text.size());
+  const TextSettings& font = currentPort()->text;
+  const std::int64_t room = width > 0 ? LetterSize(font).lengthAcross(width) : INT64_MAX;
   std::vector<TextLine> lines;
-  int start = 0;
-  for (;;) {
-    int used = 0, end = start, wordEnd = start;  // what fits in whole words
-    for (; end < length && text[static_cast<std::size_t>(end)] != '\r'; ++end) {
-      const char16_t letter = text[static_cast<std::size_t>(end)];
-      if (isBlank(letter)) {
-        used += UnicodeTextWidth(&letter, 1);
-        wordEnd = end + 1;  // blanks may hang over
-        continue;
-      }
-      used += UnicodeTextWidth(&letter, 1);
-      if (width > 0 && used > width && end > start && !belongsToLetterBefore(letter)) {
-        if (wordEnd > start) end = wordEnd;
-        break;
-      }
-    }
-    const bool isReturn = end < length && text[static_cast<std::size_t>(end)] == '\r';
-    int visible = end;
-    while (!isReturn && visible > start && isBlank(text[static_cast<std::size_t>(visible - 1)])) --visible;
-    lines.push_back({start, end + isReturn, visible});
-    start = end + isReturn;
-    if (start >= length && !isReturn) return lines;
+  for (std::size_t first = 0;;) {
+    const std::size_t end = std::min(text.find(u'\r', first), text.size());
+    const std::u16string_view paragraph = text.substr(first, end - first);
+    const auto letters = layOut(paragraph, LetterStyle(font));
+    std::size_t start = 0;
+    do {
+      const std::size_t next = endOfLine(paragraph, *letters, start, room);
+      std::size_t visible = next;
+      while (next < paragraph.size() && visible > start && isBlank(paragraph[visible - 1])) --visible;
+      lines.push_back({static_cast<int>(first + start), static_cast<int>(first + next),
+                       static_cast<int>(first + visible)});
+      start = next;
+    } while (start < paragraph.size());
+    if (end == text.size()) return lines;
+    ++lines.back().end;
+    first = end + 1;
   }
 }
 
@@ -72,13 +67,13 @@ int letterAfter(std::u16string_view text, int offset) {
   const int length = static_cast<int>(text.size());
   do {
     ++offset;
-  } while (offset < length && belongsToLetterBefore(text[static_cast<std::size_t>(offset)]));
+  } while (offset < length && belongsToLetterBefore(text, static_cast<std::size_t>(offset)));
   return std::min(offset, length);
 }
 
 int letterBefore(std::u16string_view text, int offset) {
   do {
     --offset;
-  } while (offset > 0 && belongsToLetterBefore(text[static_cast<std::size_t>(offset)]));
+  } while (offset > 0 && belongsToLetterBefore(text, static_cast<std::size_t>(offset)));
   return std::max(offset, 0);
 }

@@ -8,7 +8,7 @@
 // behind which there is no room for the next word.
 struct TextLine {
   int start, end;  // with the blanks at its end
-  int visibleEnd;  // without them, and without the carriage return
+  int visibleEnd;  // without those behind which the line was broken, and without the carriage return
 };
 std::u16string_view visiblePart(std::u16string_view text, const TextLine& line);
 // Always at least one, and one more behind a last carriage return. A width of 0 or less: as wide as it takes.

@@ -10,6 +10,7 @@
 #include "host/ferrow/text_edit/keys.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
+#include "host/ferrow/views/view.h"
 #include "host/grevel/port.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -63,16 +64,23 @@ std::vector<TextLine> linesOf(const TERec& edit) {
 // Of the first line, in the port; it may lie far outside.
 int topOf(const TERec& edit) { return edit.destination.top - edit.scrolled; }
 
-int widthOfPart(const TERec& edit, int start, int end) {
-  return widthOfLine(
-      textOf(edit).substr(static_cast<std::size_t>(start), static_cast<std::size_t>(end - start)));
-}
-
 int leftOf(const TERec& edit, const TextLine& line) {
   const int free =
-      edit.destination.right - edit.destination.left - widthOfPart(edit, line.start, line.visibleEnd);
+      edit.destination.right - edit.destination.left - widthOfLine(visiblePart(textOf(edit), line));
   const int share = edit.justification == center ? free / 2 : edit.justification == flushRight ? free : 0;
   return edit.destination.left + std::max(share, 0);
+}
+
+// Where the caret before an offset stands, and the offset whose caret is nearest to a place.
+int placeOf(const TERec& edit, const TextLine& line, int offset) {
+  const std::u16string_view text = visiblePart(textOf(edit), line);
+  return leftOf(edit, line) +
+         UnicodeTextPlace(text.data(), static_cast<std::int32_t>(text.size()), offset - line.start);
+}
+int offsetNear(const TERec& edit, const TextLine& line, int place) {
+  const std::u16string_view text = visiblePart(textOf(edit), line);
+  return line.start +
+         UnicodeTextOffset(text.data(), static_cast<std::int32_t>(text.size()), place - leftOf(edit, line));
 }
 
 std::size_t lineAt(const std::vector<TextLine>& lines, int offset) {
@@ -86,7 +94,7 @@ Point pointOf(const TERec& edit, int offset) {
   const std::vector<TextLine> lines = linesOf(edit);
   const std::size_t i = lineAt(lines, offset);
   return {cut(topOf(edit) + (static_cast<int>(i) + 1) * edit.lineHeight),
-          cut(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
+          cut(placeOf(edit, lines[i], offset))};
 }
 
 bool showsCaret(const TERec& edit) {
@@ -102,28 +110,31 @@ void draw(const TERec& edit, const Rect& area) {
   port.clipTo(visible);
   EraseRect(&visible);
   const std::vector<TextLine> lines = linesOf(edit);
+  const OwnRegion selected;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const TextLine& line = lines[i];
     const int top = topOf(edit) + static_cast<int>(i) * edit.lineHeight;
     if (top + edit.lineHeight <= visible.top) continue;
     if (top >= visible.bottom) break;
     const int left = leftOf(edit, line);
+    const std::u16string_view seen = visiblePart(textOf(edit), line);
+    const auto count = static_cast<std::int32_t>(seen.size());
     const int from = std::clamp<int>(edit.selectionStart, line.start, line.visibleEnd),
               to = std::clamp<int>(edit.selectionEnd, line.start, line.visibleEnd);
     if (edit.isActive && from < to) {
-      fill({cut(top), cut(left + widthOfPart(edit, line.start, from)), cut(top + edit.lineHeight),
-            cut(left + widthOfPart(edit, line.start, to))},
-           selection);
+      const Rect place{cut(top), cut(left), cut(top + edit.lineHeight), cut(left)};
+      GetUnicodeTextRegion(seen.data(), count, from - line.start, to - line.start, &place, selected);
+      RGBForeColor(&selection);
+      PaintRgn(selected);
     }
     RGBForeColor(&ink);
     MoveTo(cut(left), cut(top + edit.fontAscent));
-    const std::u16string_view seen = visiblePart(textOf(edit), line);
-    DrawUnicodeText(seen.data(), static_cast<std::int32_t>(seen.size()));
+    DrawUnicodeText(seen.data(), count);
   }
   if (showsCaret(edit)) {
     const std::size_t i = lineAt(lines, edit.selectionStart);
     const int top = topOf(edit) + static_cast<int>(i) * edit.lineHeight;
-    const int h = leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, edit.selectionStart);
+    const int h = placeOf(edit, lines[i], edit.selectionStart);
     ::line(top, h, top + edit.lineHeight - 1, h, ink);
   }
 }
@@ -150,15 +161,7 @@ int offsetInOtherLine(const TERec& edit, int start, int step) {
   if (step > 0 && now + 1 == lines.size()) return edit.length;
   const TextLine& from = lines[now];
   const TextLine& to = lines[now + static_cast<std::size_t>(step)];
-  const int wanted = leftOf(edit, from) + widthOfPart(edit, from.start, start);
-  int offset = to.start, place = leftOf(edit, to);
-  while (offset < to.visibleEnd) {
-    const int after = letterAfter(textOf(edit), offset), next = place + widthOfPart(edit, offset, after);
-    if (next - wanted > wanted - place) break;
-    place = next;
-    offset = after;
-  }
-  return offset;
+  return offsetNear(edit, to, placeOf(edit, from, start));
 }
 
 enum TextKey : UniChar {
@@ -386,14 +389,7 @@ std::int32_t TEGetOffset(Point local, TEHandle handle) {
     const int row = (local.v - topOf(edit)) / std::max<int>(edit.lineHeight, 1);
     const TextLine& line =
         lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
-    int offset = line.start, place = leftOf(edit, line);
-    while (offset < line.visibleEnd) {
-      const int after = letterAfter(textOf(edit), offset), width = widthOfPart(edit, offset, after);
-      if (place + width / 2 >= local.h) break;
-      place += width;
-      offset = after;
-    }
-    return static_cast<std::int32_t>(offset);
+    return static_cast<std::int32_t>(offsetNear(edit, line, local.h));
   });
 }
 

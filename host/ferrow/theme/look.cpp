@@ -1,6 +1,8 @@
 #include "host/ferrow/theme/look.h"
 
-#include <string>
+#include "host/grevel/letters/letters.h"
+#include "host/grevel/port.h"
+#include "host/text/marks.h"
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
@@ -38,16 +40,33 @@ static void moveToLine(const Rect& rect, int width, int side) {
   MoveTo(cut(left), cut(top + font.ascent));
 }
 
-void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color) {
-  const int room = rect.right - rect.left;
-  std::u16string line(text);
-  if (widthOfLine(text) > room) {
-    constexpr std::u16string_view dots = u"…";
-    int width = widthOfLine(dots);
-    std::size_t end = 0;
-    while (end < text.size() && (width += widthOfLine(text.substr(end, 1))) <= room) ++end;
-    line = std::u16string(text.substr(0, end)).append(dots);
+std::u16string shortened(std::u16string_view text, int room, bool inTheMiddle) {
+  const TextSettings& font = currentPort()->text;
+  const LetterSize size(font);
+  const auto line = layOut(text, LetterStyle(font));
+  if (size.pixelsAcross(line->width()) <= room) return std::u16string(text);
+  constexpr std::u16string_view dots = u"…";
+  const std::int64_t free = size.lengthAcross(room) - layOut(dots, LetterStyle(font))->width();
+  std::size_t front = 0, back = text.size();  // what lies between goes
+  for (;;) {
+    std::size_t nextFront = front, nextBack = back;
+    if (inTheMiddle && front > text.size() - back) {
+      do --nextBack;
+      while (nextBack > front && belongsToLetterBefore(text, nextBack));
+    } else {
+      do ++nextFront;
+      while (nextFront < back && belongsToLetterBefore(text, nextFront));
+    }
+    if (nextFront > nextBack || line->widths[nextFront] + line->width() - line->widths[nextBack] > free)
+      break;
+    front = nextFront;
+    back = nextBack;
   }
+  return std::u16string(text.substr(0, front)).append(dots).append(text.substr(back));
+}
+
+void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color) {
+  const std::u16string line = shortened(text, rect.right - rect.left);
   RGBForeColor(&color);
   moveToLine(rect, widthOfLine(line), side);
   DrawUnicodeText(line.data(), static_cast<std::int32_t>(line.size()));

@@ -1,6 +1,7 @@
 // Colours and small steps that all elements are drawn with.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "host/cut.h"
@@ -59,3 +60,5 @@ constexpr const RGBColor& edgeOf(ThemeDrawState state) { return isFaded(state) ?
 // in the middle, 1: to the right.
 void drawLine(const Rect& rect, std::u16string_view text, int side, const RGBColor& color);
 int widthOfLine(std::u16string_view text);
+// With dots for what there is no room for, at its end or in its middle.
+std::u16string shortened(std::u16string_view text, int room, bool inTheMiddle = false);

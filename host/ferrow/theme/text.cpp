@@ -114,27 +114,10 @@ OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, b
 
 std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place) {
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
-    constexpr char dots = '\xC9';
-    const std::string_view whole = charactersOf(text);
-    if (TextWidth(text + 1, 0, text[0]) <= width) return 0;
-    const int room = width - TextWidth(&dots, 0, 1);
-    std::string front, back;
-    int used = 0;
-    std::size_t first = 0, last = whole.size();
-    while (first < last) {
-      const bool takesBack = place == truncateMiddle && front.size() > back.size();
-      const char letter = takesBack ? whole[last - 1] : whole[first];
-      used += TextWidth(&letter, 0, 1);
-      if (used > room) break;
-      if (takesBack) {
-        back.insert(back.begin(), letter);
-        --last;
-      } else {
-        front += letter;
-        ++first;
-      }
-    }
-    copyText(front + dots + back, text);
+    const std::u16string whole = unitsOf(charactersOf(text)),
+                         shown = shortened(whole, width, place == truncateMiddle);
+    if (shown == whole) return 0;
+    copyText(romanOf(shown), text);
     return 1;
   });
 }

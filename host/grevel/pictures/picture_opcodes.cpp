@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <vector>
 
+#include "host/grevel/letters/letters.h"
 #include "host/grevel/pictures/picture_player.h"
 #include "host/grevel/pictures/picture_stream.h"
 #include "host/grevel/ports/dispatch.h"
+#include "host/grevel/shapes/fill.h"
 #include "host/grevel/shapes/shape_spans.h"
-#include "host/grevel/text/face.h"
 #include "host/memory.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -25,6 +27,7 @@ enum : std::uint16_t {
   rgnOpcode = 0x0107,
   commentOpcode = 0x0108,
   headerOpcode = 0x0C00,
+  unicodeTextOpcode = 0x8203,
 };
 
 // --- Shapes begin with what is done to them.
@@ -145,19 +148,19 @@ static void playLine(PicturePlayer& player, std::uint16_t) {
   callProcedure<&GVProcs::line>(player.mapped(to));
 }
 
-void recordText(GrevelPort& port, const unsigned char* text, int count, const PictureState::Ratio& ratio) {
-  const TextScale scale(port.text, ratio.numerator, ratio.denominator);
+void recordText(GrevelPort& port, std::string_view text, const PictureState::Ratio& ratio) {
+  const LetterStyle style(port.text);
+  const LetterSize size(port.text, ratio.numerator, ratio.denominator);
   recordState(port, ratio);
-  Point at = port.pen.location;
-  while (count > 0) {
-    const int piece = std::min(count, 255);
+  const Point start = port.pen.location;
+  for (std::size_t first = 0; first < text.size();) {
+    const std::string_view piece = text.substr(first, 255);
     OpcodeWriter out(textOpcode);
-    out.put(at);
-    out.put(static_cast<std::uint8_t>(piece));
-    out.bytes(text, piece);
-    at.h = static_cast<std::int16_t>(at.h + widthOfText(text, piece, scale));
-    text += piece;
-    count -= piece;
+    out.put(Point{start.v,
+                  cut(start.h + size.pixelsAcross(layOut(unitsOf(text.substr(0, first)), style)->width()))});
+    out.put(static_cast<std::uint8_t>(piece.size()));
+    out.bytes(piece.data(), piece.size());
+    first += piece.size();
   }
 }
 static void playText(PicturePlayer& player, std::uint16_t) {
@@ -168,6 +171,46 @@ static void playText(PicturePlayer& player, std::uint16_t) {
   currentPort()->pen.location = player.mapped(at);
   const PictureState::Ratio ratio = player.mappedRatio();
   callProcedure<&GVProcs::text>(count, text, ratio.numerator, ratio.denominator);
+}
+
+void recordUnicodeText(GrevelPort& port, std::u16string_view text, const PictureState::Ratio& ratio) {
+  recordState(port, ratio);
+  OpcodeWriter out(unicodeTextOpcode);
+  out.put(static_cast<std::uint32_t>(sizeof(Point) + 2 * text.size()));
+  out.put(port.pen.location);
+  for (const char16_t unit : text) out.put(std::uint16_t{unit});
+}
+// Clients' own text procedures only know bytes. What these cannot say comes to them as shapes.
+static void playUnicodeText(std::u16string_view text, const PictureState::Ratio& ratio) {
+  GrevelPort& port = *currentPort();
+  const bool hasOwnProcedure =
+      port.procedures && port.procedures->text && port.procedures->text != standardProcedures.text;
+  if (!hasOwnProcedure) return drawUnicodeText(text, ratio.numerator, ratio.denominator);
+  const std::string bytes = romanOf(text);
+  if (unitsOf(bytes) == text) {
+    const auto count = static_cast<std::int16_t>(std::min<std::size_t>(bytes.size(), 0x7FFF));
+    return callProcedure<&GVProcs::text>(count, bytes.data(), ratio.numerator, ratio.denominator);
+  }
+  const LetterStyle style(port.text);
+  const LetterSize size(port.text, ratio.numerator, ratio.denominator);
+  const SpanList shape = shapeOf(weightsOf(*layOut(text, style), style, size, port.pen.location, wholePlane));
+  if (const TemporaryRegion region(shape); region) callProcedure<&GVProcs::rgn>(paintVerb, region);
+}
+static void playUnicodeText(PicturePlayer& player, std::uint16_t) {
+  constexpr std::uint32_t mostUnits = 1 << 20;
+  std::uint32_t length;
+  Point at;
+  if (!readFields(length, at)) return;
+  if (length < sizeof at || length % 2 != 0 || length / 2 > mostUnits)
+    return void(failPicture(pictureDamagedErr));
+  std::u16string text;
+  for (std::uint32_t i = sizeof at; i < length; i += 2) {
+    std::uint16_t unit;
+    if (!readField(unit)) return;
+    text += static_cast<char16_t>(unit);
+  }
+  currentPort()->pen.location = player.mapped(at);
+  playUnicodeText(text, player.mappedRatio());
 }
 
 // --- The rest
@@ -223,12 +266,25 @@ static constexpr struct {
   std::uint16_t code;
   void (*play)(PicturePlayer& player, std::uint16_t code);
 } opcodes[] = {
-    {nothingOpcode, skip<0>}, {versionOpcode, skip<2>}, {headerOpcode, playHeader},
-    {textOpcode, playText},   {lineOpcode, playLine},   {rectOpcode, playRect},
-    {rRectOpcode, playRRect}, {ovalOpcode, playRect},   {arcOpcode, playArc},
-    {polyOpcode, playPoly},   {rgnOpcode, playRgn},     {commentOpcode, playComment},
-    {0x0090, playBits},       {0x0091, playBits},       {0x0098, playBits},
-    {0x0099, playBits},       {0x009A, playBits},       {0x009B, playBits},
+    {nothingOpcode, skip<0>},
+    {versionOpcode, skip<2>},
+    {headerOpcode, playHeader},
+    {textOpcode, playText},
+    {lineOpcode, playLine},
+    {rectOpcode, playRect},
+    {unicodeTextOpcode, playUnicodeText},
+    {rRectOpcode, playRRect},
+    {ovalOpcode, playRect},
+    {arcOpcode, playArc},
+    {polyOpcode, playPoly},
+    {rgnOpcode, playRgn},
+    {commentOpcode, playComment},
+    {0x0090, playBits},
+    {0x0091, playBits},
+    {0x0098, playBits},
+    {0x0099, playBits},
+    {0x009A, playBits},
+    {0x009B, playBits},
 };
 
 bool PicturePlayer::playDrawing(std::uint16_t code) {

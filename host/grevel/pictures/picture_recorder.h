@@ -1,6 +1,8 @@
 // What a port keeps while it records a picture.
 #pragma once
 
+#include <string_view>
+
 #include "host/grevel/pictures.h"
 #include "host/grevel/port.h"
 
@@ -35,7 +37,8 @@ struct PictureRecorder {
 
 // For the standard procedures of a port that records. Each writes first what the port has changed since the
 // last drawing.
-void recordText(GrevelPort& port, const unsigned char* text, int count, const PictureState::Ratio& ratio);
+void recordText(GrevelPort& port, std::string_view text, const PictureState::Ratio& ratio);
+void recordUnicodeText(GrevelPort& port, std::u16string_view text, const PictureState::Ratio& ratio);
 void recordLine(GrevelPort& port, Point to);
 void recordRect(GrevelPort& port, std::int8_t verb, const Rect& rect);
 void recordRRect(GrevelPort& port, std::int8_t verb, const Rect& rect, std::int16_t ovalWidth,

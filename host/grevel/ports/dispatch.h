@@ -1,6 +1,8 @@
 // How drawing calls reach the port's procedures.
 #pragma once
 
+#include <string_view>
+
 #include "host/grevel/port.h"
 
 extern const GVProcs standardProcedures;
@@ -13,3 +15,6 @@ auto callProcedure(const Arguments&... arguments) {
   const auto procedure = own && own->*kind ? own->*kind : standardProcedures.*kind;
   return procedure(arguments...);
 }
+
+// DrawUnicodeText with letters that are larger or smaller than the port's text size. May throw.
+void drawUnicodeText(std::u16string_view text, Point numerator, Point denominator);

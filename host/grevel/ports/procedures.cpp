@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "host/grevel/copying/copy.h"
+#include "host/grevel/letters/letters.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/pictures/picture_recorder.h"
 #include "host/grevel/pictures/picture_stream.h"
@@ -10,7 +11,7 @@
 #include "host/grevel/shapes/fill.h"
 #include "host/grevel/shapes/shape_spans.h"
 #include "host/grevel/text.h"
-#include "host/grevel/text/face.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -128,42 +129,54 @@ void standardLine(Point to) {
 }
 
 // From the pen on, which moves to the end of the text.
-template <typename Character, typename Record>
-void drawText(const Character* text, int count, const TextScale& scale, Record record) {
+template <typename Record>
+void drawText(std::u16string_view text, Point numerator, Point denominator, Record record) {
+  GrevelPort& port = *currentPort();
+  const Point at = port.pen.location;
+  const LetterStyle style(port.text);
+  const LetterSize size(port.text, numerator, denominator);
+  const auto line = layOut(text, style);
+  const std::int16_t end = cut(at.h + size.pixelsAcross(line->width()));
+  if (port.picture && !port.outline) {
+    record(port);
+  } else if (port.penLevel >= 0) {
+    if (port.text.mode == 0) {
+      const FontMetrics metrics = pixelsOf(metricsOf(style), size);
+      const Rect background{cut(at.v - metrics.ascent), at.h, cut(at.v + metrics.descent), end};
+      fillSpans(port, SpanList(background), plainPattern, penCopy);
+    }
+    if (port.text.face & underlineFace) {
+      const int thickness = std::max(size.pixelsDown(wholeSize / 12), 1);
+      const Rect underline{cut(at.v + thickness), at.h, cut(at.v + 2 * thickness), end};
+      fillSpans(port, SpanList(underline), solidPattern, penCopy);
+    }
+    fillWeights(port, weightsOf(*line, style, size, at, limitsOf(port)));
+  }
+  port.pen.location.h = end;
+}
+
+void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
   withoutExceptions(
       [&] {
-        GrevelPort& port = *currentPort();
-        const Point at = port.pen.location;
-        const std::int16_t end = cut(at.h + widthOfText(text, count, scale));
-        if (port.picture && !port.outline) {
-          record(port);
-        } else if (port.penLevel >= 0) {
-          if (port.text.mode == 0) {
-            const FontMetrics metrics = metricsOfText(scale);
-            const Rect line{cut(at.v - metrics.ascent), at.h, cut(at.v + metrics.descent), end};
-            fillSpans(port, SpanList(line), plainPattern, penCopy);
-          }
-          SpanList letters;
-          makeText(text, count, scale, at, limitsOf(port), letters);
-          fillSpans(port, letters, solidPattern, penCopy);
-        }
-        port.pen.location.h = end;
+        const std::string_view bytes(static_cast<const char*>(text),
+                                     static_cast<std::size_t>(std::max<int>(count, 0)));
+        drawText(unitsOf(bytes), numerator, denominator, [&](GrevelPort& port) {
+          recordText(port, bytes, {numerator, denominator});
+        });
       },
       tellShortMemory);
 }
 
-void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
-  const auto* bytes = static_cast<const unsigned char*>(text);
-  drawText(bytes, count, TextScale(currentPort()->text, numerator, denominator), [&](GrevelPort& port) {
-    recordText(port, bytes, count, {numerator, denominator});
-  });
-}
-
 std::int16_t standardTextMeasure(std::int16_t count, const void* text, Point numerator, Point denominator,
                                  FontMetrics* metrics) {
-  const TextScale scale(currentPort()->text, numerator, denominator);
-  if (metrics) *metrics = metricsOfText(scale);
-  return cut(widthOfText(static_cast<const unsigned char*>(text), count, scale));
+  const TextSettings& settings = currentPort()->text;
+  const LetterSize size(settings, numerator, denominator);
+  return withoutExceptionsOr<std::int16_t>(0, [&] {
+    if (metrics) *metrics = pixelsOf(metricsOf(LetterStyle(settings)), size);
+    const std::string_view bytes(static_cast<const char*>(text),
+                                 static_cast<std::size_t>(std::max<int>(count, 0)));
+    return cut(size.pixelsAcross(layOut(unitsOf(bytes), LetterStyle(settings))->width()));
+  });
 }
 
 void standardComment(std::int16_t kind, std::int16_t size, Handle data) {
@@ -215,19 +228,20 @@ void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_
       tellShortMemory);
 }
 
-// Clients' own text procedures only know bytes. In pictures the letters are shapes.
+void drawUnicodeText(std::u16string_view text, Point numerator, Point denominator) {
+  drawText(text, numerator, denominator, [&](GrevelPort& port) {
+    recordUnicodeText(port, text, {numerator, denominator});
+  });
+}
+
+// Clients' own text procedures only know bytes.
 void DrawUnicodeText(const UniChar* text, std::int32_t count) {
   if (!text || count <= 0) return;
-  const TextScale scale(currentPort()->text, {1, 1}, {1, 1});
-  drawText(text, count, scale, [&](GrevelPort& port) {
-    Point at = port.pen.location;
-    for (const UniChar* each = text; each < text + count; ++each) {
-      SpanList letter;
-      makeText(each, 1, scale, at, wholePlane, letter);
-      if (!letter.empty()) recordRgn(port, paintVerb, letter);
-      at.h = cut(at.h + widthOfText(each, 1, scale));
-    }
-  });
+  withoutExceptions(
+      [&] {
+        drawUnicodeText({text, static_cast<std::size_t>(count)}, {1, 1}, {1, 1});
+      },
+      tellShortMemory);
 }
 
 constexpr GVProcs standardProcedures{

@@ -1,6 +1,9 @@
-// The filler: the one way in which shapes and letters get into pixels.
+// The fillers: the ways in which shapes and letters get into pixels.
 #pragma once
 
+#include <span>
+
+#include "host/grevel/letters/glyph_picture.h"
 #include "host/grevel/port.h"
 
 // Draws the shape, which is in the port's coordinates, with the pattern in the port's foreground (1) and
@@ -8,3 +11,9 @@
 // outside of visible region, clip and pixels, or while the pen level is below 0. Notifications go out before
 // the first pixel changes.
 void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode);
+
+// The same for letters, in the foreground colour or their own. What they cover in part is mixed.
+void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters);
+
+// The pixels that letters cover at least by half.
+SpanList shapeOf(std::span<const PlacedPicture> letters);

@@ -1,94 +1,62 @@
 #include "host/grevel/text/face.h"
 
-#include <algorithm>
-
 #include "host/grevel/text/glyphs.h"
 
 namespace {
 
-constexpr int drawnSize = 12;  // the text size at which the letters look as they are drawn
-constexpr int ascent = 9, descent = 3, leading = 1;
+constexpr int rowsOfSize = 12;  // the text size at which the letters look as they are drawn
+constexpr std::int64_t unit = wholeSize / rowsOfSize;
 
-template <typename Character>
-int advanceOf(Character c, const TextScale& scale) {
-  const int width = glyphOf(c).width;
-  return width ? std::max(scale.across(width + (scale.face & boldFace ? 1 : 0)), 1) : 0;
+// The pixel in which a row or column of the drawing begins.
+int edgeOf(int place, int size) {
+  return static_cast<int>(floorQuotient(std::int64_t{place} * size, 64 * rowsOfSize));
 }
 
 }  // namespace
 
-TextScale::TextScale(const TextSettings& settings, Point numerator, Point denominator) : face(settings.face) {
-  const int size = settings.size > 0 ? settings.size : drawnSize;
-  const auto ratio = [&](std::int16_t n, std::int16_t d) -> Ratio {
-    if (n <= 0 || d <= 0) return {size, drawnSize};
-    return {std::int64_t{size} * n, std::int64_t{drawnSize} * d};
-  };
-  across_ = ratio(numerator.h, denominator.h);
-  down_ = ratio(numerator.v, denominator.v);
+void layOutInFace(std::u16string_view text, LetterStyle style, LaidLine& line) {
+  std::int64_t h = 0;
+  for (const char16_t letter : text) {
+    const int width = glyphOf(letter).width;
+    const std::int64_t end = h + (width ? width + (style.face & boldFace ? 1 : 0) : 0) * unit;
+    if (width) line.glyphs.push_back({letter, 0, h, 0});
+    line.edges.push_back({h, end});
+    line.widths.push_back(end);
+    h = end;
+  }
 }
 
-int TextScale::scaled(int distance, const Ratio& ratio) {
-  const std::int64_t n = distance * ratio.numerator;
-  const std::int64_t down =
-      n >= 0 ? n / ratio.denominator : -((ratio.denominator - 1 - n) / ratio.denominator);
-  return static_cast<int>(std::clamp<std::int64_t>(down, -0x10000, 0x10000));
-}
+GlyphPicture drawInFace(char16_t letter, LetterStyle style, const LetterSize& size, const Rect& limits) {
+  const Glyph& glyph = glyphOf(letter);
+  const auto rowAt = [&](int row) { return edgeOf(row - glyphRowsAboveBaseline, size.down); };
+  const int bold = style.face & boldFace ? std::max(edgeOf(1, size.across), 1) : 0;
+  const auto slantAt = [&](int v) { return style.face & italicFace ? -v / 4 : 0; };
 
-template <typename Character>
-int widthOfText(const Character* text, int count, const TextScale& scale) {
-  std::int64_t width = 0;
-  for (int i = 0; i < count; ++i) width += advanceOf(text[i], scale);
-  return static_cast<int>(std::min<std::int64_t>(width, 0x7FFF));
-}
+  GlyphPicture picture;
+  picture.top = std::max<int>(rowAt(0), limits.top);
+  const int bottom = std::min<int>(rowAt(glyphRows) + 1, limits.bottom);
+  picture.left = std::max<int>(slantAt(bottom), limits.left);
+  const int right = std::min<int>(edgeOf(8, size.across) + 8 + bold + slantAt(picture.top), limits.right);
+  if (picture.top >= bottom || picture.left >= right) return {};
+  picture.height = bottom - picture.top;
+  picture.width = right - picture.left;
+  picture.weights.resize(std::size_t{1} * picture.width * picture.height);
 
-template int widthOfText(const unsigned char*, int, const TextScale&);
-template int widthOfText(const char16_t*, int, const TextScale&);
-
-FontMetrics metricsOfText(const TextScale& scale) {
-  const auto distance = [&](int d) {
-    return static_cast<std::int16_t>(std::min(std::max(scale.down(d), 1), 0x7FFF));
-  };
-  return {distance(ascent), distance(descent), distance(leading)};
-}
-
-template <typename Character>
-void makeText(const Character* text, int count, const TextScale& scale, Point at, const Rect& limits,
-              SpanList& out) {
-  const auto topOf = [&](int row) { return scale.down(row - glyphRowsAboveBaseline); };
-  const int unit = std::max(scale.across(1), 1);
-  const int underline = scale.face & underlineFace ? topOf(glyphRowsAboveBaseline + 1) : 0x20000;
-  const int top = std::max(topOf(0), limits.top - at.v),
-            bottom = std::min(topOf(glyphRows) + 1, limits.bottom - at.v);
-
-  SpanBuilder builder(out);
   int row = 0;
-  for (int v = top; v < bottom; ++v) {
+  for (int v = picture.top; v < bottom; ++v) {
     // Small letters lose no row and no column: what falls together is joined.
-    while (row < glyphRows && std::max(topOf(row + 1), topOf(row) + 1) <= v) ++row;
-    int end = row;
-    while (end < glyphRows && topOf(end) <= v) ++end;
-
-    builder.rows(at.v + v, at.v + v + 1);
-    const int slant = scale.face & italicFace ? -v / 4 : 0;
-    int h = at.h;
-    if (v >= underline && v < underline + std::max(scale.down(1), 1)) {
-      builder.add(h, h + widthOfText(text, count, scale));
-      continue;
-    }
-    for (int i = 0; i < count && h < 0x8000; ++i) {
-      const Glyph& glyph = glyphOf(text[i]);
-      unsigned bits = 0;
-      for (int r = row; r < end; ++r) bits |= glyph.rows[r];
-      for (int column = 0; bits; ++column, bits = bits << 1 & 0xFF) {
-        if (!(bits & 0x80)) continue;
-        const int left = scale.across(column);
-        const int right = std::max(scale.across(column + 1), left + 1) + (scale.face & boldFace ? unit : 0);
-        builder.add(h + slant + left, h + slant + right);
-      }
-      h += advanceOf(text[i], scale);
+    while (row < glyphRows && std::max(rowAt(row + 1), rowAt(row) + 1) <= v) ++row;
+    unsigned bits = 0;
+    for (int r = row; r < glyphRows && (r == row || rowAt(r) <= v); ++r) bits |= glyph.rows[r];
+    std::uint8_t* const weights = &picture.weights[std::size_t{1} * (v - picture.top) * picture.width];
+    const int begin = slantAt(v) - picture.left;
+    for (int column = 0; bits; ++column, bits = bits << 1 & 0xFF) {
+      if (!(bits & 0x80)) continue;
+      const int left = edgeOf(column, size.across);
+      const int end = std::max(edgeOf(column + 1, size.across), left + 1) + bold;
+      for (int h = std::max(begin + left, 0); h < std::min(begin + end, picture.width); ++h)
+        weights[h] = 0xFF;
     }
   }
-  builder.finish();
+  return picture;
 }
-template void makeText(const unsigned char*, int, const TextScale&, Point, const Rect&, SpanList&);
-template void makeText(const char16_t*, int, const TextScale&, Point, const Rect&, SpanList&);

@@ -60,10 +60,10 @@ TEST(Checksums, AreTheSameOnAllMachines) {
     std::string bytes;
     std::uint32_t sum;
   } list[] = {
-      {"pixels 1", pixelsOfScene(1), 0x241B6C7E},   {"pixels 2", pixelsOfScene(2), 0xA66828CC},
-      {"pixels 4", pixelsOfScene(4), 0x1885B405},   {"pixels 8", pixelsOfScene(8), 0xC8779AF7},
-      {"pixels 16", pixelsOfScene(16), 0x627D478A}, {"pixels 32", pixelsOfScene(32), 0x1ED553B4},
-      {"picture", pictureOfScene(32), 0x882451C8},  {"region", regionOfRing(), 0x72D3283C},
+      {"pixels 1", pixelsOfScene(1), 0xEFF8DAF4},   {"pixels 2", pixelsOfScene(2), 0xA4AA0478},
+      {"pixels 4", pixelsOfScene(4), 0x69463994},   {"pixels 8", pixelsOfScene(8), 0x278954B2},
+      {"pixels 16", pixelsOfScene(16), 0x8DD4A2C0}, {"pixels 32", pixelsOfScene(32), 0x3B94628B},
+      {"picture", pictureOfScene(32), 0xE22A90A3},  {"region", regionOfRing(), 0x72D3283C},
   };
   for (const auto& each : list) EXPECT_EQ(checksum(each.bytes), each.sum) << each.name;
 }

@@ -69,7 +69,8 @@ TEST(Shapes, ArcsArePartsOfTheFrame) {
     std::string expected = frame;
     for (int i = 0; i < 90 * 91; ++i) {
       if (frame[i] != '#') continue;
-      const double h = (i % 91 + 0.5 - 43.5) / 81, v = (i / 91 + 0.5 - 31.5) / 57;
+      const int row = i / 91, column = i % 91;
+      const double h = (column + 0.5 - 43.5) / 81, v = (row + 0.5 - 31.5) / 57;
       const double right = std::acos(-v / std::hypot(h, v)) * 180 / M_PI;
       const double from = (h < 0 ? -right : right) - std::min(start, start + angle);
       if (from - 360 * std::floor(from / 360) > std::abs(angle)) expected[i] = ' ';
@@ -117,17 +118,17 @@ TEST(Shapes, MayReachBeyondThePlane) {
   EXPECT_EQ(world.art({0, 0, 120, 160}).find(' '), std::string::npos);
 }
 
-TEST(Text, WidthIsTheSumOfItsParts) {
+TEST(Text, IsAsWideAsItIsLarge) {
   const TestWorld world;
   const std::string text = "The quick brown fox\x80 jumps";
-  std::string art;
+  int sum = 0;  // of the parts, in 12 points
   for (const std::int16_t size : {0, 5, 9, 12, 23, 300}) {
     const TextSettings settings{0, boldFace, size, 1};
     SetPortText(world, &settings);
-    int sum = 0;
-    for (std::int16_t i = 0; i < static_cast<std::int16_t>(text.size()); ++i)
+    for (std::int16_t i = 0; size == 0 && i < static_cast<std::int16_t>(text.size()); ++i)
       sum += TextWidth(text.data(), i, 1);
-    EXPECT_EQ(TextWidth(text.data(), 0, static_cast<std::int16_t>(text.size())), sum);
+    EXPECT_EQ(TextWidth(text.data(), 0, static_cast<std::int16_t>(text.size())),
+              size ? (sum * size + 6) / 12 : sum);
     MoveTo(0, 20);
     DrawText(text.data(), 4, 5);
     PenState pen;

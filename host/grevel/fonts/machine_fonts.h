@@ -1,0 +1,25 @@
+// Which font has which letter.
+#pragma once
+
+#include <fontconfig/fontconfig.h>
+#include <hb.h>
+
+#include <string>
+
+#include "host/grevel/letters/line.h"
+
+struct MachineFont {
+  std::string file;
+  int index;              // within the file, with the named variation in the upper half
+  bool isBold, isItalic;  // by itself; else it is made so
+  bool hasColors;
+  FcCharSet* letters;
+  hb_font_t* shape = nullptr;  // with lengths as those of lines; NULL: the file cannot be read
+};
+
+// Fonts are known by numbers from 1 on, and never given up.
+const MachineFont& machineFont(std::int32_t number);
+
+// The best font that has a letter. Where none does, the style's own one, number 0 if the machine has no fonts
+// at all.
+std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style);
