@@ -63,7 +63,9 @@ void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
   if (shown.isResizable != shown_.isResizable) SDL_SetWindowResizable(window_, SDL_bool(shown.isResizable));
   if (shown.place != shown_.place || shown.pixels != shown_.pixels) isLost_ = true;
   stayInFrontOf(behind);
+  const bool hasOtherLimit = !(shown.leastSize == shown_.leastSize);
   shown_ = shown;
+  if (hasOtherLimit) limitSize();
   if (shown.fillsScreen != fills_) fill();
   if (isUpToDate() && !fills_ && shown.place != place_) place(shown.place);
 }
@@ -75,8 +77,9 @@ void DesktopWindow::stayInFrontOf(SDL_Window* behind) {
 
 void DesktopWindow::limitSize() {
   if (!shown_.isResizable) return;
-  SDL_SetWindowMinimumSize(window_, std::clamp(widthOf(place_), 1, leastSide),
-                           std::clamp(heightOf(place_), 1, leastSide));
+  const auto limit = [](int now, int wanted) { return std::clamp(now, 1, std::max(wanted, leastSide)); };
+  SDL_SetWindowMinimumSize(window_, limit(widthOf(place_), shown_.leastSize.h),
+                           limit(heightOf(place_), shown_.leastSize.v));
 }
 
 void DesktopWindow::place(const Rect& rect) {

@@ -31,6 +31,9 @@ std::int32_t PVWindowLevelForKey(PVWindowLevelKey key);
 PVSWindowID PVShieldingWindowID(PVDirectDisplayID display);  // 0: not captured
 OSErr PVSSetWindowLevel(PVSConnectionID connection, PVSWindowID window, std::int32_t level);
 
+// The user can make its content no smaller; programs can.
+OSErr SetWindowLeastSize(struct OpaqueWindow* window, Point size);
+
 // The part of a window that hides what is behind it, in its own coordinates. All of them do everywhere: this
 // is accepted and changes nothing.
 using PVSRegion = struct OpaquePVSRegion*;

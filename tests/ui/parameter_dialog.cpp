@@ -800,6 +800,24 @@ TEST_F(ParameterDialogs, RefuseWhatCannotBeShown) {
 }
 
 // As alerts do.
+// On a desktop the user sizes the window, and nobody asks the dialog.
+TEST_F(ParameterDialogs, LayThemselvesOutWhenTheirWindowIsSized) {
+  ASSERT_EQ(open(), noErr);
+  answer();
+  const Rect ok = itemRect(dialog->dialog, okButton), panel = dialog->panelRect;
+  Rect size{};
+  GetPortBounds(GetDialogPort(dialog->dialog), &size);
+  for (const std::int16_t larger : {100, 0}) {
+    SizeWindow(dialog->window(), static_cast<std::int16_t>(size.right + larger),
+               static_cast<std::int16_t>(size.bottom + larger), true);
+    answer();
+    const Rect now = itemRect(dialog->dialog, okButton);
+    EXPECT_EQ(now.left, ok.left + larger);
+    EXPECT_EQ(now.top, ok.top + larger);
+    EXPECT_EQ(dialog->panelRect.right, panel.right + larger);
+  }
+}
+
 TEST_F(ParameterDialogs, AreCancelledWhenTheDisplayGoes) {
   ASSERT_EQ(open(), noErr);
   removeInputSource();

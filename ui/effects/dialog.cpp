@@ -9,6 +9,7 @@
 #include "host/cursors.h"
 #include "host/errors.h"
 #include "host/system.h"
+#include "host/window_server.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "ui/dialog_drawing.h"
@@ -95,6 +96,8 @@ void placePanel(StandardParameterDialogRecord& record) {
   InsetRect(&record.panelRect, 10, 13);
   placeItem(record.dialog, panelItem, record.panelRect);
   GetPortBounds(GetDialogPort(record.dialog), &record.minimumSize);
+  record.laidOut = {record.minimumSize.bottom, record.minimumSize.right};
+  SetWindowLeastSize(record.window(), record.laidOut);
 }
 
 OSErr makeList(StandardParameterDialogRecord& record, KMAtomContainer effects) {

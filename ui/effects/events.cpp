@@ -348,6 +348,8 @@ OSErr handle(StandardParameterDialogRecord& record, EventRecord& event) {
   Point where = event.where;
   GlobalToLocal(&where);
   gInfo = &record;
+  followWindow(record);
+  if (record.isDismissed) return parametersCancelled;
   // The window draws its items first, and the frames around them come on top.
   DialogRef hit = nullptr;
   std::int16_t item = 0;

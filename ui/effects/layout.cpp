@@ -151,9 +151,8 @@ void AdjustSplitBars(StandardParameterDialogRecord& record, std::int16_t down, s
 
 void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width, std::int16_t height,
                       bool grew) {
-  Rect port{};
-  GetPortBounds(GetDialogPort(record.dialog), &port);
-  const int wider = width - (port.right - port.left), higher = height - (port.bottom - port.top);
+  const int wider = width - record.laidOut.h, higher = height - record.laidOut.v;
+  record.laidOut = {height, width};
   SizeWindow(record.window(), width, height, true);
   eraseAndUpdate(record, grown(record.panelRect, 12, 15));
   record.panelRect.right = at(record.panelRect.right + wider);
@@ -181,6 +180,14 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
   }
   Rect all{0, 0, height, width};
   eraseAndUpdate(record, all);
+}
+
+// The user may have sized the window on the desktop.
+void followWindow(StandardParameterDialogRecord& record) {
+  Rect port{};
+  GetPortBounds(GetDialogPort(record.dialog), &port);
+  const std::int16_t width = at(port.right - port.left), height = at(port.bottom - port.top);
+  if (!(record.laidOut == Point{height, width})) AdjustWindowSize(record, width, height, true);
 }
 
 // --- Kept by the client between two dialogs

@@ -64,6 +64,7 @@ struct StandardParameterDialogRecord {
   std::int16_t cursor = 0;
   std::int32_t listHeightAdjustment = 0, columnWidthAdjustment = 0;
   Rect minimumSize{};
+  Point laidOut{};  // the size of the window for which the items lie where they are
   Point lastMouse{-1, -1};
   ThemeBrush brush = modelessDialogBackground;
   KMSheetDescriptor sheet{sizeof(KMSheetDescriptor), 'ferr', nullptr};
@@ -148,6 +149,7 @@ void ResetPreviewLocation(StandardParameterDialogRecord& record);
 void AdjustSplitBars(StandardParameterDialogRecord& record, std::int16_t down, std::int16_t right);
 void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width, std::int16_t height,
                       bool grown);
+void followWindow(StandardParameterDialogRecord& record);
 void storeLayout(const StandardParameterDialogRecord& record, KMAtomContainer container);
 void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer container);
 

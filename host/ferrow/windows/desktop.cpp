@@ -94,6 +94,8 @@ ShownWindow describe(std::size_t index) {
   made.behind = windowBehind(index);
   made.title = window.name.empty() ? program_invocation_short_name : window.name;
   made.isResizable = window.attributes & windowIsResizable;
+  made.leastSize = {cut(window.leastSize.v + heightOf(made.place) - heightOf(window.content)),
+                    window.leastSize.h};
   made.takesKeys = window.takesKeys;
   made.fillsScreen = fillsScreen(window);
   made.heard = window.heardWish;

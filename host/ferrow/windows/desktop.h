@@ -45,6 +45,7 @@ struct ShownWindow {
   std::uint32_t behind = 0;  // the window that it always stays in front of; 0: none
   std::string title;         // UTF-8
   bool isResizable = false, takesKeys = true;
+  Point leastSize{};         // the user can make it no smaller
   bool fillsScreen = false;  // of whatever size that is
   std::uint16_t heard = 0;   // the last wish of the user's that this place takes into account
   const char* pixels = nullptr;

@@ -67,9 +67,10 @@ void placeByUser(WindowRef window, const Rect& structure) {
   const Rect before = structureOf(*window), &content = window->content;
   const Point corner{cut(structure.top + content.top - before.top),
                      cut(structure.left + content.left - before.left)};
+  const Point least = window->leastSize;
   const Rect wanted{corner.v, corner.h,
-                    std::max(cut(structure.bottom + content.bottom - before.bottom), corner.v),
-                    std::max(cut(structure.right + content.right - before.right), corner.h)};
+                    std::max(cut(structure.bottom + content.bottom - before.bottom), cut(corner.v + least.v)),
+                    std::max(cut(structure.right + content.right - before.right), cut(corner.h + least.h))};
   const Rect agreed = agreedBounds(window, wanted);
   if (IsValidWindow(window)) setContent(window, agreed);
 }

@@ -40,7 +40,8 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   WindowPaintProcedure paint = nullptr;
   RGBColor background{0xFFFF, 0xFFFF, 0xFFFF};
 
-  Rect content{};  // global
+  Rect content{};     // global
+  Point leastSize{};  // to which the user can bring that
   // What the screens show of the content, global, where it stood then.
   SpanList shown;
   Point shownCorner{};

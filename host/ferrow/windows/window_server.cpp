@@ -53,6 +53,14 @@ OSErr PVSSetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t level)
   });
 }
 
+OSErr SetWindowLeastSize(WindowRef window, Point size) {
+  if (!IsValidWindow(window) || size.h < 0 || size.v < 0) return paramErr;
+  return withoutExceptions([&] {
+    rearrange([&] { window->leastSize = size; });
+    return OSErr{noErr};
+  });
+}
+
 OSErr PVSNewRegionWithRect(const PVRect* rect, PVSRegion* region) {
   if (!rect || !region) return paramErr;
   *region = new (std::nothrow) OpaquePVSRegion{*rect};

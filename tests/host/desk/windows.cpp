@@ -15,6 +15,7 @@
 #include "host/screen_saver.h"
 #include "host/system/waiting.h"
 #include "host/testing/clock.h"
+#include "host/window_server.h"
 #include "host/windows.h"
 #include "tests/support/virtual_display.h"
 
@@ -156,6 +157,22 @@ TEST(Desktop, TellsAWindowThatItIsMaximized) {
     EXPECT_TRUE(becomes([&] { return shownPlace("Film") != before; }));
     EXPECT_TRUE(becomes([&] { return placeOf(film) == shownPlace("Film"); })) << change;
   }
+}
+
+TEST(Desktop, MakesNoWindowSmallerThanItsProgramWants) {
+  const VirtualDisplay display("800x600");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef dialog = show("Effects", movableModalWindow, windowIsResizable, {100, 200, 400, 600}, red);
+  EXPECT_EQ(SetWindowLeastSize(dialog, {200, 300}), noErr);
+  EXPECT_TRUE(becomes([&] { return display.pixel(200, 100) == red; }));
+  EXPECT_TRUE(becomes([&] {
+    outputOf("wmctrl -r Effects -e 0,-1,-1,100,100");
+    return placeOf(dialog).right - placeOf(dialog).left < 400;
+  }));
+  const Rect place = placeOf(dialog);
+  EXPECT_EQ(place.right - place.left, 300);
+  EXPECT_EQ(place.bottom - place.top, 200);
+  EXPECT_TRUE(becomes([&] { return shownPlace("Effects") == placeOf(dialog); }));
 }
 
 TEST(Desktop, LetsNobodyDrawInAMinimizedWindowUntilItIsBack) {
