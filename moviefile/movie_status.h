@@ -8,6 +8,9 @@
 void invalidateMovieTimeTableValidityInfo(Movie movie);
 void disposeMovieArrival(Movie movie);
 
+// Why some of its data does not come, if it was found missing before; noErr once the server is back.
+OSErr whyMovieDoesNotArrive(Movie movie);
+
 // Whether it is known that nothing of the movie's data is missing.
 bool isMovieAllThere(Movie movie);
 

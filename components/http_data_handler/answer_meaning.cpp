@@ -15,6 +15,7 @@ enum : int {
   unauthorized = 401,
   forbidden = 403,
   notFound = 404,
+  proxyAuthenticationRequired = 407,
   gone = 410,
   rangeNotSatisfiable = 416,
   badGateway = 502,
@@ -51,7 +52,8 @@ AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
   if (status == rangeNotSatisfiable && known.start > 0 && head.fullSize == known.start)
     return {AnswerMeaning::allIsThere};
   const bool isGone = status == notFound || status == gone;
-  const bool isForbidden = status >= unauthorized && status <= forbidden;
+  const bool isForbidden =
+      (status >= unauthorized && status <= forbidden) || status == proxyAuthenticationRequired;
   // Some redirections lead to addresses that hold for a while only.
   if ((isGone || isForbidden) && known.start > 0 && known.url != known.firstURL)
     return {AnswerMeaning::askThere, 0, known.firstURL, noErr};

@@ -7,12 +7,22 @@ namespace {
 constexpr std::uint64_t lifeWithoutReaders = 5 * second;
 }
 
-void Arrival::end(OSErr result) {
+void Arrival::end(OSErr result, bool canGoOn) {
   error = result;
   hasEnded = hasAnswered = true;
+  canGoOn_ = canGoOn;
+  isAskedAgain_ = false;
+  toldAt_ = 0;
   if (error == noErr) size = received;
   endedAt_ = HostNanoseconds();
   if (readers_ > 0) heardAt_ = endedAt_;
+}
+
+void Arrival::goOn() {
+  if (error == noErr) return;
+  error = noErr;
+  hasEnded = canGoOn_ = isAskedAgain_ = false;
+  heardAt_ = 0;
 }
 
 void Arrival::add(std::int64_t start, std::int64_t end) {
@@ -21,10 +31,10 @@ void Arrival::add(std::int64_t start, std::int64_t end) {
   taken += end - start;
 }
 
-OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count) {
+OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count, Reader reader) {
   const std::int64_t end = offset + count, known = there.endFrom(offset);
   if (known >= end) return noErr;
-  if (error != noErr) return error;
+  if (error != noErr) return isAskedAgain(reader) ? dataStillArriving : error;
   if (hasEnded || (size >= 0 && end > size)) return eofErr;
   if (end - received > file->room()) return dskFulErr;
   // Of what several readers want in one place the first comes first.
@@ -35,15 +45,30 @@ OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count) {
   return dataStillArriving;
 }
 
+bool Arrival::isAskedAgain(Reader reader) {
+  if (!canGoOn_ || isOver_ || isAskedAgain_) return isAskedAgain_;
+  const std::uint64_t now = HostNanoseconds();
+  if (toldAt_ == 0) toldAt_ = now;
+  // A server that has refused the rest may do so for good, and sends much each time.
+  const std::uint64_t pause = reader == waits ? 1 : error == transferFailed ? 3 : 60;
+  if (now < toldAt_ + pause * second) return false;
+  isAskedAgain_ = true;
+  readersChanged_.signal();
+  return true;
+}
+
 void Arrival::take(const Wishes& reader) {
   const std::lock_guard hold(lock);
   if (reader.secondsToWait > 0) wishes.secondsToWait = reader.secondsToWait;
   if (!reader.isKept) wishes.isKept = false;
 }
 
+std::uint64_t Arrival::errorIsFreshUntil() const {
+  return heardAt_ > 0 ? heardAt_ + second : endedAt_ + lifeWithoutReaders;
+}
 std::uint64_t Arrival::wantedUntil() const {
   if (isOver_) return 0;
-  if (error != noErr) return heardAt_ > 0 ? heardAt_ + second : endedAt_ + lifeWithoutReaders;
+  if (error != noErr && (readers_ == 0 || !canGoOn_)) return errorIsFreshUntil();
   if (readers_ > 0) return UINT64_MAX;
   return livesOn_ ? (hasEnded ? endedAt_ : leftAt_) + lifeWithoutReaders : 0;
 }
@@ -58,7 +83,9 @@ bool Arrival::join(bool opensFilm) {
   {
     const std::lock_guard hold(lock);
     const bool isFirst = readers_ == 0 && leftAt_ == 0;
-    if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
+    const std::uint64_t now = HostNanoseconds();
+    if (!isFirst && now >= wantedUntil()) return false;
+    if (error != noErr && now >= errorIsFreshUntil()) return false;
     ++readers_;
     openings_ += opensFilm;
   }
@@ -121,6 +148,20 @@ void Arrival::waitForReaders() {
   while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
 }
 
+bool Arrival::waitForQuestion() {
+  for (;;) {
+    std::uint64_t end = 0;
+    {
+      const std::lock_guard hold(lock);
+      if (isAskedAgain_ || !canGoOn_) return isAskedAgain_;
+      end = wantedUntil();
+      isOver_ = HostNanoseconds() >= end;
+      if (isOver_) return false;
+    }
+    readersChanged_.waitUntil(end);
+  }
+}
+
 void Arrival::linger() {
   {
     const std::lock_guard hold(lock);
@@ -134,4 +175,5 @@ void Arrival::renew() {
   new (&changed) std::condition_variable;
   readersChanged_.renew();
   isOver_ = true;
+  isAskedAgain_ = false;
 }

@@ -59,10 +59,17 @@ struct Arrival {
   }
 
   // --- These need the lock.
-  void end(OSErr result);
+
+  // Whether a reader who needs more later has the server asked again.
+  void end(OSErr result, bool canGoOn = false);
+  void goOn();
   void add(std::int64_t start, std::int64_t end);
-  // noErr: all of them are there; dataStillArriving: they are on their way; else why they never come.
-  OSErr whetherHere(std::int64_t offset, std::int64_t count);
+  enum Reader { waits, looks };
+  // noErr: all of them are there; dataStillArriving: they are on their way; else why they do not come.
+  OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader);
+  // After an error: whether the server is asked again, since somebody needs more. That begins here, unless the
+  // error was told just now. Those who wait for the answer get it sooner than those who look again and again.
+  bool isAskedAgain(Reader reader);
 
   // --- Readers
 
@@ -85,6 +92,8 @@ struct Arrival {
   bool waitUntil(std::uint64_t time);
   // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
   void waitForReaders();
+  // For the thread after an error: true when a reader needs more, false when nobody will.
+  bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
   void linger();
   // In a child made by fork, which has to ask anew.
@@ -92,9 +101,13 @@ struct Arrival {
 
  private:
   std::uint64_t wantedUntil() const;
+  std::uint64_t errorIsFreshUntil() const;
 
   int readers_ = 0, openings_ = 0;
   bool livesOn_ = false, isOver_ = false;
+  // After an error:
+  bool canGoOn_ = false, isAskedAgain_ = false;
+  std::uint64_t toldAt_ = 0;
   std::uint64_t leftAt_ = 0, endedAt_ = 0, heardAt_ = 0;  // heardAt_: the error
   std::int64_t takenWhenLeft_ = 0;
   Semaphore readersChanged_;

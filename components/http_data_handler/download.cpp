@@ -75,8 +75,14 @@ void receive(Word parameter) {
   const std::unique_ptr<Work> work(parameter.to<Work*>());
   Arrival& arrival = *work->arrival;
   if (!arrival.hasEnded) {
-    const OSErr error = withoutExceptions(
-        [&] { return arrival.isWanted() ? Receiver(arrival, work->file).run() : OSErr{ioErr}; });
+    const OSErr error = withoutExceptions([&] {
+      if (!arrival.isWanted()) return OSErr{ioErr};
+      Receiver receiver(arrival, work->file);
+      do {
+        receiver.run();
+      } while (arrival.waitForQuestion());
+      return OSErr{noErr};
+    });
     if (error != noErr) arrival.change([&] { arrival.end(error); });
   }
   work->file.reset();
@@ -162,13 +168,19 @@ Download::Measurement Download::measure() const {
 void Download::waitFor(Event event) const {
   std::unique_lock hold(arrival_->lock);
   arrival_->changed.wait(hold, [&] {
-    return arrival_->hasEnded || (event == answer ? arrival_->hasAnswered : arrival_->size >= 0);
+    const bool isKnown = event == answer ? arrival_->received > 0 : arrival_->error == noErr;
+    if (arrival_->hasEnded) return isKnown || !arrival_->isAskedAgain(Arrival::waits);
+    return event == answer ? arrival_->hasAnswered : arrival_->size >= 0;
   });
 }
 
 OSErr Download::has(std::int64_t offset, std::int64_t count) const {
   const std::lock_guard hold(arrival_->lock);
-  return arrival_->whetherHere(offset, count);
+  return arrival_->whetherHere(offset, count, Arrival::looks);
+}
+bool Download::isAskedAgain() const {
+  const std::lock_guard hold(arrival_->lock);
+  return arrival_->isAskedAgain(Arrival::looks);
 }
 
 std::int64_t Download::endFrom(std::int64_t offset) const {
@@ -181,8 +193,9 @@ OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const
   {
     std::unique_lock hold(arrival_->lock);
     OSErr error = noErr;
-    arrival_->changed.wait(
-        hold, [&] { return (error = arrival_->whetherHere(offset, count)) != dataStillArriving; });
+    arrival_->changed.wait(hold, [&] {
+      return (error = arrival_->whetherHere(offset, count, Arrival::waits)) != dataStillArriving;
+    });
     if (error != noErr) return error;
     file = arrival_->file;
   }

@@ -67,6 +67,8 @@ class Download {
   // Whether these bytes are there: noErr, dataStillArriving while they are on their way, or why they never
   // come. Where the server can send parts, what is asked for comes first.
   OSErr has(std::int64_t offset, std::int64_t count) const;
+  // After an error: whether the server is just being asked again, as happens when somebody needs more.
+  bool isAskedAgain() const;
   // Until where there is no gap from this place on.
   std::int64_t endFrom(std::int64_t offset) const;
   // Waits for them.

@@ -75,8 +75,14 @@ struct RemoteData {
   OSErr getSize(std::int64_t* size) {
     if (const OSErr error = begin(); error != noErr) return error;
     download->waitFor(Download::sizeIsKnown);
+    return getSizeNow(size);
+  }
+  OSErr getSizeNow(std::int64_t* size) {
+    if (const OSErr error = begin(); error != noErr) return error;
     const Download::Progress now = download->progress();
-    if (now.error != noErr) return now.error;  // what is missing will never come
+    if (now.error != noErr) download->isAskedAgain();
+    if (now.error != noErr) return now.error;  // what is missing may never come
+    if (now.size < 0) return dataStillArriving;
     *size = now.size;
     return noErr;
   }
@@ -116,14 +122,11 @@ struct RemoteData {
 
   // Whether the request can be answered without waiting.
   bool isReady(const Transfer& transfer) {
-    if (begin() != noErr) return true;
-    if (transfer.kind != Transfer::size) {
-      std::int64_t end = 0;
-      return __builtin_add_overflow(transfer.offset, transfer.count, &end) ||
-             download->has(transfer.offset, transfer.count) != dataStillArriving;
-    }
-    const Download::Progress now = download->progress();
-    return now.hasEnded || now.size >= 0;
+    std::int64_t end = 0, size = 0;
+    if (begin() != noErr || __builtin_add_overflow(transfer.offset, transfer.count, &end)) return true;
+    if (transfer.kind != Transfer::size)
+      return download->has(transfer.offset, transfer.count) != dataStillArriving;
+    return getSizeNow(&size) != dataStillArriving && !download->isAskedAgain();
   }
 
   std::string url;
@@ -229,9 +232,8 @@ OSErr task(RemoteData* data) {
 
 OSErr getSizeAsync(RemoteData* data, std::int64_t* size, DataHCompletionUPP completion, Word refCon) {
   if (!size) return paramErr;
-  const Transfer transfer{Transfer::size, size, 0, 0};
-  if (completion) return Calls::start(data, transfer, completion, refCon);
-  return data->isReady(transfer) ? data->getSize(size) : dataStillArriving;
+  if (completion) return Calls::start(data, {Transfer::size, size, 0, 0}, completion, refCon);
+  return data->getSizeNow(size);
 }
 
 OSErr getAvailable64(RemoteData* data, std::int64_t* bytes) {

@@ -153,7 +153,11 @@ AnswerEnd HttpRequests::ask(const std::string& url, std::int64_t start, std::int
   curl_easy_setopt(curl_, CURLOPT_XFERINFODATA, &answer);
   const CURLcode result = curl_easy_perform(curl_);
   curl_slist_free_all(lines);
-  return endFor(result);
+  // A proxy that refuses the way to a secure server does so again, and may count wrong passwords.
+  constexpr long firstRefusal = 400, firstTrouble = 500;
+  long way = 0;
+  curl_easy_getinfo(curl_, CURLINFO_HTTP_CONNECTCODE, &way);
+  return way >= firstRefusal && way < firstTrouble ? AnswerEnd{AnswerEnd::failed, permErr} : endFor(result);
 }
 
 std::uint32_t HttpRequests::localAddress() const {

@@ -22,7 +22,18 @@ Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
   known_.isKept = arrival.kept && !arrival.kept->validator.empty();
 }
 
-OSErr Receiver::run() {
+void Receiver::run() {
+  known_.url = known_.firstURL;
+  if (known_.parts == Parts::allOrNothing) known_.parts = Parts::sent;
+  error_ = noErr;
+  pause_ = 0;
+  const OSErr error = withoutExceptions([this] { return receive(); });
+  if (error == noErr) return;
+  const bool canGoOn = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
+  arrival_.change([&] { arrival_.end(error, canGoOn); });
+}
+
+OSErr Receiver::receive() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
   for (AnswerEnd last = {AnswerEnd::complete, noErr}; !isWhole_;) {
@@ -37,7 +48,7 @@ OSErr Receiver::run() {
     known_.parts = next.parts;
     partEnd_ = next.end;
     last = askFollowing(known_.url);
-    somebodyAnswers |= last.kind != AnswerEnd::nobodyThere;
+    somebodyAnswers |= meaning_.kind != AnswerMeaning::none;
   }
   return noErr;
 }
@@ -187,6 +198,7 @@ void Receiver::beginData(const AnswerHead& head) {
   if (known_.size < 0) known_.size = sizeOf(head);
   if (place_ != known_.start) known_.parts = Parts::refused;  // it sends all again
   arrival_.change([&] {
+    arrival_.goOn();
     arrival_.size = known_.size;
     arrival_.mimeType = type_;
     arrival_.validator = known_.validator;
@@ -197,7 +209,6 @@ void Receiver::beginData(const AnswerHead& head) {
 }
 
 void Receiver::useKept() {
-  isWhole_ = true;
   const KeptData& kept = *arrival_.kept;
   tellEarlierData(kept.validator);
   kept.file->isReplaced = false;
@@ -210,11 +221,11 @@ void Receiver::useKept() {
     arrival_.whole = arrival_.kept;
     arrival_.end(noErr);
   });
+  isWhole_ = true;
 }
 
 // With the last bytes. Whoever sees that all is there may ask for it again at once.
 void Receiver::finish(std::int64_t start, std::int64_t end) {
-  isWhole_ = true;
   const std::int64_t size = arrival_.taken + end - start;
   const auto whole = std::make_shared<const KeptData>(
       KeptData{arrival_.url, known_.url, type_, known_.validator, size, file_});
@@ -225,6 +236,7 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
     arrival_.whole = whole;
     arrival_.end(noErr);
   });
+  isWhole_ = true;  // not before, since memory may be short
 }
 
 bool Receiver::take(const char* bytes, std::size_t size) {

@@ -7,9 +7,11 @@
 class Receiver final : AnswerReader {
  public:
   Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file);
-  OSErr run();
+  // Returns when all is there, or after an error. Then it can go on where it was.
+  void run();
 
  private:
+  OSErr receive();
   bool begin(const AnswerHead& head) override;
   bool take(const char* bytes, std::size_t count) override;
   bool isWaiting() override;

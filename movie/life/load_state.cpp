@@ -35,7 +35,10 @@ bool needsTimeTable(Movie movie) {
   return KMMovieNeedsTimeTable_priv(movie, &needs) == noErr && needs;
 }
 
-bool hasFailed(const MovieType& movie) { return movie.loading.status < 0 || movie.importing.error != noErr; }
+bool hasFailed(Movie movie) {
+  return (*movie)->loading.status < 0 || (*movie)->importing.error != noErr ||
+         whyMovieDoesNotArrive(movie) != noErr;
+}
 
 std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
   std::int32_t state = loadStateComplete;
@@ -103,6 +106,8 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
     return status;
   }
   if ((*movie)->importing.error != noErr) return (*movie)->importing.error;
+  if (const OSErr error = whyMovieDoesNotArrive(movie)) return error;
+  if (!isMovie(movie)) return noErr;
   const MovieCoverage& coverage = (*movie)->coverage;
   const bool lacksBuffer =
       coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferChangePending;
@@ -113,13 +118,14 @@ ComponentResult GetTrackStatus_priv(Track track) { return isValid(track) ? statu
 
 std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, ComponentInstance except) {
   if (!isValid(movie)) return loadStateComplete;
-  if (hasFailed(**movie)) return loadStateError;
+  if (hasFailed(movie)) return loadStateError;
+  if (!isMovie(movie)) return loadStateComplete;
   std::int32_t state = loadStateComplete;
   if (!(flags & loadStateWithoutImporters)) state = stateOfImporters(movie, except);
   Arrival arrival(movie);
   if (needsTimeTable(movie)) {
     arrival.look();
-    if (isMovie(movie) && hasFailed(**movie)) return loadStateError;
+    if (isMovie(movie) && hasFailed(movie)) return loadStateError;
     if (arrival.isKnown && arrival.loadedTime < (*movie)->duration) {
       state = std::min<std::int32_t>(state, loadStatePlayable);
     }
@@ -135,7 +141,7 @@ std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, Com
 std::int32_t GetMovieLoadState_priv(Movie movie) { return PrivateGetMovieLoadState_priv(movie, 0, nullptr); }
 
 std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie) {
-  if (!isValid(movie) || hasFailed(**movie)) return loadStateComplete;
+  if (!isValid(movie) || hasFailed(movie) || !isMovie(movie)) return loadStateComplete;
   Arrival arrival(movie);
   const bool arrives = !isMovieAllThere(movie) && needsTimeTable(movie);
   if (arrives) arrival.look();

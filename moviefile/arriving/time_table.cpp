@@ -23,6 +23,7 @@
 
 namespace {
 
+constexpr std::uint32_t withoutImporters = 0x2;
 constexpr std::uint32_t isAllOnThisMachine = 0x1, keepsExtents = 0x10;
 
 enum class Kind { times, extents };
@@ -100,7 +101,7 @@ void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, Slot
   }
 }
 
-// Why the rest will never come, when its server has been given up.
+// Why the rest does not come, when its server has been given up.
 OSErr whyItEnds(const TimeTableEntry& entry) {
   std::int64_t size = 0;
   const ComponentResult result = getWholeSize(entry.dataHandler, &size);
@@ -250,13 +251,13 @@ OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs) {
 
 OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
                                           ComponentInstance exceptImporter) {
-  constexpr std::uint32_t withoutImporters = 0x2;
   if (!time) return recorded(paramErr);
   *time = 0;
   if (!isValid(movie)) return invalidMovie;
   if (const OSErr error = knowTimeTable(movie)) return recorded(error);
   MovieArrival& arrival = arrivalOf(movie);
   *time = (*movie)->duration;
+  arrival.error = noErr;
   if (!arrival.isAllThere) {
     std::vector<TimeTableEntry*> open;
     for (TimeTableEntry& entry : arrival.timeTable.entries) {
@@ -272,8 +273,7 @@ OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uin
         entry.slots.clear();
       } else {
         open.push_back(&entry);
-        const OSErr error = whyItEnds(entry);
-        if (error != noErr && (*movie)->importing.error == noErr) (*movie)->importing.error = error;
+        if (arrival.error == noErr) arrival.error = whyItEnds(entry);
       }
     }
     if (open.empty()) {
@@ -304,6 +304,15 @@ OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uin
 }
 OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time) {
   return PrivateGetMaxLoadedTimeInMovie_priv(movie, time, 0, nullptr);
+}
+
+OSErr whyMovieDoesNotArrive(Movie movie) {
+  const MovieArrival* const arrival = (*movie)->loading.arrival;
+  TimeValue loaded = 0;
+  if (!arrival || arrival->error == noErr ||
+      PrivateGetMaxLoadedTimeInMovie_priv(movie, &loaded, withoutImporters, nullptr) != noErr)
+    return noErr;
+  return isMovie(movie) && (*movie)->loading.arrival ? (*movie)->loading.arrival->error : OSErr{noErr};
 }
 
 OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset) {

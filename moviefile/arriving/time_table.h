@@ -40,6 +40,7 @@ struct MovieArrival {
   std::unique_ptr<StreamingLog> log;
   bool isKnown = false, isAllThere = false, needsTable = false;
   bool extentsAreKnown = false, needsExtents = false;
+  OSErr error = noErr;  // why something that is missing did not come, when that was last looked at
 
   UseThisTrackForTimeTableUPP useTrack = nullptr;
   Word useTrackRefCon;

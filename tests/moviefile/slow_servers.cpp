@@ -277,37 +277,58 @@ TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
   }
 }
 
-// It might come back, for as long as the client wishes to wait.
+// It might come back, for as long as the client wishes to wait. When it does so later, the film goes on.
 TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
-  const Film film = soundFilm();
+  std::vector<Film> films{soundFilm()};
+  if (hasFFmpeg()) {
+    EXPECT_TRUE(
+        ffmpeg("-f lavfi -i sine=sample_rate=8000 -t 5 -c:a pcm_s16be -movflags empty_moov "
+               "-frag_duration 200000 fragments.mov"));
+    films.push_back({"fragments.mov", read("fragments.mov"), 0});
+  }
   const struct {
     std::uint32_t wished;
     double least, most;  // seconds
   } cases[] = {{0, 29, 40}, {5, 4, 12}};
-  for (const auto& each : cases) {
-    Server away;
-    away.answer("/film.mov", {film.bytes,
-                              "video/x-kinemo",
-                              200,
-                              "ETag: \"1\"\r\n",
-                              {sendBytes(film.bytes.size() / 2), refuseNext(1000), cutConnection()}});
-    StoppedClock clock;
-    const OwnedHandle dataRef = away.dataRef("/film.mov");
-    NewMovieDataRef place{'url ', dataRef};
-    std::uint32_t wished = each.wished;
-    KMNewMovieProperty wishes[] = {{'dloc', 'dref', sizeof place, &place, 0},
-                                   {'mins', 'srto', sizeof wished, &wished, 0}};
-    Movie movie = nullptr;
-    ASSERT_EQ(NewMovieFromProperties(wished > 0 ? 2 : 1, wishes, 0, nullptr, &movie), noErr) << wished;
-    const std::uint64_t begin = HostNanoseconds();
-    const auto waited = [&] { return static_cast<double>(HostNanoseconds() - begin) / 1e9; };
-    EXPECT_GT(GetMovieLoadState(movie), 0) << wished;
-    while (GetMovieLoadState(movie) > 0 && waited() < 100) {
-      if (away.isLeftAlone()) clock.advance(0.5);
+  for (const Film& film : films) {
+    for (const auto& each : cases) {
+      Server away;
+      away.answer("/film.mov", [&film](const std::string& request) {
+        Page page = partOf(film.bytes, request);
+        if (startOf(request) == 0)
+          page.steps = {sendBytes(film.bytes.size() / 2), refuseNext(SIZE_MAX), cutConnection()};
+        return page;
+      });
+      StoppedClock clock;
+      const OwnedHandle dataRef = away.dataRef("/film.mov");
+      NewMovieDataRef place{'url ', dataRef};
+      std::uint32_t wished = each.wished;
+      bool goesOn = true;
+      KMNewMovieProperty wishes[] = {{'dloc', 'dref', sizeof place, &place, 0},
+                                     {'mins', 'imok', sizeof goesOn, &goesOn, 0},
+                                     {'mins', 'srto', sizeof wished, &wished, 0}};
+      Movie movie = nullptr;
+      ASSERT_EQ(NewMovieFromProperties(wished > 0 ? 3 : 2, wishes, 0, nullptr, &movie), noErr) << wished;
+      SetMovieActive(movie, true);
+      const std::uint64_t begin = HostNanoseconds();
+      const auto waited = [&] { return static_cast<double>(HostNanoseconds() - begin) / 1e9; };
+      EXPECT_GT(GetMovieLoadState(movie), 0) << wished;
+      while (GetMovieLoadState(movie) > 0 && waited() < 100) {
+        if (away.isLeftAlone()) clock.advance(0.5);
+        MoviesTask(movie, 0);
+      }
+      EXPECT_EQ(GetMovieLoadState(movie), -1) << wished;
+      EXPECT_GE(waited(), each.least) << wished;
+      EXPECT_LE(waited(), each.most) << wished;
+      EXPECT_EQ(GetMovieStatus(movie, nullptr), transferFailed) << film.name;
+      away.refuse(0);
+      EXPECT_TRUE(comesTrue([&] {
+        if (away.isLeftAlone()) clock.advance(0.5);
+        MoviesTask(movie, 0);
+        return GetMovieLoadState(movie) == loadStateComplete;
+      })) << film.name;
+      EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr) << film.name;
+      DisposeMovie(movie);
     }
-    EXPECT_EQ(GetMovieLoadState(movie), -1) << wished;
-    EXPECT_GE(waited(), each.least) << wished;
-    EXPECT_LE(waited(), each.most) << wished;
-    DisposeMovie(movie);
   }
 }

@@ -150,6 +150,10 @@ std::vector<std::string> Server::requests() const {
   return requests_;
 }
 
+void Server::refuse(std::size_t connections) {
+  const std::lock_guard hold(lock_);
+  refusals_ = connections;
+}
 void Server::goOn() {
   {
     const std::lock_guard hold(lock_);

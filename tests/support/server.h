@@ -68,6 +68,8 @@ class Server {
   // The heads of all that came, in this order.
   std::vector<std::string> requests() const;
 
+  // So many connections from now on end before they can ask for anything.
+  void refuse(std::size_t connections);
   // Ends one pause, the oldest one first, or the next one if nobody stands still.
   void goOn();
   // Returns when so many answers have come to a pause since the beginning, or false after a minute.

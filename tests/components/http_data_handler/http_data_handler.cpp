@@ -1,6 +1,8 @@
 // Data that comes from web servers.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "host/clock.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
@@ -208,6 +210,17 @@ TEST_F(HTTPData, GoesThroughTheProxyForStreams) {
   std::string bytes(3, 0);
   EXPECT_EQ(readBytes(handler, 0, &bytes), noErr);
   EXPECT_EQ(bytes, "yes");
+
+  // Some count wrong passwords.
+  for (const char* refused : {"https://movies.invalid/a", "http://movies.invalid/b"}) {
+    const std::size_t asked = server.requests().size();
+    server.answer("movies.invalid:443", {"", "", 407});
+    server.answer("http://movies.invalid/b", {"", "", 407});
+    QRMemPtrToHand(refused, reference.out(), static_cast<Size>(std::strlen(refused)) + 1);
+    ASSERT_EQ(OpenADataHandler(reference, 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
+    EXPECT_EQ(readBytes(handler, 0, &bytes), permErr) << refused;
+    EXPECT_EQ(server.requests().size() - asked, 1u) << refused;
+  }
 
   // What is on this machine is trusted, and so must come from it.
   ASSERT_EQ(KMSPrefsAddProxySetting('http', 1, kmsPrefActive, 0, name), noErr);

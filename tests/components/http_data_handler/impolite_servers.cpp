@@ -7,6 +7,7 @@
 #include <future>
 
 #include "host/clock.h"
+#include "host/system.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
@@ -246,6 +247,34 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
     const std::string opened = outcome(openFilm(serve(film)), sound);
     EXPECT_TRUE(opened == "all" || (each.error && opened[0] == '-')) << each.what << " (film) " << opened;
   }
+}
+
+// An open film outlives a night without network, and other pages under its address meanwhile.
+TEST_F(ImpoliteServers, AreAskedForTheRestWhenTheyAreBack) {
+  const std::string page(1000, 'k');
+  bool isOther = false;
+  server.answer("/page", [&](const std::string& request) {
+    if (isOther) return Page{"Please log in", "text/html"};
+    Page part = partOf(page, request);
+    if (startOf(request) == 0) part.steps = {sendBytes(200), refuseNext(SIZE_MAX), cutConnection()};
+    return part;
+  });
+  const OwnedInstance handler = openReader(server, "/page");
+  std::string bytes(1000, 0);
+  const auto read = [&] {
+    return withClock([&] {
+      SleepMicroseconds(2'000'000);  // a moment ago counts as now
+      return readBytes(handler, 0, &bytes);
+    });
+  };
+  EXPECT_EQ(read(), transferFailed);
+  EXPECT_GE(seconds, 29);
+  isOther = true;
+  server.refuse(0);
+  EXPECT_EQ(read(), ioErr);
+  isOther = false;
+  EXPECT_EQ(read(), noErr);
+  EXPECT_EQ(bytes, page);
 }
 
 // Whatever the name promises, and also when nothing is waited for and the answer comes between two tries.
