@@ -10,6 +10,9 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
 
 // The part of the movie that plays: described in kinemo/movie_status.h.
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration);
+struct MovieSegment;
+// Gives back what the movie's record had as its active segment.
+void restoreActiveSegment(Movie movie, const MovieSegment& segment);
 void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration);
 // Where it ends now: it may have been chosen when the movie was longer.
 TimeValue activeSegmentEnd(Movie movie);

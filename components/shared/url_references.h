@@ -1,6 +1,7 @@
 // URLs in data references of type 'url '.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -30,7 +31,7 @@ struct SourceMark {
 // 0 without one.
 inline std::int32_t sourceMarkedIn(std::string_view reference) {
   SourceMark mark;
-  const std::size_t text = strnlen(reference.data(), reference.size()) + 1;
+  const std::size_t text = std::min(reference.find('\0'), reference.size()) + 1;
   if (text + sizeof mark != reference.size()) return 0;
   std::memcpy(&mark, reference.data() + text, sizeof mark);
   return mark.type == dataHandlerSource ? +mark.source : 0;
@@ -49,7 +50,7 @@ inline std::string withVersion(const std::string& address, const std::string& ve
 }
 // Empty without one.
 inline std::string_view versionMarkedIn(std::string_view reference) {
-  const std::size_t text = strnlen(reference.data(), reference.size()) + 1;
+  const std::size_t text = std::min(reference.find('\0'), reference.size()) + 1;
   if (text + sizeof versionMark >= reference.size()) return {};
   const std::string_view behind = reference.substr(text);
   const bool isMarked = std::memcmp(behind.data(), &versionMark, sizeof versionMark) == 0;

@@ -54,7 +54,7 @@ WholeMovieActive::WholeMovieActive(Movie movie)
 }
 WholeMovieActive::~WholeMovieActive() {
   const MoviesErrorKeeper keeper;  // the client wants to know why there is no picture
-  SetMovieActiveSegment_priv(movie_, segment_.start, segment_.end - segment_.start);
+  restoreActiveSegment(movie_, segment_);
   SetMovieActive_priv(movie_, wasActive_);
 }
 

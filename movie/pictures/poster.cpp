@@ -29,7 +29,7 @@ void ShowMoviePoster_priv(Movie movie) {
   if (!isMovie(movie)) return;
 
   (*movie)->playMode = playMode;
-  SetMovieActiveSegment_priv(movie, segment.start, segment.end - segment.start);
+  restoreActiveSegment(movie, segment);
   SetMovieTime_priv(movie, &time);
   if (rate != 0) SetMovieRate_priv(movie, rate);
   if (hasBox) PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);

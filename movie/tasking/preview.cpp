@@ -69,5 +69,5 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
   if (rate != 0) SetMovieTimeValue_priv(movie, time);
   SetMovieRate_priv(movie, rate);
   if (((*movie)->playMode == playsPreview) != wasPreview) showPreview(movie, wasPreview);
-  SetMovieActiveSegment_priv(movie, segment.start, segment.end - segment.start);
+  restoreActiveSegment(movie, segment);
 }

@@ -117,6 +117,10 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   rest.goOn();
 }
 
+void restoreActiveSegment(Movie movie, const MovieSegment& segment) {
+  SetMovieActiveSegment_priv(movie, segment.start, segment.start < 0 ? 0 : segment.end - segment.start);
+}
+
 TimeValue activeSegmentEnd(Movie movie) {
   const MovieType& record = **movie;
   const bool isPreview = record.playMode & playsPreview;
