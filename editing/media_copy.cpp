@@ -11,6 +11,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/sample_table.h"
+#include "kinemo/sound_descriptions.h"
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -50,17 +51,31 @@ OSErr lastUntil(Media media, TimeValue64* end, bool* isLast) {
   return error;
 }
 
-// Whether samples can begin a little earlier or later. The frames of sound are too short for that.
-bool canBeRounded(std::span<const KMSampleTableEntry> entries, TimeScale before, TimeScale scale) {
+// The bytes of a frame of plain sound; 0 for sound in packets.
+std::uint32_t frameSizeOf(SampleDescriptionHandle description) {
+  AudioStreamBasicDescription format{};
+  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description),
+                                                    'sdes', 'asbd', sizeof format, &format, nullptr);
+  return error == noErr && format.framesPerPacket == 1 ? format.bytesPerPacket : 0;
+}
+
+// Whether sound can begin a little earlier or later. Packets can, but not frames, of which a sample may have
+// many: they would be heard at another speed, or with clicks between the samples.
+bool canBeRounded(std::span<const KMSampleTableEntry> entries, std::uint32_t frameSize, TimeScale before,
+                  TimeScale scale) {
   constexpr TimeValue64 shortest = 64;
   return std::ranges::all_of(entries, [=](const KMSampleTableEntry& entry) {
     const TimeValue64 duration = TimeValue64{entry.decodeDuration} * scale;
-    return duration % before == 0 || duration / before >= shortest;
+    const std::uint32_t samples = std::max(entry.numberOfSamples, 1u);
+    const TimeValue64 frames = frameSize > 0 ? entry.dataSize / samples / frameSize : 0;
+    return duration % (before * std::max<TimeValue64>(frames, 1)) == 0 ||
+           (frameSize == 0 && duration / before >= shortest);
   });
 }
 
 // Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
-OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, bool isSound) {
+// The description only of sound.
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, SampleDescriptionHandle sound) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
   if (before == scale) return noErr;
   constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
@@ -68,7 +83,7 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, bool
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   const std::span entries(KMSampleTableGetEntriesPtr(table, nullptr), KMSampleTableGetNumberOfEntries(table));
-  if (isSound && !canBeRounded(entries, before, scale)) return differentMediaTypes;
+  if (sound && !canBeRounded(entries, frameSizeOf(sound), before, scale)) return differentMediaTypes;
   for (const KMSampleTableEntry& entry : entries) {
     if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
       return KMSampleTableSetTimeScale(table, scale);
@@ -214,7 +229,8 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
-    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, (*to_)->mediaType == 'soun');
+    const bool isSound = (*to_)->mediaType == 'soun';
+    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, isSound ? description : nullptr);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;

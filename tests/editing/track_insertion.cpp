@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/sound_descriptions.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
 
@@ -223,6 +224,28 @@ TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   const std::int32_t before = samplesOf(track);
   EXPECT_EQ(InsertTrackSegment(source, track, 0, 105, 0), noErr);
   EXPECT_EQ(samplesOf(track), before + 2);
+}
+
+// Films in fragments have many frames in a sample. Those would not last as long as they are heard.
+TEST(TrackInsertion, KeepsTheSpeedOfPlainSound) {
+  const Film film;
+  constexpr std::uint32_t frames = 1000;
+  const auto addSound = [&](TimeScale scale, double rate) {
+    const AudioStreamBasicDescription format{rate, 'lpcm', audioIsSigned | audioIsPacked, 2, 1, 2, 1, 16, 0};
+    SoundDescriptionHandle description = nullptr;
+    EXPECT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo', &description), noErr);
+    const OwnedHandle owned(reinterpret_cast<Handle>(description)), nowhere(NewHandleClear(sizeof(Handle)));
+    const Track track = NewMovieTrack(film, 0, 0, 0x100);
+    const Media media = NewTrackMedia(track, 'soun', scale, nowhere, 'hndl');
+    EXPECT_EQ(AddMediaSampleReference(media, 0, 2 * frames, static_cast<TimeValue>(frames * scale / rate),
+                                      reinterpret_cast<SampleDescriptionHandle>(description), 1, 0, nullptr),
+              noErr);
+    EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, GetMediaDuration(media), normal), noErr);
+    return track;
+  };
+  const Track sound = addSound(44100, 44100);
+  EXPECT_EQ(InsertTrackSegment(sound, addSound(48000, 48000), 0, 10, 0), differentMediaTypes);
+  EXPECT_EQ(InsertTrackSegment(sound, addSound(88200, 44100), 0, 10, 0), noErr);
 }
 
 TEST(TrackInsertion, CanBeStopped) {
