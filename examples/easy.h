@@ -441,6 +441,9 @@ inline void fillWindow(UXViewRef movieView) {
     return OSErr{eventNotHandledErr};  // others may want to know it too
   };
   place(nullptr, nullptr, movieView);
+  // Its own drawing is a frame that says who gets the keys. Here there is nobody else.
+  const auto drawNoFrame = [](EventHandlerCallRef, EventRef, Word) { return OSErr{noErr}; };
+  InstallEventHandler(GetControlEventTarget(movieView), drawNoFrame, controlDraw, 0, nullptr);
   InstallEventHandler(GetWindowEventTarget(UXViewGetWindow(movieView)), place, windowBoundsChanged, movieView,
                       nullptr);
 }

@@ -7,6 +7,7 @@
 #include "host/grevel.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
+#include "host/views.h"
 #include "tests/movie/video.h"
 #include "tests/support/host_folder.h"
 
@@ -61,15 +62,22 @@ TEST(MovieWindow, PlaysUntilItIsClosed) {
 TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
   const StoppedClock clock;
   static std::string title, row;
+  row.clear();
   const auto change = [](EventLoopTimerRef, void*) {
     const WindowRef window = FrontWindow();
     Str255 text;
     GetWTitle(window, text);
     title.assign(reinterpret_cast<const char*>(text + 1), text[0]);
     SizeWindow(window, 400, 96, true);  // twice as high as the film, four times as wide
+    AdvanceKeyboardFocus(window);       // as a click on the film does
     const auto look = [](EventLoopTimerRef, void*) {
-      const std::string seen = screen(GetWindowPort(FrontWindow()), 400, 1);
-      for (const std::size_t h : {50, 99, 100, 299, 300, 350}) row += seen[h];
+      const auto colorAt = [](std::int16_t h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(GetWindowPort(FrontWindow())), h, 0, &color);
+        return color;
+      };
+      for (const std::int16_t h : {50, 98, 100, 299, 301, 350})
+        row += colorAt(h) == colorAt(0) ? '-' : colorAt(h) == red ? 'r' : '?';
       QuitApplicationEventLoop();
     };
     InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, look, nullptr, nullptr);
@@ -79,5 +87,5 @@ TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
   char* arguments[] = {name.data(), file.data(), nullptr};
   EXPECT_EQ(runMovieWindow(2, arguments), 0);
   EXPECT_EQ(title, "film.mov");
-  EXPECT_EQ(row, "??rr??");
+  EXPECT_EQ(row, "--rr--");
 }
