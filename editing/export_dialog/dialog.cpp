@@ -20,7 +20,7 @@ namespace {
 constexpr std::int16_t formatMenuID = -19103, settingsMenuID = -19099, itemsID = -19099;
 constexpr std::int16_t settingsTexts = -19098;
 // In the custom area, from 1.
-enum Item : std::int16_t { formatItem = 1, settingsItem, optionsItem };
+enum Item : std::int16_t { formatItem = 1, settingsItem, optionsItem, formatLabel, settingsLabel };
 // What every exporter has in the menu of settings.
 enum SettingsItem : std::int16_t { defaultSettings = 1, customSettings, settingsLine };
 
@@ -133,6 +133,8 @@ void ExportDialog::start(NavParameters* parameters) {
   makePopUp(formatItem, formatMenu_, &formatControl_);
   makePopUp(settingsItem, settingsMenu_, &settingsControl_);
   GetDialogItemAsControl(dialog_, static_cast<std::int16_t>(firstItem_ + optionsItem), &optionsControl_);
+  GetDialogItemAsControl(dialog_, static_cast<std::int16_t>(firstItem_ + settingsLabel),
+                         &settingsLabelControl_);
   selectLastFormat();
 }
 
@@ -244,10 +246,9 @@ void ExportDialog::setupPresets() {
   if (hasSettings_) presets_ = presetsOf(component);
   while (CountMenuItems(settingsMenu_) > customSettings)
     DeleteMenuItem(settingsMenu_, CountMenuItems(settingsMenu_));
-  if (!hasSettings_) {
-    HideControl(settingsControl_);
-    return;
-  }
+  for (const ControlRef each : {settingsControl_, settingsLabelControl_})
+    (hasSettings_ ? ShowControl : HideControl)(each);
+  if (!hasSettings_) return;
 
   if (!presets_.empty()) append(settingsMenu_, "-");
   std::int16_t selected = defaultSettings;
@@ -266,7 +267,6 @@ void ExportDialog::setupPresets() {
   }
   SetControlMaximum(settingsControl_, static_cast<std::int16_t>(CountMenuItems(settingsMenu_)));
   SetControlValue(settingsControl_, selected);
-  ShowControl(settingsControl_);
 }
 
 void ExportDialog::chooseSettings(std::int16_t item) {

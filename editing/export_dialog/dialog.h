@@ -75,5 +75,6 @@ class ExportDialog {
   NavDialogRef panel_ = nullptr;
   DialogRef dialog_ = nullptr;
   std::int16_t firstItem_ = 0;
-  ControlRef formatControl_ = nullptr, settingsControl_ = nullptr, optionsControl_ = nullptr;
+  ControlRef formatControl_ = nullptr, settingsControl_ = nullptr, optionsControl_ = nullptr,
+             settingsLabelControl_ = nullptr;
 };

@@ -1,10 +1,12 @@
 // The export dialog as a user has it, who clicks and types.
 #include "editing/export_dialog/exporter_settings.h"
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "host/pascal_text.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/windows.h"
@@ -66,6 +68,35 @@ TEST_F(ExportDialogs, OfferOnlyTheExporterThatIsGiven) {
             noErr);
   EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
   EXPECT_EQ(GetMovieDuration(MovieIn("given.mov").movie), 30);
+  KMExportSessionRelease(session);
+}
+
+// A movie that refers to this one has none.
+TEST_F(ExportDialogs, OfferSettingsOnlyWhereThereAreSome) {
+  constexpr char up = 30;
+  const StoppedClock clock;
+  static std::string labels;
+  labels.clear();
+  const auto look = [](EventLoopTimerRef, void*) {
+    const DialogRef dialog = GetDialogFromWindow(FrontWindow());
+    for (std::int16_t item = 1; item <= CountDITL(dialog); ++item) {
+      ControlRef control = nullptr;
+      Str255 title;
+      GetDialogItemAsControl(dialog, item, &control);
+      GetControlTitle(control, title);
+      if (UXViewIsVisible(control) && title[title[0]] == ':') labels += stringOf(title);
+    }
+  };
+  for (const double time : {0.2, 0.8})
+    InstallEventLoopTimer(GetMainEventLoop(), time, 0, look, nullptr, nullptr);
+  InputScript user;
+  user.at(0.4).type(48, '\t').type(49, ' ').type(126, up).type(126, up).type(36, '\r');
+  user.at(1).type(keyEscape, '\x1B');
+  FSSpec output{};
+  std::memcpy(output.name, "\3out", 4);
+  ConvertMovieToFile(film, nullptr, &output, 0, 0, 0, nullptr, conversionShowsDialog, nullptr);
+  EXPECT_EQ(GetMoviesError(), userCanceledErr);
+  EXPECT_EQ(labels, "Save exported file as:Export:Use:Save exported file as:Export:");
   KMExportSessionRelease(session);
 }
 
