@@ -36,7 +36,7 @@ OSErr referToFrame(const ImportCall& call, const StoredFrame& frame) {
   return finishTrack(call, track, AddMediaSampleReferences64(media, description, 1, &sample, nullptr));
 }
 
-// Of 32 bits, on white.
+// Of 32 bits, on white. The pixels may be NULL.
 OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixels) {
   GWorldPtr world = nullptr;
   OSErr error = NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
@@ -53,7 +53,7 @@ OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixel
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetBoundsRect(image, &bounds));
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportDraw(image));
   const std::size_t rowSize = std::size_t{4} * static_cast<std::size_t>(bounds.right);
-  for (std::int32_t y = 0; y < bounds.bottom && error == noErr; ++y)
+  for (std::int32_t y = 0; pixels && y < bounds.bottom && error == noErr; ++y)
     pixels->append(GetPixBaseAddr(map) + y * KMGetPixMapHandleRowBytes(map), rowSize);
   DisposeGWorld(world);
   return error;
@@ -64,7 +64,13 @@ OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
   OSErr error = static_cast<OSErr>(GraphicsImportGetNaturalBounds(image, &bounds));
   if (error != noErr) return error;
   OffsetRect(&bounds, static_cast<std::int16_t>(-bounds.left), static_cast<std::int16_t>(-bounds.top));
-  if (EmptyRect(&bounds) || std::int64_t{4} * bounds.right * bounds.bottom > INT32_MAX) return noMovieFound;
+  const std::int64_t size = std::int64_t{4} * bounds.right * bounds.bottom;
+  if (EmptyRect(&bounds) || size > INT32_MAX) return noMovieFound;
+  // A damaged file can claim any size. Whether it can be drawn shows in a small picture too.
+  constexpr std::int64_t much = 1 << 26;
+  constexpr Rect small{0, 0, 16, 16};
+  if (size > much) error = drawPixels(image, small, nullptr);
+  if (error != noErr) return error;
   ImageDescription frame{};
   frame.size = sizeof frame;
   frame.codec = 'raw ';

@@ -118,6 +118,11 @@ class Image {
   explicit Image(const FilePart& file) : file_(file), fields_(file) {}
 
   OSErr open();
+  // A few bytes can claim to be a picture for which there is no memory.
+  bool isWhole() const {
+    return placeOf(static_cast<std::uint32_t>(rows_ - 1)) + static_cast<std::int64_t>(rowSize()) <=
+           file_.size();
+  }
   OSErr decode(GWorldPtr world) const;
   // As it is seen.
   Rect frame() const {
@@ -126,6 +131,10 @@ class Image {
 
  private:
   std::uint32_t colorAt(const std::uint8_t* row, std::size_t h) const;
+  std::size_t rowSize() const { return (static_cast<std::size_t>(columns_) * bits_ * samples_ + 7) / 8; }
+  std::int64_t placeOf(std::uint32_t row) const {
+    return strips_[row / rowsInStrip_] + row % rowsInStrip_ * static_cast<std::int64_t>(rowSize());
+  }
 
   const FilePart& file_;
   Fields fields_;
@@ -184,11 +193,9 @@ OSErr Image::decode(GWorldPtr world) const {
     char* const row = GetPixBaseAddr(pixels) + std::ptrdiff_t{place.v} * KMGetPixMapHandleRowBytes(pixels);
     return reinterpret_cast<Big<std::uint32_t>*>(row)[place.h];
   };
-  std::vector<std::uint8_t> row((static_cast<std::size_t>(columns_) * bits_ * samples_ + 7) / 8);
+  std::vector<std::uint8_t> row(rowSize());
   for (std::int16_t v = 0; v < rows_; ++v) {
-    const auto number = static_cast<std::uint32_t>(v);
-    const std::int64_t place =
-        strips_[number / rowsInStrip_] + number % rowsInStrip_ * static_cast<std::int64_t>(row.size());
+    const std::int64_t place = placeOf(static_cast<std::uint32_t>(v));
     if (const OSErr error = file_.read(place, row.data(), static_cast<std::int64_t>(row.size())))
       return error;
     for (std::int16_t h = 0; h < columns_; ++h)
@@ -225,6 +232,7 @@ OSErr record(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
 OSErr readTagged(const FilePart& file, OwnedHandle* picture) {
   Image image(file);
   if (const OSErr error = image.open()) return error;
+  if (!image.isWhole()) return Fields::badFile;
   const Rect frame = image.frame();
   GWorldPtr world = nullptr;
   OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -261,6 +263,31 @@ TEST_F(PictureFiles, MayBeUncompressedImages) {
       }
     }
   }
+}
+
+// A few bytes can claim to be a picture for which hardly a machine has the memory.
+TEST_F(PictureFiles, AreRefusedBeforeTheyTakeMuchMemory) {
+  const std::string side("\x4E\x20", 2);  // 20,000
+  std::string image = taggedFile(false, 1, 8, 1);
+  constexpr std::size_t fieldSize = 12, firstValue = 18;
+  for (const std::size_t field : {0, 1, 7}) image.replace(firstValue + field * fieldSize, 2, side);
+  image.replace(firstValue + 5 * fieldSize - 4, 4, std::string("\0\0\0\1", 4));  // all rows in one strip
+  const std::string path = scratchFolder() / "claims.tif";
+  std::ofstream(path, std::ios::binary) << image;
+  OwnedHandle reference;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, reference.out(), &type),
+            noErr);
+  const auto mostMemory = [] {
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    return used.ru_maxrss;  // in KB
+  };
+  const auto before = mostMemory();
+  Movie movie = nullptr;
+  EXPECT_NE(NewMovieFromDataRef(&movie, 0, nullptr, reference, type), noErr);
+  EXPECT_LT(mostMemory() - before, 500'000);
 }
 
 // Cameras store a photograph as it came, and say how they were held.
