@@ -1,5 +1,7 @@
 #include "editing/conversion/movie_export.h"
 
+#include <vector>
+
 #include "editing/clipboard.h"
 #include "editing/conversion.h"
 #include "editing/conversion/exporters.h"
@@ -25,7 +27,11 @@ constexpr std::uint32_t storageForBoth = 9;
 
 class Run {
  public:
-  explicit Run(MovieExport* request) : request_(*request) {}
+  explicit Run(MovieExport* request) : request_(*request) {
+    const MovieType& movie = **request_.movie;
+    tracks_.assign(movie.tracks, movie.tracks + movie.trackCount);
+    if (request_.onlyTrack) tracks_ = {request_.onlyTrack};
+  }
 
   OSErr run() {
     const bool replaces = request_.flags & conversionReplacesFile;
@@ -111,6 +117,13 @@ class Run {
     return steps.error();
   }
 
+  // A client who hears of the progress may take them away: exporters then write silence, or nothing.
+  std::vector<Media> mediaOfTracks() const {
+    std::vector<Media> all;
+    for (const Track track : tracks_) all.push_back((*track)->media);
+    return all;
+  }
+
   OSErr runExporter() {
     const ComponentInstance exporter = request_.exporter;
     OSErr error = create();
@@ -120,6 +133,7 @@ class Run {
         request_.duration >= 0 ? request_.duration : GetMovieDuration_priv(request_.movie) - request_.start;
     const ComponentProgress progress(MovieExportSetProgressProc, exporter, request_.progress,
                                      request_.progressRefCon);
+    const std::vector<Media> media = mediaOfTracks();
     const auto toDataRef = [&] {
       return MovieExportToDataRef(exporter, output_.dataRef(), output_.type(), request_.movie,
                                   request_.onlyTrack, request_.start, duration);
@@ -136,6 +150,7 @@ class Run {
     if (notImplemented(result) && output_.type() == 'alis')
       result = request_.isForFiles ? toDataRef() : toFile();
     error = static_cast<OSErr>(result);
+    if (error == noErr && mediaOfTracks() != media) error = invalidMedia;
     OSType written = 0;
     if (error == noErr &&
         KMGetComponentProperty(exporter, 'spit', 'macf', sizeof written, &written, nullptr) == noErr &&
@@ -156,6 +171,7 @@ class Run {
   }
 
   MovieExport& request_;
+  std::vector<Track> tracks_;  // in use for as long as this lives
   ConversionOutput output_;
   bool hasResources_ = false;
 };

@@ -9,9 +9,11 @@
 #include "editing/progress.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/movie_settings.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/uncounted_changes.h"
@@ -60,6 +62,20 @@ void MovieCopy::copyReferences() {
   }
 }
 
+MovieCopy::Contents::Contents(Track track)
+    : media((*track)->media),
+      edits(reinterpret_cast<const char*>(trackEdits(track)),
+            static_cast<std::size_t>((*track)->edits.count) * sizeof(TrackEditEntry)) {}
+
+OSErr MovieCopy::checkContents(const std::vector<Contents>& before) const {
+  for (std::size_t i = 0; i < copies_.size(); ++i) {
+    const Contents now(copies_[i].source);
+    if (now.media != before[i].media) return invalidMedia;
+    if (now.edits != before[i].edits) return stoppedByProgress;
+  }
+  return noErr;
+}
+
 OSErr MovieCopy::copyMedia(const CopySettings& settings) {
   // Whoever hears of the progress need not know that it is measured first.
   std::optional<ProgressRun> progress;
@@ -74,7 +90,10 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
   }
   std::vector<std::unique_ptr<DeferredEditNotice>> notices;
   for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
+  std::vector<Contents> contents;
+  for (const TrackCopy& one : copies_) contents.emplace_back(one.source);
   OSErr error = copyTracks(copies_, settings);
+  if (error == noErr) error = checkContents(contents);
   for (const TrackCopy& one : copies_) {
     Media media = (*one.target)->media;
     const OSErr ended = place_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -40,7 +41,16 @@ class MovieCopy {
   std::vector<TrackCopy>& tracks() { return copies_; }
 
  private:
+  // What a track of the source plays.
+  struct Contents {
+    Media media;
+    std::string edits;
+    explicit Contents(Track track);
+  };
+
   void copyReferences();
+  // A client who hears of the progress may have changed it. Half of each is no movie.
+  OSErr checkContents(const std::vector<Contents>& before) const;
 
   const Movie source_, target_;
   std::int64_t* const place_;

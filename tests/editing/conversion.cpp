@@ -288,9 +288,43 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
       EXPECT_EQ(GetMovieDuration(saved.movie), 30);
     }
   }
-  const MovieIn source("in.mov");
-  hear(source.movie, takesMediaAway);
-  EXPECT_EQ(FlattenMovieDataWithProc(source.movie, refOf("none.mov"), 'alis', inFragments, {}), invalidMedia);
+  // What is left then, or half of each, would not be the movie.
+  const MovieProgressUPP takesSecondMediaAway = [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) {
+    DisposeTrackMedia(GetTrackMedia(GetMovieIndTrack(movie, 2)));
+    return OSErr{noErr};
+  };
+  const MovieProgressUPP edits = [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) {
+    DeleteMovieSegment(movie, 0, 1);
+    return OSErr{noErr};
+  };
+  const std::string old = read("out.mov");
+  for (const auto& [procedure, error] : {std::pair(takesMediaAway, invalidMedia),
+                                         {takesSecondMediaAway, invalidMedia},
+                                         {edits, stoppedByClient}}) {
+    for (const bool hasFragments : {false, true}) {
+      const MovieIn source("in.mov");
+      hear(source.movie, procedure);
+      EXPECT_EQ(hasFragments
+                    ? FlattenMovieDataWithProc(source.movie, refOf("out.mov"), 'alis', inFragments, {})
+                    : ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
+                                            conversionReplacesFile, nullptr),
+                error);
+      EXPECT_TRUE(read("out.mov") == old);
+    }
+  }
+}
+
+TEST_F(Exporting, NoticesThatAMediaIsGone) {
+  SetMovieProgressProc(
+      film,
+      [](Movie movie, auto...) {
+        DisposeTrackMedia(GetTrackMedia(GetMovieIndTrack(movie, 1)));
+        return OSErr{noErr};
+      },
+      nullptr);
+  write("out", "old");
+  EXPECT_EQ(toDataRef("out"), invalidMedia);
+  EXPECT_EQ(read("out"), "old");
 }
 
 // A program that ends leaves the library, whatever that is doing.
