@@ -24,6 +24,9 @@ class MovieInUse {
   const bool isInLibrary_;
 };
 
+// For a movie that is to go: true when somebody uses it. Then it goes with the last user.
+bool waitsForItsUsers(Movie movie);
+
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
 // False on any other thread: it goes at once.

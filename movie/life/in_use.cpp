@@ -1,5 +1,6 @@
 #include "movie/in_use.h"
 
+#include <atomic>
 #include <utility>
 
 #include "foundation/app_globals.h"
@@ -15,14 +16,27 @@
 #include "movie/track.h"
 #include "movie/valid.h"
 
-MovieInUse::MovieInUse(Movie movie)
-    : MovieInUse(movie, {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount}) {}
+namespace {
+
+// A callback on the clock's thread has movies in use too.
+std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*movie)->users); }
+std::atomic_ref<bool> isDisposedLater(Movie movie) { return std::atomic_ref((*movie)->isDisposedLater); }
+
+// That one leaves the tracks to the movie's own thread.
+std::vector<Track> tracksInReach(Movie movie) {
+  if (IsServiceThread()) return {};
+  return {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount};
+}
+
+}  // namespace
+
+MovieInUse::MovieInUse(Movie movie) : MovieInUse(movie, tracksInReach(movie)) {}
 
 MovieInUse::MovieInUse(Track track) : MovieInUse((*track)->movie, {track}) {}
 
 MovieInUse::MovieInUse(Movie movie, std::vector<Track> tracks)
     : movie_(movie), tracks_(std::move(tracks)), isInLibrary_(GetAppGlobals_priv() != nullptr) {
-  ++(*movie)->users;
+  ++usersOf(movie);
   for (Track track : tracks_) ++(*track)->refCount;
   if (isInLibrary_) ++GetAppGlobals_priv()->enterCount;
 }
@@ -30,8 +44,13 @@ MovieInUse::MovieInUse(Movie movie, std::vector<Track> tracks)
 MovieInUse::~MovieInUse() {
   const MoviesErrorKeeper error;
   for (Track track : tracks_) InternalDisposeTrack_priv(track);
-  if (--(*movie_)->users == 0 && (*movie_)->isDisposedLater) DisposeMovie_priv(movie_);
+  if (--usersOf(movie_) == 0 && isDisposedLater(movie_).exchange(false)) DisposeMovie_priv(movie_);
   if (isInLibrary_) ExitMovies_priv();
+}
+
+bool waitsForItsUsers(Movie movie) {
+  isDisposedLater(movie) = true;
+  return usersOf(movie) > 0 || !isDisposedLater(movie).exchange(false);
 }
 
 namespace {

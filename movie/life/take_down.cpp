@@ -138,10 +138,7 @@ void DisposeMovie_priv(Movie movie) {
   if (isMovie(movie) && leftToNextTurn(movie, &(*movie)->goesWithNextTurn)) return;
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || !FindMovieInGlobals_priv(movie)) return;
-  if ((*movie)->users > 0) {
-    (*movie)->isDisposedLater = true;
-    return;
-  }
+  if (waitsForItsUsers(movie)) return;
   // What closes with the movie may enter and leave the library, which must not be the last exit.
   ++globals->enterCount;
   takeDownMovie(movie);

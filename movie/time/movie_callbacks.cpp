@@ -191,9 +191,11 @@ TimeBase GetMovieTimeBase_priv(Movie movie) {
   return base;
 }
 
+// Another thread may change the time base meanwhile: so the callback is armed before anything is read.
 void movieRateCallBackProc(KMCallBack callBack, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
+  follow(movie, callBack, movieRateCallBackProc);
   const Fixed old = (*movie)->effectiveRate;
   (*movie)->rate = GetTimeBaseRate_priv((*movie)->timeBase);
   if ((*movie)->rate != 0) wakeFrequentTimer();
@@ -204,13 +206,12 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
   if (!isMovie(movie)) return;
   (*movie)->effectiveRate = rate;
   forEachEnabledHandler(movie, [&](Track, ComponentInstance handler) { MediaRateChanged(handler, rate); });
-  if (!isMovie(movie)) return;
-  follow(movie, callBack, movieRateCallBackProc);
 }
 
 void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
+  follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
   if ((*movie)->rate != 0) wakeFrequentTimer();
   if (callBack) coverageChanged(movie);
   if (!isMovie(movie)) return;
@@ -225,8 +226,6 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   if (!isMovie(movie)) return;
   (*movie)->clock.timeChangedSinceTask = true;
   setupNextTaskMovieTime_priv(movie);
-  if (!isMovie(movie)) return;
-  follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
 }
 
 void DisposeMovieCallBacks_priv(Movie movie) {

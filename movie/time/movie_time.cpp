@@ -2,6 +2,7 @@
 // hear of each change and may dispose of the movie.
 #include "movie/movie_time.h"
 
+#include "host/service_role.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/activation.h"
@@ -37,8 +38,13 @@ void moveToShownPicture(Movie movie, Fixed oldRate) {
 
 }  // namespace
 
+// A callback that runs at once may run on the clock's own thread, while the movie's thread reads its media. So
+// it changes the time base only, and the movie follows in its next turn.
+static bool followsLater() { return IsServiceThread(); }
+
 void StartMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
+  if (followsLater()) return SetMovieRate_priv(movie, (*movie)->preferredRate);
   if (!(*movie)->active) {
     const MoviesErrorScope steps;
     SetMovieActive_priv(movie, true);
@@ -50,7 +56,10 @@ void StartMovie_priv(Movie movie) {
 
 void StopMovie_priv(Movie movie) { SetMovieRate_priv(movie, 0); }
 
-Fixed GetMovieRate_priv(Movie movie) { return isValid(movie) ? (*movie)->rate : 0; }
+Fixed GetMovieRate_priv(Movie movie) {
+  if (!isValid(movie)) return 0;
+  return followsLater() ? GetTimeBaseRate_priv((*movie)->timeBase) : (*movie)->rate;
+}
 Fixed GetMoviePreferredRate_priv(Movie movie) { return isValid(movie) ? (*movie)->preferredRate : 0; }
 Fixed GetMovieEffectiveRate_priv(Movie movie) { return isValid(movie) ? (*movie)->effectiveRate : 0; }
 
@@ -62,7 +71,11 @@ void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
 
 void SetMovieRate_priv(Movie movie, Fixed rate) {
   if (!isValid(movie)) return;
+  if (followsLater()) return SetTimeBaseRate_priv((*movie)->timeBase, rate);
   if (rate != 0) replaceLostMaster(movie);
+  // What happened on the time base comes first.
+  if ((*movie)->rate != GetTimeBaseRate_priv((*movie)->timeBase)) movieRateCallBackProc(nullptr, movie);
+  if (!isMovie(movie)) return;
   if ((*movie)->rate == rate) {
     // Whoever holds the movie until it can go on sees that it is to stand still.
     if (rate == 0) SetTimeBasePrerollRate_priv((*movie)->timeBase, 0);
@@ -90,6 +103,7 @@ TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time) {
 void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (!isValid(movie)) return;
   if (!time) return void(RSetMoviesError_priv(paramErr));
+  if (followsLater()) return SetTimeBaseTime_priv((*movie)->timeBase, time);
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
   const TimeValue before = currentTime(movie);
   SetTimeBaseTime_priv((*movie)->timeBase, time);

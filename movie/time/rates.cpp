@@ -93,8 +93,8 @@ static wide keepRate(TimeBase base, Fixed rate) {
 // Works out when the change comes, and how the time goes on from there. Answers the time base's time then.
 static wide UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const RateChangeTime& when) {
   Moment moment;
-  if (base->tree.master) {
-    moment = masterMoment(base->tree.master);
+  if (const Kept<TimeBaseRecord> master = masterOf(base)) {
+    moment = masterMoment(master.get());
   } else if (!base->clock || !askClock(base, rate, when, &moment)) {
     return keepRate(base, rate);
   } else if (rate == 0) {

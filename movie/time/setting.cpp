@@ -22,8 +22,8 @@ wide timeOn(TimeBase base, const TimeRecord* time) {
 
 // The source's time from which a time that is set now goes on. A pending change of rate comes first.
 void readSource(TimeBase base, TimeRecord* time) {
-  if (base->tree.master) {
-    *time = currentTime(base->tree.master);
+  if (const Kept<TimeBaseRecord> master = masterOf(base)) {
+    *time = currentTime(master.get());
   } else if (readClock(base->clock, time)) {
     std::lock_guard lock(base->mutex);
     if (base->rate != 0) time->value = std::max(time->value, base->changeSourceTime);

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <array>
 
+#include "host/clock.h"
 #include "host/sound_codecs.h"
+#include "host/testing/clock.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/sound_movie.h"
 
@@ -248,4 +250,38 @@ TEST_F(SoundPackets, BecomeWholeNumbersForTheHostsConverter) {
   ASSERT_EQ(all.size(), 10 * framesInPacket);
   for (std::size_t i = 0; i < all.size(); ++i) ASSERT_EQ(all[i], i / framesInPacket * 128) << i;
   AudioConverterDispose(converter);
+}
+
+// --- A medley: at the end of each passage a callback sets the time of the next one.
+
+namespace {
+
+class MedleyThreads : public SoundPackets {
+ protected:
+  static void playNext(KMCallBack callBack, Word medley) {
+    auto& self = *medley.to<MedleyThreads*>();
+    const TimeValue next = ++self.passages_ * 37 % 150 * packet;
+    // First this, since the clock goes on meanwhile.
+    CallMeWhen(callBack, playNext, medley, callBackForward, next + 20 * packet, static_cast<TimeScale>(rate));
+    SetMovieRate(self.movie, self.passages_ % 5 == 0 ? 0x18000 : 0x10000);
+    SetMovieTimeValue(self.movie, next);
+  }
+
+  StoppedClock clock_;
+  std::atomic<int> passages_{0};
+};
+
+}  // namespace
+
+TEST_F(MedleyThreads, ReadTheSoundOfAFilmOneAfterTheOther) {
+  add(packed(rate, 1), 0, 199);
+  play(0, 0, 200 * packet, 0x10000);
+  StartMovie(movie);
+  const KMCallBack end = NewCallBack(GetMovieTimeBase(movie), callBackAtTime | callBackAtOnce);
+  CallMeWhen(end, playNext, this, callBackForward, packet, static_cast<TimeScale>(rate));
+  while (passages_ < 200) {
+    clock_.advance(0.01);
+    MoviesTask(movie, 0);
+  }
+  DisposeCallBack(end);
 }

@@ -1,6 +1,7 @@
 #include "movie/movie_time.h"
 
 #include "host/mirel/owned.h"
+#include "host/service_role.h"
 #include "host/testing/clock.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
@@ -90,6 +91,32 @@ TEST_F(MovieTime, CanBeSet) {
   EXPECT_EQ(GetMovieTime(movie, nullptr), 6000);
   GoToBeginningOfMovie(movie);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 0);
+}
+
+// Callbacks that run at once are called there, while the movie's own thread reads its media.
+TEST_F(MovieTime, CanBeSetOnTheClocksThread) {
+  const auto onClocksThread = [](const auto& change) {
+    const ServiceThreadRole clock;
+    change();
+  };
+  StartMovie(movie);
+  handler.told();
+  onClocksThread([&] {
+    SetMovieTimeValue(movie, 1200);
+    SetMovieRate(movie, 2 * normalSpeed);
+    EXPECT_EQ(GetMovieRate(movie), 2 * normalSpeed);
+  });
+  EXPECT_EQ(handler.told(), "") << "on that thread";
+  clock.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 2400);
+  KMDoCallBacks();
+  EXPECT_EQ(handler.told(), "time rate131072");
+
+  onClocksThread([&] { StopMovie(movie); });
+  StartMovie(movie);  // before the movie has heard of that
+  KMDoCallBacks();
+  clock.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 3000);
 }
 
 TEST_F(MovieTime, ForgetsAPrerollForAnotherTime) {
