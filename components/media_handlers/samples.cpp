@@ -220,10 +220,11 @@ std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {
   if (run.isSync()) return sampleNum;
   const std::span<const KMSampleTableEntry> all = entries();
   if (!syncEntries_) {
-    syncEntries_.emplace();
+    std::vector<std::uint32_t> found;
     for (std::uint32_t i = 0; i < all.size(); ++i) {
-      if (::isSync(all[i])) syncEntries_->push_back(i);
+      if (::isSync(all[i])) found.push_back(i);
     }
+    syncEntries_ = std::move(found);
   }
   const auto next = std::upper_bound(syncEntries_->begin(), syncEntries_->end(),
                                      static_cast<std::uint32_t>(run.entry - all.data()));
@@ -307,6 +308,7 @@ const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
   // However much data there is, there are not more than some million chunks.
   const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, totals_.dataSize >> 20);
+  std::vector<Chunk> all;  // memory may run out in the middle
   bool wasWhole = false;
   for (const KMSampleTableEntry& entry : entries()) {
     Run run{&entry, 0};
@@ -315,13 +317,13 @@ const std::vector<Chunk>& Samples::chunks() {
     const bool isWhole = quanta > 1 && quanta == entry.numberOfSamples;
     const bool mayGoOn = !std::exchange(wasWhole, isWhole) && !isWhole;
     while (run.samplesLeft() > 0) {
-      const Chunk* last = chunks_.empty() ? nullptr : &chunks_.back();
+      const Chunk* last = all.empty() ? nullptr : &all.back();
       const bool goesOn = last && (mayGoOn || run.position > 0) && last->description == entry.descriptionID &&
                           last->offset + last->size == run.offset() && last->size + size <= limit;
       if (!goesOn) {
-        chunks_.push_back({entry.firstSampleNum + run.position, 0, entry.descriptionID, run.offset(), 0});
+        all.push_back({entry.firstSampleNum + run.position, 0, entry.descriptionID, run.offset(), 0});
       }
-      Chunk& chunk = chunks_.back();
+      Chunk& chunk = all.back();
       std::int64_t taken = run.samplesLeft();
       if (taken > quanta && size > 0) {
         // At least one sample, however large.
@@ -332,7 +334,7 @@ const std::vector<Chunk>& Samples::chunks() {
       run.position += taken;
     }
   }
-  return chunks_;
+  return chunks_ = std::move(all);
 }
 
 std::int64_t Samples::chunkOf(std::int64_t sampleNum) {

@@ -153,6 +153,45 @@ TEST_F(MovieFiles, AreWrittenWhenMemoryIsShort) {
   CloseMovieFile(fork);
 }
 
+// What the first attempt had worked out before it failed is not taken for all that there is.
+TEST_F(MovieFiles, AreWholeWhenThereIsMemoryAgain) {
+  constexpr std::int32_t count = 50, place = 100;
+  SampleDescription description{};
+  description.size = sizeof description;
+  description.format = 'none';
+  OwnedHandle handle;
+  ASSERT_EQ(PtrToHand(&description, handle.out(), sizeof description), noErr);
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    Movie movie = nullptr;
+    const std::int16_t fork = create(&movie);
+    const Track track = NewMovieTrack(movie, 0, 0, 0);
+    const Media media = NewTrackMedia(track, 'vide', 600, nullptr, 0);
+    for (std::int32_t i = 0; i < count; ++i) {  // none of them lies beside the next
+      ASSERT_EQ(AddMediaSampleReference(media, 10 * (count - i), 5, 10,
+                                        reinterpret_cast<SampleDescriptionHandle>(Handle{handle}), 1,
+                                        static_cast<std::int16_t>(i % 2), nullptr),
+                noErr);
+    }
+    {
+      const MemoryFailure failure(n);
+      PutMovieIntoDataFork(movie, fork, place, 0);
+      happened = failure.happened();
+    }
+    ASSERT_EQ(PutMovieIntoDataFork(movie, fork, place, 0), noErr);
+    Movie again = nullptr;
+    ASSERT_EQ(NewMovieFromDataFork(&again, fork, place, newMovieDontResolveDataRefs, nullptr), noErr) << n;
+    const Media stored = GetTrackMedia(GetMovieIndTrack(again, 1));
+    std::int64_t size = 0;
+    EXPECT_EQ(GetMediaDataSize64(stored, 0, 10 * count, &size), noErr);
+    ASSERT_EQ(size, 5 * count) << n;
+    ASSERT_EQ(GetMediaSampleCount(stored), count) << n;
+    DisposeMovie(again);
+    DisposeMovie(movie);
+    CloseMovieFile(fork);
+  }
+}
+
 TEST_F(MovieFiles, BeginWithTheDataThatWasWrittenFirst) {
   Movie movie = nullptr;
   const std::int16_t fork = create(&movie);
