@@ -132,12 +132,17 @@ class Display {
 
  private:
   // SDL gives the connection only with a window.
-  void connect() {
+  static void withAnyWindow(auto action) {
     SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
     if (!hidden) return;
-    connection_ = connectionOf(hidden);
-    watchDisplays(hidden);
+    action(hidden);
     SDL_DestroyWindow(hidden);
+  }
+  void connect() {
+    withAnyWindow([&](SDL_Window* window) {
+      connection_ = connectionOf(window);
+      watchDisplays(window);
+    });
   }
 
   // The connection doesn't tell of events that came while something was shown.
@@ -159,6 +164,7 @@ class Display {
     const bool isHeld = isScreenSaverHeld();
     if (isHeld == !SDL_IsScreenSaverEnabled()) return;
     isHeld ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    if (!isHeld && isOn("x11")) withAnyWindow(letScreenSaverReturn);
   }
 
   // Whether another thread has ended the wait.

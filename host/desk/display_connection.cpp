@@ -90,6 +90,18 @@ std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message) {
   return told;
 }
 
+void letScreenSaverReturn(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto suspend = find<void (*)(Display*, Bool)>("libXss.so.1", "XScreenSaverSuspend");
+  const auto flush = find<decltype(&XFlush)>("libX11.so.6", "XFlush");
+  if (!suspend || !flush || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
+  suspend(info.info.x11.display, False);
+  flush(info.info.x11.display);
+#endif
+}
+
 unsigned long clipboardOwner(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
   SDL_SysWMinfo info;

@@ -22,6 +22,10 @@ bool findCorner(SDL_Window* window, SDL_Point* corner);
 void watchDisplays(SDL_Window* window);
 std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message);
 
+// SDL has enabled the screen saver again. But on X11 it leaves the server's own one held where the desktop has no
+// message bus.
+void letScreenSaverReturn(SDL_Window* window);
+
 // Who has the clipboard on X11; 0: nobody, or nobody can tell. Another program answers by way of the window,
 // which must stay. Nothing: it is busy. SDL would take the clipboard away from it then.
 unsigned long clipboardOwner(SDL_Window* window);

@@ -102,9 +102,11 @@ TEST(Desktop, AcceptsNothingThatIsDroppedOnAWindow) {
 
 TEST(Desktop, HoldsTheScreenSaverForWhatIsSeen) {
   const VirtualDisplay display("640x480");
-  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  if (!display.isThere() || outputOf("which xset").empty()) GTEST_SKIP() << "no Xvfb, openbox or xset";
   const WindowRef film = show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
-  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red; }));
+  show("Another film", documentWindow, 0, {380, 100, 460, 420}, blue);
+  const auto isCovered = [&] { return display.pixel(110, 390) != blue; };
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red && !isCovered(); }));
   const StoppedClock clock;
   EXPECT_TRUE(SDL_IsScreenSaverEnabled());
   EXPECT_TRUE(becomes([&] {
@@ -116,6 +118,8 @@ TEST(Desktop, HoldsTheScreenSaverForWhatIsSeen) {
     HoldScreenSaver(GetWindowPort(film));
     return SDL_IsScreenSaverEnabled() == SDL_TRUE;
   }));
+  outputOf("xset s noblank s 1");
+  EXPECT_TRUE(becomes(isCovered)) << "it comes again";
 }
 
 // Rows of so many pixels are longer than a pixel map's own field can say.
