@@ -114,7 +114,9 @@ class Display {
       handleEvents();
       doJobs();
       holdScreenSaver();
-      if (SDL_GetTicks64() >= next) {
+      if (SDL_GetTicks64() >= next && isUpdateHalfDrawn()) {
+        next = SDL_GetTicks64() + drawingMilliseconds;
+      } else if (SDL_GetTicks64() >= next) {
         forgetChanges();
         showChanges();
         next = SDL_GetTicks64() + refreshMilliseconds;

@@ -284,8 +284,18 @@ OSErr UXViewReshapeStructure(UXViewRef view) {
   // The ring around a view that loses the focus is no longer part of its structure.
   constexpr float ring = 4;
   const UXRect place = placeOf(view);
-  const Rect pixels = wholePixels(
-      {{place.origin.x - ring, place.origin.y - ring}, place.width + 2 * ring, place.height + 2 * ring});
+  const Rect around = wholePixels({{place.origin.x - ring, place.origin.y - ring},
+                                   place.width + 2 * ring,
+                                   place.height + 2 * ring}),
+             inside = wholePixels(place);
   const WindowRef window = UXViewGetWindow(view);
-  return window && UXViewIsVisible(view) ? InvalWindowRect(window, &pixels) : OSErr{noErr};
+  if (!window || !UXViewIsVisible(view)) return noErr;
+  // What the view shows is still the same, and a film takes long to draw.
+  return withoutExceptions([&] {
+    const OwnRegion changed, same;
+    RectRgn(changed, &around);
+    RectRgn(same, &inside);
+    DiffRgn(changed, same, changed);
+    return InvalWindowRgn(window, changed);
+  });
 }

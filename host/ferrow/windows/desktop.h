@@ -54,6 +54,9 @@ struct ShownWindow {
 using ShownWindows = std::shared_ptr<const std::vector<ShownWindow>>;
 ShownWindows shownWindows();
 
+// The program is in the middle of an update. One that takes too long is shown all the same.
+bool isUpdateHalfDrawn();
+
 // What the user did. The answer is the number of this wish, which comes back as `heard`.
 std::uint16_t userPlaced(std::uint32_t window, const Rect& place);
 std::uint16_t userActivated(std::uint32_t window);

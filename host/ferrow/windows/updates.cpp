@@ -1,5 +1,10 @@
 #include "host/ferrow/windows/updates.h"
 
+#include <algorithm>
+#include <atomic>
+
+#include "host/clock.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/port.h"
@@ -7,6 +12,17 @@
 #include "host/grevel/screen_use.h"
 
 namespace {
+
+// Since when the program draws an update; 0: it doesn't.
+std::atomic<std::uint64_t> drawnSince = 0;
+
+void noteUpdates() {
+  const bool isDrawn =
+      std::ranges::any_of(allWindows(), [](WindowRef each) { return !each->updating.empty(); });
+  if (isDrawn == (drawnSince != 0)) return;
+  drawnSince = isDrawn ? HostNanoseconds() : 0;
+  noteChange();
+}
 
 // Only what is seen needs drawing.
 void addUpdate(WindowRef window, const SpanList& area) {
@@ -76,16 +92,24 @@ void BeginUpdate(WindowRef window) {
     window->update.clear();
     setVisible(*window);
   });
+  noteUpdates();
 }
 
 void EndUpdate(WindowRef window) {
   if (!IsValidWindow(window) || window->updating.empty()) return;
   window->updating.pop_back();
+  noteUpdates();
   const bool isWhole = withoutExceptions([&] {
     setVisible(*window);
     return true;
   });
   if (!isWhole) updateScreens();
+}
+
+bool isUpdateHalfDrawn() {
+  constexpr std::uint64_t patience = 1'000'000'000;
+  const std::uint64_t since = drawnSince;
+  return since != 0 && HostNanoseconds() - since < patience;
 }
 
 WindowRef windowToUpdate() {

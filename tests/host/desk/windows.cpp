@@ -12,6 +12,7 @@
 #include "host/grevel.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
+#include "host/scrap.h"
 #include "host/screen_saver.h"
 #include "host/system/waiting.h"
 #include "host/testing/clock.h"
@@ -219,6 +220,30 @@ TEST(Desktop, LetsNobodyDrawInAMinimizedWindowUntilItIsBack) {
   ShowWindow(film);
   EXPECT_TRUE(becomes([&] { return isDrawable() && display.pixel(110, 110) == blue; })) << "it is a new one";
   DisposeRgn(drawable);
+}
+
+// A film takes long to draw over what was erased before.
+TEST(Desktop, ShowsNoUpdateThatIsHalfDrawn) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red; }));
+  const StoppedClock clock;
+  BeginUpdate(film);
+  Rect all;
+  GetPortBounds(GetWindowPort(film), &all);
+  InvalWindowRect(film, &all);
+  EndUpdate(film);
+  BeginUpdate(film);
+  paint(film, blue);
+  // The display's thread answers each of these between its looks at the windows.
+  for (int i = 0; i < 100; ++i) {
+    ClearScrap();
+    PutScrapFlavor('TEXT', "text", 4);
+  }
+  EXPECT_EQ(display.pixel(110, 110), red);
+  EndUpdate(film);
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == blue; }));
 }
 
 // Whoever types in another program goes on there when a window of this one closes by itself.
