@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "host/memory.h"
@@ -63,6 +64,7 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
 
 // The rest of an edit. There is nothing to play behind the end of the media.
 TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 mediaTime) {
+  if (isYetToCome(edit)) return restOfPlace(track, edit, offset);
   TrackEditEntry rest{static_cast<TimeValue>(edit.trackDuration - offset), -1, edit.mediaRate};
   if (edit.mediaTime < 0) return rest;
   const Media media = (*track)->media;
@@ -73,6 +75,7 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
 
 // Whether both can be one edit: they play nothing, or the media goes on at the same speed.
 bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
+  if (isYetToCome(first) || isYetToCome(second)) return false;
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
   if (first.mediaRate != second.mediaRate) return false;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
@@ -88,13 +91,14 @@ TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second)
           second.mediaRate};
 }
 
-// A track does not end with nothing.
+// A track does not end with nothing. Where more is expected, that comes after it.
 void dropEmptyEnd(Track track) {
   TrackEdits& edits = (*track)->edits;
   bool isShorter = false;
   while (edits.count > 0) {
     const TrackEditEntry last = trackEdits(track)[edits.count - 1];
     if (last.mediaTime >= 0 && last.trackDuration > 0) break;
+    putBehindEnd(track, last);
     (*track)->duration -= last.trackDuration;
     --edits.count;
     isShorter = true;
@@ -108,7 +112,9 @@ void dropEmptyEnd(Track track) {
 
 OSErr addSplitSpace_priv(Track track, std::int32_t count) {
   const Handle list = (*track)->edits.list;
-  const std::int32_t needed = (*track)->edits.count + count;
+  std::int32_t behind = 0;
+  if (const OSErr error = countPlacesBehind(track, count, &behind)) return error;
+  const std::int32_t needed = (*track)->edits.count + count + behind;
   if (QRMemGetHandleSize(list) >= sizeFor(needed)) return noErr;
   if (QRMemSetHandleSize(list, sizeFor(needed + spareEdits)) == noErr) return noErr;
   return QRMemSetHandleSize(list, sizeFor(needed));
@@ -130,6 +136,7 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
 }
 
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
+  showPlacesUntil(track, time);
   // Most edits are appended.
   const bool isAtEnd = time >= (*track)->duration;
   TimeValue64 start = isAtEnd ? (*track)->duration : 0;
@@ -200,12 +207,16 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
 }
 
 OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration) {
-  if (start >= (*track)->duration) return noErr;
+  if (start >= (*track)->duration && !isExpectingMedia(track)) return noErr;
+  if (const OSErr error = addSplitSpace_priv(track, 4)) return error;
+  showPlacesUntil(track, limitedTimeValue(TimeValue64{start} + duration));
   const TimeValue inTrack = std::min(duration, (*track)->duration - start);
   newDuration = FixMulDiv(newDuration, inTrack, duration);
   const TimeValue64 trackDuration = TimeValue64{(*track)->duration} + newDuration - inTrack;
-  if (trackDuration > INT32_MAX) return badDuration;
-  if (const OSErr error = addSplitSpace_priv(track, 4)) return error;
+  if (trackDuration > INT32_MAX) {
+    consolidateLastEdits(track);
+    return badDuration;
+  }
   const std::int32_t first = SplitTrackAt_priv(track, start);
   const std::int32_t behind = SplitTrackAt_priv(track, start + inTrack);
   // Each edit ends where its old end moves to, so that what is rounded does not add up.
@@ -249,7 +260,9 @@ std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeS
 
 void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {
   const Fixed factor = FixDiv(from, to);
-  for (TrackEditEntry& edit : edits) edit.mediaRate = FixMul(edit.mediaRate, factor);
+  for (TrackEditEntry& edit : edits) {
+    if (!isYetToCome(edit)) edit.mediaRate = FixMul(edit.mediaRate, factor);
+  }
 }
 
 void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to) {

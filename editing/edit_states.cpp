@@ -9,9 +9,11 @@
 #include <vector>
 
 #include "editing/alternates.h"
+#include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "host/lasting.h"
+#include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/activation.h"
@@ -34,7 +36,7 @@ struct TrackSnapshot {
   std::uint16_t switchedOff;  // trackWasSwitchedOff, if it was
   TimeValue duration;
   TimeScale mediaScale;  // 0 without media
-  std::vector<TrackEditEntry> edits;
+  Edits edits, behind;   // see ComingMedia
   SettingsBefore<Track> settings;
 };
 
@@ -59,6 +61,7 @@ TimeScale mediaScaleOf(Track track) { return (*track)->media ? (*(*track)->media
 
 TrackSnapshot snapshotOf(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
+  const ComingMedia* const coming = comingMediaOf(track);
   ++(*track)->refCount;
   return {track,
           ((*track)->versionFlags & trackEnabled) != 0,
@@ -66,6 +69,7 @@ TrackSnapshot snapshotOf(Track track) {
           (*track)->duration,
           mediaScaleOf(track),
           {edits, edits + (*track)->edits.count},
+          coming ? coming->behind : Edits{},
           SettingsBefore(track)};
 }
 
@@ -104,7 +108,19 @@ OSErr dispose(const void* reference) {
   return isStale ? recorded(staleEditState) : OSErr{noErr};
 }
 
-OSErr makeRoomFor(const TrackSnapshot& snapshot) {
+// Undoing takes back an edit, and not what has come since.
+OSErr prepare(TrackSnapshot& snapshot) {
+  const TimeScale mediaScale = mediaScaleOf(snapshot.track);
+  if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0) {
+    convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
+  }
+  if (comingMediaOf(snapshot.track)) {
+    playWhatHasCome(snapshot.track, &snapshot.edits, &snapshot.behind);
+    TimeValue64 duration = 0;
+    for (const TrackEditEntry& edit : snapshot.edits) duration += edit.trackDuration;
+    if (duration > INT32_MAX) return badDuration;
+    snapshot.duration = static_cast<TimeValue>(duration);
+  }
   return addSplitSpace_priv(
       snapshot.track, static_cast<std::int32_t>(snapshot.edits.size()) - (*snapshot.track)->edits.count);
 }
@@ -112,13 +128,10 @@ OSErr makeRoomFor(const TrackSnapshot& snapshot) {
 void restore(TrackSnapshot& snapshot) {
   const Track track = snapshot.track;
   snapshot.settings.restore(track);
-  const TimeScale mediaScale = mediaScaleOf(track);
-  if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0) {
-    convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
-  }
   std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
+  if (ComingMedia* const coming = comingMediaOf(track)) coming->behind.swap(snapshot.behind);
   editedTrackSegment_priv(track, 0, snapshot.duration);
   trimEditList_priv(track);
   TrackMatrixChanged_priv(track);
@@ -142,6 +155,7 @@ OSErr convertToMovie(EditState* state) {
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
     snapshot.edits.resize(static_cast<std::size_t>(convertEdits(snapshot.edits, old, scale)));
+    convertPlacesBehind(&snapshot.behind, old, scale);
     snapshot.settings.convertTimes(convert);
   }
   state->settings.convertTimes(convert);
@@ -151,6 +165,18 @@ OSErr convertToMovie(EditState* state) {
 bool holds(const EditState& state, Track track) {
   return std::any_of(state.tracks.begin(), state.tracks.end(),
                      [&](const TrackSnapshot& snapshot) { return snapshot.track == track; });
+}
+
+// The tracks that the movie gets, for which there is room then. Those that an importer has made since stay.
+OSErr findTracks(const EditState& state, std::vector<Track>* all) {
+  std::transform(state.tracks.begin(), state.tracks.end(), std::back_inserter(*all),
+                 [](const TrackSnapshot& snapshot) { return snapshot.track; });
+  const MovieType& movie = **state.movie;
+  std::copy_if(movie.tracks, movie.tracks + movie.trackCount, std::back_inserter(*all),
+               [&](Track track) { return !holds(state, track) && comingMediaOf(track); });
+  const auto needed = static_cast<Size>(sizeof(MovieType) + all->size() * sizeof(Track));
+  const auto record = reinterpret_cast<Handle>(state.movie);
+  return QRMemGetHandleSize(record) >= needed ? OSErr{noErr} : QRMemSetHandleSize(record, needed);
 }
 
 }  // namespace
@@ -175,7 +201,7 @@ OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (snapshot.track != track) return recorded(otherEditState);
   if (FindTrackIndex_priv(track) == 0) return recorded(staleEditState);
   OSErr error = convertToMovie(&state);
-  if (error == noErr) error = makeRoomFor(snapshot);
+  if (error == noErr) error = prepare(snapshot);
   if (error != noErr) return recorded(error);
   restore(snapshot);
   MovieLayeringChanged_priv(state.movie);
@@ -207,24 +233,24 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   if (found->movie != movie) return recorded(otherEditState);
   EditState state = *found;
   if (const OSErr error = convertToMovie(&state)) return recorded(error);
-  for (const TrackSnapshot& snapshot : state.tracks) {
-    if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
+  for (TrackSnapshot& snapshot : state.tracks) {
+    if (const OSErr error = prepare(snapshot)) return recorded(error);
   }
 
   const MovieSegment active = (*movie)->activeSegment;
+  std::vector<Track> all;
+  if (const OSErr error = findTracks(state, &all)) return recorded(error);
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
-    if (!holds(state, track)) DisposeMovieTrack_priv(track);
+    if (std::find(all.begin(), all.end(), track) == all.end()) DisposeMovieTrack_priv(track);
   }
   for (const TrackSnapshot& snapshot : state.tracks) {
     if (FindTrackIndex_priv(snapshot.track) != 0) continue;
     ++(*snapshot.track)->refCount;
     catchUp(snapshot.track);
   }
-  // The movie has had these tracks before, and never gives back the room for its tracks.
-  std::transform(state.tracks.begin(), state.tracks.end(), (*movie)->tracks,
-                 [](const TrackSnapshot& snapshot) { return snapshot.track; });
-  (*movie)->trackCount = static_cast<std::int32_t>(state.tracks.size());
+  std::copy(all.begin(), all.end(), (*movie)->tracks);
+  (*movie)->trackCount = static_cast<std::int32_t>(all.size());
   for (TrackSnapshot& snapshot : state.tracks) {
     restore(snapshot);
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);

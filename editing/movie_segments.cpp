@@ -1,16 +1,17 @@
 // Changing all tracks of a movie at once.
+#include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {
 
-// From the last track to the first, until one fails.
+// From the last track to the first, until one fails. One that still grows has yet to come to that time.
 template <typename Action>
 OSErr forEachTrackLongerThan(Movie movie, TimeValue time, Action action) {
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
-    if ((*track)->duration <= time) continue;
+    if ((*track)->duration <= time && !isExpectingMedia(track)) continue;
     if (const OSErr error = action(track)) return error;
   }
   return noErr;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
@@ -40,6 +41,7 @@ OSErr adjustTrackTimeScale(Track track, Word newScale) {
   (*track)->duration = static_cast<TimeValue>(durationOf(track, scale));
   TrackEdits& edits = (*track)->edits;
   edits.count = convertEdits({trackEdits(track), static_cast<std::size_t>(edits.count)}, old, scale);
+  if (isExpectingMedia(track)) convertPlacesBehind(&comingMediaOf(track)->behind, old, scale);
   edits.changed();
   BumpTrackSeed_priv(track);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
@@ -117,6 +119,7 @@ OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {
     if (!notImplemented(result)) error = static_cast<OSErr>(result);
   }
   BumpMediaSeed_priv(media);
+  convertRatesOfParts(track, old, scale);
   convertRates({trackEdits(track), static_cast<std::size_t>((*track)->edits.count)}, old, scale);
   consolidateEdits_priv(track);
   const OSErr editError = editedTrackSegment_priv(track, 0, (*track)->duration);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/media_copy.h"
@@ -105,6 +106,10 @@ static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue e
 
 OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
                                      TimeValue time) {
+  if (from == to && isExpectingMedia(to)) {
+    if (const OSErr error = addSplitSpace_priv(to, 0)) return error;
+    showPlacesUntil(to, limitedTimeValue(TimeValue64{start} + duration));
+  }
   const auto inside =
       static_cast<TimeValue>(std::clamp<TimeValue64>(TimeValue64{(*from)->duration} - start, 0, duration));
   const TimeValue oldDuration = (*to)->duration;

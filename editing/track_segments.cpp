@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
@@ -53,16 +54,19 @@ OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 m
   if (trackStart < -1 || mediaTime < 0) return recorded(noSampleAtTime);
   if (mediaDuration > mediaEnd - mediaTime) return recorded(badDuration);
 
+  OSErr error = noErr;
+  if (ImportersTurn::isOn((*track)->movie) &&
+      playExpected(track, trackStart, mediaTime, mediaDuration, mediaRate, &error)) {
+    return recorded(error);
+  }
   if (trackStart == -1) {
-    OSErr error = noErr;
     if (extendLastEdit(track, mediaTime, mediaDuration, mediaRate, &error)) return recorded(error);
     trackStart = (*track)->duration;
   }
   const TimeValue64 duration = std::max<TimeValue64>(mediaToTrackTime(media, mediaDuration, mediaRate), 1);
   if (duration > INT32_MAX) return recorded(badDuration);
   const std::int32_t countBefore = (*track)->edits.count;
-  const OSErr error =
-      InsertIntoTrack_priv(track, trackStart, static_cast<TimeValue>(duration), mediaTime, mediaRate);
+  error = InsertIntoTrack_priv(track, trackStart, static_cast<TimeValue>(duration), mediaTime, mediaRate);
   if ((*track)->edits.count == countBefore + 1) {
     consolidateLastEdits(track);
   } else {
@@ -75,7 +79,7 @@ OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue durati
   if (!isValid(track)) return invalidTrack;
   if (duration < 0) return recorded(badDuration);
   if (time < 0) return recorded(noSampleAtTime);
-  if (time >= (*track)->duration) return noErr;
+  if (time >= (*track)->duration && !isExpectingMedia(track)) return noErr;
   const OSErr error = InsertIntoTrack_priv(track, time, duration, -1, fixedOne);
   consolidateEdits_priv(track);
   return recorded(error);
@@ -85,9 +89,10 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   if (!isValid(track)) return invalidTrack;
   if (duration < 0) return recorded(badDuration);
   if (time < 0) return recorded(noSampleAtTime);
-  const TimeValue left = (*track)->duration - time;
-  if (left <= 0 || duration == 0) return noErr;
+  if (duration == 0 || (time >= (*track)->duration && !isExpectingMedia(track))) return noErr;
   if (const OSErr error = addSplitSpace_priv(track, 4)) return recorded(error);
+  showPlacesUntil(track, limitedTimeValue(TimeValue64{time} + duration));
+  const TimeValue left = (*track)->duration - time;
   const TimeValue deleted = std::min(duration, left);
   const std::int32_t first = SplitTrackAt_priv(track, time);
   const std::int32_t behind = SplitTrackAt_priv(track, time + deleted);

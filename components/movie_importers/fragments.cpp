@@ -29,6 +29,16 @@ class FragmentImporter : public ImporterState {
     if (error != noErr || !atom) return error;
     const HandleLock lock(atom);
     defaults_ = readFragmentDefaults({*atom, static_cast<std::size_t>(GetHandleSize(atom))});
+    known_ = GetMovieDuration(movie);
+    // From now on others may paste into their media.
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      const Track track = GetMovieIndTrack(movie, i);
+      const auto id = static_cast<std::uint32_t>(GetTrackID(track));
+      const auto edit = openEdits.find(id);
+      const auto open = edit == openEdits.end() ? std::nullopt : std::optional(edit->second);
+      if (GetTrackMedia(track)) tracks_.try_emplace(id, track, open);
+      hasBegun_ = hasBegun_ || GetMediaSampleCount(GetTrackMedia(track)) > 0;
+    }
     return noErr;
   }
 
@@ -55,7 +65,7 @@ class FragmentImporter : public ImporterState {
     // Who opens a film that is whole gets it so at once. In one that grows, the last sample waits.
     if (!isArriving() && (std::exchange(isOpening_, false) || isComplete())) {
       for (auto& [id, track] : tracks_) {
-        if (error == noErr && GetMovieTrack(movie_, static_cast<std::int32_t>(id))) error = track.finish();
+        if (error == noErr && track.isThere()) error = track.finish();
       }
     }
     if (!wasChanged) ClearMovieChanged(movie_);
@@ -68,7 +78,9 @@ class FragmentImporter : public ImporterState {
   // that short would come soon.
   bool isComplete() const {
     constexpr int looksForMore = 10;
-    const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - GetMovieDuration(movie_);
+    TimeValue64 duration = known_;
+    for (const auto& [id, track] : tracks_) duration = std::max(duration, track.duration());
+    const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - duration;
     const bool isOver = looksInVain_ >= looksForMore && !isArriving();
     if (defaults_.movieDuration == 0) return isOver;
     return missing <= 0 || (missing == 1 && isOver);
@@ -116,11 +128,11 @@ class FragmentImporter : public ImporterState {
     if (!*isThere) return noErr;
     for (TrackFragment& part : fragment.tracks) {
       const auto edit = openEdits.find(part.trackID);
-      const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
+      const GrowingTrack* const track = trackWith(part.trackID);
       if (track && edit != openEdits.end() && edit->second.fileScale > 0)
-        changeTimeScale(&part, edit->second.fileScale, GetMediaTimeScale(GetTrackMedia(track)));
+        changeTimeScale(&part, edit->second.fileScale, track->mediaScale());
     }
-    if (tracks_.empty()) findOrigin(fragment);
+    if (!std::exchange(hasBegun_, true)) findOrigin(fragment);
     for (; partsAdded_ < fragment.tracks.size(); ++partsAdded_) {
       const TrackFragment& part = fragment.tracks[partsAdded_];
       GrowingTrack* const track = trackWith(part.trackID);
@@ -133,9 +145,6 @@ class FragmentImporter : public ImporterState {
 
   // Whoever joins a broadcast gets its times, which began long ago. The movie begins where its fragments do.
   void findOrigin(const Fragment& first) {
-    for (std::int32_t i = GetMovieTrackCount(movie_); i > 0; --i) {
-      if (GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie_, i))) > 0) return;
-    }
     double origin = INT32_MAX;
     for (const TrackFragment& part : first.tracks) {
       const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
@@ -143,19 +152,14 @@ class FragmentImporter : public ImporterState {
       if (scale <= 0 || part.runs.empty()) continue;
       origin = std::min(origin, static_cast<double>(part.time.value_or(0)) / scale);
     }
-    origin_ = origin < INT32_MAX ? origin : 0;
+    if (origin == INT32_MAX) return;
+    for (auto& [id, track] : tracks_) track.beginAt(origin);
   }
 
-  // NULL for a track that the client has taken away.
+  // NULL for a track that is gone for good. One that was only taken out of the movie may come back.
   GrowingTrack* trackWith(std::uint32_t id) {
-    const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(id));
     const auto found = tracks_.find(id);
-    if (!track) return nullptr;
-    if (found != tracks_.end()) return &found->second;
-    const auto edit = openEdits.find(id);
-    const double origin = origin_ * GetMediaTimeScale(GetTrackMedia(track));
-    const auto open = edit == openEdits.end() ? std::nullopt : std::optional(edit->second);
-    return &tracks_.try_emplace(id, track, open, std::llround(origin)).first->second;
+    return found != tracks_.end() && found->second.isThere() ? &found->second : nullptr;
   }
 
   Movie movie_ = nullptr;
@@ -163,11 +167,11 @@ class FragmentImporter : public ImporterState {
   std::unique_ptr<Input> input_;
   FragmentDefaults defaults_;
   std::map<std::uint32_t, GrowingTrack> tracks_;  // by ID
-  double origin_ = 0;                             // the file's time at which the movie begins, in seconds
+  TimeValue known_ = 0;                           // the duration of the movie when it was opened
   std::int64_t next_ = 0;                         // behind the last fragment
   std::size_t partsAdded_ = 0;                    // of the next one, when an error came in between
   int looksInVain_ = 0;                           // since it came
-  bool isOpening_ = true, hasFailed_ = false;
+  bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false;
 };
 
 OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word, Word, Word,

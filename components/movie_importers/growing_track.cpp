@@ -1,6 +1,7 @@
 #include "growing_track.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <type_traits>
@@ -46,36 +47,49 @@ bool isSound(Media media) {
 
 }  // namespace
 
-GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit, TimeValue64 origin)
+GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
     : track_(track),
       media_(GetTrackMedia(track)),
       mediaScale_(std::max(GetMediaTimeScale(media_), 1)),
       movieScale_(std::max(GetMovieTimeScale(GetTrackMovie(track)), 1)),
-      missing_(origin) {
+      duration_(GetTrackDuration(track)),
+      runStart_(duration_) {
   TimeValue start = 0, duration = 0, mediaStart = 0, mediaDuration = 0;
   const std::int32_t count = GetTrackEditCount(track);
+  decoded_ = GetMediaDecodeDuration(media_);
+  measure();
   if (edit) {
     played_ = edit->mediaStart;
     start_ = edit->trackStart;
     ahead_ = played_ - toMedia(start_);
   } else if (count > 0 && GetTrackEditInfo(track, count, &start, &duration, &mediaStart, &mediaDuration,
                                            nullptr) == noErr) {
-    const TimeValue64 mediaEnd = GetMediaDisplayEndTime(media_);
-    played_ = mediaStart < 0 ? mediaEnd : std::min(TimeValue64{mediaStart} + mediaDuration, mediaEnd);
-    ahead_ = played_ - toMedia(GetTrackDuration(track));
+    played_ = mediaStart < 0 ? shown_ : std::min(TimeValue64{mediaStart} + mediaDuration, shown_);
+    ahead_ = played_ - toMedia(duration_);
+    runStart_ = start;
+    runMedia_ = std::max(mediaStart, 0);
   }
-  ahead_ += origin;
+}
+
+void GrowingTrack::beginAt(double origin) {
+  missing_ = std::llround(origin * static_cast<double>(mediaScale_));
+  ahead_ += missing_;
+}
+
+// After the file's last sample was added.
+void GrowingTrack::measure() {
+  shown_ = GetMediaDisplayEndTime(media_) - foreignMedia();
+  lastDuration_ = lastDurationIn(media_);
 }
 
 OSErr GrowingTrack::add(const TrackFragment& fragment) {
-  if (!media_) return noErr;
   OSErr error = fragment.runs.empty() ? OSErr{noErr} : addWaiting(fragment.time);
   if (fragment.pause > 0) {
-    start_ = std::max<TimeValue64>(start_, GetTrackDuration(track_)) + fragment.pause;
+    start_ = std::max(start_, duration_) + fragment.pause;
     ahead_ -= toMedia(fragment.pause);
   }
   if (error != noErr || fragment.runs.empty()) return error;
-  if (!fragment.time) played_ = std::max(played_, GetMediaDisplayEndTime(media_));
+  if (!fragment.time) played_ = std::max(played_, shown_);
   TrackFragment whole = fragment;
   SampleRun& last = whole.runs.back();
   if (last.duration == 0) {
@@ -95,13 +109,13 @@ OSErr GrowingTrack::finish() { return addWaiting({}); }
 OSErr GrowingTrack::addWaiting(const std::optional<std::int64_t>& nextTime) {
   if (!waiting_) return noErr;
   TrackFragment sample = *std::exchange(waiting_, std::nullopt);
-  const TimeValue64 before = lastDurationIn(media_);
+  const TimeValue64 before = lastDuration_;
   const TimeValue64 untilNext = nextTime && sample.time ? *nextTime - *sample.time : 0;
   // Packets of sound are as long as their fellows, also when the next ones are lost.
   const bool isLikeOthers = before > 0 && (untilNext <= 0 || isSound(media_));
   const TimeValue64 duration = isLikeOthers ? before : untilNext > 0 ? untilNext : mediaScale_;
   // Some writers name the time at which it ends.
-  const TimeValue64 expected = missing_ + GetMediaDecodeDuration(media_);
+  const TimeValue64 expected = missing_ + decoded_;
   if (sample.time && std::abs(*sample.time - duration - expected) <= 1) sample.time = expected;
   sample.runs[0].duration = static_cast<std::uint32_t>(std::min<TimeValue64>(duration, INT32_MAX));
   return addWhole(sample);
@@ -118,10 +132,10 @@ OSErr GrowingTrack::addWhole(const TrackFragment& fragment) {
 
 // What is less than a unit of the movie comes from rounding, and is no gap.
 void GrowingTrack::leaveGapUntil(TimeValue64 fileTime) {
-  const TimeValue64 gap = fileTime - missing_ - GetMediaDecodeDuration(media_);
+  const TimeValue64 gap = fileTime - missing_ - decoded_;
   if (gap <= 0 || toMovie(gap) == 0) return;
   missing_ += gap;
-  start_ = std::max<TimeValue64>(toMovie(played_ + missing_ - ahead_), GetTrackDuration(track_));
+  start_ = std::max(toMovie(played_ + missing_ - ahead_), duration_);
 }
 
 OSErr GrowingTrack::addSamples(const std::vector<SampleRun>& runs, std::uint32_t description) {
@@ -133,28 +147,39 @@ OSErr GrowingTrack::addSamples(const std::vector<SampleRun>& runs, std::uint32_t
   }
   const std::uint32_t entries = error == noErr ? KMSampleTableGetNumberOfEntries(made) : 0;
   if (entries == 0) return error;
-  const TimeValue64 before = GetMediaDisplayEndTime(media_);
-  if (KMSampleTableGetTotalDecodeDuration(made, nullptr) > INT32_MAX - before) return badDuration;
+  const TimeValue64 duration = KMSampleTableGetTotalDecodeDuration(made, nullptr);
+  if (duration > INT32_MAX - GetMediaDisplayEndTime(media_)) return badDuration;
   const OwnedHandle handle(NewHandle(0));
   if (!Handle{handle}) return memFullErr;
   const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
   error = GetMediaSampleDescription(media_, static_cast<std::int32_t>(description), of);
-  return error == noErr ? AddSampleTableEntriesToMedia(media_, of, made, 1, entries, nullptr) : error;
+  if (error == noErr) error = AddSampleTableEntriesToMedia(media_, of, made, 1, entries, nullptr);
+  if (error != noErr) return error;
+  decoded_ += duration;
+  measure();
+  return noErr;
 }
 
 OSErr GrowingTrack::play() {
-  const TimeValue64 end = GetMediaDisplayEndTime(media_);
-  if (end <= played_) return noErr;
+  if (shown_ <= played_) return noErr;
   // Until its first picture is shown the media has nothing, and could not be copied.
-  if (const TimeValue64 first = GetMediaDisplayStartTime(media_); played_ < first) {
-    start_ = std::max<TimeValue64>(start_, GetTrackDuration(track_)) +
-             toMovie(first - std::exchange(played_, first));
+  const TimeValue64 foreign = foreignMedia(), first = GetMediaDisplayStartTime(media_);
+  if (foreign == 0 && played_ < first) {
+    start_ = std::max(start_, duration_) + toMovie(first - std::exchange(played_, first));
   }
   if (start_ > INT32_MAX) return badDuration;
+  if (start_ >= 0 || runStart_ == duration_) {
+    runStart_ = std::max(start_, duration_);
+    runMedia_ = played_;
+  }
+  const TimeValue64 start =
+      start_ < 0 ? -1 : convert(start_, movieScale_, GetMovieTimeScale(GetTrackMovie(track_)));
+  start_ = -1;
   const OSErr error =
-      InsertMediaIntoTrack(track_, static_cast<TimeValue>(std::exchange(start_, -1)),
-                           static_cast<TimeValue>(played_), static_cast<TimeValue>(end - played_), 0x10000);
-  played_ = end;
+      InsertMediaIntoTrack(track_, static_cast<TimeValue>(start), static_cast<TimeValue>(played_ + foreign),
+                           static_cast<TimeValue>(shown_ - played_), 0x10000);
+  played_ = shown_;
+  duration_ = std::max(duration_, runStart_ + toMovie(played_ - runMedia_));
   return error;
 }
 

@@ -1,4 +1,5 @@
-// A track that gets its samples bit by bit, at the times that their file names.
+// A track that gets its samples bit by bit, at the times that their file names. The movie can be edited
+// meanwhile: what is said of the track here is what it would be like without that.
 #pragma once
 
 #include <optional>
@@ -15,8 +16,13 @@ struct OpenEdit {
 
 class GrowingTrack {
  public:
-  // `origin`: the file's time at which the movie begins, in the time scale of the media.
-  GrowingTrack(Track track, const std::optional<OpenEdit>& edit, TimeValue64 origin);
+  GrowingTrack(Track track, const std::optional<OpenEdit>& edit);
+  // The file's time at which the movie begins, in seconds. Before the first fragment.
+  void beginAt(double origin);
+  // False when it is gone, and cannot come back.
+  bool isThere() const { return media_ && GetTrackMedia(track_) == media_; }
+  TimeValue64 duration() const { return duration_; }
+  TimeValue64 mediaScale() const { return mediaScale_; }
 
   OSErr add(const TrackFragment& fragment);
   // A last sample without a duration waits for the next fragment. This adds it when none follows.
@@ -29,6 +35,8 @@ class GrowingTrack {
   OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
   OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
   void leaveGapUntil(TimeValue64 fileTime);
+  void measure();
+  TimeValue64 foreignMedia() const { return GetMediaDecodeDuration(media_) - decoded_; }
   TimeValue64 toMovie(TimeValue64 mediaTime) const;
   TimeValue64 toMedia(TimeValue64 movieTime) const;
 
@@ -36,8 +44,15 @@ class GrowingTrack {
   const Media media_;
   const TimeValue64 mediaScale_, movieScale_;
   std::optional<TrackFragment> waiting_;
-  TimeValue64 played_ = 0;   // the media time until which the track plays
-  TimeValue64 start_ = -1;   // where the track plays what comes next; -1: where it ends
-  TimeValue64 missing_ = 0;  // how far the file's time is ahead of the media's, which has no gaps
-  TimeValue64 ahead_ = 0;    // how far the file's time is ahead of the track's
+  // Of the media with nothing but the file's samples: others are pasted into it, too.
+  TimeValue64 decoded_ = 0, shown_ = 0;  // how long it is, and when its last picture ends
+  TimeValue64 lastDuration_ = 0;         // of its last sample
+  TimeValue64 played_ = 0;               // until when the track plays it
+  // Of the track.
+  TimeValue64 duration_ = 0;
+  TimeValue64 runStart_ = 0,
+              runMedia_ = 0;  // since when it plays without a gap, and from which media time on
+  TimeValue64 start_ = -1;    // where the track plays what comes next; -1: where it ends
+  TimeValue64 missing_ = 0;   // how far the file's time is ahead of the media's, which has no gaps
+  TimeValue64 ahead_ = 0;     // how far the file's time is ahead of the track's
 };

@@ -21,7 +21,7 @@ bool playsWithin(Track track, std::int32_t first, std::int32_t last) {
   if (first < 1) return false;
   const TrackEditEntry* edits = trackEdits(track);
   return std::any_of(edits + first - 1, edits + std::max(last, first - 1),
-                     [](const TrackEditEntry& edit) { return edit.mediaTime != -1; });
+                     [](const TrackEditEntry& edit) { return edit.mediaTime >= 0; });
 }
 
 // These two are false when memory is short.

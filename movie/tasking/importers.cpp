@@ -1,6 +1,7 @@
 // Importers that still load: the movie grows while it plays.
 #include <algorithm>
 
+#include "editing/coming_media.h"
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
@@ -55,13 +56,17 @@ bool goOn(Movie movie, std::size_t index, OSErr* error) {
   const ComponentInstance importer = entries(movie)[index].importer;
   const bool hadFailed = hasFailed(importer);
   std::uint32_t did = 0;
-  *error = static_cast<OSErr>(MovieImportIdle(importer, 0, &did));
+  {
+    const ImportersTurn turn(movie);
+    *error = static_cast<OSErr>(MovieImportIdle(importer, 0, &did));
+  }
   if (isGone(movie)) return false;
   // One that has not finished may find its server again.
   const bool isKept = *error != noErr && *error != dataStillArriving;
   if (isKept || (hadFailed && *error == noErr)) (*movie)->importing.error = *error;
   if (!(did & importHasFinished)) return false;
   remove(movie, index);
+  if (countOf(movie) == 0) expectNoMedia(movie);
   if (*error == noErr && countOf(movie) == 0) callMovieStructureAvailableCallbackIfNecessary(movie);
   return true;
 }
@@ -69,6 +74,8 @@ bool goOn(Movie movie, std::size_t index, OSErr* error) {
 }  // namespace
 
 OSErr finishImport(Movie movie) {
+  // A client who hears of the edits that an importer makes may want to save or copy the movie at once.
+  if (ImportersTurn::isOn(movie)) return dataStillArriving;
   const UserIsLeftAlone alone(movie);
   OSErr error = noErr;
   for (std::size_t i = 0; i < countOf(movie) && error == noErr;) {
@@ -90,7 +97,7 @@ OSErr finishImport(Movie movie, TimeValue64 end) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const TrackType& track = **(*movie)->tracks[i];
     const OSType type = track.media ? (*track.media)->mediaType : 0;
-    if (type == 'vide' || type == 'soun') known = std::min(known, track.duration);
+    if (type == 'vide' || type == 'soun') known = std::min(known, completeUntil((*movie)->tracks[i]));
   }
   if (end < known) return noErr;
   const OSErr error = finishImport(movie);
@@ -99,6 +106,7 @@ OSErr finishImport(Movie movie, TimeValue64 end) {
 }
 
 void idleImporters(Movie movie) {
+  if (ImportersTurn::isOn(movie)) return;
   for (std::size_t i = 0; i < countOf(movie);) {
     OSErr error = noErr;
     if (!isDue(entries(movie)[i].idleManager) || !goOn(movie, i, &error)) ++i;

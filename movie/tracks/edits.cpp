@@ -84,7 +84,7 @@ TimeValue64 mediaTimeAt(Track track, TimeValue64 time, std::int32_t flags) {
 }
 
 bool beginsWithNothing(Track track) {
-  return (*track)->edits.count > 0 && trackEdits(track)[0].mediaTime < 0;
+  return (*track)->edits.count > 0 && trackEdits(track)[0].mediaTime == -1;
 }
 
 }  // namespace
@@ -133,7 +133,8 @@ OSErr getTrackEdit(Track track, std::int32_t index, TrackEdit* edit) {
   const TrackEditEntry stored = trackEdits(track)[index - 1];
   const TimeValue64 inMedia =
       (*track)->media ? trackToMediaTime(track, stored.trackDuration, stored.mediaRate) : 0;
-  *edit = {startOfEdit(track, index), stored.trackDuration, stored.mediaTime, inMedia, stored.mediaRate};
+  *edit = {startOfEdit(track, index), stored.trackDuration, std::max<TimeValue64>(stored.mediaTime, -1),
+           inMedia, stored.mediaRate};
   return noErr;
 }
 

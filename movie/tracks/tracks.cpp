@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "editing/alternates.h"
+#include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "editing/mattes.h"
 #include "host/memory.h"
@@ -107,6 +108,7 @@ void InternalDisposeTrack_priv(Track track) {
   for (RgnHandle region : {record.space.clipRgn, record.space.displayRgn, record.space.displayBoundsRgn}) {
     if (region) DisposeRgn(region);
   }
+  forgetComingMedia(track);
   for (Handle handle : {record.edits.list, record.trackReferences, record.sound.localization,
                         reinterpret_cast<Handle>(record.userData)}) {
     if (handle) QRMemDisposeHandle(handle);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "editing/coming_media.h"
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
 #include "foundation/movies_error.h"
@@ -267,5 +268,6 @@ OSErr addIdlingImporter(Movie movie, OwnedInstance* importer) {
   }
   if (idleManager) MovieImportSetIdleManager(*importer, idleManager);
   importer->release();
+  expectMedia(movie);
   return noErr;
 }
