@@ -101,9 +101,9 @@ class FragmentImporter : public ImporterState {
  private:
   // What lies behind the last fragment may still become one: the writer keeps room for it.
   OSErr readFragments() {
-    const OSErr error = input_->measure();
-    hasFailed_ = error != noErr;
-    if (hasFailed_) return error;
+    // What has come before its server broke off is there.
+    const OSErr failure = input_->measure();
+    hasFailed_ = failure != noErr;
     std::int64_t place = next_;
     AtomPlace atom;
     while (place <= input_->available() - std::int64_t{atomHeadSize} && findAtom(*input_, place, &atom)) {
@@ -111,12 +111,13 @@ class FragmentImporter : public ImporterState {
         if (atom.end() > input_->available()) break;
         bool isThere = true;
         const OSErr error = addFragment(atom, &isThere);
-        if (error != noErr || !isThere) return error;
+        if (error != noErr) return hasFailed_ ? failure : error;
+        if (!isThere) break;
         next_ = atom.end();
       }
       place = atom.end();
     }
-    return noErr;
+    return failure;
   }
 
   OSErr addFragment(const AtomPlace& atom, bool* isThere) {

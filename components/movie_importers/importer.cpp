@@ -12,6 +12,7 @@ OSErr Input::open() {
 }
 
 OSErr Input::measure() {
+  const std::int64_t before = size_;
   ComponentResult result = getFinalDataSize(handler_, &size_);
   if (result == dataStillArriving && waits_) {
     // Servers tell it before the first byte, or not at all.
@@ -24,7 +25,11 @@ OSErr Input::measure() {
     size_ = openSize;
     result = noErr;
   }
-  if (!tellsAvailable) available_ = size_;
+  if (result != noErr) {
+    size_ = before;
+  } else if (!tellsAvailable) {
+    available_ = size_;
+  }
   return static_cast<OSErr>(result);
 }
 
