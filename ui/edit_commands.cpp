@@ -55,6 +55,16 @@ OSErr selectAll(ComponentInstance controller) {
   return noErr;
 }
 
+// Where nothing is selected, the clip comes to the time that the user sees.
+OSErr paste(ComponentInstance controller) {
+  if (const auto movie = Word(MCGetIndMovie(controller, 0)).to<Movie>()) {
+    TimeValue start = 0, duration = 0;
+    GetMovieSelection_priv(movie, &start, &duration);
+    if (duration == 0) SetMovieSelection_priv(movie, GetMovieTime_priv(movie, nullptr), 0);
+  }
+  return static_cast<OSErr>(MCPaste(controller, nullptr));
+}
+
 }  // namespace
 
 OSErr handleEditCommand(ComponentInstance controller, EventRef event) {
@@ -70,7 +80,7 @@ OSErr handleEditCommand(ComponentInstance controller, EventRef event) {
     case 'copy':
       return putOnClipboard(Word(MCCopy(controller)).to<Movie>());
     case 'past':
-      return static_cast<OSErr>(MCPaste(controller, nullptr));
+      return paste(controller);
     case 'clea':
       return static_cast<OSErr>(MCClear(controller));
     case 'undo':

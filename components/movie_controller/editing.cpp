@@ -44,7 +44,6 @@ OSErr Player::paste(Movie source) {
   Movie owned = source ? nullptr : NewMovieFromScrap(0);
   if (!source && !owned) return GetMoviesError();
   const std::uint16_t keys = std::exchange(editKeys, {});
-  if (movie() && canBeEdited) selectPresentTime();
   const OSErr error = edit([&] {
     Movie pasted = source ? source : owned;
     if (!(keys & modifierOption)) {

@@ -363,16 +363,6 @@ void Player::selectionChanged() {
   const TimeValue end = GetMovieDuration(movie());
   if (old.start > end - old.duration) SetMovieSelection(movie(), std::min(old.start, end), old.duration);
   if (isOn(controllerSetPlaysSelection)) playPart(true);
-  lastSelection_ = selection();
-  selectedAt_ = GetMovieTime(movie(), nullptr);
-}
-
-// Where nothing is selected, what is pasted comes to the time that the film shows, unless it still stands where it
-// stood when somebody chose another place.
-void Player::selectPresentTime() {
-  const Selection now = selection();
-  const TimeValue time = GetMovieTime(movie(), nullptr);
-  if (now.duration == 0 && now == lastSelection_ && time != selectedAt_) SetMovieSelection(movie(), time, 0);
 }
 
 void Player::select(TimeValue start, TimeValue duration) {

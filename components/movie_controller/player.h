@@ -60,7 +60,6 @@ class Player {
  private:
   struct Selection {
     TimeValue start = 0, duration = 0;
-    bool operator==(const Selection&) const = default;
   };
 
   void tellChanges();
@@ -79,7 +78,6 @@ class Player {
   void step(std::int32_t count);
   Selection selection() const;
   void select(TimeValue start, TimeValue duration);
-  void selectPresentTime();
   template <typename Edit>
   OSErr edit(Edit edit);
   template <typename Edit>
@@ -95,8 +93,6 @@ class Player {
   MCActionFilterUPP filter_ = nullptr;
   MCActionFilterWithRefConUPP filterWithRefCon_ = nullptr;
   Word filterRefCon_;
-  Selection lastSelection_;
-  TimeValue selectedAt_ = 0;         // where the film was then
   MovieEditState before_ = nullptr;  // the last edit
   MovieChanges changes_;
 };

@@ -258,6 +258,15 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
   EXPECT_EQ(command('undo'), noErr);
   EXPECT_EQ(GetMovieDuration(movie), whole);
   EXPECT_EQ(command('find'), eventNotHandledErr);
+
+  // The user has clicked at the film's beginning, and has let it play on.
+  SetMovieSelection(movie, 0, 0);
+  SetMovieTimeValue(movie, whole / 2);
+  EXPECT_EQ(command('past'), noErr);
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(movie, &start, &duration);
+  EXPECT_EQ(start, whole / 2);
+  EXPECT_EQ(duration, whole);
 }
 
 TEST_F(MovieViews, TakeTheKeysOfMenusBeforeAnybodyHasClicked) {
@@ -273,29 +282,6 @@ TEST_F(MovieViews, TakeTheKeysOfMenusBeforeAnybodyHasClicked) {
   GetMovieSelection(movie, &start, &duration);
   EXPECT_EQ(duration, GetMovieDuration(movie));
   DisposeMenu(menu);
-}
-
-// The user has clicked at the film's beginning, and has let it play on.
-TEST_F(MovieViews, PasteWhereTheFilmStands) {
-  const ComponentInstance controller = UXMovieViewGetMovieController(makeView());
-  MCEnableEditing(controller, true);
-  const TimeValue second = GetMovieTimeScale(movie);
-  SetMovieSelection(movie, 0, second);
-  const Movie clip = CopyMovieSelection(movie);
-  SetMovieSelection(movie, 0, 0);
-  const auto startOfPasted = [&] {
-    EXPECT_EQ(MCPaste(controller, clip), noErr);
-    TimeValue start = 0, duration = 0;
-    GetMovieSelection(movie, &start, &duration);
-    EXPECT_EQ(duration, second);
-    EXPECT_EQ(MCUndo(controller), noErr);
-    return start;
-  };
-  SetMovieTimeValue(movie, 3 * second);
-  EXPECT_EQ(startOfPasted(), 3 * second);
-  SetMovieSelection(movie, second, 0);
-  EXPECT_EQ(startOfPasted(), second) << "the program has chosen another place";
-  DisposeMovie(clip);
 }
 
 // The program shortens the film behind the user's back: what is pasted still comes where the film ends.
