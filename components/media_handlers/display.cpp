@@ -137,7 +137,12 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
   Fixed width = 0, height = 0;
   GetTrackDimensions(display.track, &width, &height);
   const Rect track{0, 0, FixRound(height), FixRound(width)};
-  RectMatrix(&place.matrix, &picture, &track);
+  if (sample.part) {
+    place.matrix = *sample.part;
+  } else {
+    RectMatrix(&place.matrix, &picture, &track);
+  }
+  if (sample.isCutOut) place.mode = alphaOnBlackMode;
   ConcatMatrix(&display.matrix, &place.matrix);
   place.matte = display.matte.ofTrack(track.right, track.bottom);
   if (display.matte.isSet() && !place.matte) return false;
@@ -245,9 +250,14 @@ OSErr worldChanged(MediaHandler* handler, CGrafPtr port, GDHandle device) {
   return noErr;
 }
 
+// Texts are drawn for the place where they are seen.
+void placeChanged(MediaHandler* handler) {
+  handler->kind->isMadeForItsPlace ? handler->display.renderAgain() : handler->display.drawAgain();
+}
+
 OSErr matrixChanged(MediaHandler* handler, const MatrixRecord* matrix) {
   handler->display.matrix = *matrix;
-  handler->display.drawAgain();
+  placeChanged(handler);
   return noErr;
 }
 
@@ -259,7 +269,7 @@ OSErr clipChanged(MediaHandler* handler, RgnHandle region, bool* keepsRegion) {
 }
 
 OSErr setMatte(MediaHandler* handler, PixMapHandle matte) {
-  handler->display.drawAgain();
+  placeChanged(handler);
   return handler->display.matte.set(matte);
 }
 
@@ -310,7 +320,7 @@ OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* 
   handler->graphicsMode = mode;
   handler->opColor = opColor;
   if (handler->display.track) TrackCompositingChanged(handler->display.track);
-  handler->display.drawAgain();
+  placeChanged(handler);
   return noErr;
 }
 
@@ -334,7 +344,7 @@ OSErr setDidDrawCallback(MediaHandler* handler, MediaDidDrawCallback callback, W
 }
 
 OSErr setForceSrcCopy(MediaHandler* handler, bool isForced) {
-  if (std::exchange(handler->display.isMixedByMovie, isForced) != isForced) handler->display.drawAgain();
+  if (std::exchange(handler->display.isMixedByMovie, isForced) != isForced) placeChanged(handler);
   return noErr;
 }
 

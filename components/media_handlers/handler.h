@@ -42,6 +42,8 @@ struct MediaKind {
   OSErr (*render)(MediaHandler* handler, const ShownSample& shown, Picture* picture) = nullptr;
   // Whether the picture changes while the sample is shown; NULL: never.
   bool (*moves)(const MediaHandler& handler) = nullptr;
+  // Whether its pictures depend on the size in which they are seen, and on what is behind them.
+  bool isMadeForItsPlace = false;
 };
 
 // The characters of a text that are marked, in the sample that is shown at a time.

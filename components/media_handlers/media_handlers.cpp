@@ -25,8 +25,8 @@ constexpr MediaKind kinds[] = {
     {'gnrc', {}},
     {'vide', videoCharacteristics, renderAperture},
     {'soun', soundCharacteristics},
-    {'text', textCharacteristics, renderText},
-    {'sbtl', textCharacteristics, renderText},
+    {'text', textCharacteristics, renderText, nullptr, true},
+    {'sbtl', textCharacteristics, renderText, nullptr, true},
     {'sprt', spriteCharacteristics, renderSprites, spritesMove},
 };
 

@@ -191,6 +191,8 @@ OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels,
 }
 
 OSErr Picture::create(std::int16_t width, std::int16_t height, OSType format) {
+  part.reset();
+  isCutOut = false;
   const Rect bounds{0, 0, height, width};
   if (world_ && ownsPixels_ && this->bounds() == bounds && this->format() == format) return noErr;
   clear();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
@@ -27,6 +28,11 @@ bool isOnlyPlaced(const Placement& place);
 
 class Picture {
  public:
+  // One that covers only a part of its track: from its pixels to the track. It begins with `create`.
+  std::optional<MatrixRecord> part;
+  // Was mixed with black by its alpha values, and is drawn so, whatever the mode of its track.
+  bool isCutOut = false;
+
   Picture();
   ~Picture();
   Picture(const Picture&) = delete;

@@ -43,13 +43,32 @@ struct SubtitleDescription {
 };
 static_assert(sizeof(SubtitleDescription) == 54);
 
-void convert(const SubtitleDescription& from, TextDescription* look) {
-  look->alignment = from.alignment;
-  look->background = from.background;
-  look->box = from.box;
-  look->face = from.face;
-  look->fontSize = from.fontSize;
-  look->color = from.color;
+void convert(const SubtitleDescription& from, TextLook* look) {
+  look->description.alignment = from.alignment;
+  look->description.background = from.background;
+  look->description.box = from.box;
+  look->description.face = from.face;
+  look->description.fontSize = from.fontSize;
+  look->description.color = from.color;
+  look->vertical = from.verticalAlignment;
+  look->hasNoBackground = from.background.alpha == 0;
+}
+
+struct StoredStyle {
+  Big<std::uint16_t> first, end;  // in characters
+  Big<std::uint16_t> font;
+  std::uint8_t face, size;
+  SmallColor color;
+};
+static_assert(sizeof(StoredStyle) == 12);
+
+// Characters beyond 16 bits have two units.
+std::size_t unitOfCharacter(std::u16string_view text, std::size_t character) {
+  std::size_t unit = 0;
+  for (; character > 0 && unit < text.size(); --character) {
+    unit += text[unit] >= 0xD800 && text[unit] < 0xDC00 ? 2 : 1;
+  }
+  return std::min(unit, text.size());
 }
 
 // Behind the length there may be more that is no text.
@@ -62,7 +81,7 @@ std::string_view textIn(Handle data) {
 
 }  // namespace
 
-bool readTextLook(Handle description, TextDescription* look) {
+bool readTextLook(Handle description, TextLook* look) {
   const auto size = static_cast<std::size_t>(QRMemGetHandleSize(description));
   SubtitleDescription subtitles{};
   std::memcpy(&subtitles, *description, std::min(size, sizeof subtitles));
@@ -71,8 +90,36 @@ bool readTextLook(Handle description, TextDescription* look) {
     convert(subtitles, look);
     return size >= offsetof(SubtitleDescription, fontsSize);
   }
-  std::memcpy(look, *description, std::min(size, sizeof *look));
-  return size >= sizeof *look;
+  std::memcpy(static_cast<void*>(&look->description), *description, std::min(size, sizeof look->description));
+  return size >= sizeof look->description;
+}
+
+std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text) {
+  OwnedHandle description, data;
+  if (readSample(handler, shown.number, description.out(), data.out()) != noErr) return {};
+  const HandleLock lock(data);
+  const std::string_view all(*Handle{data}, static_cast<std::size_t>(QRMemGetHandleSize(data)));
+  if (all.size() < 2) return {};
+  struct Head {
+    Big<std::uint32_t> size;
+    Big<OSType> type;
+  };
+  const auto& length = *reinterpret_cast<const Big<std::uint16_t>*>(all.data());
+  std::vector<TextStyle> styles;
+  for (std::size_t place = 2 + std::size_t{length}; place + sizeof(Head) + 2 <= all.size();) {
+    const auto& head = *reinterpret_cast<const Head*>(all.data() + place);
+    const std::size_t size = std::min<std::size_t>(head.size, all.size() - place);
+    if (size < sizeof(Head) + 2) break;
+    const auto* const stored = reinterpret_cast<const StoredStyle*>(all.data() + place + sizeof(Head) + 2);
+    const std::size_t count = head.type == 'styl' ? (size - sizeof(Head) - 2) / sizeof(StoredStyle) : 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      const BigColor color = stored[i].color;
+      styles.push_back({unitOfCharacter(text, stored[i].first), unitOfCharacter(text, stored[i].end),
+                        stored[i].face, color});
+    }
+    place += size;
+  }
+  return styles;
 }
 
 std::u16string lettersOf(MRStringRef text) {

@@ -25,23 +25,32 @@ void showPixelsAsMeant(Track track) {
     SetTrackDimensions(track, shownWidth, shownHeight);
 }
 
-void showTextBelow(Track track, const Rect& picture, std::int16_t layer) {
-  constexpr int share = 4;  // of the picture's height
-  const auto height = static_cast<std::int16_t>((picture.bottom - picture.top) / share);
-  SetTrackDimensions(track, (picture.right - picture.left) << 16, height << 16);
-  MatrixRecord matrix;
-  GetTrackMatrix(track, &matrix);
-  TranslateMatrix(&matrix, picture.left << 16, (picture.bottom - height) << 16);
-  SetTrackMatrix(track, &matrix);
-  SetTrackLayer(track, layer);
+// Only the letters cover the film, also where the file gives them a black background.
+void showLettersOnly(Track track) {
   const RGBColor background{};
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), transparentMode, &background);
+}
+
+// Texts are made for films of so many lines, and enlarged with them. They lie in the lowest third.
+constexpr std::int16_t usualLines = 288, linesOfText = usualLines / 3, margin = 10;
+
+void showTextBelow(Track track, const Rect& picture) {
+  const int height = picture.bottom - picture.top, width = picture.right - picture.left;
+  const int widthInLines = std::clamp(width * usualLines / height, 4 * margin, 0x7FFF);
+  SetTrackDimensions(track, (widthInLines - 2 * margin) << 16, linesOfText << 16);
+  const auto scale = static_cast<Fixed>((std::int64_t{height} << 16) / usualLines);
+  MatrixRecord matrix;
+  GetTrackMatrix(track, &matrix);
+  ScaleMatrix(&matrix, scale, scale, 0, 0);
+  TranslateMatrix(&matrix, picture.left * 0x10000 + margin * scale,
+                  picture.bottom * 0x10000 - (linesOfText + margin) * scale);
+  SetTrackMatrix(track, &matrix);
 }
 
 }  // namespace
 
 void layOutTracks(Movie movie) {
-  std::vector<Track> texts;
+  std::vector<Track> texts;  // without a size
   std::int16_t front = 0;
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Track track = GetMovieIndTrack(movie, i);
@@ -51,10 +60,19 @@ void layOutTracks(Movie movie) {
     GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
     GetTrackDimensions(track, &width, &height);
     if (type == 'vide') showPixelsAsMeant(track);
-    if ((type == 'text' || type == 'sbtl') && (width == 0 || height == 0)) texts.push_back(track);
+    if (type != 'text' && type != 'sbtl') continue;
+    showLettersOnly(track);
+    if (width == 0 || height == 0) texts.push_back(track);
   }
   Rect picture;
   GetMovieNaturalBoundsRect(movie, &picture);
-  if (EmptyRect(&picture)) return;
-  for (const Track track : texts) showTextBelow(track, picture, static_cast<std::int16_t>(front - 1));
+  for (const Track track : texts) {
+    if (EmptyRect(&picture)) {  // texts to a sound
+      constexpr std::int32_t usualWidth = 512;
+      SetTrackDimensions(track, usualWidth << 16, linesOfText << 16);
+    } else {
+      showTextBelow(track, picture);
+      SetTrackLayer(track, static_cast<std::int16_t>(front - 1));
+    }
+  }
 }

@@ -236,10 +236,13 @@ void drawUnicodeText(std::u16string_view text, Point numerator, Point denominato
 
 // Clients' own text procedures only know bytes.
 void DrawUnicodeText(const UniChar* text, std::int32_t count) {
+  DrawScaledUnicodeText(text, count, {1, 1}, {1, 1});
+}
+void DrawScaledUnicodeText(const UniChar* text, std::int32_t count, Point numerator, Point denominator) {
   if (!text || count <= 0) return;
   withoutExceptions(
       [&] {
-        drawUnicodeText({text, static_cast<std::size_t>(count)}, {1, 1}, {1, 1});
+        drawUnicodeText({text, static_cast<std::size_t>(count)}, numerator, denominator);
       },
       tellShortMemory);
 }

@@ -49,6 +49,8 @@ std::int16_t TextWidth(const void* text, std::int16_t first, std::int16_t count)
 
 // The same for UTF-16.
 void DrawUnicodeText(const UniChar* text, std::int32_t count);
+// With letters that are larger or smaller than the port's text size by a ratio, down and across.
+void DrawScaledUnicodeText(const UniChar* text, std::int32_t count, Point numerator, Point denominator);
 std::int16_t UnicodeTextWidth(const UniChar* text, std::int32_t count);
 
 // Parts of one line of UTF-16 in the current port's font, also where some of it runs to the left. Places are

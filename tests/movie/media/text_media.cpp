@@ -133,6 +133,36 @@ TEST(TextMedia, ShowsSubtitles) {
   EXPECT_EQ(shown('text', 'text', true), subtitles);
 }
 
+// Letters alone lie over the film, with a dark edge, in the colours of their parts, and at the bottom of their box.
+TEST(TextMedia, LaysSubtitlesOverTheFilm) {
+  const PictureMovie movie;
+  const MemoryTrack film(movie, 'vide', {0, 0, 60, 120}), track(movie, 'sbtl', {0, 0, 60, 120}, -1);
+  film.add({green}, 100);
+  const std::string description(
+      "\0\0\0\56tx3g\0\0\0\0\0\0\0\1\0\0\0\0\1\xFF\0\0\0\0\0\0\0\0\0\0\0\0"
+      "\0\0\0\0\0\1\0\14\xFF\xFF\xFF\xFF",
+      46);
+  OwnedHandle handle;
+  PtrToHand(description.data(), handle.out(), static_cast<Size>(description.size()));
+  const std::string blueH("\0\0\0\26styl\0\1\0\0\0\1\0\1\0\20\0\0\xFF\xFF", 22);
+  track.add(handle, std::string("\0\2HH", 4) + blueH, 100);
+  MediaSetGraphicsMode(GetMediaHandler(track.media), transparentMode, &black);
+  const auto shown = [&](int width, int height) {
+    const Rect box{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    SetMovieBox(movie, &box);
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    return screen(movie.port, width, height);
+  };
+  const std::string once = shown(120, 60), twice = shown(240, 120);
+  const auto count = [](const std::string& all, char c) { return std::ranges::count(all, c); };
+  EXPECT_EQ(once.substr(0, 30 * 121).find_first_not_of("g\n"), once.npos) << "only the film";
+  EXPECT_GT(once.find('b'), 30u * 121) << once;
+  EXPECT_LT(once.find('b'), once.find('.'));
+  EXPECT_GT(count(once, '?'), 20) << "the edge";
+  EXPECT_EQ(count(twice, '.'), 4 * count(once, '.')) << "as sharp as it can be";
+}
+
 TEST(TextMedia, DrawsLinesWhereTheyBelong) {
   const PictureMovie movie;
   const auto ink = [&](const std::string& text, TextAlignment alignment) {
@@ -151,6 +181,7 @@ TEST(TextMedia, DrawsLinesWhereTheyBelong) {
   EXPECT_EQ(left.right - left.left, right.right - right.left);
   EXPECT_GT(ink("Words that need more than one line", alignTextLeft).rows, left.rows + 5);
   EXPECT_GT(ink("A\rB", alignTextLeft).rows, left.rows + 5);
+  EXPECT_EQ(ink("A\r\nB", alignTextLeft).rows, ink("A\rB", alignTextLeft).rows);
   EXPECT_GT(ink("Averylongwordwithoutanyplacetobreakit", alignTextLeft).rows, left.rows + 5);
   EXPECT_EQ(ink("", alignTextLeft).rows, 0);
 }
