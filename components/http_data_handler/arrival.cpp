@@ -36,7 +36,7 @@ OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count, Reader reade
   if (known >= end) return noErr;
   if (error != noErr) return isAskedAgain(reader) ? dataStillArriving : error;
   if (hasEnded || (size >= 0 && end > size)) return eofErr;
-  if (end - received > file->room()) return dskFulErr;
+  if (!file->hasRoomFor(end - received)) return dskFulErr;
   // Of what several readers want in one place the first comes first.
   constexpr std::int64_t nearby = 1 << 18;
   const bool isNearer =
@@ -48,13 +48,33 @@ OSErr Arrival::whetherHere(std::int64_t offset, std::int64_t count, Reader reade
 bool Arrival::isAskedAgain(Reader reader) {
   if (!canGoOn_ || isOver_ || isAskedAgain_) return isAskedAgain_;
   const std::uint64_t now = HostNanoseconds();
-  if (toldAt_ == 0) toldAt_ = now;
+  if (toldAt_ == 0) toldAt_ = reader == waits ? endedAt_ : now;
   // A server that has refused the rest may do so for good, and sends much each time.
   const std::uint64_t pause = reader == waits ? 1 : error == transferFailed ? 3 : 60;
   if (now < toldAt_ + pause * second) return false;
   isAskedAgain_ = true;
   readersChanged_.signal();
   return true;
+}
+
+void Arrival::giveTurn() {
+  {
+    const std::lock_guard hold(lock);
+    hasTurn_ = true;
+  }
+  readersChanged_.signal();
+}
+
+void Arrival::waitForTurn() {
+  while (isWanted()) {
+    std::uint64_t end = 0;
+    {
+      const std::lock_guard hold(lock);
+      if (hasTurn_) return;
+      end = wantedUntil();
+    }
+    readersChanged_.waitUntil(end);
+  }
 }
 
 void Arrival::take(const Wishes& reader) {

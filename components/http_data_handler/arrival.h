@@ -1,6 +1,7 @@
 // What the thread that receives and those who read one download share, and how long it is wanted.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,7 @@ struct Arrival {
   std::vector<EarlierData> earlier;      // that somebody may still read
   std::vector<EarlierData> alike;        // counts as replaced, and has been the same until now
   const std::uint64_t begunAt = HostNanoseconds();
+  std::atomic<bool> isNeeded = false;  // somebody waits for it
 
   // Guarded by the lock.
   mutable std::mutex lock;
@@ -92,6 +94,9 @@ struct Arrival {
   bool waitUntil(std::uint64_t time);
   // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
   void waitForReaders();
+  // For the thread of a download that nobody needs yet: returns when its turn has come, or nobody wants it.
+  void waitForTurn();
+  void giveTurn();
   // For the thread after an error: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
@@ -105,6 +110,7 @@ struct Arrival {
 
   int readers_ = 0, openings_ = 0;
   bool livesOn_ = false, isOver_ = false;
+  bool hasTurn_ = false;
   // After an error:
   bool canGoOn_ = false, isAskedAgain_ = false;
   std::uint64_t toldAt_ = 0;

@@ -3,22 +3,30 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
+#include <shared_mutex>
 
 #include "host/errors.h"
 
 class ArrivingFile {
  public:
-  static OSErr make(std::shared_ptr<ArrivingFile>* made);
+  ArrivingFile();
   ~ArrivingFile();
   ArrivingFile(const ArrivingFile&) = delete;
   ArrivingFile& operator=(const ArrivingFile&) = delete;
 
+  // --- For the thread that writes. The file is made with the first bytes, in a folder that has room.
+
+  void expect(std::int64_t size) { expected_ = size; }
   // Leaves a tenth of the room that was free at first to others: dskFulErr.
   OSErr write(std::int64_t offset, const char* bytes, std::int64_t count);
+  // All is there. From now on it takes no open file, of which a program can have few.
+  void finish(std::int64_t size);
+
+  // --- For everybody
+
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
-  // How many more bytes it could take now.
-  std::int64_t room() const;
+  // Whether so many more bytes could be taken now.
+  bool hasRoomFor(std::int64_t count) const;
   // See dataHandlerSource in kinemo/own_plug_ins/data_sources.h.
   std::int32_t number() const { return number_; }
 
@@ -26,10 +34,17 @@ class ArrivingFile {
   mutable std::atomic<bool> isReplaced = false;
 
  private:
-  explicit ArrivingFile(int file);
-  std::int64_t freeRoom() const;
+  std::int64_t room() const;
+  OSErr findRoom(std::int64_t size);
 
-  const int file_;
   const std::int32_t number_;
-  const std::int64_t reserve_;
+  std::int64_t expected_ = 0;
+  std::atomic<std::int64_t> taken_ = 0;
+  bool staysInMemory_ = false;  // since there is no room elsewhere
+
+  mutable std::shared_mutex lock_;  // of what follows
+  int file_ = -1;
+  std::int64_t reserve_ = 0;
+  char* mapped_ = nullptr;  // when all is there
+  std::int64_t size_ = 0;
 };

@@ -1,6 +1,8 @@
 #include "download.h"
 
 #include <algorithm>
+#include <list>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -66,6 +68,48 @@ Downloads& downloads() {
   return made;
 }
 
+// What somebody waits for comes at once. The rest, such as clips that play later, comes a few at a time.
+class Queue {
+ public:
+  // Returns when this one may begin.
+  void enter(Arrival& arrival) {
+    {
+      const std::lock_guard hold(lock_);
+      if (arrival.isNeeded) return;
+      waiting_.push_back(&arrival);
+      fill();
+    }
+    arrival.waitForTurn();
+  }
+  void leave(Arrival& arrival) {
+    const std::lock_guard hold(lock_);
+    running_.remove(&arrival);
+    waiting_.remove(&arrival);
+    fill();
+  }
+  void need(Arrival& arrival) {
+    if (arrival.isNeeded.exchange(true)) return;
+    leave(arrival);
+    arrival.giveTurn();
+  }
+
+ private:
+  void fill() {
+    constexpr std::size_t most = 3;
+    while (running_.size() < most && !waiting_.empty()) {
+      waiting_.front()->giveTurn();
+      running_.splice(running_.end(), waiting_, waiting_.begin());
+    }
+  }
+
+  std::mutex lock_;
+  std::list<Arrival*> waiting_, running_;
+};
+Queue& queue() {
+  static auto& made = *new Queue;
+  return made;
+}
+
 struct Work {
   std::shared_ptr<Arrival> arrival;
   std::shared_ptr<ArrivingFile> file;
@@ -76,13 +120,15 @@ void receive(Word parameter) {
   Arrival& arrival = *work->arrival;
   if (!arrival.hasEnded) {
     const OSErr error = withoutExceptions([&] {
-      if (!arrival.isWanted()) return OSErr{ioErr};
       Receiver receiver(arrival, work->file);
-      do {
-        receiver.run();
-      } while (arrival.waitForQuestion());
+      queue().enter(arrival);
+      if (!arrival.isWanted()) return OSErr{ioErr};
+      receiver.run();
+      queue().leave(arrival);
+      while (arrival.waitForQuestion()) receiver.run();
       return OSErr{noErr};
     });
+    queue().leave(arrival);
     if (error != noErr) arrival.change([&] { arrival.end(error); });
   }
   work->file.reset();
@@ -99,11 +145,12 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
   if (found && !old && found->join(wishes.isNew)) {
     found->take(wishes);
+    if (wishes.isNew) queue().need(*found);
     begun->reset(new Download(std::move(found), wishes.isNew));
     return noErr;
   }
   auto work = std::make_unique<Work>();
-  if (const OSErr error = ArrivingFile::make(&work->file); error != noErr) return error;
+  work->file = std::make_shared<ArrivingFile>();
   const auto arrival = work->arrival = std::make_shared<Arrival>();
   arrival->url = url;
   arrival->route = route;
@@ -111,9 +158,13 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   arrival->earlier = downloads().earlier(url);
   arrival->file = work->file;
   arrival->wishes = wishes;
+  arrival->isNeeded = wishes.isNew;
   arrival->join(wishes.isNew);
   std::unique_ptr<Download> download(new Download(arrival, wishes.isNew));
-  const auto renew = [](Word parameter) { parameter.to<Work*>()->arrival->renew(); };
+  const auto renew = [](Word parameter) {
+    parameter.to<Work*>()->arrival->renew();
+    new (&queue()) Queue;
+  };
   if (StartServiceThread(receive, work.get(), renew) != noErr) return memFullErr;
   static_cast<void>(work.release());
   downloads().all.push_back(arrival);
@@ -166,17 +217,22 @@ Download::Measurement Download::measure() const {
 }
 
 void Download::waitFor(Event event) const {
+  queue().need(*arrival_);
   std::unique_lock hold(arrival_->lock);
   arrival_->changed.wait(hold, [&] {
-    const bool isKnown = event == answer ? arrival_->received > 0 : arrival_->error == noErr;
-    if (arrival_->hasEnded) return isKnown || !arrival_->isAskedAgain(Arrival::waits);
-    return event == answer ? arrival_->hasAnswered : arrival_->size >= 0;
+    const Arrival& now = *arrival_;
+    const bool isKnown =
+        event == answer ? now.hasAnswered && (now.error == noErr || now.received > 0) : now.size >= 0;
+    return isKnown || (now.hasEnded && !arrival_->isAskedAgain(Arrival::waits));
   });
 }
 
 OSErr Download::has(std::int64_t offset, std::int64_t count) const {
-  const std::lock_guard hold(arrival_->lock);
-  return arrival_->whetherHere(offset, count, Arrival::looks);
+  std::unique_lock hold(arrival_->lock);
+  const OSErr error = arrival_->whetherHere(offset, count, Arrival::looks);
+  hold.unlock();
+  if (error == dataStillArriving) queue().need(*arrival_);
+  return error;
 }
 bool Download::isAskedAgain() const {
   const std::lock_guard hold(arrival_->lock);
@@ -189,15 +245,18 @@ std::int64_t Download::endFrom(std::int64_t offset) const {
 }
 
 OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const {
-  std::shared_ptr<const ArrivingFile> file;
-  {
-    std::unique_lock hold(arrival_->lock);
-    OSErr error = noErr;
+  std::unique_lock hold(arrival_->lock);
+  OSErr error = arrival_->whetherHere(offset, count, Arrival::waits);
+  if (error == dataStillArriving) {
+    hold.unlock();
+    queue().need(*arrival_);
+    hold.lock();
     arrival_->changed.wait(hold, [&] {
       return (error = arrival_->whetherHere(offset, count, Arrival::waits)) != dataStillArriving;
     });
-    if (error != noErr) return error;
-    file = arrival_->file;
   }
+  if (error != noErr) return error;
+  const std::shared_ptr<const ArrivingFile> file = arrival_->file;
+  hold.unlock();
   return file->read(offset, bytes, count);
 }

@@ -7,10 +7,12 @@
 namespace {
 
 struct Cache {
+  static constexpr std::size_t most = 1000;  // small ones cost more than their bytes
+
   void makeRoom() {
     std::int64_t used = 0;
     for (const auto& each : kept) used += each->size;
-    for (; used > room; kept.pop_front()) used -= kept.front()->size;
+    for (; used > room || kept.size() > most; kept.pop_front()) used -= kept.front()->size;
   }
 
   std::mutex lock;

@@ -75,8 +75,12 @@ struct RemoteData {
   OSErr getSize(std::int64_t* size) {
     if (const OSErr error = begin(); error != noErr) return error;
     download->waitFor(Download::sizeIsKnown);
-    return getSizeNow(size);
+    const Download::Progress now = download->progress();
+    if (now.size < 0) return now.error;
+    *size = now.size;
+    return noErr;
   }
+  // An error, although the size may be known, when the rest does not come.
   OSErr getSizeNow(std::int64_t* size) {
     if (const OSErr error = begin(); error != noErr) return error;
     const Download::Progress now = download->progress();

@@ -29,8 +29,8 @@ void Receiver::run() {
   pause_ = 0;
   const OSErr error = withoutExceptions([this] { return receive(); });
   if (error == noErr) return;
-  const bool canGoOn = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
-  arrival_.change([&] { arrival_.end(error, canGoOn); });
+  const bool canAskAgain = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
+  arrival_.change([&] { arrival_.end(error, canAskAgain && error_ == noErr); });
 }
 
 OSErr Receiver::receive() {
@@ -196,6 +196,7 @@ void Receiver::beginData(const AnswerHead& head) {
     known_.parts = promises ? Parts::promised : Parts::notPromised;
   }
   if (known_.size < 0) known_.size = sizeOf(head);
+  if (known_.size >= 0) file_->expect(known_.size);
   if (place_ != known_.start) known_.parts = Parts::refused;  // it sends all again
   arrival_.change([&] {
     arrival_.goOn();
@@ -237,6 +238,7 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
     arrival_.end(noErr);
   });
   isWhole_ = true;  // not before, since memory may be short
+  file_->finish(size);
 }
 
 bool Receiver::take(const char* bytes, std::size_t size) {

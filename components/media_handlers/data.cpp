@@ -326,6 +326,16 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
+OSErr MediaData::hasBegun(std::int16_t index) {
+  ComponentInstance instance;
+  if (const OSErr error = readableHandler(index, &instance)) return error;
+  std::int64_t size = 0;
+  const ComponentResult arrived = getArrivedDataSize(instance, &size);
+  if (notImplemented(arrived) || (arrived == noErr && size > 0)) return noErr;
+  const ComponentResult result = getFinalDataSize(instance, &size);
+  return result == noErr && size > 0 ? OSErr{dataStillArriving} : static_cast<OSErr>(result);
+}
+
 OSErr MediaData::willCome(std::int16_t index, std::int64_t offset, std::int64_t size) {
   const OSErr error = availability(index, offset, size);
   return error == dataStillArriving ? OSErr{noErr} : error;

@@ -61,6 +61,9 @@ class MediaData {
   // Whether a stretch is here, without waiting: noErr; dataStillArriving while it is on its way; any other
   // error when it will never come. Whoever plays asks before reading. Handlers that cannot tell have it.
   OSErr availability(std::int16_t index, std::int64_t offset, std::int64_t size);
+  // Whether any of it has come: noErr; dataStillArriving; or why it does not. Unlike the others this hurries no
+  // server.
+  OSErr hasBegun(std::int16_t index);
   // For whoever makes room for it and waits: only what will never come is an error.
   OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
 

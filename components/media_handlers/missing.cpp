@@ -94,7 +94,7 @@ bool codecsAccept(MediaHandler* handler) {
     // An empty frame says nothing: it looks like the one before.
     if (entry.dataSize == 0 || std::exchange(last, entry.descriptionID) == entry.descriptionID) continue;
     OwnedHandle description, data;
-    if (!answers.contains(last) &&
+    if (!answers.contains(last) && handler->data().hasBegun(handler->samples().dataRefOf(last)) == noErr &&
         readSample(handler, entry.firstSampleNum, description.out(), data.out(), false) == noErr) {
       answers[last] = accepts(description, data);
     }
@@ -108,8 +108,8 @@ OSErr problemOfServers(MediaHandler* handler) {
   for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
     OSType type = 0;
     if (handler->data().get(i, nullptr, &type, nullptr) != noErr || type != 'url ') continue;
-    const OSErr error = handler->data().willCome(i, 0, 1);
-    if (error != noErr && needsData(handler, i)) return error;
+    const OSErr error = handler->data().hasBegun(i);
+    if (error != noErr && error != dataStillArriving && needsData(handler, i)) return error;
   }
   return noErr;
 }

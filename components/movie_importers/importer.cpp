@@ -8,7 +8,9 @@
 OSErr Input::open() {
   OSErr error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler_.out());
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(handler_));
-  return error == noErr ? measure() : error;
+  if (error == noErr) error = measure();
+  // After an error what has come can still be read, and often has all that a film needs to open.
+  return error != noErr && available_ > 0 && getDataSize(handler_, &size_) == noErr ? OSErr{noErr} : error;
 }
 
 OSErr Input::measure() {

@@ -1,6 +1,9 @@
 // Films from servers that stand still: no call holds the program that need not wait for the data.
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
+#include <atomic>
 #include <filesystem>
 
 #include "host/clock.h"
@@ -12,6 +15,8 @@
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/extracted_sound.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/patience.h"
 #include "tests/support/remote_data.h"
@@ -142,6 +147,75 @@ TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
     comesTrue([&] { return (error = open(path, &movie)) != dataStillArriving; });
     EXPECT_EQ(error, noMovieFound) << path << " without waiting";
   }
+}
+
+// As after any other error.
+TEST_F(SlowServers, WhatHasComeOpensWhenTheDiskIsFull) {
+  std::vector<Film> films{soundFilm()};
+  if (hasFFmpeg())
+    films.push_back(foreignFilm(
+        "a.mp4", "sine=sample_rate=48000 -t 9 -c:a pcm_s16be -f mov -brand mp42 -movflags +faststart",
+        "mdat"));
+  for (const Film& film : films) {
+    limitRoom(static_cast<std::int64_t>(film.bytes.size()) / 2);
+    server.answer("/" + film.name, {film.bytes, "application/octet-stream"});
+    const OwnedInstance reader = openReader(server, "/" + film.name);
+    std::string all(film.bytes.size(), 0);
+    EXPECT_EQ(readBytes(reader, 0, &all), dskFulErr) << film.name;
+    Movie movie = nullptr;
+    EXPECT_EQ(open("/" + film.name, &movie, newMovieActive), noErr) << film.name;
+    EXPECT_EQ(GetMovieLoadState(movie), loadStateError) << film.name;
+    EXPECT_EQ(GetMovieStatus(movie, nullptr), dskFulErr) << film.name;
+    if (movie) DisposeMovie(movie);
+  }
+}
+
+// Each would take a connection, a thread and an open file, and the first of them comes last.
+TEST_F(SlowServers, ManyClipsInOneFilmComeAFewAtATime) {
+  constexpr int clips = 200, frames = 800;
+  std::atomic<bool> stands = true;
+  const Movie movie = NewMovie(newMovieActive);
+  const AudioStreamBasicDescription format{
+      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
+  SoundDescriptionHandle sound = nullptr;
+  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo', &sound), noErr);
+  const OwnedHandle owned(reinterpret_cast<Handle>(sound));
+  const Track track = NewMovieTrack(movie, 0, 0, 0x100);
+  const Media media = NewTrackMedia(track, 'soun', 8000, server.dataRef("/0"), 'url ');
+  for (int i = 0; i < clips; ++i) {
+    const std::string path = "/" + std::to_string(i);
+    server.answer(path, [&stands, i](const std::string&) {
+      Page page{std::string(2 * frames, static_cast<char>(i % 100)), "audio/basic"};
+      if (stands) page.steps = {standStill(), sendHead()};
+      return page;
+    });
+    std::int16_t index = 1;
+    EXPECT_EQ(AddMediaDataRef(media, &index, server.dataRef(path), 'url '), noErr);
+    (*sound)->dataRefIndex = index;
+    EXPECT_EQ(AddMediaSampleReference(media, 0, 2 * frames, 1,
+                                      reinterpret_cast<SampleDescriptionHandle>(sound), frames, 0, nullptr),
+              noErr);
+  }
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, clips * frames, 0x10000), noErr);
+  const rlimit few{64, 64};
+  setrlimit(RLIMIT_NOFILE, &few);
+  const auto ask = [&] {
+    MoviesTask(movie, 0);
+    EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
+    return GetMovieLoadState(movie);
+  };
+  StartMovie(movie);
+  for (int i = 0; i < 20; ++i) EXPECT_LT(ask(), loadStateComplete);
+  StopMovie(movie);
+  EXPECT_LE(server.requests().size(), 5u) << "a few ahead, and what plays now";
+  stands = false;
+  for (int i = 0; i < 10; ++i) server.goOn();
+  EXPECT_TRUE(comesTrue([&] { return ask() == loadStateComplete; }));
+  const std::vector<float> heard = extractSound(movie, 0, clips * frames);
+  for (int i = 0; i < clips; ++i)
+    EXPECT_NEAR(heard[static_cast<std::size_t>(i * frames + frames / 2)], i % 100 * 0x101 / 32768.0, 0.001)
+        << i;
+  DisposeMovie(movie);
 }
 
 // One film for 3,000 bytes a second and one for 40,000.

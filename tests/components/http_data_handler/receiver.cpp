@@ -16,8 +16,7 @@ TEST(Receiver, EndsWhateverRequestForMemoryIsRefused) {
     Arrival arrival;
     arrival.url = server.url("/page");
     arrival.join(false);
-    std::shared_ptr<ArrivingFile> file;
-    ASSERT_EQ(ArrivingFile::make(&file), noErr);
+    const auto file = std::make_shared<ArrivingFile>();
     arrival.file = file;
     Receiver receiver(arrival, file);
     {
