@@ -11,6 +11,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/transfer.h"
+#include "host/rastra.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
@@ -41,6 +42,20 @@ constexpr Fixed center = 0x8000;
 // An edge in the middle of a pixel counts as one behind it, as it does for regions. Matrices are not exact
 // enough to tell without some room.
 constexpr Fixed matteCenter = center - 0x400;
+
+RastraBuffer bufferOf(const Picture& picture) {
+  const Rect size = picture.bounds();
+  return {picture.row(0), static_cast<std::uint32_t>(size.bottom), static_cast<std::uint32_t>(size.right),
+          static_cast<std::size_t>(rowBytesOf(**GetPortPixMap(picture.world())))};
+}
+
+// Whether colours that lie between those of the picture can be shown, and mean something.
+bool canBeSmooth(const Picture& picture, const Placement& place) {
+  const std::int16_t mode = place.mode & ~ditherMode;
+  constexpr int leastDepth = 16;
+  return (mode == copyMode || mode == blendMode) && picture.format() == 32 &&
+         (*GetPortPixMap(place.port))->pixelSize >= leastDepth;
+}
 
 // The pixels along a line that does not leave the picture.
 FAST_LOOP void copyAlong(const std::uint8_t* pixels, std::ptrdiff_t rowBytes, std::int64_t x, std::int64_t y,
@@ -127,6 +142,32 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
   return noErr;
 }
 
+OSErr turnExactly(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned) {
+  return turn(from, matrix, part, turned);
+}
+
+// The same with colours that lie between those of the picture.
+OSErr turnSmoothly(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned) {
+  const OSErr error = turned->create(static_cast<std::int16_t>(part.right - part.left),
+                                     static_cast<std::int16_t>(part.bottom - part.top));
+  if (error != noErr) return error;
+  MatrixRecord back;
+  InverseMatrix(&matrix, &back);
+  const RastraBuffer source = bufferOf(from), result = bufferOf(*turned);
+  return RastraTransform_ARGB8888(&source, &back, part.left, part.top, &result);
+}
+
+// A part of the picture when it fills the bounds `whole`.
+OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, Picture* scaled) {
+  const OSErr error = scaled->create(static_cast<std::int16_t>(part.right - part.left),
+                                     static_cast<std::int16_t>(part.bottom - part.top));
+  if (error != noErr) return error;
+  const auto length = [](int first, int end) { return static_cast<std::uint32_t>(end - first); };
+  const RastraBuffer source = bufferOf(from), result = bufferOf(*scaled);
+  return RastraScalePart_ARGB8888(&source, length(whole.left, whole.right), length(whole.top, whole.bottom),
+                                  length(whole.left, part.left), length(whole.top, part.top), &result);
+}
+
 // Whether a picture that fills these bounds is a rectangle in the port too, not turned. Then they become
 // that.
 bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
@@ -173,7 +214,7 @@ bool isOnlyPlaced(const Placement& place) {
 }
 
 struct Picture::Parts {
-  Picture colors, alpha, turned, turnedMatte;
+  Picture colors, alpha, scaled, turned, turnedMatte;
 };
 Picture::Parts& Picture::parts() const {
   if (!parts_) parts_ = std::make_unique<Parts>();
@@ -237,7 +278,7 @@ OSErr Picture::draw(const Placement& place) const {
       (place.matte->bounds() != bounds() || GetMatrixType(&place.matrix) > translateMatrixType)) {
     return drawWithMatte(place);
   }
-  return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place);
+  return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place, canBeSmooth(*this, place));
 }
 
 // Both in the port's own pixels, so that the picture ends exactly where the matte does.
@@ -252,6 +293,7 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
   if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
   Rect upright = own;
+  const bool isSmooth = canBeSmooth(*this, place);
   OSErr error = noErr;
   if (place.mode < straightAlphaMode && isUpright(place.matrix, &upright)) {
     error = turned.create(static_cast<std::int16_t>(part.right - part.left),
@@ -264,9 +306,9 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
                      static_cast<std::int16_t>(place.mode & ditherMode),
                      {}};
     TranslateMatrix(&inPart.matrix, -part.left * 0x10000, -part.top * 0x10000);
-    error = drawPlain(inPart);
+    error = drawPlain(inPart, isSmooth);
   } else {
-    error = turn(*this, place.matrix, part, &turned);
+    error = (isSmooth ? turnSmoothly : turnExactly)(*this, place.matrix, part, &turned);
   }
   if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte, matteCenter);
   if (error != noErr) return error;
@@ -303,10 +345,10 @@ OSErr Picture::drawWithAlpha(const Placement& place) const {
   Placement plain = place;
   plain.mode = place.mode == straightAlphaBlendMode ? blendMode : copyMode;
   plain.matte = &matte;
-  return colors.drawPlain(plain);
+  return colors.drawPlain(plain, false);
 }
 
-OSErr Picture::drawPlain(const Placement& place) const {
+OSErr Picture::drawPlain(const Placement& place, bool isSmooth) const {
   const SavedWorld saved;
   SetGWorld(place.port, place.device);
   const SavedColors colors;
@@ -334,12 +376,22 @@ OSErr Picture::drawPlain(const Placement& place) const {
   };
   const Rect all = bounds();
   Rect part = all;
-  if (isUpright(place.matrix, &part)) return copy(*this, place.matte, part, place.clip);
+  if (isUpright(place.matrix, &part)) {
+    const bool isScaled = part.right - part.left != all.right || part.bottom - part.top != all.bottom;
+    if (!isScaled || !isSmooth) return copy(*this, place.matte, part, place.clip);
+    Rect seen, limit;
+    GetPortBounds(place.port, &limit);
+    if (!SectRect(&part, &limit, &seen)) return noErr;
+    if (place.clip) GetRegionBounds(place.clip, &limit);
+    if (!SectRect(&seen, &limit, &seen)) return noErr;
+    const OSErr error = scaleSmoothly(*this, part, seen, &parts().scaled);
+    return error != noErr ? error : copy(parts().scaled, nullptr, seen, place.clip);
+  }
   const OwnedRgn shape = shapeIn(place, all, &part);
   if (!shape) return memFullErr;
   if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
-  OSErr error = turn(*this, place.matrix, part, &turned);
+  OSErr error = (isSmooth ? turnSmoothly : turnExactly)(*this, place.matrix, part, &turned);
   if (error == noErr && place.matte) error = turn(*place.matte, place.matrix, part, &turnedMatte);
   if (error != noErr) return error;
   return copy(turned, place.matte ? &turnedMatte : nullptr, part, shape.get());

@@ -55,7 +55,8 @@ class Picture {
 
  private:
   OSErr drawWithMatte(const Placement& place) const;
-  OSErr drawPlain(const Placement& place) const;
+  // Smooth: with colours that lie between those of the picture, where it gets another size.
+  OSErr drawPlain(const Placement& place, bool isSmooth) const;
   OSErr drawWithAlpha(const Placement& place) const;
 
   // Pictures that are made of this one to draw it. The next frame needs them again.

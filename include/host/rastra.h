@@ -5,6 +5,7 @@
 #pragma once
 
 #include "host/errors.h"
+#include "host/matrix.h"
 #include "host/types.h"
 
 struct RastraBuffer {
@@ -29,6 +30,16 @@ OSErr RastraScale_Planar8(const RastraBuffer* source, const RastraBuffer* destin
                           std::uint32_t flags);
 OSErr RastraScale_ARGB8888(const RastraBuffer* source, const RastraBuffer* destination, void* scratch,
                            std::uint32_t flags);
+
+// A part of what scaling the source to so many pixels gives, with its corner at (left, top): always the same
+// pixels, however much is asked for.
+OSErr RastraScalePart_ARGB8888(const RastraBuffer* source, std::uint32_t width, std::uint32_t height,
+                               std::uint32_t left, std::uint32_t top, const RastraBuffer* part);
+
+// Turned images, mirrored ones and those in perspective: `back` leads from the result to the source. Makes the
+// part of the result with its corner at (left, top). Beside the source its edge goes on.
+OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
+                               std::int32_t top, const RastraBuffer* part);
 
 // A filter for rows that become so many times as long. NULL for a scale that is not positive, or when memory
 // is short.

@@ -247,15 +247,15 @@ TEST_F(PictureFiles, MayBeUncompressedImages) {
       OwnedInstance importer;
       ASSERT_EQ(OpenADefaultComponent('grip', 'TIFF', importer.out()), noErr);
       ASSERT_EQ(GraphicsImportSetDataHandle(importer, data), noErr);
-      constexpr Rect all{0, 0, 30, 30};
+      constexpr Rect all{0, 0, 27, 27};
       constexpr std::int32_t ditherCopy = 0x100;
       EraseRect(&bounds);
       EXPECT_EQ(GraphicsImportSetBoundsRect(importer, &all), noErr);
       EXPECT_EQ(GraphicsImportSetGraphicsMode(importer, ditherCopy, nullptr), noErr);
       EXPECT_EQ(GraphicsImportDraw(importer), noErr);
-      EXPECT_EQ(at(15, 15), each.middle);
+      EXPECT_EQ(at(13, 13), each.middle);
       EXPECT_EQ(at(2, 2), each.corner);
-      EXPECT_EQ(at(27, 15), each.corner);
+      EXPECT_EQ(at(24, 13), each.corner);
       // Whatever is missing, nothing is read beyond the end.
       for (Size size = static_cast<Size>(bytes.size()); size > 0; --size) {
         ASSERT_EQ(QRMemSetHandleSize(data, size - 1), noErr);

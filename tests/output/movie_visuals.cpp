@@ -336,7 +336,7 @@ TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
     setMatte(front, {0, 1, 1, 3});
     EXPECT_EQ(shownAt(0), "rr?r");  // black, since the second picture's pixel has no colour
     SetTrackMatte(front, nullptr);
-    EXPECT_EQ(shownAt(0), "gg??");
+    EXPECT_EQ(shownAt(0), "g???");
   }
 }
 

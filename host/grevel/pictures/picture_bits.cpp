@@ -13,6 +13,7 @@
 #include "host/grevel/transfer.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
+#include "host/rastra.h"
 
 namespace {
 
@@ -161,6 +162,58 @@ OwnedHandle readColors() {
   return colors;
 }
 
+// The pixels of a picture that is drawn in another size, in colours that lie between theirs. Only what the port
+// shows is made. At its own size a picture shows what was copied when it was recorded, to the pixel.
+class ScaledBits {
+ public:
+  ScaledBits(const PicturePlayer& player, const PixMap& map, const Rect& from, const Rect& to,
+             std::int16_t mode) {
+    if (sideOf(player.frame.left, player.frame.right) == sideOf(player.to.left, player.to.right) &&
+        sideOf(player.frame.top, player.frame.bottom) == sideOf(player.to.top, player.to.bottom)) {
+      return;
+    }
+    const GrevelPort& port = *currentPort();
+    mode &= ~ditherMode;
+    constexpr int leastDepth = 16;
+    const bool isSmooth = map.pixelSize == 32 && (mode == copyMode || mode == blendMode) && !port.picture &&
+                          port.pixMap && (**port.pixMap).pixelSize >= leastDepth;
+    const std::uint32_t width = sideOf(to.left, to.right), height = sideOf(to.top, to.bottom);
+    const std::uint32_t oldWidth = sideOf(from.left, from.right), oldHeight = sideOf(from.top, from.bottom);
+    Rect all;
+    if (!isSmooth || (width == oldWidth && height == oldHeight) || !SectRect(&from, &map.bounds, &all) ||
+        all != from || !SectRect(&to, &port.bounds, &bounds_)) {
+      return;
+    }
+    const std::size_t rowBytes = std::size_t{4} * sideOf(bounds_.left, bounds_.right);
+    if (rowBytes > longestRow) return;
+    pixels_.resize(rowBytes * sideOf(bounds_.top, bounds_.bottom));
+    const std::size_t oldRowBytes = map.rowBytes & 0x3FFF;
+    char* const first = map.baseAddr +
+                        (from.top - map.bounds.top) * static_cast<std::ptrdiff_t>(oldRowBytes) +
+                        4 * (from.left - map.bounds.left);
+    const RastraBuffer source{first, oldHeight, oldWidth, oldRowBytes};
+    const RastraBuffer part{pixels_.data(), sideOf(bounds_.top, bounds_.bottom),
+                            sideOf(bounds_.left, bounds_.right), rowBytes};
+    if (RastraScalePart_ARGB8888(&source, width, height, sideOf(to.left, bounds_.left),
+                                 sideOf(to.top, bounds_.top), &part) != noErr) {
+      pixels_.clear();
+    }
+  }
+  explicit operator bool() const { return !pixels_.empty(); }
+  // Goes on with them in place of the others.
+  void replace(PixMap* map, Rect* from, Rect* to) {
+    map->baseAddr = pixels_.data();
+    map->rowBytes = static_cast<std::int16_t>(4 * (bounds_.right - bounds_.left) | pixelMapMark);
+    map->bounds = *from = *to = bounds_;
+  }
+
+ private:
+  static std::uint32_t sideOf(int first, int end) { return static_cast<std::uint32_t>(end - first); }
+
+  Rect bounds_{};
+  std::vector<char> pixels_;
+};
+
 }  // namespace
 
 // What screens show may lie on several of them, in different forms: it is copied aside.
@@ -230,6 +283,8 @@ void playBits(PicturePlayer& player, std::uint16_t code) {
 
   map.baseAddr = *pixels;
   to = player.mapped(to);
+  ScaledBits scaled(player, map, from, to, mode);
+  if (scaled) scaled.replace(&map, &from, &to);
   if (!(code & withMask)) {
     callProcedure<&GVProcs::bits>(&map, &from, &to, mode, nullptr);
     return;

@@ -29,10 +29,10 @@ TEST(VideoApertures, ComeFromTheDescription) {
     MoviesTask(movie, 0);
     return screen(movie.port, 13, 1).substr(0, 13);
   };
-  EXPECT_EQ(shownIn(cleanAperture), "rrggggbbbbrr.") << "nobody has asked for the dimensions yet";
+  EXPECT_EQ(shownIn(cleanAperture), "r??gg??bb??r.") << "nobody has asked for the dimensions yet";
   EXPECT_EQ(GenerateMovieApertureModeDimensions(movie), noErr);
-  EXPECT_EQ(shownIn(classicAperture), "rrggggbbbbrr.");
-  EXPECT_EQ(shownIn(cleanAperture), "ggggbbbb.....");
-  EXPECT_EQ(shownIn(productionAperture), "rrggggbbbbrr.");
+  EXPECT_EQ(shownIn(classicAperture), "r??gg??bb??r.");
+  EXPECT_EQ(shownIn(cleanAperture), "ggg??bbb.....");
+  EXPECT_EQ(shownIn(productionAperture), "r??gg??bb??r.");
   EXPECT_EQ(shownIn(encodedPixels), "rggbbr.......");
 }

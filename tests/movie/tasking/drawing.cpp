@@ -38,10 +38,10 @@ TEST(Drawing, PutsTracksTogether) {
   constexpr const char* overlapping =
       "rrrr....\n"
       "rrrr....\n"
-      "rrggbb..\n"
-      "rrggbb..\n"
-      "..ggbb..\n"
-      "..ggbb..\n";
+      "rrg??b..\n"
+      "rrg??b..\n"
+      "..g??b..\n"
+      "..g??b..\n";
   const Case cases[] = {
       {"overlapping", [](Movie, const auto&, const auto&) {}, overlapping},
       {"of broken size",
@@ -69,9 +69,9 @@ TEST(Drawing, PutsTracksTogether) {
        },
        "rrrr....\n"
        "rrrr....\n"
-       "rrrgbb..\n"
-       "rrrgbb..\n"
-       "...gbb..\n"
+       "rrr??b..\n"
+       "rrr??b..\n"
+       "...??b..\n"
        "........\n"},
       {"clipped movie and display",
        [](Movie movie, const auto&, const auto&) {
@@ -80,10 +80,10 @@ TEST(Drawing, PutsTracksTogether) {
        },
        "........\n"
        "rrrr....\n"
-       "rrggb...\n"
-       "rrggb...\n"
-       "..ggb...\n"
-       "..ggb...\n"},
+       "rrg??...\n"
+       "rrg??...\n"
+       "..g??...\n"
+       "..g??...\n"},
       {"turned",
        [](Movie, const auto&, const auto& front) {
          MatrixRecord matrix = identityMatrix;
@@ -94,8 +94,8 @@ TEST(Drawing, PutsTracksTogether) {
        "rrrr....\n"
        "rrrr....\n"
        "rrgggg..\n"
-       "rrgggg..\n"
-       "..bbbb..\n"
+       "rr????..\n"
+       "..????..\n"
        "..bbbb..\n"},
       {"the whole movie larger and moved",
        [](Movie movie, const auto&, const auto& front) {
@@ -105,10 +105,10 @@ TEST(Drawing, PutsTracksTogether) {
        },
        "..rrrr..\n"
        "..rrrr..\n"
-       "..rrrrbb\n"
-       "..rrrrbb\n"
-       "....ggbb\n"
-       "....ggbb\n"},
+       "..rrrr?b\n"
+       "..rrrr?b\n"
+       "....g??b\n"
+       "....g??b\n"},
   };
   for (const Case& c : cases) {
     const PictureMovie movie;

@@ -1,0 +1,117 @@
+// Images that are turned, mirrored or seen in perspective.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "host/rastra.h"
+#include "host/rastra/mixing.h"
+
+namespace {
+
+// Where in the source a point of the result comes from, in pixels.
+struct Way {
+  explicit Way(const MatrixRecord& m)
+      : x{m.a / 65536.0, m.c / 65536.0, m.tx / 65536.0},
+        y{m.b / 65536.0, m.d / 65536.0, m.ty / 65536.0},
+        z{m.u / 1073741824.0, m.v / 1073741824.0, m.w / 1073741824.0} {}
+
+  struct Line {
+    double across, down, start;
+    double at(double h, double v) const { return across * h + down * v + start; }
+    double length() const { return std::hypot(across, down); }
+    void multiply(double factor) {
+      across *= factor;
+      down *= factor;
+      start *= factor;
+    }
+  };
+  bool isFlat() const { return z.across == 0 && z.down == 0 && z.start == 1; }
+  Line x, y, z;
+};
+
+// 256ths of samples, counted from the middle of the first one. Beside the image its edge goes on.
+std::int64_t limited(double place, std::uint32_t length) {
+  const double most = (length - 1) * 256.0;
+  // In this order a place that is no number becomes one.
+  return static_cast<std::int64_t>(std::max(std::min(most, std::floor(place * 256 - 127.5)), 0.0));
+}
+
+std::uint32_t sampleAt(const RastraBuffer& source, std::int64_t x, std::int64_t y) {
+  const auto column = static_cast<std::size_t>(x >> 8), row = static_cast<std::size_t>(y >> 8);
+  const auto shareX = static_cast<std::uint32_t>(x & 0xFF), shareY = static_cast<std::uint32_t>(y & 0xFF);
+  const auto read = [&](std::size_t v, std::size_t h) {
+    std::uint32_t sample;
+    std::memcpy(&sample, rowOf(source, v) + 4 * h, sizeof sample);
+    return sample;
+  };
+  if ((shareX | shareY) == 0) return read(row, column);
+  // Behind the last sample nothing counts.
+  const std::size_t next = column + (shareX != 0), below = row + (shareY != 0);
+  return between(between(read(row, column), read(row, next), shareX),
+                 between(read(below, column), read(below, next), shareX), shareY);
+}
+
+void fillRow(const RastraBuffer& source, const Way& way, double h, double v, std::uint32_t count,
+             std::uint8_t* to) {
+  for (std::uint32_t i = 0; i < count; ++i, ++h) {
+    const double distance = way.isFlat() ? 1 : way.z.at(h, v);
+    const std::uint32_t sample = sampleAt(source, limited(way.x.at(h, v) / distance, source.width),
+                                          limited(way.y.at(h, v) / distance, source.height));
+    std::memcpy(to + 4 * std::size_t{i}, &sample, sizeof sample);
+  }
+}
+
+// The same for most images, in whole numbers.
+void fillFlatRow(const RastraBuffer& source, const Way& way, double h, double v, std::uint32_t count,
+                 std::uint8_t* to) {
+  constexpr double one = 1LL << 32;
+  constexpr int shift = 24;
+  const auto whole = [](double number) {
+    return static_cast<std::int64_t>(std::clamp(number * one, -0x1p61, 0x1p61));
+  };
+  const std::int64_t stepX = whole(way.x.across), stepY = whole(way.y.across);
+  const std::int64_t mostX = std::int64_t{source.width - 1} << 8,
+                     mostY = std::int64_t{source.height - 1} << 8;
+  constexpr double middle = 0.5 - 1 / 512.0;
+  std::int64_t x = whole(way.x.at(h, v) - middle), y = whole(way.y.at(h, v) - middle);
+  for (std::uint32_t i = 0; i < count; ++i, x += stepX, y += stepY) {
+    const std::uint32_t sample = sampleAt(source, std::clamp<std::int64_t>(x >> shift, 0, mostX),
+                                          std::clamp<std::int64_t>(y >> shift, 0, mostY));
+    std::memcpy(to + 4 * std::size_t{i}, &sample, sizeof sample);
+  }
+}
+
+}  // namespace
+
+OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
+                               std::int32_t top, const RastraBuffer* part) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!hasPixels(source) || !hasPixels(part) || !back) return paramErr;
+    Way way(*back);
+    // Of an image that becomes smaller every sample counts.
+    RastraBuffer smaller = *source;
+    std::vector<std::uint8_t> samples;
+    const auto shrunk = [&](std::uint32_t length, const Way::Line& line) {
+      constexpr double least = 1.01;
+      const double step = line.length();
+      return way.isFlat() && step > least
+                 ? std::max(1u, static_cast<std::uint32_t>(std::lround(length / step)))
+                 : length;
+    };
+    smaller.width = shrunk(source->width, way.x);
+    smaller.height = shrunk(source->height, way.y);
+    if (smaller.width != source->width || smaller.height != source->height) {
+      smaller.rowBytes = std::size_t{4} * smaller.width;
+      samples.resize(smaller.rowBytes * smaller.height);
+      smaller.data = samples.data();
+      if (const OSErr error = RastraScale_ARGB8888(source, &smaller, nullptr, 0)) return error;
+      way.x.multiply(static_cast<double>(smaller.width) / source->width);
+      way.y.multiply(static_cast<double>(smaller.height) / source->height);
+    }
+    const auto fill = way.isFlat() ? fillFlatRow : fillRow;
+    for (std::uint32_t v = 0; v < part->height; ++v)
+      fill(smaller, way, left + 0.5, top + static_cast<double>(v) + 0.5, part->width, changedRow(*part, v));
+    return noErr;
+  });
+}
