@@ -114,7 +114,7 @@ class Display {
       handleEvents();
       doJobs();
       holdScreenSaver();
-      if (SDL_GetTicks64() >= next && isUpdateHalfDrawn()) {
+      if (SDL_GetTicks64() >= next && isHalfDrawn()) {
         next = SDL_GetTicks64() + drawingMilliseconds;
       } else if (SDL_GetTicks64() >= next) {
         forgetChanges();
@@ -160,6 +160,14 @@ class Display {
   Uint64 idleMilliseconds() const {
     if (connection_ < 0) return windows_.empty() ? 50 : 10;
     return SDL_GetTicks64() < lastEvent_ + 1000 ? 100 : 5000;
+  }
+
+  // Nobody shall see what has been erased and not drawn yet. But some programs begin the next update at once.
+  bool isHalfDrawn() {
+    const std::uint64_t update = halfDrawnUpdate(), awaited = std::exchange(awaited_, 0);
+    if (update == 0 || (awaited != 0 && awaited != update)) return false;
+    awaited_ = update;
+    return true;
   }
 
   static void holdScreenSaver() {
@@ -354,6 +362,7 @@ class Display {
   DisplayInput input_;
   int connection_ = -1;
   Uint64 lastEvent_ = 0;
+  std::uint64_t awaited_ = 0;  // the update that was not shown yet
   bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
   bool hasKeys_ = true;  // no other program has got them since this one had them, or began
 };

@@ -54,8 +54,8 @@ struct ShownWindow {
 using ShownWindows = std::shared_ptr<const std::vector<ShownWindow>>;
 ShownWindows shownWindows();
 
-// The program is in the middle of an update. One that takes too long is shown all the same.
-bool isUpdateHalfDrawn();
+// The update that the program is in the middle of, each with a number of its own; 0: none, or it takes too long.
+std::uint64_t halfDrawnUpdate();
 
 // What the user did. The answer is the number of this wish, which comes back as `heard`.
 std::uint16_t userPlaced(std::uint32_t window, const Rect& place);

@@ -106,10 +106,10 @@ void EndUpdate(WindowRef window) {
   if (!isWhole) updateScreens();
 }
 
-bool isUpdateHalfDrawn() {
+std::uint64_t halfDrawnUpdate() {
   constexpr std::uint64_t patience = 1'000'000'000;
   const std::uint64_t since = drawnSince;
-  return since != 0 && HostNanoseconds() - since < patience;
+  return HostNanoseconds() - since < patience ? since : 0;
 }
 
 WindowRef windowToUpdate() {
