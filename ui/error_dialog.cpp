@@ -216,10 +216,8 @@ OSErr makeList(ErrorDialogRecord& record) {
   if (error != noErr) return error;
   SetListRefCon(record.list, &record);
   SetListSelectionFlags(record.list, oneCellOnly | clicksDoNotDeselect);
-  for (std::int16_t row = 0; row < record.count; ++row) {
-    const std::int32_t number = row;
-    LSetCell(&number, sizeof number, {row, 0}, record.list);
-  }
+  for (std::int32_t row = 0; row < record.count; ++row)
+    LSetCell(&row, sizeof row, {static_cast<std::int16_t>(row), 0}, record.list);
   LSetSelect(true, {0, 0}, record.list);
   if (const ControlRef bar = GetListVerticalScrollBar(record.list)) HideControl(bar);
   return noErr;

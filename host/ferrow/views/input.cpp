@@ -58,8 +58,8 @@ OSErr moveFocus(WindowRef window, FocusPart direction) {
   if (direction == focusPrevious) std::ranges::reverse(order);
   // Who begins to type means a text or a film, and no button that comes before it.
   if (!window->hadFocus) {
-    std::ranges::stable_partition(
-        order, [](const UXViewRef each) { return !each->control || !each->control->isButton(); });
+    std::stable_partition(order.begin(), order.end(),
+                          [](const UXViewRef each) { return !each->control || !each->control->isButton(); });
   }
   // The view with the focus may have another part that takes it; and it is asked again when all others
   // refuse.
