@@ -42,6 +42,46 @@ TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
   return static_cast<TimeValue64>(sum);
 }
 
+// When the picture that is shown last ends, which need not be the one that is decoded last.
+TimeValue64 shownUntil(std::string_view track, std::uint64_t mediaScale) {
+  const auto longest = static_cast<std::int64_t>(mediaScale * INT32_MAX);
+  Fields times(contentsOf(sampleTables(track), 'stts')), offsets(contentsOf(sampleTables(track), 'ctts'));
+  times.next(8);
+  offsets.next(8);
+  std::int64_t time = 0, latest = 0, offset = 0;
+  std::uint32_t withOffset = 0;  // samples that still have this one
+  while (times.rest().size() >= 8) {
+    std::uint32_t count = times.next();
+    const std::int64_t duration = std::min<std::uint32_t>(times.next(), INT32_MAX);
+    while (count > 0) {
+      if (withOffset == 0) {
+        const bool isThere = offsets.rest().size() >= 8;
+        withOffset = isThere ? offsets.next() : UINT32_MAX;
+        offset = isThere ? static_cast<std::int32_t>(offsets.next()) : 0;
+        continue;
+      }
+      const std::uint32_t alike = std::min(count, withOffset);
+      if (alike * duration > longest - time) return longest;
+      time += alike * duration;
+      latest = std::max(latest, time + offset);
+      count -= alike;
+      withOffset -= alike;
+    }
+  }
+  return latest;
+}
+
+// A track of which all was cut away has an atom for edits, without any. Other writers leave the atom out, and
+// all is played.
+bool playsNothing(std::string_view track) {
+  bool isEmpty = false;
+  forEachAtom(track, [&](OSType type, std::string_view contents) {
+    isEmpty = isEmpty || (type == 'edts' && contents.empty());
+    return true;
+  });
+  return isEmpty;
+}
+
 // How much later than decoded the first sample is shown. Those that are decoded in another order are shown
 // that much later at the end, too.
 TimeValue64 firstOffset(std::string_view track) {
@@ -83,7 +123,8 @@ MovieScale::MovieScale(std::string_view movie) {
   old_ = std::max(header.fields.next(), 1u);
   std::uint64_t longest = header.duration();
   constexpr std::uint64_t aDay = 24 * 60 * 60;  // fragments may bring as much
-  if (!contentsOf(movie, 'mvex').empty()) longest = std::max(longest, aDay * old_);
+  hasFragments_ = !contentsOf(movie, 'mvex').empty();
+  if (hasFragments_) longest = std::max(longest, aDay * old_);
   new_ = old_;
   while (new_ > 1 && convert(longest) > INT32_MAX) new_ = std::max(new_ / 10, std::uint64_t{1});
 }
@@ -98,6 +139,8 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   lastSample_ = lastDuration(track);
   const bool hasSamples = mediaEnd_ > 0;
   mediaEnd_ += firstShown_;
+
+  if (playsNothing(track)) return;
 
   Versioned list(contentsOf(contentsOf(track, 'edts'), 'elst'));
   std::uint32_t left = list.fields.next();
@@ -117,6 +160,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t before = scale.convert(end);
     add(scale.convert(end += length) - before, mediaTime, rate);
   } while (left-- > 1 && list.fields.isValid());
+  if (!scale.hasFragments()) endWithMedia(shownUntil(track, mediaScale_));
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
@@ -137,6 +181,16 @@ void TrackEdits::add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_
   if (duration > 0) edits_.push_back({duration, mediaTime, rate});
 }
 
+// Some writers name a length that nothing is there for.
+void TrackEdits::endWithMedia(TimeValue64 end) {
+  constexpr std::uint64_t rounding = 2;
+  if (end == 0) edits_.clear();
+  if (edits_.empty() || edits_.back().mediaTime < 0 || edits_.back().rate != normalRate) return;
+  Edit& last = edits_.back();
+  const std::uint64_t there = toMovie(end - last.mediaTime);
+  if (there > 0 && last.duration > there + rounding) last.duration = there;
+}
+
 std::uint64_t TrackEdits::toMovie(TimeValue64 mediaTime) const {
   const auto time = static_cast<std::uint64_t>(std::max<TimeValue64>(mediaTime, 0));
   return time / mediaScale_ * movieScale_ +
@@ -154,6 +208,8 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   if (edits_.empty() || lastSample_ == 0 || end <= before || 2 * (end - before) >= movieScale_) return 0;
   Edit& last = edits_.back();
   if (last.mediaTime < 0 || last.rate != normalRate) return 0;
+  // Who has put a film together from parts has also chosen where each of them ends.
+  if (2 * (before - last.duration) >= movieScale_) return 0;
   const auto playedEnd = [&] {
     const std::uint64_t length = last.duration;
     return last.mediaTime +

@@ -24,9 +24,12 @@ class MovieScale {
   explicit MovieScale(std::string_view movie);
   std::uint64_t convert(std::uint64_t time) const { return time / old_ * new_ + time % old_ * new_ / old_; }
   std::uint64_t scale() const { return new_; }
+  // Whether fragments may bring more than the movie atom tells.
+  bool hasFragments() const { return hasFragments_; }
 
  private:
   std::uint64_t old_ = 1, new_ = 1;
+  bool hasFragments_ = false;
 };
 
 // What a track plays of its media.
@@ -53,6 +56,7 @@ class TrackEdits {
     std::uint32_t rate;
   };
   void add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_t rate);
+  void endWithMedia(TimeValue64 end);
 
   std::vector<Edit> edits_;
   // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -456,6 +457,36 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
     EXPECT_EQ(removeASecond(name), noErr) << options;
     EXPECT_EQ(ffprobe(name, "format=duration"), std::vector<std::string>{"2.000000"}) << options;
   }
+  // All of its pictures are shown later than they are decoded, and one track plays nothing any more.
+  ASSERT_TRUE(ffmpeg(
+      "-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:r=44100 -t 3 -c:v libx264 -g 10 -bf "
+      "2 -c:a aac film.mov"));
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0, id = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+  const TimeScale scale = GetMovieTimeScale(movie);
+  EXPECT_EQ(InsertMovieSegment(movie, movie, 2 * scale, scale, scale / 2), noErr);
+  EXPECT_EQ(DeleteTrackSegment(GetMovieIndTrack(movie, 2), 0, INT32_MAX), noErr);
+  const auto editsOf = [](Movie of) {
+    std::vector<std::array<TimeValue, 4>> all;
+    for (std::int32_t track = 1; track <= GetMovieTrackCount(of); ++track) {
+      for (std::int32_t edit = 1; edit <= GetTrackEditCount(GetMovieIndTrack(of, track)); ++edit) {
+        auto& [start, duration, media, index] = all.emplace_back();
+        GetTrackEditInfo(GetMovieIndTrack(of, track), edit, &start, &duration, &media, nullptr, nullptr);
+        index = track;
+      }
+    }
+    return all;
+  };
+  const auto edits = editsOf(movie);
+  EXPECT_EQ(edits.size(), 3u);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+  EXPECT_EQ(editsOf(MovieIn("film.mov").movie), edits);
+
   ASSERT_TRUE(ffmpeg("-f lavfi -i sine -t 2 sound.wav"));
   const std::string sound = read("sound.wav");
   EXPECT_EQ(removeASecond("sound.wav"), resNotFound);

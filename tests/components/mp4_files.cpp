@@ -20,7 +20,8 @@ const std::string matrix =
     number(0x10000) + zeros(12) + number(0x10000) + zeros(12) + number(0x40000000);  // nothing is moved
 
 struct Layout {
-  bool movieFirst = false, longTimes = false, smallSizes = false, fragments = false, hasType = true;
+  bool movieFirst = false, longTimes = false, smallSizes = false, fragments = false, hasType = true,
+       claimsMore = false;
 };
 
 // Two pictures of 8 x 4 pixels for a second each, the first grey and the second white, and two seconds of
@@ -64,7 +65,8 @@ class File {
     const std::string size = kind == 'vide' ? number(8 << 16) + number(4 << 16) : zeros(8);
     const std::string header =
         versionFlags(1) + dates() + number(id) + zeros(4) + time(duration) + zeros(16) + matrix + size;
-    const std::string edits = versionFlags(0) + number(1) + time(duration) + time(0) + number(0x10000);
+    const std::string edits = versionFlags(0) + number(1) +
+                              time(layout_.claimsMore ? 5 * duration : duration) + time(0) + number(0x10000);
     const std::string media = atom('mdhd', versionFlags(0) + dates() + number(90000) + time(90 * duration) +
                                                number(0x15C7, 2) + zeros(2));
     const std::string name = kind == 'vide' ? "Pictures by hand" : "";
@@ -144,6 +146,7 @@ TEST_F(MP4Files, OpenWithTheirTracksTimesAndNames) {
                {"long-times.mp4", {.longTimes = true}},
                {"small-sizes.mp4", {.smallSizes = true}},
                {"without-type.mp4", {.hasType = false}},
+               {"claims-more.mp4", {.claimsMore = true}},
                {"fragments.mp4", {.fragments = true}}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
