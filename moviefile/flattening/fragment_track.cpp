@@ -206,6 +206,11 @@ void FragmentTrack::goTo(std::size_t piece) {
   position_.added = 0;
 }
 
+// Where the track ends for whoever adds up its samples.
+TimeValue64 FragmentTrack::toldEnd() const {
+  return position_.start + position_.added * (*(*track_)->movie)->timeScale / (*media_)->timeScale;
+}
+
 TimeValue64 FragmentTrack::nextTime() const {
   if (position_.piece == pieces_.size()) return INT64_MAX;
   const Piece& piece = pieces_[position_.piece];
@@ -221,9 +226,11 @@ OSErr FragmentTrack::collect(TimeValue64 end, FragmentFile* file, std::int64_t* 
   while (position_.piece < pieces_.size()) {
     const Piece& piece = pieces_[position_.piece];
     if (end <= piece.start) break;
+    TimeValue64 late = 0;  // the next piece, when the samples before last longer than the time up to it
     if (piece.isEmpty()) {
-      runs_.push_back(
-          {.duration = static_cast<TimeValue>(piece.end - piece.start), .collection = collections_});
+      const TimeValue64 gap = piece.end - toldEnd();
+      if (gap > 0) runs_.push_back({.duration = static_cast<TimeValue>(gap), .collection = collections_});
+      late = std::max<TimeValue64>(-gap, 0);
     } else {
       TimeValue64 mediaEnd = piece.mediaEnd;
       if (end < piece.end) mediaEnd -= trackToMediaTime(track_, piece.end - end, 0);
@@ -231,6 +238,7 @@ OSErr FragmentTrack::collect(TimeValue64 end, FragmentFile* file, std::int64_t* 
       if (position_.mediaTime < piece.mediaEnd) break;
     }
     goTo(position_.piece + 1);
+    position_.start += late;
   }
   for (std::size_t i = first; i < runs_.size(); ++i) {
     FragmentRun& run = runs_[i];

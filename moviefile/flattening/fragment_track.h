@@ -115,6 +115,7 @@ class FragmentTrack {
   bool endInitialPart(TimeValue initialDuration, std::vector<Piece>& pieces, std::size_t* next);
   bool canBeTold(Piece& piece, const Piece* before, bool goesOn) const;
   void goTo(std::size_t piece);
+  TimeValue64 toldEnd() const;
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
   OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);
   TimeValue64 inStep(const Piece& piece, TimeValue64 duration) const;

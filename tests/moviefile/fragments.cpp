@@ -404,6 +404,30 @@ TEST_F(Fragments, LastAsLongAsTheirEdits) {
   DisposeMovie(opened);
 }
 
+// Neither do they run away from the other tracks at each gap.
+TEST_F(Fragments, GoOnAfterGapsWhereTheirEditsDo) {
+  Film film("r");
+  const MemoryTrack pictures(film, 'vide', Rect{0, 0, 1, 1});
+  ASSERT_EQ(SetMediaTimeScale(pictures.media, 30), noErr);
+  for (int i = 0; i < 60; ++i) pictures.add(std::vector{i % 2 ? red : green}, 1);
+  for (TimeValue time = 31; time < 1500; time += 80) InsertEmptyTrackSegment(pictures, time, 25);
+  const auto gapsOf = [](Track track) {
+    std::vector<TimeValue> ends;
+    for (std::int32_t i = 1; i < GetTrackEditCount(track); ++i) {
+      TimeValue start = 0, duration = 0, mediaTime = 0;
+      GetTrackEditInfo(track, i, &start, &duration, &mediaTime, nullptr, nullptr);
+      if (mediaTime < 0) ends.push_back(start + duration);
+    }
+    return ends;
+  };
+  ASSERT_EQ(flatten(film), noErr);
+  Movie opened = open();
+  EXPECT_NE(bytes().find("moof"), std::string::npos);
+  EXPECT_EQ(gapsOf(GetMovieIndTrack(opened, 2)), gapsOf(pictures));
+  EXPECT_GT(gapsOf(pictures).size(), 10u);
+  DisposeMovie(opened);
+}
+
 // A picture that is shown for days takes no longer than any other.
 TEST_F(Fragments, OnlyCountThoseInWhichNothingBegins) {
   Film film;
