@@ -100,7 +100,10 @@ void SoundSource::openDecoders() {
     const OSErr error = KMSampleTableCopySampleDescription(table, number, nullptr, &copy);
     const OwnedHandle owned(reinterpret_cast<Handle>(copy));
     isKnown_ &= error != memFullErr;
-    if (copy && each.format.format != 'lpcm')
+    // Some descriptions do not say how long a frame of one byte for each sample is.
+    if (each.format.format != 'lpcm' && AudioSamplesAreReadable(each.format))
+      each.samples.bytesPerFrame = each.format.channelsPerFrame;
+    if (copy && !AudioSamplesAreReadable(each.format))
       each.packets = SoundPackets::open(handler_, number, reinterpret_cast<SoundDescriptionHandle>(copy));
     if (each.packets) each.samples = each.packets->format();
     each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;

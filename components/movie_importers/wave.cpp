@@ -1,4 +1,4 @@
-// WAVE files with plain samples, which the movie plays from where they are.
+// WAVE files with plain samples, or with blocks of packed ones, which the movie plays from where they are.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -26,25 +26,52 @@ struct Format {
   Little<std::uint16_t> kind, channels;
   Little<std::uint32_t> rate, bytesPerSecond;
   Little<std::uint16_t> bytesPerFrame, bits;
+  Little<std::uint16_t> more;
+  Little<std::uint16_t> validBits;  // or how many frames there are in a block
   // Of the extensible kind only:
-  Little<std::uint16_t> more, validBits;
   Little<std::uint32_t> loudspeakers;
   Little<std::uint16_t> realKind;
 };
 constexpr std::size_t plainFormatSize = 16;
-enum Kind : std::uint16_t { wholeNumbers = 1, floats = 3, extensible = 0xFFFE };
+enum Kind : std::uint16_t {
+  wholeNumbers = 1,
+  floats = 3,
+  aLaw = 6,
+  muLaw = 7,
+  ima = 0x11,
+  extensible = 0xFFFE
+};
+
+constexpr OSType imaInBlocks = 0x6D730011;  // their number behind two letters
 
 struct Wave {
   Format format{};
   std::int64_t start = 0, size = 0;  // of the samples
 
   std::uint16_t kind() const { return format.kind == extensible ? format.realKind : format.kind; }
-  bool isPlain() const {
+  // What lies together: a block, or else a frame.
+  std::uint32_t framesInBlock() const {
+    constexpr std::uint32_t headOfChannel = 4;
+    if (kind() != ima || format.channels == 0) return 1;
+    const std::uint32_t bytes = std::uint32_t{format.bytesPerFrame} / std::uint32_t{format.channels};
+    return bytes > headOfChannel ? 2 * (bytes - headOfChannel) + 1 : 0;
+  }
+  bool isKnown() const {
     const std::uint16_t bits = format.bits, frame = format.bytesPerFrame, channels = format.channels;
-    const bool isKnown = kind() == wholeNumbers ? bits == 8 || bits == 16 || bits == 24 || bits == 32
-                                                : kind() == floats && (bits == 32 || bits == 64);
-    return isKnown && channels > 0 && frame == channels * (bits / 8) && format.rate > 0 &&
-           format.rate <= INT32_MAX;
+    if (channels == 0 || format.rate == 0 || format.rate > INT32_MAX) return false;
+    switch (kind()) {
+      case wholeNumbers:
+        return (bits == 8 || bits == 16 || bits == 24 || bits == 32) && frame == channels * (bits / 8);
+      case floats:
+        return (bits == 32 || bits == 64) && frame == channels * (bits / 8);
+      case aLaw:
+      case muLaw:
+        return bits == 8 && frame == channels;
+      case ima:
+        return bits == 4 && frame % (4 * channels) == 0 && framesInBlock() > 0;
+      default:
+        return false;
+    }
   }
 };
 
@@ -74,7 +101,7 @@ OSErr findSamples(Input& input, Wave* wave) {
       const bool goesToTheEnd = isUnfinished(input, chunk.size);
       const std::int64_t end = goesToTheEnd ? input.sizeWithin(data + longest) : input.size();
       *wave = {wave->format, data, std::min(goesToTheEnd ? longest : size, end - data)};
-      return wave->isPlain() ? noErr : noMovieFound;
+      return wave->isKnown() ? noErr : noMovieFound;
     }
     place = data + size + size % 2;
   }
@@ -89,20 +116,30 @@ std::uint32_t loudspeakersOf(const Format& format) {
   return std::popcount(named) == channels ? named : usualLayout(channels).bitmap;
 }
 
+OSType formatOf(std::uint16_t kind) {
+  if (kind == muLaw) return 'ulaw';
+  if (kind == aLaw) return 'alaw';
+  return kind == ima ? imaInBlocks : OSType{'lpcm'};
+}
+
 OSErr describe(const Wave& wave, OwnedHandle* description) {
   const std::uint32_t frame = wave.format.bytesPerFrame;
-  std::uint32_t flags = audioIsPacked;
-  if (wave.kind() == floats) flags |= audioIsFloat;
-  if (wave.kind() == wholeNumbers && wave.format.bits > 8) flags |= audioIsSigned;
-  const AudioStreamBasicDescription format{static_cast<double>(std::uint32_t{wave.format.rate}),
-                                           'lpcm',
-                                           flags,
-                                           frame,
-                                           1,
-                                           frame,
-                                           wave.format.channels,
-                                           wave.format.bits,
-                                           0};
+  AudioStreamBasicDescription format{static_cast<double>(std::uint32_t{wave.format.rate}),
+                                     formatOf(wave.kind()),
+                                     0,
+                                     frame,
+                                     wave.framesInBlock(),
+                                     0,
+                                     wave.format.channels,
+                                     0,
+                                     0};
+  if (format.format == 'lpcm') {
+    format.formatFlags = audioIsPacked;
+    if (wave.kind() == floats) format.formatFlags |= audioIsFloat;
+    if (wave.kind() == wholeNumbers && wave.format.bits > 8) format.formatFlags |= audioIsSigned;
+    format.bytesPerFrame = frame;
+    format.bitsPerChannel = wave.format.bits;
+  }
   // Mono and stereo need no layout.
   const AudioChannelLayout layout{audioLayoutByBitmap, loudspeakersOf(wave.format), 0};
   const bool hasLayout = wave.format.channels > 2 && layout.bitmap != 0;
@@ -131,8 +168,10 @@ OSErr importWave(const ImportCall& call) {
   if (error == noErr) error = describe(wave, &description);
   if (input.isLate()) error = dataStillArriving;
   if (error != noErr) return error;
-  const std::int64_t frames = std::min<std::int64_t>(wave.size / wave.format.bytesPerFrame, INT32_MAX);
-  if (frames == 0) return noMovieFound;
+  const std::int64_t inBlock = wave.framesInBlock();
+  const std::int64_t blocks =
+      std::min<std::int64_t>(wave.size / wave.format.bytesPerFrame, INT32_MAX / inBlock);
+  if (blocks == 0) return noMovieFound;
 
   // So that no frame is lost to rounding.
   if (GetMovieTrackCount(call.movie) == 0)
@@ -145,9 +184,9 @@ OSErr importWave(const ImportCall& call) {
   if (media) {
     SampleRefRecord samples{};
     samples.dataOffset = wave.start;
-    samples.dataSize = static_cast<std::uint32_t>(frames * wave.format.bytesPerFrame);
+    samples.dataSize = static_cast<std::uint32_t>(blocks * wave.format.bytesPerFrame);
     samples.durationPerSample = 1;
-    samples.numberOfSamples = static_cast<std::uint32_t>(frames);
+    samples.numberOfSamples = static_cast<std::uint32_t>(blocks * inBlock);
     error = AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
                                        1, &samples, nullptr);
   } else {

@@ -30,7 +30,7 @@ std::vector<std::uint8_t>* layoutOf(AudioConverter* converter, OSType property) 
 }
 
 bool isUsable(const AudioStreamBasicDescription& samples) {
-  return AudioSamplesAreReadable(samples) && samples.sampleRate > 0;
+  return AudioSamplesAreWritable(samples) && samples.sampleRate > 0;
 }
 
 // What a decoder makes of this format.

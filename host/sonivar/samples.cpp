@@ -1,5 +1,6 @@
 // Reading and writing uncompressed samples.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -12,12 +13,40 @@ namespace {
 struct Form {
   std::uint32_t container, bits;  // bytes that it takes, bits that count
   bool isFloat, isSigned, swaps, isHigh;
-  std::uint32_t step;  // bytes from one frame to the next
+  std::uint32_t step;                              // bytes from one frame to the next
+  const std::array<float, 256>* levels = nullptr;  // of each byte, where they do not grow evenly
 };
+
+// µ-law and A-law: a sign, the power of two, and where between that and the next one.
+constexpr float levelInMuLaw(unsigned byte) {
+  constexpr int bias = 0x84;
+  const unsigned inverted = ~byte;
+  const int level = static_cast<int>(((inverted & 0xF) << 3) + bias) << (inverted >> 4 & 7);
+  return static_cast<float>(inverted & 0x80 ? bias - level : level - bias) * 0x1p-15f;
+}
+constexpr float levelInALaw(unsigned byte) {
+  const unsigned even = byte ^ 0x55, power = even >> 4 & 7;
+  const int step = static_cast<int>((even & 0xF) << 4) + 8;
+  const int level = power == 0 ? step : (step + 0x100) << (power - 1);
+  return static_cast<float>(even & 0x80 ? level : -level) * 0x1p-15f;
+}
+template <float level(unsigned)>
+constexpr auto levels = [] {
+  std::array<float, 256> all{};
+  for (unsigned byte = 0; byte < all.size(); ++byte) all[byte] = level(byte);
+  return all;
+}();
+const std::array<float, 256>* levelsOf(OSType format) {
+  if (format == 'ulaw') return &levels<levelInMuLaw>;
+  return format == 'alaw' ? &levels<levelInALaw> : nullptr;
+}
 
 Form formOf(const AudioStreamBasicDescription& format) {
   const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
   const std::uint32_t channels = std::max(isInterleaved ? format.channelsPerFrame : 1u, 1u);
+  // Their descriptions need not say how long a frame is.
+  if (const auto* const levels = levelsOf(format.format))
+    return {1, 8, false, false, false, true, channels, levels};
   const std::uint32_t container = format.bytesPerFrame / channels;
   const bool isBig = format.formatFlags & audioIsBigEndian;
   return {container,
@@ -61,6 +90,7 @@ void readEach(const std::uint8_t* from, std::uint32_t step, std::uint32_t count,
 void readChannel(const Form& form, const std::uint8_t* from, std::uint32_t count, float* to) {
   const auto read = [&](auto loadOne) { readEach(from, form.step, count, to, loadOne); };
   const bool swaps = form.swaps;
+  if (form.levels) return read([&](const auto* at) { return (*form.levels)[*at]; });
   if (form.isFloat && form.container == 8)
     return read([&](const auto* at) { return load<double>(at, swaps); });
   // The mix itself: nothing is to be converted.
@@ -138,13 +168,17 @@ void forEachChannel(const AudioStreamBasicDescription& format, Data* const* data
 
 bool AudioSamplesAreReadable(const AudioStreamBasicDescription& format) {
   const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
-  if (format.format != 'lpcm' || format.channelsPerFrame == 0 || format.channelsPerFrame > 1024 ||
-      (isInterleaved && format.bytesPerFrame % format.channelsPerFrame != 0)) {
+  if (format.channelsPerFrame == 0 || format.channelsPerFrame > 1024) return false;
+  if (levelsOf(format.format)) return true;
+  if (format.format != 'lpcm' || (isInterleaved && format.bytesPerFrame % format.channelsPerFrame != 0))
     return false;
-  }
   const Form form = formOf(format);
   if (form.isFloat) return form.bits == 8 * form.container && (form.bits == 32 || form.bits == 64);
   return form.container >= 1 && form.container <= 4 && form.bits >= 1 && form.bits <= 8 * form.container;
+}
+
+bool AudioSamplesAreWritable(const AudioStreamBasicDescription& format) {
+  return format.format == 'lpcm' && AudioSamplesAreReadable(format);
 }
 
 void AudioReadSamples(const AudioStreamBasicDescription& format, const void* const* data,

@@ -7,6 +7,8 @@
 
 // Whether this is 'lpcm' in a form that can be read and written: whole numbers up to 32 bits, signed or not,
 // and floats of 32 or 64, in either byte order, interleaved or not, also in more bytes than they need.
+bool AudioSamplesAreWritable(const AudioStreamBasicDescription& format);
+// The same, or 'ulaw' or 'alaw', where each sample is a byte.
 bool AudioSamplesAreReadable(const AudioStreamBasicDescription& format);
 
 // Reads samples into floats from -1 to 1, a run for each channel; writes them back, rounded and limited.

@@ -156,7 +156,7 @@ OSErr setFormat(MovieAudioExtraction extraction, const AudioStreamBasicDescripti
   // said yet by a format without channels.
   const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
   const std::uint64_t samples = isInterleaved ? format.channelsPerFrame : 1;
-  const bool fits = AudioSamplesAreReadable(format) &&
+  const bool fits = AudioSamplesAreWritable(format) &&
                     format.bytesPerFrame >= samples * ((std::uint64_t{format.bitsPerChannel} + 7) / 8);
   if (format.channelsPerFrame > 0 && !fits) return paramErr;
   if (!(format.sampleRate >= 0 && format.sampleRate <= 1e6)) return paramErr;

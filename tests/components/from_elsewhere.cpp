@@ -11,6 +11,7 @@
 #include "host/testing/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/server.h"
 
@@ -660,6 +661,42 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
     };
     EXPECT_EQ(has('kuki'), one.hasSettings) << one.file;
     EXPECT_EQ(has('clay'), one.hasLayout) << one.file;
+  }
+}
+
+// Sound that takes a byte or less for each sample, also once it is stored here.
+TEST_F(FilmsFromElsewhere, AreHeardAsTheirPackedSamplesSay) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char *file, *codec;
+  } cases[] = {
+      {"mu.wav", "pcm_mulaw"}, {"a.wav", "pcm_alaw"}, {"ima.wav", "adpcm_ima_wav"}, {"mu.mov", "pcm_mulaw"}};
+  constexpr std::uint32_t frames = 22050;
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.file);
+    ASSERT_TRUE(ffmpeg(std::string("-f lavfi -i aevalsrc='sin(2000*t*t)|sin(900*t)':s=22050 -t 1.1 -c:a ") +
+                       one.codec + ' ' + one.file));
+    const FSSpec stored = specOf("stored.mov");
+    {
+      const MovieIn film(one.file);
+      ASSERT_TRUE(film.movie);
+      DisposeMovie(FlattenMovieData(film.movie, flattenAddMovieToDataFork, &stored, 'test', 0,
+                                    createMovieFileDeleteCurFile));
+    }
+    for (const char* const file : {one.file, "stored.mov"}) {
+      ASSERT_TRUE(
+          ffmpeg(std::string("-i ") + file + " -af 'pan=mono|c0=c0' -f s16be -c:a pcm_s16be expected"));
+      const std::string expected = read("expected");
+      ASSERT_GE(expected.size(), 2 * frames);
+      const MovieIn film(file);
+      ASSERT_TRUE(film.movie);
+      const std::vector<float> sound = extractSound(film.movie, 0, frames);
+      for (std::size_t i = 0; i < frames; ++i) {
+        Big<std::int16_t> sample;
+        std::memcpy(&sample, expected.data() + 2 * i, sizeof sample);
+        ASSERT_EQ(sound[i] * 32768, +sample) << file << ' ' << i;
+      }
+    }
   }
 }
 
