@@ -111,23 +111,6 @@ OSErr preInstall(FileToInstall* file, Word, Word) {
   return error == fnfErr ? OSErr{noErr} : error;
 }
 
-OSErr install(FileToInstall* file, Word, Word) {
-  FSSpec place;
-  std::string bytes;
-  OSErr error = findPlace(file->folder, file->name, &place);
-  if (error == noErr) {
-    // What a link leads to is not ours to write.
-    FSSpec target = place;
-    bool isFolder = false, isLink = false;
-    ResolveAliasFile(&target, false, &isFolder, &isLink);
-    if (isLink) error = FSpDelete(&place);
-  }
-  if (error != noErr && error != fnfErr) return error;
-  error = readBytes(file->package, file->dataOffset, file->dataSize, &bytes);
-  return error != noErr ? error : FSReplaceData(&place, bytes.data(), static_cast<Size>(bytes.size()), false);
-}
-
-// The version comes last: a file that is new and seems old is installed again, and no harm is done.
 OSErr storeVersion(const FSSpec& place, std::uint32_t version) {
   struct {
     Big<std::uint32_t> version;
@@ -149,6 +132,37 @@ OSErr storeVersion(const FSSpec& place, std::uint32_t version) {
   if (error == noErr) made.release();
   const OSErr closing = CloseResFile(resources);
   return error != noErr ? error : closing;
+}
+
+bool isOlderThanStored(std::uint32_t version, const FSSpec& place) {
+  FSRef item;
+  ResourceReader resources;
+  if (FSpMakeFSRef(&place, &item) != noErr || resources.open(item) != noErr) return false;
+  const auto resource = resources.get('vers', 1);
+  Big<std::uint32_t> stored;
+  if (!resource || resource->size() < sizeof stored) return false;
+  std::memcpy(&stored, resource->data(), sizeof stored);
+  return version < stored;
+}
+
+// A newer version is stored after the file, an older one before it. When all ends in between, the file seems
+// older than it is, and is installed again: no harm is done. One that seems newer would stay for ever.
+OSErr install(FileToInstall* file, Word, Word) {
+  FSSpec place;
+  std::string bytes;
+  OSErr error = findPlace(file->folder, file->name, &place);
+  if (error == noErr) {
+    // What a link leads to is not ours to write.
+    FSSpec target = place;
+    bool isFolder = false, isLink = false;
+    ResolveAliasFile(&target, false, &isFolder, &isLink);
+    if (isLink) error = FSpDelete(&place);
+  }
+  if (error != noErr && error != fnfErr) return error;
+  error = readBytes(file->package, file->dataOffset, file->dataSize, &bytes);
+  if (error == noErr && file->hasVersion && isOlderThanStored(file->version, place))
+    error = storeVersion(place, file->version);
+  return error != noErr ? error : FSReplaceData(&place, bytes.data(), static_cast<Size>(bytes.size()), false);
 }
 
 OSErr postInstall(FileToInstall* file, Word, Word) {

@@ -119,11 +119,25 @@ TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
   fs::remove_all(plugIns);
   fs::permissions(savingFolder(), fs::perms::owner_all);
   fs::create_directory_symlink(savingFolder(), plugIns);
-  writePackage(parts("codec.so", std::string(20000, 'n'), 0x02008000));
-  expectNothingIsLost({[&] {
-                         fs::copy_file(plugIn, savingFolder() / own);
-                         std::ofstream(savingFolder() / "codec.so") << std::string(10000, 'o');
-                       },
-                       [] { return installPackage(nullptr); },
-                       [] { return contentsOf(savingFolder() / "codec.so"); }});
+  // Also an older one, which somebody installs by hand, never seems newer than it is: it could not be updated.
+  for (const std::uint32_t former : {0x01008000u, 0x03008000u}) {
+    const std::string older(10000, 'o'), newer(20000, 'n');
+    expectNothingIsLost({[&] {
+                           if (!fs::exists(savingFolder() / own)) fs::copy_file(plugIn, savingFolder() / own);
+                           writePackage(parts("codec.so", older, former));
+                           installPackage(nullptr);
+                           writePackage(parts("codec.so", newer, 0x02008000));
+                         },
+                         [] { return installPackage(nullptr); },
+                         [&] {
+                           const std::string found = contentsOf(savingFolder() / "codec.so");
+                           FSSpec file;
+                           std::uint32_t version = 0;
+                           NativePathNameToFSSpec((savingFolder() / "codec.so").c_str(), &file);
+                           getFileVersion(file, &version);
+                           const std::uint32_t its = found == older ? former : 0x02008000;
+                           return found.substr(0, 1) + std::to_string(found.size()) +
+                                  (version > its ? " seems newer" : "");
+                         }});
+  }
 }
