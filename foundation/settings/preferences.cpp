@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "foundation/app_globals.h"
-#include "foundation/atom_view.h"
+#include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
@@ -70,6 +70,26 @@ bool isPreferencesFile(Handle bytes) {
          view.at(rootAtom).id == emptyRoot.id;
 }
 
+// Copies what can be read of an atom's children. False when that is not all.
+bool copyReadable(const AtomView& from, KMAtom parent, AtomWriter* to, int levels = 100) {
+  std::int32_t missing = from.at(parent).childCount;
+  KMAtom end = (parent ? parent : rootOffset) + static_cast<KMAtom>(atomHeaderSize);
+  bool isWhole = levels > 0;
+  for (const KMAtom child : AtomChildren(from, parent)) {
+    --missing;
+    end = from.end(child);
+    const AtomHeader& header = from.at(child);
+    if (header.childCount == 0) {
+      to->copy(from, child, header.id);
+    } else if (levels > 0) {
+      to->begin(header.type, header.id);
+      isWhole = copyReadable(from, child, to, levels - 1) && isWhole;
+      to->end();
+    }
+  }
+  return isWhole && missing == 0 && end == from.end(parent);
+}
+
 // Closes a fork at the end.
 class OpenFork {
  public:
@@ -102,6 +122,9 @@ OSErr readContainer(const FSSpec& file, KMAtomContainer* container) {
   if (!isPreferencesFile(bytes)) return KMNewAtomContainer_priv(container);
   // What follows the root is no part of the container.
   error = QRMemSetHandleSize(bytes, static_cast<Size>(getAtomSize_priv(bytes, -1)));
+  // Nothing could be changed or added around a damaged atom.
+  if (AtomWriter readable; error == noErr && !copyReadable(AtomView(bytes), rootAtom, &readable))
+    error = setAtomChildren(bytes, rootAtom, readable);
   if (error == noErr) *container = bytes.release();
   return error;
 }

@@ -146,6 +146,40 @@ TEST(Preferences, StrangeFilesCountAsEmpty) {
   EXPECT_EQ(fs::file_size(file()), 32u + 23);
 }
 
+// A disk or another program has spoilt some bytes: what can be read stays, and all can be changed again.
+TEST(Preferences, CanBeWrittenAroundADamagedAtom) {
+  store('frst', "whole");
+  store('test', "damaged");
+  store('last', "whole");
+  std::string sound(fs::file_size(file()), 0);
+  std::ifstream(file(), std::ios::binary).read(sound.data(), static_cast<std::streamsize>(sound.size()));
+  constexpr std::size_t root = 12, header = 20, first = root + header, second = first + header + 5;
+  const struct {
+    const char* what;
+    std::size_t place;
+    char value;
+  } damages[] = {{"children of the file", root + 14, '\x80'},
+                 {"most children of the file", root + 15, 1},
+                 {"size of the first", first, '\x10'},
+                 {"children of the first", first + 15, 7},
+                 {"children of the second", second + 14, '\xFF'},
+                 {"size of the second", second + 3, 21}};
+  int hours = 0;
+  for (const auto& damage : damages) {
+    std::string bytes = sound;
+    bytes[damage.place] = damage.value;
+    std::ofstream(file(), std::ios::binary) << bytes;
+    fs::last_write_time(file(), fs::file_time_type::clock::now() + std::chrono::hours(++hours));
+    if (damage.place >= second) {
+      EXPECT_EQ(stored('frst'), "whole") << damage.what;
+    }
+    for (const KMAtomType type : {'frst', 'test', 'last', 'more'}) {
+      store(type, "new");
+      EXPECT_EQ(stored(type), "new") << damage.what;
+    }
+  }
+}
+
 // A guest, or a program that may only read: it plays all the same.
 TEST(Preferences, AreEmptyWhereNothingCanBeWritten) {
   const fs::path folder = file().parent_path();
