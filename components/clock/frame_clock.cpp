@@ -1,9 +1,8 @@
 #include "frame_clock.h"
 
-#include <atomic>
+#include <mutex>
 #include <vector>
 
-#include "host/mutex.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
@@ -21,13 +20,13 @@ struct Armed {
 };
 
 struct FrameClock {
-  Mutex mutex;
-  TimeRecord time GUARDED_BY(mutex){0, 1, nullptr};
-  std::atomic<Fixed> rate = 0x10000;  // only its sign counts
-  std::vector<Armed> armed GUARDED_BY(mutex);
+  std::mutex mutex;
+  TimeRecord time{0, 1, nullptr};
+  Fixed rate = 0x10000;  // only its sign counts
+  std::vector<Armed> armed;
 
-  // False: it was not armed.
-  bool disarm(const ClockCallBack* callBack) REQUIRES(mutex) {
+  // Under the lock. False: it was not armed.
+  bool disarm(const ClockCallBack* callBack) {
     return std::erase_if(armed, [&](const Armed& each) { return each.callBack == callBack; }) > 0;
   }
 };
@@ -53,23 +52,23 @@ bool isDue(const Armed& armed, Fixed rate) {
 void fireDue(FrameClock* clock) {
   std::vector<Armed> armed;
   {
-    const Lock lock(clock->mutex);
+    const std::lock_guard lock(clock->mutex);
     armed = clock->armed;
   }
   for (const Armed& each : armed) {
     if (!isDue(each, clock->rate)) continue;
-    const Lock lock(clock->mutex);
+    const std::lock_guard lock(clock->mutex);
     if (clock->disarm(each.callBack)) schedule(each.callBack, clockTime());
   }
 }
 
 void disarm(FrameClock* clock, ClockCallBack* callBack) {
-  const Lock lock(clock->mutex);
+  const std::lock_guard lock(clock->mutex);
   clock->disarm(callBack);
 }
 
 OSErr getFrameTime(FrameClock* clock, TimeRecord* time) {
-  const Lock lock(clock->mutex);
+  const std::lock_guard lock(clock->mutex);
   time->value = clock->time.value;
   time->scale = clock->time.scale;
   return noErr;
@@ -78,7 +77,7 @@ OSErr getFrameTime(FrameClock* clock, TimeRecord* time) {
 OSErr setTime(FrameClock* clock, const TimeRecord* time) {
   if (time->scale < 1) return paramErr;
   {
-    const Lock lock(clock->mutex);
+    const std::lock_guard lock(clock->mutex);
     clock->time = *time;
   }
   fireDue(clock);
@@ -108,7 +107,7 @@ OSErr callMeAtFrame(FrameClock* clock, ClockCallBack* callBack, std::int32_t whi
   if (!callBack->isAtTimeOrEnd()) return noErr;
   if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
   {
-    const Lock lock(clock->mutex);
+    const std::lock_guard lock(clock->mutex);
     clock->armed.push_back({callBack, callBack->event, which, {time, scale, callBack->base}});
   }
   fireDue(clock);

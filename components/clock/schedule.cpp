@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <mutex>
 #include <new>
 #include <thread>
 
 #include "host/clock.h"
-#include "host/mutex.h"
 #include "host/system.h"
 
 namespace {
@@ -25,7 +25,7 @@ class Schedule {
   std::uint64_t set(ClockCallBack* callBack, std::uint64_t time) {
     std::uint64_t before = never;
     {
-      const Lock lock(mutex_);
+      std::lock_guard lock(mutex_);
       before = callBack->due;
       if (time == before) return before;
       if (before != never) remove(callBack);
@@ -36,13 +36,10 @@ class Schedule {
   }
 
   void forget(ClockCallBack* callBack) {
-    Lock lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (callBack->due != never) remove(callBack);
     if (std::this_thread::get_id() == thread_) return;
-    fired_.wait(lock.toWait(), [&] {
-      mutex_.isHeld();
-      return firing_ != callBack;
-    });
+    fired_.wait(lock, [&] { return firing_ != callBack; });
   }
 
  private:
@@ -51,15 +48,15 @@ class Schedule {
                        [](Word schedule) { schedule.to<Schedule*>()->renew(); });
   }
 
-  void renew() WITHOUT_THREAD_RULES {
-    new (&mutex_) Mutex;
+  void renew() {
+    new (&mutex_) std::mutex;
     new (&fired_) std::condition_variable;
     changed_.renew();
     firing_ = nullptr;
   }
 
   // The list is in the order of the times.
-  void insert(ClockCallBack* callBack, std::uint64_t time) REQUIRES(mutex_) {
+  void insert(ClockCallBack* callBack, std::uint64_t time) {
     ClockCallBack** place = &first_;
     while (*place && (*place)->due <= time) place = &(*place)->next;
     callBack->due = time;
@@ -67,7 +64,7 @@ class Schedule {
     *place = callBack;
   }
 
-  void remove(ClockCallBack* callBack) REQUIRES(mutex_) {
+  void remove(ClockCallBack* callBack) {
     ClockCallBack** place = &first_;
     while (*place != callBack) place = &(*place)->next;
     *place = callBack->next;
@@ -75,13 +72,13 @@ class Schedule {
   }
 
   std::uint64_t nextTime() {
-    const Lock lock(mutex_);
+    std::lock_guard lock(mutex_);
     return first_ ? first_->due : never;
   }
 
   void run() {
     {
-      const Lock lock(mutex_);
+      const std::lock_guard lock(mutex_);
       thread_ = std::this_thread::get_id();
     }
     for (;;) {
@@ -95,27 +92,26 @@ class Schedule {
   }
 
   void fireFirst() {
-    ClockCallBack* due = nullptr;
     {
-      const Lock lock(mutex_);
+      std::lock_guard lock(mutex_);
       if (!first_ || first_->due > clockTime()) return;
-      due = firing_ = first_;
-      remove(due);
+      firing_ = first_;
+      remove(firing_);
     }
-    ExecuteCallBack(due);
-    const Lock lock(mutex_);
+    ExecuteCallBack(firing_);
+    std::lock_guard lock(mutex_);
     firing_ = nullptr;
     fired_.notify_all();
   }
 
   static inline std::atomic<Schedule*> current_;
 
-  Mutex mutex_;
+  std::mutex mutex_;
   std::condition_variable fired_;
   Semaphore changed_;
-  std::thread::id thread_ GUARDED_BY(mutex_);
-  ClockCallBack* first_ GUARDED_BY(mutex_) = nullptr;
-  ClockCallBack* firing_ GUARDED_BY(mutex_) = nullptr;
+  std::thread::id thread_;
+  ClockCallBack* first_ = nullptr;
+  ClockCallBack* firing_ = nullptr;
 };
 
 }  // namespace

@@ -122,13 +122,16 @@ std::shared_ptr<DataFork> findFork(std::int16_t reference) {
 OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
   const std::string& path = itemPath(item);
   if (path.empty()) return paramErr;
-  Descriptor file = openFile(path, writable ? O_RDWR : O_RDONLY);
+  Descriptor file;
   struct stat status;
-  if (!file || fstat(*file, &status) != 0) return errorFromErrno(errno);
   WritingRight right;
-  if (writable) {
+  do {
+    file = openFile(path, writable ? O_RDWR : O_RDONLY);
+    if (!file || fstat(*file, &status) != 0) return errorFromErrno(errno);
+    if (!writable) break;
+    right = WritingRight();
     if (const OSErr error = WritingRight::take(path, false, &right)) return error;
-  }
+  } while (!right.isFor(status));
   *reference =
       addOpenFile(std::make_shared<DataFork>(item, std::move(file), status, writable, std::move(right)));
   return *reference ? noErr : memFullErr;

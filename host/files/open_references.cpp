@@ -95,6 +95,11 @@ OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRigh
   return noErr;
 }
 
+bool WritingRight::isFor(const struct stat& file) const {
+  struct stat own;
+  return fstat(*file_, &own) == 0 && own.st_dev == file.st_dev && own.st_ino == file.st_ino;
+}
+
 bool WritingRight::isTaken(const std::string& path, bool resourceFork) {
   const Descriptor file = openFile(path, O_RDONLY);
   struct flock lock = rightOf(resourceFork);

@@ -68,6 +68,9 @@ class WritingRight {
   // permErr when somebody else has it, or when the file may not be written.
   static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
 
+  // Whether it is the right to this very file. Another one may have taken the name meanwhile.
+  bool isFor(const struct stat& file) const;
+
   // Whether anybody has it.
   static bool isTaken(const std::string& path, bool resourceFork);
 

@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <mutex>
 
-#include "host/mutex.h"
-
 constexpr std::uint64_t never = UINT64_MAX;
 
 // `never` for anything beyond some thirty years, 0 for anything below 0.
@@ -48,7 +46,7 @@ class ClockWait {
   // Wakes every thread that waits, so that it looks at the clock again.
   static void wakeAll();
   // In a child made by fork, whose other threads are gone.
-  static void forgetAll() WITHOUT_THREAD_RULES;
+  static void forgetAll();
 
  private:
   // Waits for a change. False: the limit is reached.

@@ -11,6 +11,8 @@
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
 #include "movie/records.h"
+#include "moviefile/files/film_version.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/open/other_formats.h"
 
 namespace {
@@ -89,10 +91,14 @@ OSErr BeginMediaEdits_priv(Media media) {
   OSErr error = askHandler(media, MediaBeginEdits, index);
   // A movie that was imported begins with the imported file as the place of its new data.
   ComponentInstance data = nullptr;
-  if (error == noErr && MediaGetDataHandler((*media)->handler, index, &data) == noErr &&
-      isReadByImporter(data)) {
-    MediaEndEdits((*media)->handler, index);
-    error = recorded(noMovieFound);
+  if (error == noErr && MediaGetDataHandler((*media)->handler, index, &data) == noErr) {
+    FSRef file;
+    if (isReadByImporter(data)) {
+      error = recorded(noMovieFound);
+    } else if (findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file)) {
+      error = recorded(fnfErr);  // another program has made its film there since
+    }
+    if (error != noErr) MediaEndEdits((*media)->handler, index);
   }
   (*media)->editing = error == noErr;
   return error;

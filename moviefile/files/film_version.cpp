@@ -67,6 +67,11 @@ class KnownFilms {
       return each.movie == movie && each.version.identity == file;
     });
   }
+  bool hasUnderName(Movie movie, const FSRef& file) const {
+    return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
+      return each.movie == movie && std::memcmp(&each.version.file, &file, sizeof file) == 0;
+    });
+  }
   bool hasForOthers(Movie movie, const FileIdentity& file) const {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
       return each.movie != movie && each.version.identity == file;
@@ -160,6 +165,13 @@ bool isKnownFile(Movie movie, const FSRef& file) {
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
   return films.has(movie, identity);
+}
+
+bool wasFileReplaced(Movie movie, const FSRef& file) {
+  const FileIdentity identity = identityOf(file);
+  KnownFilms& films = knownFilms();
+  const Lock lock(films.mutex);
+  return !films.has(movie, identity) && films.hasUnderName(movie, file);
 }
 
 bool isFileOfAnother(Movie movie, const FSRef& file) {

@@ -50,15 +50,19 @@ OSErr makeMovie(std::uint32_t flags, Handle dataRef, OSType type, Movie* movie) 
 }
 OSErr finish(OSErr error, Movie* movie) {
   if (!movie || !*movie) return recorded(error);
-  FSRef file;
   if (error != noErr) {
     DisposeMovie_priv(*movie);
     *movie = nullptr;
-  } else if (FSResolveAlias(nullptr, (*(*movie))->references.defaultDataRef, &file, nullptr) == noErr) {
-    rememberVersion(*movie,
-                    FilmVersion(file));  // the file is this movie's, though there is nothing in it yet
   }
   return recorded(error);
+}
+
+// The file is this movie's, though there is nothing in it yet. Noted before others may replace it.
+void rememberFile(const Movie* movie) {
+  FSRef file;
+  if (movie && *movie &&
+      FSResolveAlias(nullptr, (**movie)->references.defaultDataRef, &file, nullptr) == noErr)
+    rememberVersion(*movie, FilmVersion(file));
 }
 
 // Programs that replace a film of the same name come one after the other. Each would else open the other's
@@ -91,6 +95,7 @@ OSErr createFile(Handle place, Handle dataRef, OSType creator, std::uint32_t fla
   if (error == noErr) error = makeMovie(flags, dataRef ? dataRef : Handle{own}, 'alis', movie);
   if (error == noErr && !(flags & createMovieFileDontOpenFile) && reference) error = open(reference);
   if (error == noErr) file.keep();
+  if (error == noErr) rememberFile(movie);
   return error;
 }
 
@@ -168,6 +173,7 @@ OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t f
   OSErr error = createStorageAt(isBeside ? beside.dataRef() : dataRef, type, creator, flags);
   if (error == noErr) error = makeMovie(flags, dataRef, type, movie);
   if (error == noErr && isBeside) error = beside.takePlace();
+  if (error == noErr) rememberFile(movie);
   if (error != noErr || flags & createMovieFileDontOpenFile || !dataHandler) return error;
   error = openStorage(dataRef, type, dataHandler);
   if (error != noErr && isBeside) beside.takePlace();

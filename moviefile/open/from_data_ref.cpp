@@ -26,6 +26,7 @@
 #include "moviefile/open/known_data.h"
 #include "moviefile/open/movie_handler.h"
 #include "moviefile/open/movie_search.h"
+#include "moviefile/open/one_file.h"
 #include "moviefile/open/opened_movie.h"
 #include "moviefile/open/xml_movies.h"
 #include "moviefile/opening.h"
@@ -83,11 +84,15 @@ class Opening {
         dataRefType_(dataRefType),
         options_(options) {}
 
+  // Whether another program has put a new file in the place of the one that was opened.
+  bool wasReplaced() const { return watch_.isReplaced() || (handler_ && isReplaced(handler_)); }
+
   OSErr run() {
     if (const OSErr error =
             openMovieHandler(dataRef_, dataRefType_, options_, isInPlace() ? *movie_ : nullptr, &handler_)) {
       return error;
     }
+    if (FSRef file; findFileOf(handler_, &file)) watch_.begin(file);
     Outcome outcome = takeMovieOfHandler();
     if (outcome.kind == Outcome::next) {
       if (dataRefType_ == 'alis') return openFile();
@@ -240,13 +245,8 @@ class Opening {
     const OSErr error = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
                                                  &place, dataRef_, dataRefType_, options_, source);
     if (error != noErr) return failure(error);
-    if (!isFile) return {Outcome::opened};
-    rememberVersion(*movie_, version);
-    if (isInPlace() || !isReplaced(handler_)) return {Outcome::opened};
-    // The media may have found the data of the new file, which the movie is not about.
-    DisposeMovie_priv(*movie_);
-    *movie_ = nullptr;
-    return failure(fnfErr);
+    if (isFile) rememberVersion(*movie_, version);
+    return {Outcome::opened};
   }
 
   // The file is of a related format, whose importers know more of it than the movie atom says.
@@ -294,6 +294,7 @@ class Opening {
   const OSType dataRefType_;
   const MovieCreationOptions* const options_;
   OwnedInstance handler_;
+  FileWatch watch_;
   bool firstFailed_ = false;   // an importer that wanted to be asked first
   bool isIncomplete_ = false;  // more data is on its way
   OSErr unread_ = noErr;       // why it could not be told what it is, or by whom it is read
@@ -308,7 +309,14 @@ OSErr NewMovieFromDataRefPriv_priv(Movie* movie, std::uint32_t flags, std::int16
   OSErr error = dataRef && dataRefType != 0 ? opened.check() : OSErr{paramErr};
   if (error != noErr) return recorded(error);
   if (flags & newMovieInPlaceOfThis) installMovieStructureAvailableCallbackIfNecessary(*movie, options);
-  error = Opening(movie, flags, id, dataRef, dataRefType, options).run();
+  const std::int16_t wantedID = id ? *id : std::int16_t{0};
+  error = openFromOneFile(movie, flags, [&](bool* isReplaced) {
+    if (id) *id = wantedID;
+    Opening opening(movie, flags, id, dataRef, dataRefType, options);
+    const OSErr failed = opening.run();
+    *isReplaced = opening.wasReplaced();
+    return failed;
+  });
   return recorded(error);
 }
 

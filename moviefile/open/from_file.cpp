@@ -19,6 +19,7 @@
 #include "moviefile/open/importers.h"
 #include "moviefile/open/importing.h"
 #include "moviefile/open/movie_search.h"
+#include "moviefile/open/one_file.h"
 #include "moviefile/open/opened_movie.h"
 #include "moviefile/open/xml_movies.h"
 #include "moviefile/security_policy.h"
@@ -138,16 +139,9 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
 
 }  // namespace
 
-namespace {
-
-// Another program may have put a new file in the place of the one that was read, before the media found their
-// data. Such a movie would play one file by the tables of the other, and be saved so.
-bool isMixed(Movie movie, std::int16_t reference, const FSRef& file, std::uint32_t flags) {
-  return movie && !(flags & newMovieInPlaceOfThis) && !IsOpenFileAt(reference, &file);
-}
-
-OSErr openDataForkOnce(Movie* movie, const FSRef* file, std::uint32_t flags, bool* changed,
-                       std::uint32_t* how, const MovieCreationOptions* options, bool* isAgain) {
+OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
+                                              bool* changed, std::uint32_t* how,
+                                              const MovieCreationOptions* options) {
   const OpenedMovie opened(movie, flags, options);
   *how = 0;
   if (const OSErr error = opened.check()) return error;
@@ -160,31 +154,10 @@ OSErr openDataForkOnce(Movie* movie, const FSRef* file, std::uint32_t flags, boo
   ContentsLock reading;  // or another program could save while half of the movie is read
   reading.takeForReading(*file);
   // When another file has taken its place meanwhile, that one has the lock.
-  *isAgain = !IsOpenFileAt(fork, file);
-  if (!*isAgain) {
-    error = openAtoms(movie, fork, alias, flags, changed, how, options);
-    if (error == noErr && isMixed(*movie, fork, *file, flags)) {
-      DisposeMovie_priv(*movie);
-      *movie = nullptr;
-      *isAgain = true;
-    }
-  }
+  error =
+      IsOpenFileAt(fork, file) ? openAtoms(movie, fork, alias, flags, changed, how, options) : OSErr{fnfErr};
   DKClose_priv(fork);
   return error;
-}
-
-}  // namespace
-
-OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
-                                              bool* changed, std::uint32_t* how,
-                                              const MovieCreationOptions* options) {
-  constexpr int most = 20;
-  for (int tries = 1;; ++tries) {
-    bool isAgain = false;
-    const OSErr error = openDataForkOnce(movie, file, flags, changed, how, options, &isAgain);
-    if (!isAgain) return error;
-    if (tries == most) return fnfErr;
-  }
 }
 OSErr PrivateNewMovieFromDataFork_priv(Movie* movie, const FSSpec* file, std::uint32_t flags, bool* changed,
                                        std::uint32_t* how, const MovieCreationOptions* options) {
@@ -210,13 +183,22 @@ OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* i
   error = noMovieResource;
   if (!isDataFork && found != inDataFork) {
     error = openResource(opened, reference, &found, name, changed, alias, options);
-    if (error == noErr && isMixed(*movie, reference, file, flags)) {
+    // The media may have found the data of a new file, which the movie is not about.
+    if (error == noErr && !(flags & newMovieInPlaceOfThis) && !IsOpenFileAt(reference, &file)) {
       DisposeMovie_priv(*movie);
       *movie = nullptr;
       error = fnfErr;
     }
   }
-  if (error == noMovieResource) error = openDataFork(movie, file, &found, flags, changed, options);
+  if (error == noMovieResource) {
+    error = openFromOneFile(movie, flags, [&](bool* isReplaced) {
+      FileWatch watch;
+      watch.begin(file);
+      const OSErr failed = openDataFork(movie, file, &found, flags, changed, options);
+      *isReplaced = watch.isReplaced();
+      return failed;
+    });
+  }
   if (error == noErr) {
     if (id) *id = found;
     if (found != 0) error = importFragments(movie, alias, 'alis', flags, options);

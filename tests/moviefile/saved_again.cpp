@@ -129,10 +129,10 @@ Track cloneOf(Movie movie) {
   return clone;
 }
 
-// A media handler of the test's own, during whose writing something happens.
+// A media handler of the test's own, in one of whose operations something happens.
 std::function<void()> happenMeanwhile;
 ComponentResult accept(ComponentCallBlock*, Word) { return noErr; }
-ComponentResult writeNothing(ComponentCallBlock*, Word) {
+ComponentResult doNothing(ComponentCallBlock*, Word) {
   if (happenMeanwhile) std::exchange(happenMeanwhile, nullptr)();
   return noErr;
 }
@@ -523,7 +523,7 @@ TEST_F(SavedAgain, WithAClipWhoseFileIsReplacedMeanwhile) {
   static constexpr ComponentOperation operations[] = {{MediaHandlerInitSelector, accept},
                                                       {MediaGetMovieCompleteSelector, accept},
                                                       {MediaGetDataRefBlobCountSelector, accept},
-                                                      {MediaPutMediaInfoAtomSelector, writeNothing}};
+                                                      {MediaPutMediaInfoAtomSelector, doNothing}};
   const Component handler =
       RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "test", operations});
   makeFilm("clip.mov");
@@ -537,6 +537,30 @@ TEST_F(SavedAgain, WithAClipWhoseFileIsReplacedMeanwhile) {
   EXPECT_FALSE(happenMeanwhile);
   for (Movie each : {clip, film}) DisposeMovie(each);
   EXPECT_EQ(shownBy("film.mov"), "rgb");
+  UnregisterComponent(handler);
+}
+
+// Another program replaces a film when half of it is opened: then the new one opens, and nothing of the old.
+TEST_F(SavedAgain, WhileTheFilmIsOpened) {
+  static constexpr ComponentOperation operations[] = {{MediaHandlerInitSelector, doNothing},
+                                                      {MediaGetMovieCompleteSelector, accept},
+                                                      {MediaGetDataRefBlobCountSelector, accept},
+                                                      {MediaPutMediaInfoAtomSelector, accept}};
+  const Component handler =
+      RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "test", operations});
+  for (const OSType type : {'alis', 'url '}) {
+    makeFilm("film.mov");
+    makeFilm("other.mov", "bbb");
+    Movie film = open("film.mov");
+    ASSERT_NE(NewTrackMedia(NewMovieTrack(film, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+    ASSERT_EQ(save(film, "film.mov"), noErr);
+    DisposeMovie(film);
+    happenMeanwhile = [&] { fs::rename(folder_ / "other.mov", folder_ / "film.mov"); };
+    film = open("film.mov", nullptr, type);
+    EXPECT_FALSE(happenMeanwhile);
+    EXPECT_EQ(film ? seen(film) : "", "bbb");
+    DisposeMovie(film);
+  }
   UnregisterComponent(handler);
 }
 
@@ -753,6 +777,29 @@ TEST_F(SavedAgain, NeverWhereAnotherFilmIsRecorded) {
   CloseMovieFile(fork);
   for (Movie each : {film, clip, recorded}) DisposeMovie(each);
   EXPECT_EQ(shownBy("film.mov"), "b");
+}
+
+// Two programs that make a film of the same name: the second one's file is there, and is for nobody else.
+TEST_F(SavedAgain, WithoutWhatTheFilmBeforeRecordsThen) {
+  const FSSpec file = specOf("film.mov");
+  const auto replace = [&] {
+    std::ofstream(folder_ / "other") << "of the other program";
+    fs::rename(folder_ / "other", folder_ / "film.mov");
+  };
+  for (const bool hasMedia : {true, false}) {
+    Movie movie = nullptr;
+    std::int16_t fork = 0;
+    ASSERT_EQ(CreateMovieFile(&file, 'test', 0,
+                              createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &fork, &movie),
+              noErr);
+    const Track track = NewMovieTrack(movie, 0, 0, 0);
+    if (!hasMedia) replace();
+    const Media media = NewTrackMedia(track, 'vide', 600, nullptr, 0);
+    if (hasMedia) replace();
+    EXPECT_EQ(BeginMediaEdits(media), fnfErr) << hasMedia;
+    DisposeMovie(movie);
+    CloseMovieFile(fork);
+  }
 }
 
 TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
