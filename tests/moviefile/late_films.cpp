@@ -319,7 +319,8 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   server.answer("/film.mov", [film, sent](const std::string& request) {
     Page page = partOf(film, request);
     if (startOf(request) == 0) page.steps = {sendBytes(sent), standStill()};
-    if (startOf(request) == sent) page.steps = {standStill()};
+    // Some of that may still have been in the first connection when it was given up.
+    if (startOf(request) > 0 && startOf(request) <= sent) page.steps = {standStill()};
     return page;
   });
   StoppedClock clock;

@@ -164,7 +164,7 @@ TEST_F(SlowServers, WhatHasComeOpensWhenTheDiskIsFull) {
     EXPECT_EQ(readBytes(reader, 0, &all), dskFulErr) << film.name;
     Movie movie = nullptr;
     EXPECT_EQ(open("/" + film.name, &movie, newMovieActive), noErr) << film.name;
-    EXPECT_EQ(GetMovieLoadState(movie), loadStateError) << film.name;
+    EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateError; })) << film.name;
     EXPECT_EQ(GetMovieStatus(movie, nullptr), dskFulErr) << film.name;
     if (movie) DisposeMovie(movie);
   }
