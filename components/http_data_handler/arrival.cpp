@@ -57,26 +57,6 @@ bool Arrival::isAskedAgain(Reader reader) {
   return true;
 }
 
-void Arrival::giveTurn() {
-  {
-    const std::lock_guard hold(lock);
-    hasTurn_ = true;
-  }
-  readersChanged_.signal();
-}
-
-void Arrival::waitForTurn() {
-  while (isWanted()) {
-    std::uint64_t end = 0;
-    {
-      const std::lock_guard hold(lock);
-      if (hasTurn_) return;
-      end = wantedUntil();
-    }
-    readersChanged_.waitUntil(end);
-  }
-}
-
 void Arrival::take(const Wishes& reader) {
   const std::lock_guard hold(lock);
   if (reader.secondsToWait > 0) wishes.secondsToWait = reader.secondsToWait;
@@ -183,11 +163,13 @@ bool Arrival::waitForQuestion() {
 }
 
 void Arrival::linger() {
+  std::uint64_t end = UINT64_MAX;
   {
     const std::lock_guard hold(lock);
-    if (error == noErr && !livesOn_) return;  // its readers hold it
+    // Its readers hold what is whole.
+    if (error == noErr) end = livesOn_ ? endedAt_ + lifeWithoutReaders : 0;
   }
-  waitUntil(UINT64_MAX);
+  if (end > 0) waitUntil(end);
 }
 
 void Arrival::renew() {

@@ -94,9 +94,6 @@ struct Arrival {
   bool waitUntil(std::uint64_t time);
   // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
   void waitForReaders();
-  // For the thread of a download that nobody needs yet: returns when its turn has come, or nobody wants it.
-  void waitForTurn();
-  void giveTurn();
   // For the thread after an error: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
@@ -110,7 +107,6 @@ struct Arrival {
 
   int readers_ = 0, openings_ = 0;
   bool livesOn_ = false, isOver_ = false;
-  bool hasTurn_ = false;
   // After an error:
   bool canGoOn_ = false, isAskedAgain_ = false;
   std::uint64_t toldAt_ = 0;

@@ -1,14 +1,11 @@
 #include "download.h"
 
 #include <algorithm>
-#include <list>
-#include <new>
 #include <utility>
 #include <vector>
 
 #include "arrival.h"
-#include "host/system.h"
-#include "receiver.h"
+#include "turns.h"
 
 namespace {
 
@@ -68,73 +65,6 @@ Downloads& downloads() {
   return made;
 }
 
-// What somebody waits for comes at once. The rest, such as clips that play later, comes a few at a time.
-class Queue {
- public:
-  // Returns when this one may begin.
-  void enter(Arrival& arrival) {
-    {
-      const std::lock_guard hold(lock_);
-      if (arrival.isNeeded) return;
-      waiting_.push_back(&arrival);
-      fill();
-    }
-    arrival.waitForTurn();
-  }
-  void leave(Arrival& arrival) {
-    const std::lock_guard hold(lock_);
-    running_.remove(&arrival);
-    waiting_.remove(&arrival);
-    fill();
-  }
-  void need(Arrival& arrival) {
-    if (arrival.isNeeded.exchange(true)) return;
-    leave(arrival);
-    arrival.giveTurn();
-  }
-
- private:
-  void fill() {
-    constexpr std::size_t most = 3;
-    while (running_.size() < most && !waiting_.empty()) {
-      waiting_.front()->giveTurn();
-      running_.splice(running_.end(), waiting_, waiting_.begin());
-    }
-  }
-
-  std::mutex lock_;
-  std::list<Arrival*> waiting_, running_;
-};
-Queue& queue() {
-  static auto& made = *new Queue;
-  return made;
-}
-
-struct Work {
-  std::shared_ptr<Arrival> arrival;
-  std::shared_ptr<ArrivingFile> file;
-};
-
-void receive(Word parameter) {
-  const std::unique_ptr<Work> work(parameter.to<Work*>());
-  Arrival& arrival = *work->arrival;
-  if (!arrival.hasEnded) {
-    const OSErr error = withoutExceptions([&] {
-      Receiver receiver(arrival, work->file);
-      queue().enter(arrival);
-      if (!arrival.isWanted()) return OSErr{ioErr};
-      receiver.run();
-      queue().leave(arrival);
-      while (arrival.waitForQuestion()) receiver.run();
-      return OSErr{noErr};
-    });
-    queue().leave(arrival);
-    if (error != noErr) arrival.change([&] { arrival.end(error); });
-  }
-  work->file.reset();
-  arrival.linger();
-}
-
 }  // namespace
 
 OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
@@ -145,29 +75,23 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
   const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
   if (found && !old && found->join(wishes.isNew)) {
     found->take(wishes);
-    if (wishes.isNew) queue().need(*found);
+    if (wishes.isNew) hurry(*found);
     begun->reset(new Download(std::move(found), wishes.isNew));
     return noErr;
   }
-  auto work = std::make_unique<Work>();
-  work->file = std::make_shared<ArrivingFile>();
-  const auto arrival = work->arrival = std::make_shared<Arrival>();
+  auto file = std::make_shared<ArrivingFile>();
+  const auto arrival = std::make_shared<Arrival>();
   arrival->url = url;
   arrival->route = route;
   arrival->kept = old ? old : findKeptDownload(url);
   arrival->earlier = downloads().earlier(url);
-  arrival->file = work->file;
+  arrival->file = file;
   arrival->wishes = wishes;
   arrival->isNeeded = wishes.isNew;
   arrival->join(wishes.isNew);
   std::unique_ptr<Download> download(new Download(arrival, wishes.isNew));
-  const auto renew = [](Word parameter) {
-    parameter.to<Work*>()->arrival->renew();
-    new (&queue()) Queue;
-  };
-  if (StartServiceThread(receive, work.get(), renew) != noErr) return memFullErr;
-  static_cast<void>(work.release());
   downloads().all.push_back(arrival);
+  if (const OSErr error = receiveInTurn(arrival, std::move(file))) return error;
   *begun = std::move(download);
   return noErr;
 }
@@ -217,7 +141,7 @@ Download::Measurement Download::measure() const {
 }
 
 void Download::waitFor(Event event) const {
-  queue().need(*arrival_);
+  hurry(*arrival_);
   std::unique_lock hold(arrival_->lock);
   arrival_->changed.wait(hold, [&] {
     const Arrival& now = *arrival_;
@@ -231,7 +155,7 @@ OSErr Download::has(std::int64_t offset, std::int64_t count) const {
   std::unique_lock hold(arrival_->lock);
   const OSErr error = arrival_->whetherHere(offset, count, Arrival::looks);
   hold.unlock();
-  if (error == dataStillArriving) queue().need(*arrival_);
+  if (error == dataStillArriving) hurry(*arrival_);
   return error;
 }
 bool Download::isAskedAgain() const {
@@ -249,7 +173,7 @@ OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const
   OSErr error = arrival_->whetherHere(offset, count, Arrival::waits);
   if (error == dataStillArriving) {
     hold.unlock();
-    queue().need(*arrival_);
+    hurry(*arrival_);
     hold.lock();
     arrival_->changed.wait(hold, [&] {
       return (error = arrival_->whetherHere(offset, count, Arrival::waits)) != dataStillArriving;

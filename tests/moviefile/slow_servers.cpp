@@ -4,7 +4,9 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <cstring>
 #include <filesystem>
+#include <iterator>
 
 #include "host/clock.h"
 #include "host/testing/clock.h"
@@ -207,7 +209,11 @@ TEST_F(SlowServers, ManyClipsInOneFilmComeAFewAtATime) {
   StartMovie(movie);
   for (int i = 0; i < 20; ++i) EXPECT_LT(ask(), loadStateComplete);
   StopMovie(movie);
-  EXPECT_LE(server.requests().size(), 5u) << "a few ahead, and what plays now";
+  const std::vector<std::string> first = server.requests();
+  EXPECT_LE(first.size(), 5u) << "a few ahead, and what plays now";
+  for (const std::string& each : first) EXPECT_EQ(each.find(" HTTP"), std::strlen("GET /0")) << each;
+  const std::filesystem::directory_iterator threads("/proc/self/task");
+  EXPECT_LT(std::distance(begin(threads), end(threads)), 20);
   stands = false;
   for (int i = 0; i < 10; ++i) server.goOn();
   EXPECT_TRUE(comesTrue([&] { return ask() == loadStateComplete; }));

@@ -1,0 +1,11 @@
+// When each download begins: what somebody waits for at once. The rest, such as clips that play later, comes a few
+// at a time, in the order in which it was asked for, and takes no thread before.
+#pragma once
+
+#include <memory>
+
+#include "arrival.h"
+
+OSErr receiveInTurn(std::shared_ptr<Arrival> arrival, std::shared_ptr<ArrivingFile> file);
+// Somebody waits for it from now on.
+void hurry(Arrival& arrival);
