@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "host/cut.h"
 #include "host/errors.h"
@@ -254,9 +255,26 @@ OSErr Picture::copy(const Picture& other) {
 }
 
 void Picture::clear() {
-  if (world_) DisposeGWorld(world_);
-  world_ = nullptr;
+  removePixels();
   parts_.reset();
+}
+
+void Picture::removePixels() {
+  if (world_ && !isBorrowed_) DisposeGWorld(world_);
+  world_ = nullptr;
+  ownsPixels_ = isBorrowed_ = false;
+}
+
+void Picture::borrow(const Picture& owner) {
+  removePixels();
+  world_ = owner.world_;
+  isBorrowed_ = true;
+}
+
+void Picture::takePixelsOf(Picture* owner) {
+  removePixels();
+  world_ = std::exchange(owner->world_, nullptr);
+  ownsPixels_ = std::exchange(owner->ownsPixels_, false);
 }
 
 Rect Picture::bounds() const { return (*GetPortPixMap(world_))->bounds; }

@@ -46,6 +46,12 @@ class Picture {
   OSErr createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes);
   void clear();
 
+  // Shows the other one's pixels, which must stay for as long. That one can hand them over instead.
+  void borrow(const Picture& owner);
+  bool borrowsFrom(const Picture& owner) const { return isBorrowed_ && world_ == owner.world_; }
+  void takePixelsOf(Picture* owner);
+  bool ownsPixels() const { return world_ && ownsPixels_; }
+
   GWorldPtr world() const { return world_; }
   Rect bounds() const;
   OSType format() const;
@@ -54,6 +60,7 @@ class Picture {
   OSErr draw(const Placement& place) const;
 
  private:
+  void removePixels();
   OSErr drawWithMatte(const Placement& place) const;
   // Smooth: with colours that lie between those of the picture, where it gets another size.
   OSErr drawPlain(const Placement& place, bool isSmooth) const;
@@ -64,6 +71,6 @@ class Picture {
   Parts& parts() const;
 
   GWorldPtr world_ = nullptr;
-  bool ownsPixels_ = false;
+  bool ownsPixels_ = false, isBorrowed_ = false;
   mutable std::unique_ptr<Parts> parts_;
 };

@@ -17,6 +17,8 @@ namespace {
 
 // No format lets a frame wait for more than 16 others.
 constexpr int mostKept = 16;
+// Where pictures are shown in another order, so many come and go at a time.
+constexpr int mostSpare = 3;
 
 // So long a program's window may stand still, and so long a picture that plays.
 constexpr std::uint64_t longestTurn = 50'000'000, longestStandstill = 250'000'000;
@@ -45,20 +47,27 @@ std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
 
 OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   const std::int64_t sample = shown.number, time = timeOf(sample);
-  const bool goesBack = wanted_ != 0 && time < timeOf(wanted_);
-  if (findKept(sample) == kept_.end() && last_.sample != sample) {
+  const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
+  if (!isThere) {
     goTo(sample);
-    if (const OSErr error = decodeUpTo(shown, goesBack)) {
+    if (const OSErr error = decodeUpTo(shown)) {
       if (!shown.canComeLater || !isLatestWanted(sample)) return error;
       takenAt_ = HostNanoseconds();
-      return last_.copyTo(picture);
+      return picture->copy(last_.picture);
     }
   }
   takenAt_ = HostNanoseconds();
+  const bool goesOn = !goesBackTo(sample);
   wanted_ = sample;
-  if (!goesBack) dropBefore(time);
   const auto kept = findKept(sample);
-  return (kept != kept_.end() ? *kept : last_).copyTo(picture);
+  const OSErr error = hand(kept != kept_.end() ? *kept : last_, picture);
+  if (goesOn) dropBefore(time);
+  return error;
+}
+
+// Step by step. Behind a jump the film mostly goes on forward.
+bool VideoDecoder::goesBackTo(std::int64_t sample) const {
+  return wanted_ != 0 && timeOf(sample) < timeOf(wanted_) && sample >= wanted_ - mostKept;
 }
 
 // Frames are not decompressed in the order in which they are shown: the film must not go back and forth.
@@ -66,7 +75,7 @@ bool VideoDecoder::isLatestWanted(std::int64_t wanted) const {
   const Display& display = handler_.display;
   const auto distance = [&](std::int64_t sample) { return std::abs(timeOf(sample) - timeOf(wanted)); };
   return display.isDecoding && display.rate > 0 && HostNanoseconds() - takenAt_ >= longestStandstill &&
-         last_.sample != 0 && last_.error == noErr &&
+         last_.sample != 0 && last_.error == noErr && last_.hasPicture &&
          (display.sample == 0 || distance(last_.sample) < distance(display.sample));
 }
 
@@ -81,29 +90,49 @@ void VideoDecoder::goTo(std::int64_t sample) {
   start_ = next_ = start;
 }
 
+// What is shown before the first frame builds on others before that.
+bool VideoDecoder::isSkipped(std::int64_t sample, std::int64_t wantedTime) const {
+  const std::int64_t startTime = timeOf(start_);
+  return timeOf(sample) < startTime && startTime <= wantedTime;
+}
+
+// Whether nobody will see the picture of a sample on the way to the wanted one.
+bool VideoDecoder::onlyLeadsOn(std::int64_t sample, const ShownSample& wanted) const {
+  if (sample == wanted.number || isKeptFor(sample, wanted.number)) return false;
+  // One without data looks like the one before.
+  if (isSkipped(sample + 1, timeOf(wanted.number)) || handler_.samples().sizeOf(sample + 1, 1) == 0)
+    return false;
+  return !wanted.canComeLater || HostNanoseconds() - takenAt_ < longestStandstill;
+}
+
+// Samples that are shown soon behind the wanted one, or before it when the film goes back.
+bool VideoDecoder::isKeptFor(std::int64_t sample, std::int64_t wanted) const {
+  return timeOf(sample) > timeOf(wanted) || (goesBackTo(wanted) && sample > wanted - mostKept);
+}
+
 // A frame that is damaged does not take those behind it along; many of them do.
-OSErr VideoDecoder::decodeUpTo(const ShownSample& shown, bool goesBack) {
-  const std::int64_t wanted = shown.number, time = timeOf(wanted), startTime = timeOf(start_), first = next_;
+OSErr VideoDecoder::decodeUpTo(const ShownSample& shown) {
+  const std::int64_t wanted = shown.number, time = timeOf(wanted), first = next_;
   const std::uint64_t begin = HostNanoseconds();
   int failures = 0;
+  if (next_ < wanted) keepShownPicture();
   for (; next_ <= wanted; ++next_) {
     if (shown.canComeLater && next_ != first && HostNanoseconds() - begin >= longestTurn) {
       handler_.display.isDecoding = true;
       return dataStillArriving;
     }
-    // What is shown before the first frame builds on others before that.
-    if (timeOf(next_) < startTime && startTime <= time) continue;
-    const OSErr error = decode(next_, shown.waits);
+    if (isSkipped(next_, time)) continue;
+    const OSErr error = decode(next_, shown.waits, !onlyLeadsOn(next_, shown));
     failures = error == noErr ? 0 : failures + 1;
     if (comesAgain(error) || failures > mostKept) return error;
     last_.sample = next_;
     last_.error = error;
-    if (next_ != wanted && (timeOf(next_) > time || (goesBack && next_ > wanted - mostKept))) keepLast(time);
+    if (next_ != wanted && isKeptFor(next_, wanted)) keepLast(time);
   }
   return noErr;
 }
 
-OSErr VideoDecoder::decode(std::int64_t sample, bool waits) {
+OSErr VideoDecoder::decode(std::int64_t sample, bool waits, bool needsPicture) {
   OwnedHandle description;
   Handle data = data_.release();
   const OSErr error = readSample(&handler_, sample, description.out(), &data, waits);
@@ -112,16 +141,18 @@ OSErr VideoDecoder::decode(std::int64_t sample, bool waits) {
   // One without data changes nothing, and a codec would take its size for one that is not known.
   if (QRMemGetHandleSize(data_) == 0) return sample == start_ ? OSErr{damagedFrame} : last_.error;
   last_.sample = 0;
-  return decompress(description);
+  last_.hasPicture = needsPicture;
+  return decompress(description, needsPicture ? std::uint16_t{0} : std::uint16_t{frameOnlyLeadsOn});
 }
 
-OSErr VideoDecoder::decompress(Handle description) {
+OSErr VideoDecoder::decompress(Handle description, std::uint16_t flags) {
   if (!sequence_ || !description_ || !describeSameImages(description_, description)) {
     if (const OSErr error = begin(description)) return error;
   }
   const HandleLock lock(data_);
   return DecompressSequenceFrameS(sequence_, *Handle{data_},
-                                  static_cast<std::int32_t>(QRMemGetHandleSize(data_)), 0, nullptr, nullptr);
+                                  static_cast<std::int32_t>(QRMemGetHandleSize(data_)), flags, nullptr,
+                                  nullptr);
 }
 
 OSErr VideoDecoder::begin(Handle description) {
@@ -129,6 +160,8 @@ OSErr VideoDecoder::begin(Handle description) {
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   const std::int16_t width = (*image)->width, height = (*image)->height;
   if (width <= 0 || height <= 0) return paramErr;
+  endLoan(&last_.picture);
+  if (!last_.picture.ownsPixels()) takeSpare(&last_.picture);
   if (const OSErr error = last_.picture.create(width, height, handler_.display.format)) return error;
   constexpr std::uint32_t usualQuality = 0x200;
   const OSErr error = DecompressSequenceBegin(&sequence_, image, last_.picture.world(), nullptr, nullptr,
@@ -142,9 +175,12 @@ OSErr VideoDecoder::begin(Handle description) {
 void VideoDecoder::forget() {
   if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
   description_.reset();
+  endLoan(&last_.picture);
+  for (Frame& frame : kept_) endLoan(&frame.picture);
   kept_.clear();
   spare_.clear();
   last_.picture.clear();
+  last_.hasPicture = true;
   start_ = next_ = last_.sample = wanted_ = 0;
 }
 
@@ -163,17 +199,17 @@ void VideoDecoder::keepLast(std::int64_t wantedTime) {
     return std::abs(timeOf(a.sample) - wantedTime) < std::abs(timeOf(b.sample) - wantedTime);
   };
   if (std::ssize(kept_) == mostKept) drop(std::max_element(kept_.begin(), kept_.end(), isNearer));
-  if (spare_.empty()) spare_.emplace_back();
-  Frame& copy = spare_.front();
-  if (last_.error == noErr && copy.picture.copy(last_.picture) != noErr) return;
+  Frame& copy = kept_.emplace_back();
+  takeSpare(&copy.picture);
   copy.sample = last_.sample;
   copy.error = last_.error;
-  kept_.splice(kept_.end(), spare_, spare_.begin());
+  if (last_.error == noErr && copy.picture.copy(last_.picture) != noErr) kept_.pop_back();
 }
 
 void VideoDecoder::drop(Frames::iterator frame) {
-  spare_.clear();
-  spare_.splice(spare_.begin(), kept_, frame);
+  endLoan(&frame->picture);
+  keepMemory(&frame->picture);
+  kept_.erase(frame);
 }
 
 void VideoDecoder::dropBefore(std::int64_t time) {
@@ -182,4 +218,39 @@ void VideoDecoder::dropBefore(std::int64_t time) {
     if (timeOf(frame->sample) < time) drop(frame);
     frame = next;
   }
+}
+
+// --- The memory of pictures
+
+// The display shows a picture where it was made, until that place is needed for another one.
+OSErr VideoDecoder::hand(const Frame& frame, Picture* picture) {
+  if (frame.error != noErr) return frame.error;
+  if (picture != &handler_.display.picture) return picture->copy(frame.picture);
+  if (picture->ownsPixels()) keepMemory(picture);
+  picture->borrow(frame.picture);
+  return noErr;
+}
+
+// Before others are made in the place of the last one: the next one to show may come only in a later turn.
+void VideoDecoder::keepShownPicture() {
+  Picture& shown = handler_.display.picture;
+  if (!sequence_) return endLoan(&last_.picture);
+  if (!shown.borrowsFrom(last_.picture)) return;
+  takeSpare(&shown);
+  if (shown.copy(last_.picture) != noErr) shown.clear();
+}
+
+void VideoDecoder::endLoan(Picture* owner) {
+  Picture& shown = handler_.display.picture;
+  if (shown.borrowsFrom(*owner)) shown.takePixelsOf(owner);
+}
+
+void VideoDecoder::keepMemory(Picture* picture) {
+  if (picture->ownsPixels() && std::ssize(spare_) < mostSpare) spare_.emplace_back().takePixelsOf(picture);
+}
+
+void VideoDecoder::takeSpare(Picture* picture) {
+  if (spare_.empty()) return;
+  picture->takePixelsOf(&spare_.front());
+  spare_.pop_front();
 }

@@ -30,20 +30,24 @@ class VideoDecoder {
   void forget();
 
  private:
-  // What a sample became. Only without an error there is a picture.
+  // What a sample became. Only without an error there is a picture, unless it was left out.
   struct Frame {
     std::int64_t sample = 0;
     OSErr error = noErr;
+    bool hasPicture = true;
     Picture picture;
-    OSErr copyTo(Picture* copy) const { return error != noErr ? error : copy->copy(picture); }
   };
   using Frames = std::list<Frame>;
 
   void goTo(std::int64_t sample);
-  OSErr decodeUpTo(const ShownSample& wanted, bool goesBack);
+  OSErr decodeUpTo(const ShownSample& wanted);
+  bool goesBackTo(std::int64_t sample) const;
+  bool isKeptFor(std::int64_t sample, std::int64_t wanted) const;
   bool isLatestWanted(std::int64_t wanted) const;
-  OSErr decode(std::int64_t sample, bool waits);
-  OSErr decompress(Handle description);
+  bool isSkipped(std::int64_t sample, std::int64_t wantedTime) const;
+  bool onlyLeadsOn(std::int64_t sample, const ShownSample& wanted) const;
+  OSErr decode(std::int64_t sample, bool waits, bool needsPicture);
+  OSErr decompress(Handle description, std::uint16_t flags);
   OSErr begin(Handle description);
   std::int64_t timeOf(std::int64_t sample) const;
 
@@ -51,6 +55,12 @@ class VideoDecoder {
   void keepLast(std::int64_t wantedTime);
   void drop(Frames::iterator frame);
   void dropBefore(std::int64_t time);
+
+  OSErr hand(const Frame& frame, Picture* picture);
+  void keepShownPicture();
+  void endLoan(Picture* owner);
+  void keepMemory(Picture* picture);
+  void takeSpare(Picture* picture);
 
   MediaHandler& handler_;
   OwnedHandle description_;  // of the sequence
@@ -62,5 +72,5 @@ class VideoDecoder {
   std::int64_t wanted_ = 0;    // the last one that was asked for
   std::uint64_t takenAt_ = 0;  // when somebody got the last picture
   Frames kept_;                // from the way to the last one
-  Frames spare_;               // the memory of one that has gone
+  std::list<Picture> spare_;   // the memory of some that have gone
 };

@@ -28,11 +28,12 @@ class Video {
     if (!decoder_.isOpen()) {
       if (const OSErr error = open(parameters.description)) return error;
     }
-    av_frame_unref(picture_.get());
     const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [](const AVFrame&) {});
     if (error != noErr) return error;
-    if (picture_->buf[0]) return show(parameters);
-    return noErr;  // a frame that says "as before"
+    // One that says "as before" may stand behind one that nobody has seen.
+    if (parameters.frameFlags & frameOnlyLeadsOn || isShown_ || !picture_->buf[0]) return noErr;
+    isShown_ = true;
+    return show(parameters);
   }
 
  private:
@@ -72,8 +73,10 @@ class Video {
   }
   static int getBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
     const int result = avcodec_default_get_buffer2(context, frame, flags);
-    AVFrame* const picture = static_cast<Video*>(context->opaque)->picture_.get();
+    Video& video = *static_cast<Video*>(context->opaque);
+    AVFrame* const picture = video.picture_.get();
     av_frame_unref(picture);
+    video.isShown_ = false;
     return result < 0 ? result : av_frame_ref(picture, frame);
   }
 
@@ -107,6 +110,7 @@ class Video {
 
   Decoder decoder_;
   Frame picture_{av_frame_alloc()};
+  bool isShown_ = false;
   SwsContext* scaler_ = nullptr;
   int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
   bool isFilmOfFullRange_ = false;

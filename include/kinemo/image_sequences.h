@@ -93,7 +93,9 @@ enum FrameFlags : std::uint16_t {
   frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
   frameIsAsynchronous = 0x200,            // compression
   frameIsDifference = 0x200,              // decompression: it builds on the one before
-  frameKeepsCodecs = 0x400,     // decompression: cannotShowAgain if other codecs or buffers would be needed
+  frameKeepsCodecs = 0x400,  // decompression: cannotShowAgain if other codecs or buffers would be needed
+  // Decompression: later frames build on it, and nobody sees its picture. The codec may leave out making that.
+  frameOnlyLeadsOn = 0x1000,
   frameReportsAtOnce = 0x8000,  // its progress is told from the first moment, not only when it takes long
 };
 // What is answered of a frame.

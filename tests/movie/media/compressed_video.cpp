@@ -12,7 +12,7 @@ namespace {
 // The first byte of a frame chooses the next colour, or with 'k' the first one: frames build on each other. A
 // '-' stands for a frame without any bytes.
 const RGBColor colors[] = {red, green, blue, black};
-int current = 0, decompressed = 0;
+int current = 0, decompressed = 0, painted = 0;
 StoppedClock* slowness = nullptr;  // each frame takes a while on this clock
 constexpr double secondsForAFrame = 0.03;
 
@@ -24,6 +24,8 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   ++decompressed;
   if (slowness) slowness->advance(secondsForAFrame);
   current = *parameters->data == 'k' ? 0 : (current + 1) % 4;
+  if (parameters->frameFlags & frameOnlyLeadsOn) return noErr;
+  ++painted;
   RGBForeColor(&colors[current]);
   PaintRect(&parameters->destinationRect);
   return noErr;
@@ -65,14 +67,19 @@ TEST(CompressedVideo, ShowsFramesThatBuildOnOthers) {
   const struct {
     TimeValue time;
     const char* shown;
-    int needed;  // frames
-  } steps[] = {{250, "b\n", 3}, {350, "k\n", 1}, {150, "g\n", 2}, {550, "g\n", 2}, {450, "r\n", 1}};
-  for (const auto& [time, shown, needed] : steps) {
-    decompressed = 0;
+    int needed, seen;  // frames
+  } steps[] = {{250, "b\n", 3, 1},
+               {350, "k\n", 1, 1},
+               {150, "g\n", 2, 2},  // the one before comes next
+               {550, "g\n", 2, 1},
+               {450, "r\n", 1, 1}};
+  for (const auto& [time, shown, needed, seen] : steps) {
+    decompressed = painted = 0;
     SetMovieTimeValue(movie, time);
     MoviesTask(movie, 0);
     EXPECT_EQ(screen(movie.port, 1, 1), shown) << time;
     EXPECT_EQ(decompressed, needed) << time;
+    EXPECT_EQ(painted, seen) << time;
   }
 }
 

@@ -34,6 +34,7 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 OSErr draw(Word, CodecDecompressParams* parameters) {
   const std::string_view frame(parameters->data, static_cast<std::size_t>(parameters->dataSize));
   if (const OSErr error = decoder.decode(frame)) return error;
+  if (parameters->frameFlags & frameOnlyLeadsOn) return noErr;
   const RGBColor color = colorOf(frame[0]);
   RGBForeColor(&color);
   PaintRect(&parameters->destinationRect);
