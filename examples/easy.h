@@ -535,6 +535,14 @@ class NewFilm {
     addSample(track, sound, data.data(), 2 * data.size(), 1, static_cast<std::int32_t>(data.size()));
   }
 
+  // One sample in a track of its own, for media of any other kind.
+  template <typename Description>
+  void addTrack(OSType type, int width, int height, const Description& description, const std::string& data,
+                double seconds) {
+    addSample(newTrack(type, width, height, timeScale), description, data.data(), data.size(),
+              timeIn(seconds), 1);
+  }
+
   // A chapter lasts until the next one begins, the last one to the end.
   void addChapter(const std::string& name, double start) { chapters_.push_back({name, timeIn(start)}); }
 

@@ -10,7 +10,10 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/loading.h"
+#include "kinemo/media.h"
+#include "kinemo/media_handlers.h"
 #include "kinemo/sound_descriptions.h"
+#include "kinemo/tracks.h"
 #include "render.h"
 
 namespace {
@@ -54,10 +57,25 @@ bool hasSubstitute(ImageDescriptionHandle image) {
   return false;
 }
 
-// What decompresses the samples of each description and is not installed.
-std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
+// The kind of a media that the generic handler keeps because its own is not installed; 0 when that is there, or
+// nobody would see or hear the track.
+OSType missingKind(const MediaHandler& handler) {
+  OSType kind = 0;
+  if (handler.kind->type != 'gnrc' || !handler.media ||
+      GetMediaHandlerDescription(handler.media, &kind, nullptr, nullptr) != noErr || isThere('mhlr', kind)) {
+    return 0;
+  }
+  const Track track = GetMediaTrack(handler.media);
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(track, &width, &height);
+  return (width != 0 && height != 0) || GetTrackVolume(track) != 0 ? kind : 0;
+}
+
+// What reads the samples of each description, or all of them, and is not installed.
+std::vector<MissingComponent> missingSoftware(MediaHandler* handler) {
   std::vector<MissingComponent> missing;
   const OSType kind = handler->kind->type;
+  if (const OSType unknown = missingKind(*handler)) missing.push_back({'mhlr', unknown, 0, 0, 0});
   if (kind != 'vide' && kind != 'soun') return missing;
   SampleDescriptionHandle copy = nullptr;
   for (std::int32_t i = 1;
@@ -119,7 +137,7 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   if (problem == noErr) problem = problemOfServers(handler);
   if (!hasAllData(handler)) {
     problem = unresolvedDataRef;
-  } else if (!missingCodecs(handler).empty() || !codecsAccept(handler)) {
+  } else if (!missingSoftware(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
   }
   store(status, problem);
@@ -129,7 +147,7 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
 // A machine plays with ease whatever it has a decoder for.
 OSErr getPlayBackAbility(MediaHandler* handler, Fixed* ability) {
   constexpr Fixed withEase = 0x20000;
-  store(ability, missingCodecs(handler).empty() ? withEase : 0);
+  store(ability, missingSoftware(handler).empty() ? withEase : 0);
   return noErr;
 }
 
@@ -146,7 +164,7 @@ OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType p
   if (propertyClass != 'kmim' || property != 'miss') return noSuchProperty;
   if (!value) return paramErr;
   if (size < sizeof(MRDataRef)) return bufferTooSmall;
-  const std::vector<MissingComponent> missing = missingCodecs(handler);
+  const std::vector<MissingComponent> missing = missingSoftware(handler);
   if (missing.empty()) return propertyNotAvailable;
   const MRDataRef data =
       MRDataCreate(nullptr, missing.data(), static_cast<MRIndex>(missing.size() * sizeof missing[0]));

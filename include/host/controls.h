@@ -23,8 +23,8 @@ enum ControlKind : std::int16_t {
   userPane = 256,  // see CreateUserPaneControl
   editText = 272,
   staticText = 288,
-  picture = 304,
-  icon = 320,
+  pictureControl = 304,
+  iconControl = 320,
   pushButtonByLook = 368,
   checkBoxByLook = 369,
   radioButtonByLook = 370,

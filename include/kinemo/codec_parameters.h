@@ -14,19 +14,23 @@
 #include "kinemo/sequence_parameters.h"
 
 enum CodecCapabilityFlags : std::uint32_t {
-  codecCanScale = 0x1,
-  codecCanMask = 0x2,  // it takes a mask bitmap
-  codecCanTransform = 0x8,
-  codecCanTransferMode = 0x10,
+  codecCanScale = 0x1,                   // it draws through `matrix` when that scales
+  codecCanMask = 0x2,                    // it takes a mask bitmap
+  codecCanTransform = 0x8,               // ... whatever the matrix does
+  codecCanTransferMode = 0x10,           // it mixes as `transferMode` and `opColor` say
   codecCanMaskRows = 0x80,               // ... a mask that leaves out whole rows
   codecCanMaskRect = 0x100,              // ... one that is a rectangle
   codecWritesDestinationColors = 0x200,  // indices into the destination's colour table, not the image's
-  codecCanExtract = 0x800,               // it can draw a part of the image
-  codecCompletesItself = 0x2000,         // it goes on after the call, and calls the completion procedure
-  codecMasksItself = 0x4000,             // parts of the image may be transparent
-  codecTakesAnyBit = 0x8000,             // rows may begin within a byte
-  codecKeepsFrames = 0x10000,            // it completes itself, and can wait for a frame's time
-  codecShieldsCursor = 0x20000,
+  codecCanExtract = 0x800,               // it draws only `sourceRect` of the image
+  // It goes on after the call, and then calls the completion procedure, where there is one, once its data is read
+  // and once the picture is there. The next frame waits for that, up to three seconds.
+  codecCompletesItself = 0x2000,
+  codecMasksItself = 0x4000,  // parts of the image may be transparent: see codecConditionOwnMask
+  codecTakesAnyBit = 0x8000,  // rows may begin within a byte
+  // With codecCompletesItself: it can wait for a frame's time. Needs ImageCodecFlush, which drops and completes
+  // those that wait.
+  codecKeepsFrames = 0x10000,
+  codecShieldsCursor = 0x20000,     // it keeps the cursor out of the way itself
   codecKeepsNoPrevious = 0x40000,   // compression: it needs no copy of the frame before
   codecFollowsWindow = 0x80000,     // the place has to be drawn again when the window moves
   codecShowsOverlay = 0x200000,     // its pictures lie over the window, and not in its pixels
@@ -39,12 +43,12 @@ enum CodecCapabilityFlags : std::uint32_t {
   codecDrawsOnScreen = 0x40000000,  // nowhere else
 };
 enum MoreCodecCapabilityFlags : std::uint32_t {
-  codecIsOverlay = 0x1,
-  codecOverlayIsInUse = 0x2,
-  codecTakesOtherPixels = 0x8,  // the image buffer may move between frames
-  codecTransformsAll = 0x80,    // it does not leave the matrix to others
-  codecReordersFrames = 0x100,  // frames may come in another order than they are shown in
-  codecIdentifiesFrames = 0x200,
+  codecIsOverlay = 0x1,           // as codecShowsOverlay
+  codecOverlayIsInUse = 0x2,      // it can show no further picture now
+  codecTakesOtherPixels = 0x8,    // the image buffer may move between frames
+  codecTransformsAll = 0x80,      // it does not leave the matrix to others
+  codecReordersFrames = 0x100,    // frames may come in another order than they are shown in
+  codecIdentifiesFrames = 0x200,  // it knows the numbers of frames
   codecDeliversOneField = 0x400,  // of an interlaced picture
 };
 // What the codec answers before it begins.

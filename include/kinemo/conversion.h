@@ -27,12 +27,13 @@ inline const auto exportAsWholeMovie = reinterpret_cast<ComponentInstance>(std::
 // type of the files that it writes, its manufacturer the only type of media that it takes; or 0, and then it
 // exports a single track only with exporterNamesMediaType. For importers see kinemo/importers.h.
 enum ExporterFlags : std::uint32_t {
-  exportsToHandles = 0x8,
-  exportsMovies = 0x10,
-  exporterHasDialog = 0x20,
-  exporterValidates = 0x10000,
-  exporterWantsResources = 0x20000,
-  exporterNamesMediaType = 0x80000,  // else its manufacturer is that, or 0
+  exportsToHandles = 0x8,            // needs MovieExportToHandle
+  exportsMovies = 0x10,              // needs MovieExportToDataRef
+  exporterHasDialog = 0x20,          // needs MovieExportDoUserDialog
+  exporterValidates = 0x10000,       // needs MovieExportValidate; else it is offered for every movie
+  exporterWantsResources = 0x20000,  // gets a file that can have resources beside its data
+  exporterNamesMediaType =
+      0x80000,  // needs MovieExportGetSourceMediaType; else its manufacturer is that, or 0
 };
 
 extern "C" {

@@ -31,22 +31,23 @@ enum CanOpenFlags : std::uint32_t {
 // Graphics importers ('grip') have of these flags those for extensions and MIME types, importsAggressively,
 // and validatesFiles when they can tell by the data alone.
 enum ImporterFlags : std::uint32_t {
-  importsHandles = 0x1,  // from the clipboard, for example
-  importsFiles = 0x2,
-  importsFirst = 0x8,          // is asked before the library looks for a movie itself
-  importsAlwaysIdled = 0x10,   // with importsWhileIdled: also for clients that have not asked for it
-  importsXML = 0x20,           // of the MIME types that it declares
-  importsAggressively = 0x40,  // takes data that others would read better
-  importsOnlyWhenNamed = 0x80,
-  validatesFiles = 0x200,
-  importsInPlace = 0x800,  // makes no new file
+  importsHandles = 0x1,         // from the clipboard, for example: needs MovieImportHandle
+  importsFiles = 0x2,           // needs MovieImportDataRef or MovieImportFile
+  importsFirst = 0x8,           // is asked before the library looks for a movie itself
+  importsAlwaysIdled = 0x10,    // with importsWhileIdled: also for clients that have not asked for it
+  importsXML = 0x20,            // of the MIME types that it declares
+  importsAggressively = 0x40,   // takes data that others would read better
+  importsOnlyWhenNamed = 0x80,  // a client has to open it
+  validatesFiles = 0x200,       // needs MovieImportValidate
+  importsInPlace = 0x800,       // makes no new file. Without this only converting finds it
   subtypeIsExtension = 0x1000,
   declaresMIMETypes = 0x4000,  // in its resource 'mime' 1
-  importsWithoutBlocking = 0x8000,
-  declaresBrands = 0x20000,  // of atoms 'ftyp', in its resource 'ftyp' 1
-  importsDataRefs = 0x40000,
-  importsWhileIdled = 0x100000,  // bit by bit while the movie plays
-  validatesDataRefs = 0x200000,
+  importsWithoutBlocking =
+      0x8000,                    // needs MovieImportSetDontBlock, and answers -2149 while data is on its way
+  declaresBrands = 0x20000,      // of atoms 'ftyp', in its resource 'ftyp' 1
+  importsDataRefs = 0x40000,     // needs MovieImportDataRef
+  importsWhileIdled = 0x100000,  // bit by bit while the movie plays: needs MovieImportIdle
+  validatesDataRefs = 0x200000,  // needs MovieImportValidateDataRef
 };
 
 extern "C" {

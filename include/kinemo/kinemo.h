@@ -120,6 +120,7 @@
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/opening.h"
 #include "kinemo/other_applications.h"
+#include "kinemo/panorama_actions.h"
 #include "kinemo/panoramas.h"
 #include "kinemo/parameter_dialog.h"
 #include "kinemo/picture_compression.h"

@@ -30,9 +30,11 @@ OSErr SetMediaDataRefAttributes(Media media, std::int16_t index, std::uint32_t a
 // one that there is not.
 OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 
-// --- Adding data: only in between does the media take samples with their data. noMovieFound where that would
-// be written into a file of another format, such as the WAVE file that the movie was made of: insert what it
-// plays into a new movie (InsertMovieSegment), or give the new media a data reference of its own.
+// --- Adding data: only in between does the media take samples with their data, which goes to its data reference.
+// noMovieFound where that would be written into a file of another format, such as the WAVE file that the movie was
+// made of. What comes from another movie keeps its data reference, also in a new movie (InsertMovieSegment):
+// samples that are added to such a media would go into that other movie's file. Put yours into a track of their own
+// (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
 
 OSErr BeginMediaEdits(Media media);
 OSErr EndMediaEdits(Media media);

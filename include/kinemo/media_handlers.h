@@ -34,6 +34,13 @@ OSErr SetMediaInputMap(Media media, KMAtomContainer map);
 
 // --- For media handlers
 
+// In the flags of the component's description, which films keep with the media.
+enum MediaHandlerFlags : std::uint32_t {
+  // A film with such media opens also where the plug-in is missing: GetMovieStatus and
+  // KMGetMovieMissingComponents tell that it is. Without this, all of the film is refused there (-2003).
+  mediaOpensWithoutHandler = 0x1,
+};
+
 // What a handler learns when its movie is complete, and again when it gets its media.
 #if __SIZEOF_POINTER__ == 4
 #pragma pack(push, 2)

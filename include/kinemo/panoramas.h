@@ -1,8 +1,8 @@
 // Panoramas: movies in which the user looks around, played by a panorama controller.
 //
 // An instance stands for a panorama and its controller, which does all the work: these calls hand it numbered
-// actions. A panorama has nodes, the places to look from, and these have hot spots, which lead to other
-// nodes.
+// actions (kinemo/panorama_actions.h). A panorama has nodes, the places to look from, and these have hot spots,
+// which lead to other nodes.
 //
 // Angles are degrees, or with KMVRSetAngularUnits radians; the limits of KMVRGetConstraints and the three
 // calls beside it are always radians. Calls that answer an error answer badPanorama for what is no instance;

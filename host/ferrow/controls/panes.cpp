@@ -87,9 +87,9 @@ MadeControl makePane(UXViewRef view, std::int16_t kind) {
   switch (kind & ~15) {
     case userPane:
       return std::make_shared<UserPane>(view);
-    case picture:
+    case pictureControl:
       return std::make_shared<PictureBox>(view);
-    case icon:
+    case iconControl:
       return std::make_shared<IconBox>(view);
     default:
       return nullptr;

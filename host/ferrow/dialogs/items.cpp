@@ -46,11 +46,11 @@ ControlRef makeItem(WindowRef window, std::int16_t kind, const Rect& bounds, con
       return make(editText);
     case iconItem: {
       const std::int16_t id = number();
-      return make(icon, id, INT16_MAX);
+      return make(iconControl, id, INT16_MAX);
     }
     case pictureItem: {
       const std::int16_t id = number();
-      return NewControl(window, &bounds, text, true, id, INT16_MIN, INT16_MAX, picture, {});
+      return NewControl(window, &bounds, text, true, id, INT16_MIN, INT16_MAX, pictureControl, {});
     }
     case controlItem: {
       const ControlRef control = GetNewControl(number(), window);

@@ -3,15 +3,27 @@
 //
 // A handler for a new kind of media can leave the samples to the generic handler, 'gnrc': it opens one for each of
 // its instances, and hands on every call that it does not answer itself, with that instance in place of its own in
-// the block (host/component_call.h). MediaHasCharacteristic, with 'eyes' for pictures, and MediaMoviesTask are its
-// own; it learns where to draw from MediaGetMovieComplete and from the calls that tell of changes.
+// the block (host/component_call.h). For that its table has a row for each selector here and in standard.h.
+//
+// Media that are seen need these of their own:
+//   MediaHasCharacteristic    with 'eyes'
+//   MediaGetMovieComplete     where to draw; also handed on. MediaGWorldChanged, MediaMatrixChanged and
+//                             MediaClipChanged tell what changes of it
+//   MediaMoviesTask           draws into that port, and says so in what it did. Flags and answers: MediaTaskFlag
+//                             and MediaTaskResult in kinemo/movie_tasking.h
+//   MediaShowSample           draws into the current port, in the same place: or posters and pictures stay white
+//   MediaSetIdleManager       brings what says when the next MediaMoviesTask is due (kinemo/idle_managers.h). Who
+//                             sets no time is always due, and the program cannot sleep. Set "now" whenever the track
+//                             looks otherwise: new times, rates, places and edits, MediaUpdateMovie
+// and in their description the flag mediaOpensWithoutHandler, or their films open nowhere else
+// (kinemo/media_handlers.h). The example is examples/media_handler.
 #pragma once
 
 #include "kinemo/calls/call.h"
 
 KINEMO_CALL(    1, MediaHandlerInit,                              Word, Word, Word)         // media, data reference, type
 KINEMO_CALL(    2, MediaMoviesTask,                               Word, Word, Word, Word)   // flags, &what it did, movie time, *time base's time
-KINEMO_CALL(    3, MediaShowSample,                               Word, Word, Word)         // 0, movie time, *movie time (TimeRecord)
+KINEMO_CALL(    3, MediaShowSample,                               Word, Word, Word)         // 0, media time, *movie time (TimeRecord)
 KINEMO_CALL(    4, MediaPreRoll,                                  Word, Word)               // time, rate
 KINEMO_CALL(    5, MediaUpdateMovie,                              Word)                     // region
 KINEMO_CALL(    6, MediaEnable,                                   bool)                     // enabled

@@ -10,7 +10,8 @@
 // when nothing more comes, or with the error that ends it. The idle manager of MovieImportSetIdleManager says
 // when that is: now, unless the importer sets another time. MovieImportGetLoadState tells programs how far it is
 // (LoadState in kinemo/movie_status.h). Who lacks it counts as reading until it has finished, and the movie
-// cannot be saved before. Who is not told importMayGoOn reads all at once.
+// cannot be saved before. Who is not told importMayGoOn reads all at once. The example, examples/importer, always
+// does.
 #pragma once
 
 #include "kinemo/calls/call.h"
