@@ -52,11 +52,12 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   if (const OSErr error = input.open()) return error;
   AtomPlace place;
   if (!findMovie(input, &place)) return noMovieFound;
-  std::string contents;
-  if (!readContents(input, place, &contents)) return noMovieFound;
-  const std::string stored = convertMovieAtom(contents, openEdits);
+  std::string atom;
+  if (!readContents(input, place, &atom)) return noMovieFound;
+  atom = convertMovieAtom(atom, openEdits);
   OwnedHandle handle;
-  OSErr error = PtrToHand(stored.data(), handle.out(), static_cast<Size>(stored.size()));
+  OSErr error = PtrToHand(atom.data(), handle.out(), static_cast<Size>(atom.size()));
+  std::string().swap(atom);  // it is large in long films
   if (error != noErr) return error;
   error = addStoredMovie(handle, input.dataRef, input.type, movie, flags);
   if (error == noErr) layOutTracks(movie);

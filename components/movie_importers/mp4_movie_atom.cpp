@@ -1,6 +1,7 @@
 #include "mp4_movie_atom.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "atoms.h"
 #include "mp4_times.h"
@@ -20,9 +21,19 @@ std::string limitedDuration(std::uint64_t value) {
   return bytesOf(std::min<std::uint64_t>(value, INT32_MAX));
 }
 
+// Long films have atoms of many megabytes, so each part is written once, to where it stays.
 class Conversion {
  public:
   Conversion(std::string_view movie, OpenEdits* openEdits) : scale_(movie), openEdits_(openEdits) {
+    constexpr std::size_t roomForEdits = 4096;
+    made_.reserve(movie.size() + roomForEdits);
+    findSoundEnd(movie);
+    addAtom('moov', [&] { addAtoms(movie, 1); });
+  }
+  std::string take() { return std::move(made_); }
+
+ private:
+  void findSoundEnd(std::string_view movie) {
     if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
       if (type == 'trak' && handlerOf(contentsOf(contents, 'mdia')) == 'soun')
@@ -31,68 +42,79 @@ class Conversion {
     });
   }
 
-  // What is no atom any more is left out.
-  std::string convertAtoms(std::string_view atoms, int depth) {
-    constexpr int deepestAtoms = 8;
-    std::string made;
-    if (depth == deepestAtoms) return made;
-    forEachAtom(atoms, [&](OSType type, std::string_view contents) {
-      if (type == 'edts') return true;                     // see convertTrack
-      if (type == 'cslg' && moreOfLast_ > 0) return true;  // it would state the old end
-      made += makeAtom(type == 'stz2' ? OSType{'stsz'} : type, convert(type, contents, depth));
-      return true;
-    });
-    return made;
+  // One that has what the procedure adds.
+  template <typename Contents>
+  void addAtom(OSType type, Contents addContents) {
+    const std::size_t start = made_.size();
+    made_ += bytesOf(0) + bytesOf(type);
+    addContents();
+    const std::string size = bytesOf(made_.size() - start);
+    made_.replace(start, size.size(), size);
   }
 
- private:
-  std::string convert(OSType type, std::string_view contents, int depth) {
+  // What is no atom any more is left out.
+  void addAtoms(std::string_view atoms, int depth) {
+    constexpr int deepestAtoms = 8;
+    if (depth == deepestAtoms) return;
+    forEachAtom(atoms, [&](OSType type, std::string_view contents) {
+      if (type == 'edts') return true;                     // see addTrack
+      if (type == 'cslg' && moreOfLast_ > 0) return true;  // it would state the old end
+      addAtom(type == 'stz2' ? OSType{'stsz'} : type, [&] { add(type, contents, depth); });
+      return true;
+    });
+  }
+
+  void add(OSType type, std::string_view contents, int depth) {
     for (const auto& atom : timedAtoms) {
-      if (atom.type == type) return convertTimes(type, atom.fields, contents);
+      if (atom.type == type) return addTimes(type, atom.fields, contents);
     }
     switch (type) {
       case 'trak':
-        return convertTrack(contents, depth);
+        return addTrack(contents, depth);
       case 'mdia':
         handler_ = handlerOf(contents);
-        return convertAtoms(contents, depth + 1);
+        return addAtoms(contents, depth + 1);
       case 'minf':
       case 'stbl':
       case 'mvex':
-        return convertAtoms(contents, depth + 1);
+        return addAtoms(contents, depth + 1);
       case 'hdlr':
-        return convertHandler(contents);
+        return addHandler(contents);
       case 'stz2':
-        return convertSizes(contents);
+        return addSizes(contents);
       case 'stts':
-        return moreOfLast_ > 0 ? lengthenLast(contents) : std::string(contents);
+        if (moreOfLast_ == 0) break;
+        return addLengthenedLast(contents);
       case 'stsd':
-        return handler_ == 'soun' ? convertSoundDescriptions(contents) : std::string(contents);
+        if (handler_ != 'soun') break;
+        made_ += convertSoundDescriptions(contents);
+        return;
       default:
-        return std::string(contents);
+        break;
     }
+    made_ += contents;
   }
 
-  std::string convertTimes(OSType type, std::string_view fields, std::string_view contents) {
+  void addTimes(OSType type, std::string_view fields, std::string_view contents) {
     // Most files do not say that a track is meant to be played.
     constexpr std::uint32_t inMovieAndPreview = 0x6;
     Versioned from(contents);
     if (type == 'tkhd' && !(from.flags & inMovieAndPreview)) from.flags |= inMovieAndPreview;
-    std::string made = bytesOf(from.flags);
+    made_ += bytesOf(from.flags);
     for (const char field : fields) {
-      if (field == 'd') made += bytesOf(from.time());
-      if (field == 'n') made += bytesOf(from.fields.next());
-      if (field == 's') made += bytesOf((from.fields.next(), scale_.scale()));
-      if (field == 'c') made += bytesOf((from.fields.next(), mediaScale_));
-      if (field == 't') made += limitedDuration(from.duration() + moreOfLast_);
+      if (field == 'd') made_ += bytesOf(from.time());
+      if (field == 'n') made_ += bytesOf(from.fields.next());
+      if (field == 's') made_ += bytesOf((from.fields.next(), scale_.scale()));
+      if (field == 'c') made_ += bytesOf((from.fields.next(), mediaScale_));
+      if (field == 't') made_ += limitedDuration(from.duration() + moreOfLast_);
       if (field != 'm') continue;
       const std::uint64_t duration = scale_.convert(from.duration());
-      made += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
+      made_ += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
     }
-    return made.append(from.fields.rest());
+    made_ += from.fields.rest();
   }
 
-  std::string convertTrack(std::string_view contents, int depth) {
+  void addTrack(std::string_view contents, int depth) {
     TrackEdits edits(contents, scale_);
     moreOfLast_ = handlerOf(contentsOf(contents, 'mdia')) == 'vide' ? edits.lastUntil(soundEnd_) : 0;
     Versioned header(contentsOf(contents, 'tkhd'));
@@ -101,10 +123,10 @@ class Conversion {
     if (edits.open) (*openEdits_)[header.fields.next()] = *edits.open;
     trackDuration_ = edits.duration();
     mediaScale_ = edits.mediaScale();
-    const std::string list = edits.stored();
-    std::string made = convertAtoms(contents, depth + 1);
+    addAtoms(contents, depth + 1);
     moreOfLast_ = 0;
-    return made.append(list.empty() ? "" : makeAtom('edts', makeAtom('elst', list)));
+    if (const std::string list = edits.stored(); !list.empty())
+      addAtom('edts', [&] { made_ += makeAtom('elst', list); });
   }
 
   // What kind of media it is.
@@ -116,50 +138,50 @@ class Conversion {
 
   // Those of other files seldom name a kind of component, and never another one that would do. A track that
   // nobody here knows, such as a time code, must not keep the others from opening.
-  static std::string convertHandler(std::string_view contents) {
+  void addHandler(std::string_view contents) {
     constexpr std::uint32_t mayBeReplaced = 1;
     Fields from(contents);
     const std::uint32_t versionFlags = from.next(), type = from.next(), subtype = from.next(),
                         manufacturer = from.next(), flags = from.next(), mask = from.next();
-    std::string made = bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype) +
-                       bytesOf(manufacturer) + bytesOf(flags | mayBeReplaced) + bytesOf(mask);
-    return made.append(from.rest());
+    made_ += bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype) +
+             bytesOf(manufacturer) + bytesOf(flags | mayBeReplaced) + bytesOf(mask);
+    made_ += from.rest();
   }
 
   // The last sample gets a run of its own in the table of durations.
-  std::string lengthenLast(std::string_view contents) const {
+  void addLengthenedLast(std::string_view contents) {
     constexpr std::size_t leastSize = 16;
-    if (contents.size() < leastSize) return std::string(contents);
+    if (contents.size() < leastSize) return void(made_ += contents);
     Fields from(contents);
     const std::uint32_t versionFlags = from.next(), runs = from.next();
     const std::size_t before = from.rest().size() - 8;
-    std::string made(from.rest().substr(0, before));
     Fields last(from.rest().substr(before));
     const std::uint32_t count = last.next(), duration = last.next();
-    if (count > 1) made += bytesOf(count - 1) + bytesOf(duration);
-    made += bytesOf(1) + bytesOf(duration + moreOfLast_);
-    return bytesOf(versionFlags) + bytesOf(runs + (count > 1)) + made;
+    made_ += bytesOf(versionFlags) + bytesOf(runs + (count > 1));
+    made_ += from.rest().substr(0, before);
+    if (count > 1) made_ += bytesOf(count - 1) + bytesOf(duration);
+    made_ += bytesOf(1) + bytesOf(duration + moreOfLast_);
   }
 
   // Sizes of 4, 8 or 16 bits.
-  static std::string convertSizes(std::string_view contents) {
+  void addSizes(std::string_view contents) {
     Fields from(contents);
     from.next();
     const std::uint32_t bits = from.next() & 0xFF, count = from.next();
-    if (bits != 4 && bits != 8 && bits != 16) return std::string(12, '\0');
-    std::string made = bytesOf(0, 8) + bytesOf(count);
+    if (bits != 4 && bits != 8 && bits != 16) return void(made_.append(12, '\0'));
+    made_ += bytesOf(0, 8) + bytesOf(count);
     std::uint64_t pair = 0;
     for (std::uint32_t i = 0; i < count && (i % 2 || !from.rest().empty()); ++i) {
       if (bits != 4) {
-        made += bytesOf(from.next(bits / 8));
+        made_ += bytesOf(from.next(bits / 8));
       } else {
         if (i % 2 == 0) pair = from.next(1);
-        made += bytesOf(i % 2 ? pair & 0xF : pair >> 4);
+        made_ += bytesOf(i % 2 ? pair & 0xF : pair >> 4);
       }
     }
-    return made;
   }
 
+  std::string made_;
   const MovieScale scale_;
   OpenEdits* const openEdits_;
   std::uint64_t soundEnd_ = 0;                        // in the new scale
@@ -171,5 +193,5 @@ class Conversion {
 }  // namespace
 
 std::string convertMovieAtom(std::string_view contents, OpenEdits* openEdits) {
-  return makeAtom('moov', Conversion(contents, openEdits).convertAtoms(contents, 1));
+  return Conversion(contents, openEdits).take();
 }
