@@ -18,6 +18,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
+#include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/text.h"
 #include "host/text_edit.h"
@@ -90,6 +91,7 @@ class Dialogs : public testing::Test {
     return item;
   }
 
+  const StoppedClock clock;
   InputScript user;
   DialogRef dialog = nullptr;
 };

@@ -96,7 +96,7 @@ TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
     }
     EXPECT_EQ(CloseResFile(file), deletedByOthers ? fnfErr : noErr);
   }
-  const FilewellInfo info{'TEXT', 'ttxt', 0, {0, 0}, 0};
+  const FilewellInfo info{'TEXT', 'KNPL', 0, {0, 0}, 0};
   EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
   const FSCatalogInfo catalog = infoOf(refOf(path));
   EXPECT_GT(catalog.resourceSize, 1000);
