@@ -1,10 +1,11 @@
-// A plug-in for films as phones and cameras make them: H.264, MPEG-4 video, AAC and MP3, which the system's
-// libavcodec decodes. As a shared object in ~/.local/lib/halden/Components it serves every program of this
+// A plug-in for films as phones and cameras make them: H.264, H.265, MPEG-4 video, Motion JPEG, AAC and MP3, which
+// the system's libavcodec decodes. As a shared object in ~/.local/lib/halden/Components it serves every program of this
 // user.
 #include "decoder.h"
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -56,18 +57,23 @@ bool Decoder::send(const void* data, int size) {
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   av_log_set_level(AV_LOG_QUIET);
-  const auto video = [](OSType format, const char* name) {
-    return ComponentRegistration{
-        {'imdc', format, 'demo', componentIsThreadSafe, 0}, 1, name, videoOperations(), {}};
-  };
   const auto sound = [](OSType format, const char* name) {
     return ComponentRegistration{
         {'adec', format, 'demo', componentIsThreadSafe, 0}, 1, name, soundOperations(), {}};
   };
-  static const ComponentRegistration all[] = {
-      video('avc1', "H.264"),      video('mp4v', "MPEG-4 Video"), sound('aac ', "AAC"),
-      sound('aach', "AAC Richer"), sound('aacp', "AAC Stereo"),   sound('.mp3', "MP3"),
-  };
-  *count = std::size(all);
-  return all;
+  static const auto& all = *new std::vector<ComponentRegistration>([&] {  // for as long as the program runs
+    std::vector<ComponentRegistration> made{
+        sound('aac ', "AAC"),
+        sound('aach', "AAC Richer"),
+        sound('aacp', "AAC Stereo"),
+        sound('.mp3', "MP3"),
+    };
+    for (const VideoFormat& format : videoFormats()) {
+      made.push_back(
+          {{'imdc', format.type, 'demo', componentIsThreadSafe, 0}, 1, format.name, videoOperations(), {}});
+    }
+    return made;
+  }());
+  *count = all.size();
+  return all.data();
 }

@@ -45,5 +45,15 @@ OSErr Decoder::decode(const void* data, int size, Take take) {
   return noErr;
 }
 
+// What a film names its pictures, and where its description has the settings of their decoder.
+struct VideoFormat {
+  OSType type;
+  const char* name;
+  AVCodecID codec;
+  OSType settings;         // an extension; 0: none are needed
+  std::size_t headerSize;  // before them
+};
+std::span<const VideoFormat> videoFormats();
+
 std::span<const ComponentOperation> videoOperations();
 std::span<const ComponentOperation> soundOperations();

@@ -10,6 +10,7 @@
 #include <kinemo/offscreen_worlds.h>
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include "decoder.h"
@@ -19,6 +20,14 @@ extern "C" {
 }
 
 namespace {
+
+constexpr VideoFormat formats[] = {
+    {'avc1', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
+    {'hvc1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
+    {'hev1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
+    {'mp4v', "MPEG-4 Video", AV_CODEC_ID_MPEG4, 'esds', 4},  // behind version and flags
+    {'jpeg', "Motion JPEG", AV_CODEC_ID_MJPEG, 0, 0},
+};
 
 class Video {
  public:
@@ -42,16 +51,17 @@ class Video {
     if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) == noErr)
       matrixOfFilm_ = colors.matrix;
     isFilmOfFullRange_ = usesFullRange(description);
-    const bool isH264 = (*description)->codec == 'avc1';
-    Handle settings = nullptr;
-    const OSErr error = GetImageDescriptionExtension(description, &settings, isH264 ? 'avcC' : 'esds', 1);
+    const auto format = std::find_if(std::begin(formats), std::end(formats), [&](const VideoFormat& each) {
+      return each.type == (*description)->codec;
+    });
+    if (format == std::end(formats)) return paramErr;
+    OwnedHandle settings;
+    if (format->settings == 0) return decoder_.open(format->codec, {}, prepare, this);
+    const OSErr error = GetImageDescriptionExtension(description, settings.out(), format->settings, 1);
     if (error != noErr) return error;
-    const OwnedHandle owned(settings);
-    constexpr std::size_t versionAndFlags = 4;
-    const std::span all(reinterpret_cast<const std::uint8_t*>(*settings),
+    const std::span all(reinterpret_cast<const std::uint8_t*>(*Handle{settings}),
                         static_cast<std::size_t>(QRMemGetHandleSize(settings)));
-    const std::size_t header = isH264 ? 0 : std::min(versionAndFlags, all.size());
-    return decoder_.open(isH264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_MPEG4, all.subspan(header), prepare, this);
+    return decoder_.open(format->codec, all.subspan(std::min(format->headerSize, all.size())), prepare, this);
   }
 
   // MP4 films say it in the last byte of their colours.
@@ -141,4 +151,5 @@ constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall
 
 }  // namespace
 
+std::span<const VideoFormat> videoFormats() { return formats; }
 std::span<const ComponentOperation> videoOperations() { return operations; }

@@ -152,7 +152,7 @@ std::vector<ComponentOperation> allOperations() {
 }  // namespace
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  static const std::vector<ComponentOperation> operations = allOperations();
+  static const auto& operations = *new std::vector(allOperations());  // for as long as the program runs
   static const ComponentRegistration handler{
       {'mhlr', 'fade', 'demo', mediaOpensWithoutHandler | componentIsThreadSafe, 0},
       1,

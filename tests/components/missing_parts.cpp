@@ -99,6 +99,26 @@ TEST_F(MissingParts, CodecsAreNamed) {
   UnregisterComponent(transcoder);
 }
 
+// Kinds of media that need a plug-in of their own, in films that open without it.
+TEST_F(MissingParts, MediaHandlersAreNamedWhereTheTrackIsSeen) {
+  addTrack('gnrc', 'odd1');
+  addTrack('gnrc', 'odd1');
+  SetTrackDimensions(GetMovieIndTrack(movie, 2), 0x10000, 0x10000);
+  save();
+  std::string film = read("film.mov");
+  for (std::size_t at = 0; (at = film.find("mhlrgnrc", at)) != std::string::npos; ++at) {
+    film.replace(at, 8, "mhlrodd2");
+    film[at + 15] |= mediaOpensWithoutHandler;
+  }
+  write("film.mov", film);
+  const MovieIn opened("film.mov");
+  Track problem = nullptr;
+  EXPECT_EQ(GetMovieStatus(opened.movie, &problem), noCodec);
+  EXPECT_EQ(problem, GetMovieIndTrack(opened.movie, 2));
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 1)), noErr);
+  EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
+}
+
 // Planes begin with a list that says where they lie. Other programs give the same name to some without it.
 TEST_F(MissingParts, PlanesAreReadAsTheyLie) {
   const struct {
