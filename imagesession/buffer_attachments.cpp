@@ -5,8 +5,8 @@
 
 #include "host/buffer_attachments.h"
 #include "host/errors.h"
+#include "host/pixel_formats.h"
 #include "imagesession/numbers.h"
-#include "imagesession/pixels/formats.h"
 #include "kinemo/image_properties.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "handler.h"
 #include "host/fixed.h"
 #include "host/grevel/transfer.h"
-#include "imagesession/pixels/formats.h"
+#include "host/pixel_formats.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/coverage.h"

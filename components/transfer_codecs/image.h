@@ -1,5 +1,5 @@
 // Uncompressed images: 'raw ' in all of Grevel's depths, the greys and 24 bits, and the formats of
-// imagesession/pixels/formats.h.
+// host/pixel_formats.h.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,6 @@
 #include "kinemo/codec_parameters.h"
 
 constexpr bool isDepth(OSType format) { return format <= 40; }
-constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
 bool isKnownImage(const ImageDescription& image);
 // What GetCompressedImageSize asks: no codec has changed how long the rows are, so the data need not be read,
 // unless it has planes, which say themselves where they lie.

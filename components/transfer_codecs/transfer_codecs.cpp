@@ -8,8 +8,8 @@
 #include "codecs.h"
 #include "host/components.h"
 #include "host/grevel/transfer.h"
+#include "host/pixel_formats.h"
 #include "image.h"
-#include "imagesession/pixels/formats.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/pixel_formats.h"
@@ -28,35 +28,6 @@ std::string abilitiesOf(OSType type, const std::string& formats) {
                                atom('sxtr', words({yes})) + atom('mmsk', words({always})) +
                                atom('xfer', modes) + atom('bish', words({yes})))) +
          words({8, 0});
-}
-
-// What the library is told of a format; of those that it knows by itself its own word counts.
-ICMPixelFormatInfo describe(const PixelFormat& format) {
-  constexpr Fixed videoGamma = 0x23333;  // 2.2
-  ICMPixelFormatInfo info{sizeof info};
-  if (format.hasAlpha()) info.flags = pixelFormatHasAlphaChannel;
-  if (format.kind == PixelKind::greys) info.flags |= pixelFormatIsMonochrome;
-  if (format.kind == PixelKind::video) info.defaultGammaLevel = videoGamma;
-  const int planes = format.planeCount();
-  info.bitsPerPixel[0] =
-      static_cast<std::int16_t>((format.planes[0].bytes * 8 + format.pixels - 1) / format.pixels);
-  if (planes == 1) return info;
-  info.flags |= static_cast<std::uint32_t>(planes);
-  for (const PixelPart& part : format.parts) {
-    if (part.bits == 0) continue;
-    if (part.plane != 0) info.bitsPerPixel[part.plane] = part.bits;
-    info.horizontalSubsampling[part.plane] = part.plane == 0 ? 1 : part.sharedBy;
-    info.verticalSubsampling[part.plane] = format.planes[part.plane].rows;
-  }
-  return info;
-}
-
-OSErr openInstance(Word, ComponentInstance) {
-  for (const PixelFormat& format : pixelFormats()) {
-    const ICMPixelFormatInfo info = describe(format);
-    ICMSetPixelFormatInfo(format.code, &info);  // the first one counts
-  }
-  return noErr;
 }
 
 OSErr getInfo(Word, CodecInfo* info) {
@@ -143,7 +114,6 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 OSErr flushFrameAtTime(Word, Word, Word) { return noErr; }
 
 constexpr ComponentOperation readingOperations[] = {
-    {openComponentSelector, receiveCall<openInstance>},
     {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo>},
     {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
     {ImageCodecBandDecompressSelector, receiveWhole<drawImage>},
@@ -152,7 +122,6 @@ constexpr ComponentOperation readingOperations[] = {
     {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation tileOperations[] = {
-    {openComponentSelector, receiveCall<openInstance>},
     {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo>},
     {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
     {ImageCodecBandDecompressSelector, receiveWhole<drawTiles>},

@@ -6,7 +6,7 @@
 
 #include "host/pixel_buffers.h"
 
-struct PixelPlane {
+struct PlaneLayout {
   std::int32_t width = 0, height = 0;
   std::size_t offset = 0, bytesPerRow = 0;
 };
@@ -24,8 +24,8 @@ struct PixelLayout {
   PixelMargins margins;
   std::size_t offset = 0;  // of the first pixel, or of the plane records
   std::size_t bytesPerRow = 0, size = 0;
-  std::size_t planeCount = 0;     // 0: packed pixels
-  PixelPlane planes[mostPlanes];  // their offsets count from the plane records
+  std::size_t planeCount = 0;      // 0: packed pixels
+  PlaneLayout planes[mostPlanes];  // their offsets count from the plane records
 };
 
 // Attributes say margins and alignment, and may be NULL. paramErr: no such size or description.

@@ -39,7 +39,7 @@ constexpr MRRuntimeClass bufferClass{
         },
     .finalize = finalize};
 
-const PixelPlane* planeOf(VIPixelBufferRef buffer, std::size_t plane) {
+const PlaneLayout* planeOf(VIPixelBufferRef buffer, std::size_t plane) {
   return buffer && plane < buffer->layout.planeCount ? &buffer->layout.planes[plane] : nullptr;
 }
 
@@ -149,18 +149,18 @@ std::size_t VIPixelBufferGetPlaneCount(VIPixelBufferRef buffer) {
   return buffer ? buffer->layout.planeCount : 0;
 }
 std::int32_t VIPixelBufferGetWidthOfPlane(VIPixelBufferRef buffer, std::size_t plane) {
-  const PixelPlane* const its = planeOf(buffer, plane);
+  const PlaneLayout* const its = planeOf(buffer, plane);
   return its ? its->width : 0;
 }
 std::int32_t VIPixelBufferGetHeightOfPlane(VIPixelBufferRef buffer, std::size_t plane) {
-  const PixelPlane* const its = planeOf(buffer, plane);
+  const PlaneLayout* const its = planeOf(buffer, plane);
   return its ? its->height : 0;
 }
 void* VIPixelBufferGetBaseAddressOfPlane(VIPixelBufferRef buffer, std::size_t plane) {
-  const PixelPlane* const its = planeOf(buffer, plane);
+  const PlaneLayout* const its = planeOf(buffer, plane);
   return its ? buffer->memory + buffer->layout.offset + its->offset : nullptr;
 }
 std::size_t VIPixelBufferGetBytesPerRowOfPlane(VIPixelBufferRef buffer, std::size_t plane) {
-  const PixelPlane* const its = planeOf(buffer, plane);
+  const PlaneLayout* const its = planeOf(buffer, plane);
   return its ? its->bytesPerRow : 0;
 }

@@ -1,117 +1,64 @@
-// The descriptions of all pixel formats.
-#include <atomic>
-#include <initializer_list>
-#include <map>
-#include <new>
-
-#include "host/lasting.h"
-#include "host/mirel/array.h"
-#include "host/mirel/dictionary.h"
-#include "host/mirel/number.h"
-#include "host/mirel/owned.h"
-#include "host/mutex.h"
-#include "host/pixel_buffers.h"
+#include "host/pixel_formats.h"
 
 namespace {
 
-struct Packed {
-  OSType format;
-  std::int32_t blockWidth, bitsPerBlock, alignment;
+using enum PixelKind;
+using enum PixelWords;
+using enum PixelRange;
+
+constexpr PixelPart none;
+
+// clang-format off
+constexpr PixelFormat formats[] = {
+    //                     pixels  bytes    alpha        red          green        blue
+    {32,     colors, bytes,    1, {{{4}}}, {{{8, {0}},   {8, {8}},    {8, {16}},   {8, {24}}}}},
+    {'BGRA', colors, bytes,    1, {{{4}}}, {{{8, {24}},  {8, {16}},   {8, {8}},    {8, {0}}}}},
+    {'b64a', colors, big16,    1, {{{8}}}, {{{16, {0}},  {16, {16}},  {16, {32}},  {16, {48}}}}},
+    {'RGBA', colors, bytes,    1, {{{4}}}, {{{8, {24}},  {8, {0}},    {8, {8}},    {8, {16}}}}},
+    {'ABGR', colors, bytes,    1, {{{4}}}, {{{8, {0}},   {8, {24}},   {8, {16}},   {8, {8}}}}},
+    {24,     colors, bytes,    1, {{{3}}}, {{none,       {8, {0}},    {8, {8}},    {8, {16}}}}},
+    {'24BG', colors, bytes,    1, {{{3}}}, {{none,       {8, {16}},   {8, {8}},    {8, {0}}}}},
+    {'b48r', colors, big16,    1, {{{6}}}, {{none,       {16, {0}},   {16, {16}},  {16, {32}}}}},
+    {16,     colors, big16,    1, {{{2}}}, {{none,       {5, {10}},   {5, {5}},    {5, {0}}}}},
+    {'L555', colors, little16, 1, {{{2}}}, {{none,       {5, {10}},   {5, {5}},    {5, {0}}}}},
+    {'5551', colors, little16, 1, {{{2}}}, {{{1, {0}},   {5, {11}},   {5, {6}},    {5, {1}}}}},
+    {'L565', colors, little16, 1, {{{2}}}, {{none,       {5, {11}},   {6, {5}},    {5, {0}}}}},
+    {'B565', colors, big16,    1, {{{2}}}, {{none,       {5, {11}},   {6, {5}},    {5, {0}}}}},
+    //                                      alpha        grey
+    {'b32a', greys,  big16,    1, {{{4}}}, {{{16, {16}}, {16, {0}}}}},
+    {'b16g', greys,  big16,    1, {{{2}}}, {{none,       {16, {0}}}}},
+    //                                      alpha        brightness   blue         red
+    {'2vuy', video,  bytes,    2, {{{4}}}, {{none,       {8, {8, 24}}, {8, {0}, 2}, {8, {16}, 2}}}},
+    {'yuvs', video,  bytes,    2, {{{4}}}, {{none,       {8, {0, 16}}, {8, {8}, 2}, {8, {24}, 2}}}},
+    {'a2vy', video,  bytes,    2, {{{4}, {2}}},
+                                           {{{8, {0, 8}, 1, 1}, {8, {8, 24}}, {8, {0}, 2}, {8, {16}, 2}}}},
+    {'r408', video,  bytes,    1, {{{4}}}, {{{8, {0}},   {8, {8}, 1, 0, fromZero}, {8, {16}}, {8, {24}}}}},
+    {'v408', video,  bytes,    1, {{{4}}}, {{{8, {24}, 1, 0, likeVideo}, {8, {8}}, {8, {0}}, {8, {16}}}}},
+    {'v210', video,  little32, 6, {{{16}}},
+                     {{none, {10, {10, 32, 52, 74, 96, 116}}, {10, {0, 42, 84}, 2}, {10, {20, 64, 106}, 2}}}, 128},
+    {'v216', video,  little16, 2, {{{8}}}, {{none,       {16, {16, 48}}, {16, {0}, 2}, {16, {32}, 2}}}},
+    {'yuvu', video,  bytes,    2, {{{4}}},
+                     {{none, {8, {0, 16}}, {8, {8}, 2, 0, aroundZero}, {8, {24}, 2, 0, aroundZero}}}},
+    {'yuv2', video,  bytes,    2, {{{4}}},
+                     {{none, {8, {0, 16}}, {8, {8}, 2, 0, aroundZero}, {8, {24}, 2, 0, aroundZero}}}},
+    {'v308', video,  bytes,    1, {{{3}}}, {{none,       {8, {8}},    {8, {16}},   {8, {0}}}}},
+    {'v410', video,  little32, 1, {{{4}}}, {{none,       {10, {12}},  {10, {2}},   {10, {22}}}}},
+    {'y420', video,  bytes,    2, {{{2}, {1, 2}, {1, 2}}},
+                                           {{none,       {8, {0, 8}}, {8, {0}, 2, 1}, {8, {0}, 2, 2}}}},
 };
-constexpr Packed packedFormats[] = {{1, 1, 1},       {2, 1, 2},       {4, 1, 4},
-                                    {8, 1, 8},       {33, 1, 1},      {34, 1, 2},
-                                    {36, 1, 4},      {40, 1, 8},      {16, 1, 16},
-                                    {24, 1, 24},     {32, 1, 32},     {'BGRA', 1, 32},
-                                    {'ABGR', 1, 32}, {'RGBA', 1, 32}, {'24BG', 1, 24},
-                                    {'L555', 1, 16}, {'L565', 1, 16}, {'B565', 1, 16},
-                                    {'5551', 1, 16}, {'b16g', 1, 16}, {'b32a', 1, 32},
-                                    {'b48r', 1, 48}, {'b64a', 1, 64}, {'2vuy', 2, 32},
-                                    {'yuvs', 2, 32}, {'yuvu', 2, 32}, {'yuv2', 2, 32},
-                                    {'v308', 1, 24}, {'v408', 1, 32}, {'r408', 1, 32},
-                                    {'v410', 1, 32}, {'v216', 2, 64}, {'v210', 6, 128, 128}};
-
-Owned<MRMutableDictionaryRef> dictionaryOf(
-    std::initializer_list<std::pair<MRStringRef, std::int64_t>> numbers) {
-  Owned<MRMutableDictionaryRef> dictionary(
-      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-  for (const auto& [key, value] : numbers) {
-    if (value == 0) continue;
-    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt64, &value));
-    if (dictionary && number) MRDictionaryAddValue(dictionary, key, number);
-    if (!dictionary || !MRDictionaryGetValue(dictionary, key)) throw std::bad_alloc();
-  }
-  return dictionary;
-}
-
-Owned<MRMutableDictionaryRef> describe(const Packed& packed) {
-  return dictionaryOf({{kVIPixelFormatPixelFormat, packed.format},
-                       {kVIPixelFormatBlockWidth, packed.blockWidth},
-                       {kVIPixelFormatBitsPerBlock, packed.bitsPerBlock},
-                       {kVIPixelBufferBytesPerRowAlignmentKey, packed.alignment}});
-}
-
-// Planes of brightness and of two colours, each of these with a quarter of the samples.
-Owned<MRMutableDictionaryRef> describeY420() {
-  const auto description = dictionaryOf({{kVIPixelFormatPixelFormat, 'y420'}});
-  const auto brightness = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8}});
-  const auto color = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8},
-                                   {kVIPixelFormatHorizontalSubsampling, 2},
-                                   {kVIPixelFormatVerticalSubsampling, 2}});
-  const void* const planes[] = {brightness.get(), color.get(), color.get()};
-  const Owned<MRArrayRef> array(MRArrayCreate(nullptr, planes, 3, &kMRObjectElements));
-  if (array) MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
-  if (!MRDictionaryGetValue(description, kVIPixelFormatPlanes)) throw std::bad_alloc();
-  return description;
-}
-
-struct Registry {
-  Mutex mutex;
-  std::map<OSType, Owned<MRDictionaryRef>> descriptions
-      GUARDED_BY(mutex);  // never released: others may hold one bare
-
-  Registry() {
-    for (const Packed& packed : packedFormats) descriptions.emplace(packed.format, describe(packed).give());
-    descriptions.emplace('y420', describeY420().give());
-  }
-};
-
-Registry& registry() {
-  static Lasting<Registry> registry;
-  return *registry;
-}
-
-std::atomic<bool> isOld = false;
-
-MRDictionaryRef createDescription(MRAllocatorRef allocator, OSType format) {
-  const MRDictionaryRef known = VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(format);
-  return known ? MRDictionaryCreateCopy(allocator, known) : nullptr;
-}
+// clang-format on
 
 }  // namespace
 
-MRDictionaryRef VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(OSType format) {
-  return withoutExceptions([&]() -> MRDictionaryRef {
-    const Lock lock(registry().mutex);
-    const auto found = registry().descriptions.find(format);
-    return found == registry().descriptions.end() ? nullptr : found->second.get();
-  });
+std::span<const PixelFormat> pixelFormats() { return formats; }
+
+const PixelFormat* findPixelFormat(OSType code) {
+  const auto* const found = std::find_if(std::begin(formats), std::end(formats),
+                                         [&](const PixelFormat& format) { return format.code == code; });
+  return found == std::end(formats) ? nullptr : found;
 }
 
-void VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(MRDictionaryRef description,
-                                                                    OSType format) {
-  withoutExceptions([&] {
-    if (!description) return;
-    Owned<MRDictionaryRef> copy(MRDictionaryCreateCopy(nullptr, description));
-    const Lock lock(registry().mutex);
-    if (!copy) return;
-    Owned<MRDictionaryRef>& place = registry().descriptions[format];
-    static_cast<void>(place.give());
-    place = std::move(copy);
-  });
+bool isVideoFormat(OSType code) {
+  const PixelFormat* const format = findPixelFormat(code);
+  return format && format->kind == video;
 }
-
-VIPixelFormatDescriptionCreator VIFindPixelFormatDescriptionCreateWithPixelFormatType() {
-  return isOld ? nullptr : createDescription;
-}
-
-void VIHidePixelFormatDescriptionCreateWithPixelFormatType(bool isHidden) { isOld = isHidden; }

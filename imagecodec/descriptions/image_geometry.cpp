@@ -2,8 +2,10 @@
 #include "imagecodec/image_geometry.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "host/fixed.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/extensions.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
@@ -129,22 +131,10 @@ MatrixRecord productionApertureMatrixOf(ImageDescriptionHandle description) {
   return matrix;
 }
 
+// Of video that is stored as it is.
 std::int32_t prescribedRowBytes(OSType codec, std::int32_t width) {
-  const std::int32_t even = (width + 1) / 2 * 2;
-  switch (codec) {
-    case 'v308':
-      return width * 3;
-    case 'v408':
-    case 'v410':
-      return width * 4;
-    case 'v216':
-      return even * 4;
-    case '2vuy':
-    case 'yuv2':
-      return even * 2;
-    case 'v210':
-      return (even * 8 / 3 + 127) / 128 * 128;
-    default:
-      return 0;
-  }
+  constexpr OSType prescribed[] = {'v308', 'v408', 'v410', 'v216', '2vuy', 'yuv2', 'v210'};
+  if (width <= 0 || std::find(std::begin(prescribed), std::end(prescribed), codec) == std::end(prescribed))
+    return 0;
+  return static_cast<std::int32_t>(findPixelFormat(codec)->storedRowBytes(static_cast<std::size_t>(width)));
 }

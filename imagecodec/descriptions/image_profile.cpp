@@ -10,6 +10,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/image_geometry.h"
 #include "imagecodec/pixel_formats.h"
@@ -105,6 +106,15 @@ OSErr makeProfile(MRDictionaryRef display, Handle bytes) {
 
 void icmReleaseMRDataForPVDataProvider(const void* data, const void*, Size) { MRRelease(data); }
 
+// 0: none that a profile could describe.
+OSType colorSpaceOf(OSType pixelFormat) {
+  if (pixelFormat == 'cmyk') return 'CMYK';
+  if (isIndexed(pixelFormat)) return pixelFormat == 1 || pixelFormat > 32 ? 'GRAY' : 'RGB ';
+  const PixelFormat* const format = findPixelFormat(pixelFormat);
+  if (!format || format->kind == PixelKind::video) return 0;
+  return format->kind == PixelKind::greys ? 'GRAY' : 'RGB ';
+}
+
 }  // namespace
 
 OSErr getColorParameters(ImageDescriptionHandle description, ColorParameters* parameters) {
@@ -176,32 +186,6 @@ OSErr ICMCheckChromelProfileColorSpace(Handle profile, OSType* colorSpace, OSTyp
   if (!profile || !*profile || QRMemGetHandleSize(profile) < offset + Size{sizeof(OSType)}) return paramErr;
   const OSType colors = *reinterpret_cast<const Big<OSType>*>(*profile + offset);
   if (colorSpace) *colorSpace = colors;
-  if (!matches) return noErr;
-  switch (pixelFormat) {
-    case 1:
-    case 33:
-    case 34:
-    case 36:
-    case 40:
-    case 'b16g':
-    case 'b32a':
-      *matches = colors == 'GRAY';
-      break;
-    case 2:
-    case 4:
-    case 8:
-    case 16:
-    case 24:
-    case 32:
-    case 'b48r':
-    case 'b64a':
-      *matches = colors == 'RGB ';
-      break;
-    case 'cmyk':
-      *matches = colors == 'CMYK';
-      break;
-    default:
-      *matches = false;
-  }
+  if (matches) *matches = colors != 0 && colors == colorSpaceOf(pixelFormat);
   return noErr;
 }

@@ -3,21 +3,14 @@
 
 #include <algorithm>
 #include <cstring>
-#include <initializer_list>
-#include <iterator>
 #include <map>
 #include <mutex>
 #include <set>
-#include <utility>
 
 #include "host/components.h"
 #include "host/errors.h"
 #include "host/grevel/errors.h"
-#include "host/mirel/array.h"
-#include "host/mirel/dictionary.h"
-#include "host/mirel/number.h"
-#include "host/mirel/owned.h"
-#include "host/pixel_buffers.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
 
@@ -38,30 +31,6 @@ Registry& registry() {
   static auto* const registry = new Registry;
   return *registry;
 }
-
-constexpr std::uint32_t indexed = pixelFormatIsIndexed | pixelFormatIsSupportedByGrevel;
-constexpr std::uint32_t grey = indexed | pixelFormatIsMonochrome;
-constexpr struct {
-  OSType format;
-  std::uint32_t flags;
-  std::int16_t bits;
-  Fixed gamma;
-} builtIn[] = {
-    {1, grey, 1, 0},
-    {2, indexed, 2, 0},
-    {4, indexed, 4, 0},
-    {8, indexed, 8, 0},
-    {33, grey, 1, 0},
-    {34, grey, 2, 0},
-    {36, grey, 4, 0},
-    {40, grey, 8, 0},
-    {16, pixelFormatIsSupportedByGrevel, 16, 0},
-    {24, 0, 24, 0},
-    {32, pixelFormatIsSupportedByGrevel | pixelFormatHasAlphaChannel, 32, 0},
-    {'yuvs', 0, 16, usualVideoGamma},
-    {'yuvu', 0, 16, usualVideoGamma},
-    {'2vuy', 0, 16, usualVideoGamma},
-};
 
 // Compressed data and not pixels, whatever their codecs say.
 bool isRefused(OSType format) {
@@ -104,42 +73,53 @@ ICMPixelFormatInfo infoOf(OSType format) {
   return info;
 }
 
-Owned<MRMutableDictionaryRef> dictionaryOf(
-    std::initializer_list<std::pair<MRStringRef, std::int32_t>> numbers) {
-  Owned<MRMutableDictionaryRef> dictionary(
-      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-  for (const auto& [key, value] : numbers) {
-    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &value));
-    if (dictionary && number) MRDictionaryAddValue(dictionary, key, number);
-  }
-  return dictionary;
+ICMPixelFormatInfo describeIndexed(OSType format) {
+  ICMPixelFormatInfo info{sizeof info, pixelFormatIsIndexed | pixelFormatIsSupportedByGrevel};
+  if (format == 1 || format > 32) info.flags |= pixelFormatIsMonochrome;
+  info.bitsPerPixel[0] = static_cast<std::int16_t>(bitsOfDepth(format));
+  return info;
 }
 
-// Pixel buffers of '2vuy' with a plane of alpha.
-void describeToVistrel() {
-  const auto description =
-      dictionaryOf({{kVIPixelFormatPixelFormat, 'a2vy'}, {kVIPixelFormatBitsPerBlock, 24}});
-  const auto colors = dictionaryOf({{kVIPixelFormatBlockWidth, 2}, {kVIPixelFormatBitsPerBlock, 32}});
-  const auto alpha = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8}});
-  if (!description || !colors || !alpha) return;
-  const void* const planes[] = {colors.get(), alpha.get()};
-  const Owned<MRArrayRef> array(MRArrayCreate(nullptr, planes, std::size(planes), &kMRObjectElements));
-  if (!array) return;
-  MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
-  VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(description, 'a2vy');
+ICMPixelFormatInfo describe(const PixelFormat& format) {
+  ICMPixelFormatInfo info{sizeof info};
+  if (format.code == 16 || format.code == 32) info.flags = pixelFormatIsSupportedByGrevel;
+  if (format.hasAlpha()) info.flags |= pixelFormatHasAlphaChannel;
+  if (format.kind == PixelKind::greys) info.flags |= pixelFormatIsMonochrome;
+  if (format.kind == PixelKind::video) info.defaultGammaLevel = usualVideoGamma;
+  const int planes = format.planeCount();
+  info.bitsPerPixel[0] =
+      static_cast<std::int16_t>((format.planes[0].bytes * 8 + format.pixels - 1) / format.pixels);
+  if (planes == 1) return info;
+  info.flags |= static_cast<std::uint32_t>(planes);
+  for (const PixelPart& part : format.parts) {
+    if (part.bits == 0) continue;
+    if (part.plane != 0) info.bitsPerPixel[part.plane] = part.bits;
+    info.horizontalSubsampling[part.plane] = part.plane == 0 ? 1 : part.sharedBy;
+    info.verticalSubsampling[part.plane] = format.planes[part.plane].rows;
+  }
+  return info;
+}
+
+// False when it has no such row.
+bool registerFromTable(OSType format) {
+  const PixelFormat* const known = findPixelFormat(format);
+  if (!known) return false;
+  const ICMPixelFormatInfo info = describe(*known);
+  return ICMSetPixelFormatInfo(format, &info) == noErr;
 }
 
 }  // namespace
 
 void INIT_PixelFormatInfo() {
-  for (const auto& known : builtIn) {
-    const ICMPixelFormatInfo info{sizeof info, known.flags, {known.bits}, known.gamma};
-    ICMSetPixelFormatInfo(known.format, &info);
+  for (const OSType format : indexedFormats) {
+    const ICMPixelFormatInfo info = describeIndexed(format);
+    ICMSetPixelFormatInfo(format, &info);
   }
-  const ICMPixelFormatInfo withAlphaPlane{
-      sizeof withAlphaPlane, 2 | pixelFormatHasAlphaChannel, {16, 8}, usualVideoGamma, {1, 1}, {1, 1}};
-  ICMSetPixelFormatInfo('a2vy', &withAlphaPlane);
-  describeToVistrel();
+  // All others may be described by the codecs of a client, until somebody asks for them.
+  for (const OSType format :
+       {OSType{16}, OSType{24}, OSType{32}, OSType{'yuvs'}, OSType{'yuvu'}, OSType{'2vuy'}, OSType{'a2vy'}}) {
+    registerFromTable(format);
+  }
 }
 
 void TERM_PixelFormatInfo() {
@@ -168,7 +148,9 @@ OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info) {
     if (format == 0) return depthErr;
     const std::lock_guard lock(registry().mutex);
     const auto& formats = registry().formats;
-    if (!formats.contains(format) && !isRegisteredByCodecs(format)) return depthErr;
+    if (!formats.contains(format) && !registerFromTable(format) && !isRegisteredByCodecs(format)) {
+      return depthErr;
+    }
     const ICMPixelFormatInfo& known = formats.at(format);
     const std::int32_t room = info->size;
     std::memcpy(info, &known, std::min<std::size_t>(static_cast<std::size_t>(room), sizeof known));

@@ -8,6 +8,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/replacing_worlds.h"
 #include "host/memory.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
@@ -50,12 +51,11 @@ struct Layout {
 
 OSErr layOutPacked(OSType format, const ICMPixelFormatInfo& info, const Rect& bounds, Layout* layout) {
   const std::int64_t width = widthOf(bounds);
-  if (format == 'v210') {
-    layout->rowBytes = ((width + (width & 1)) * 8 / 3 + 127) / 128 * 128;
-    return noErr;
-  }
-  if (info.bitsPerPixel[0] <= 0) return depthErr;
-  layout->rowBytes = paddedBytes(info.bitsPerPixel[0] * width);
+  const PixelFormat* const known = findPixelFormat(format);
+  if (!known && info.bitsPerPixel[0] <= 0) return depthErr;
+  const auto bytes =
+      known ? static_cast<std::int64_t>(known->storedRowBytes(static_cast<std::size_t>(width))) : 0;
+  layout->rowBytes = paddedBytes(known ? 8 * bytes : info.bitsPerPixel[0] * width);
   return noErr;
 }
 

@@ -1,10 +1,9 @@
 #include "imagesequence/chain/classes.h"
 
-#include <algorithm>
-
 #include "host/fixed.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/pixel_formats.h"
 #include "kinemo/matrices.h"
 #include "kinemo/pixel_formats.h"
 
@@ -34,56 +33,28 @@ std::uint32_t classifyScale(Fixed x, Fixed y) {
   return x == -fixedOne && y == -fixedOne ? 0x310000 : 0x320000;
 }
 
-struct KnownFormat {
+// Formats of other codecs, of which only this is known.
+constexpr struct {
   OSType format;
   DepthClass depth;
+} otherFormats[] = {
+    {'cmyk', {24, DepthClass::colorAlpha, 32}}, {'YVYU', {24, DepthClass::color, 16}},
+    {'UYVY', {24, DepthClass::color, 16}},      {'Y211', {24, DepthClass::color, 16}},
+    {'yuvx', {24, DepthClass::color, 16}},      {'YVU9', {24, DepthClass::color, 9}},
+    {'Y411', {24, DepthClass::color, 12}},      {'myuv', {24, DepthClass::color, 12}},
+    {'syv9', {24, DepthClass::color, 18}},
 };
-using D = DepthClass;
-constexpr KnownFormat knownFormats[] = {
-    {1, {1, D::grey, 1}},
-    {2, {2, D::color, 2}},
-    {4, {4, D::color, 4}},
-    {8, {8, D::color, 8}},
-    {16, {16, D::color, 16}},
-    {'L555', {16, D::color, 16}},
-    {'5551', {16, D::color, 16}},
-    {'B565', {16, D::color, 16}},
-    {'L565', {16, D::color, 16}},
-    {24, {24, D::color, 24}},
-    {'24BG', {24, D::color, 24}},
-    {32, {24, D::colorAlpha, 32}},
-    {'BGRA', {24, D::colorAlpha, 32}},
-    {'ABGR', {24, D::colorAlpha, 32}},
-    {'RGBA', {24, D::colorAlpha, 32}},
-    {33, {1, D::grey, 1}},
-    {34, {2, D::grey, 2}},
-    {36, {4, D::grey, 4}},
-    {40, {8, D::grey, 8}},
-    {'cmyk', {24, D::colorAlpha, 32}},
-    {'b64a', {48, D::colorAlpha, 64}},
-    {'b48r', {48, D::color, 48}},
-    {'b32a', {48, D::greyAlpha, 32}},
-    {'b16g', {48, D::grey, 16}},
-    {'yuv2', {24, D::color, 16}},
-    {'yuvs', {24, D::color, 16}},
-    {'yuvu', {24, D::color, 16}},
-    {'YVYU', {24, D::color, 16}},
-    {'UYVY', {24, D::color, 16}},
-    {'Y211', {24, D::color, 16}},
-    {'2vuy', {24, D::color, 16}},
-    {'yuvx', {24, D::color, 16}},
-    {'YVU9', {24, D::color, 9}},
-    {'Y411', {24, D::color, 12}},
-    {'myuv', {24, D::color, 12}},
-    {'y420', {24, D::color, 12}},
-    {'syv9', {24, D::color, 18}},
-    {'v308', {24, D::color, 24}},
-    {'v216', {48, D::color, 48}},
-    {'v210', {30, D::color, 16}},
-    {'v410', {30, D::color, 32}},
-    {'v408', {24, D::colorAlpha, 32}},
-    {'r408', {24, D::colorAlpha, 32}},
-};
+
+// Colours of 15 and of 16 bits count the same, and an alpha of one bit counts for nothing.
+DepthClass classOf(const PixelFormat& format) {
+  const auto& [alpha, first, second, third] = format.parts;
+  int depth = format.kind == PixelKind::colors ? first.bits + second.bits + third.bits : 3 * first.bits;
+  if (depth == 15) depth = 16;
+  const bool hasAlpha = alpha.bits > 1;
+  std::int16_t kind = hasAlpha ? DepthClass::colorAlpha : DepthClass::color;
+  if (format.kind == PixelKind::greys) kind = hasAlpha ? DepthClass::greyAlpha : DepthClass::grey;
+  return {static_cast<std::int16_t>(depth), kind, format.bitsPerPixel()};
+}
 
 }  // namespace
 
@@ -124,9 +95,14 @@ OSErr classifyClipRegion(const Rect& rect, const MatrixRecord& matrix, RgnHandle
 }
 
 DepthClass getDepthClassFromPixelFormat(OSType format) {
-  const auto* known = std::find_if(std::begin(knownFormats), std::end(knownFormats),
-                                   [&](const KnownFormat& f) { return f.format == format; });
-  if (known != std::end(knownFormats)) return known->depth;
+  if (const PixelFormat* const known = findPixelFormat(format)) return classOf(*known);
+  if (isIndexed(format)) {
+    const auto bits = static_cast<std::int16_t>(bitsOfDepth(format));
+    return {bits, format == 1 || format > 32 ? DepthClass::grey : DepthClass::color, bits};
+  }
+  for (const auto& other : otherFormats) {
+    if (other.format == format) return other.depth;
+  }
   const std::int16_t bits = KMGetPixelSize(format);
   return {bits, DepthClass::unknown, bits};
 }

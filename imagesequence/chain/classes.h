@@ -24,8 +24,3 @@ struct DepthClass {
   std::int32_t bitsPerPixel;
 };
 DepthClass getDepthClassFromPixelFormat(OSType format);
-
-constexpr bool isIndexed(OSType format) {
-  return format == 1 || format == 2 || format == 4 || format == 8 || format == 33 || format == 34 ||
-         format == 36 || format == 40;
-}

@@ -1,11 +1,11 @@
 // What a chain costs: the time of its codecs, and penalties for what it loses or makes of the image.
 #include <algorithm>
 
+#include "host/pixel_formats.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/chain/buffer_attributes.h"
 #include "imagesequence/chain/steps.h"
 #include "imagesequence/sequence.h"
-#include "imagesession/pixels/formats.h"
 
 namespace {
 
@@ -32,20 +32,22 @@ Cost areaOf(const Rect& rect) {
          std::max<std::int64_t>(rect.bottom - rect.top, 0);
 }
 
-// Formats of the same worth, in the order in which they are preferred.
+// Formats of the same worth, in the order in which they are preferred. Others of the table come last; of those that
+// only codecs know nothing speaks against any.
 Cost preferenceOf(OSType format) {
   constexpr struct {
     OSType format;
     std::int64_t cost;
-  } known[] = {{'yuvs', 1},  {'yuvu', 3},  {'yuvx', 7},  {32, 16},     {'BGRA', 17},
-               {'RGBA', 19}, {'ABGR', 23}, {16, 32},     {'L565', 33}, {'L555', 35},
-               {'5551', 39}, {'B565', 47}, {'24BG', 64}, {24, 65},     {'r408', 70},
-               {'v408', 71}, {'v216', 80}, {'v210', 81}, {'b48r', 82}, {'v410', 83},
-               {'v308', 84}, {'yuv2', 85}, {'b32a', 90}, {'b16g', 91}, {'y420', 92}};
+  } known[] = {{'2vuy', 0},  {'a2vy', 0},  {'b64a', 0},  {'yuvs', 1},  {'yuvu', 3},  {'yuvx', 7},
+               {32, 16},     {'BGRA', 17}, {'RGBA', 19}, {'ABGR', 23}, {16, 32},     {'L565', 33},
+               {'L555', 35}, {'5551', 39}, {'B565', 47}, {'24BG', 64}, {24, 65},     {'r408', 70},
+               {'v408', 71}, {'v216', 80}, {'v210', 81}, {'b48r', 82}, {'v410', 83}, {'v308', 84},
+               {'yuv2', 85}, {'b32a', 90}, {'b16g', 91}, {'y420', 92}};
   for (const auto& each : known) {
     if (each.format == format) return each.cost;
   }
-  return 0;
+  constexpr std::int64_t last = 100;
+  return findPixelFormat(format) ? last : 0;
 }
 
 // In which a buffer keeps all of an image; indices need the colours of their image.

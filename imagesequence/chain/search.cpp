@@ -6,6 +6,7 @@
 
 #include "host/errors.h"
 #include "host/grevel/errors.h"
+#include "host/pixel_formats.h"
 #include "host/system.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"

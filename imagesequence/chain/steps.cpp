@@ -6,6 +6,7 @@
 #include "host/fixed.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"

@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "imagesession/pixels/formats.h"
+#include "host/pixel_formats.h"
 
 struct PixelArea {
   struct Plane {

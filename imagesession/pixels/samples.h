@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "imagesession/pixels/formats.h"
+#include "host/pixel_formats.h"
 
 // One number for each pixel, also where several share one. Both touch what is stored of so many pixels.
 void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int count,

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "imagesession/pixels/formats.h"
+#include "host/pixel_formats.h"
 #include "kinemo/pixel_transfers.h"
 
 namespace {

@@ -1,14 +1,15 @@
-// The table of pixel formats: how the pixels of each lie in memory. Whoever copies, converts, blackens or
-// corrects pixels goes by it. The plug-in of the transfer codecs is compiled from these files too, so they
-// need nothing of the library.
+// The table of pixel formats: how the pixels of each lie in memory. All that is known of a format follows from
+// its row: pixel buffers, conversions, codecs for uncompressed images, and what a format loses.
 //
-// A row is made of blocks: the fewest pixels that lie in whole bytes. In memory the last block of a row is
+// A row of pixels is made of blocks: the fewest pixels that lie in whole bytes. In memory the last block of a row is
 // whole, also where the row ends within it, but for planes whose pixels share nothing.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <span>
 
 #include "host/types.h"
@@ -52,11 +53,22 @@ struct PixelFormat {
   std::array<PixelPlane, 3> planes;
   // Alpha, and red, green and blue; or grey; or brightness, blue and red.
   std::array<PixelPart, 4> parts;
+  std::uint8_t rowUnit = 1;  // stored rows have a multiple of so many bytes
 
   // Several planes lie behind a record each.
   int planeCount() const { return planes[1].bytes == 0 ? 1 : planes[2].bytes == 0 ? 2 : 3; }
   bool hasAlpha() const { return parts[0].bits != 0; }
-  int mostBits() const;
+  int mostBits() const {
+    int most = 0;
+    for (const PixelPart& part : parts) most = std::max<int>(most, part.bits);
+    return most;
+  }
+  // What a pixel takes in memory, in all planes. A part of a bit counts as one.
+  int bitsPerPixel() const {
+    int bits = 0;
+    for (const PixelPlane& plane : planes) bits += plane.bytes * 8 / plane.rows;
+    return (bits + pixels - 1) / pixels;
+  }
   // Whether pixels next to each other share their colours.
   bool sharesColors() const { return parts[2].sharedBy > 1; }
   // The pixels that there are in memory where a row of so many ends.
@@ -69,9 +81,19 @@ struct PixelFormat {
   std::size_t bytesOf(std::size_t count, std::size_t plane = 0) const {
     return storedPixels(count, plane) * planes[plane].bytes / pixels;
   }
+  std::size_t storedRowBytes(std::size_t count) const {
+    return (bytesOf(count) + rowUnit - 1) / rowUnit * rowUnit;
+  }
 };
 
+// Pixels of 8 bits or less: indices of colours, and greys from 33 on. They have no rows in the table.
+inline constexpr OSType indexedFormats[] = {1, 2, 4, 8, 33, 34, 36, 40};
+constexpr bool isIndexed(OSType format) {
+  return std::find(std::begin(indexedFormats), std::end(indexedFormats), format) != std::end(indexedFormats);
+}
+constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
+
 std::span<const PixelFormat> pixelFormats();
-// NULL for others: those with 8 bits or less for a pixel, and formats of other codecs.
+// NULL for others.
 const PixelFormat* findPixelFormat(OSType code);
 bool isVideoFormat(OSType code);
