@@ -1,31 +1,35 @@
-// Movies that an operation works on while clients are called.
+// Movies, tracks and media that a call works on.
 #pragma once
-
-#include <vector>
 
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
 
-// A client may dispose of the movie or of its tracks meanwhile, or leave the library, as programs do when the
-// user quits. The records stay for as long as this lives, and so does the library.
+// Clients are called in the middle of most calls. They may dispose of the movie or of its tracks and media, or
+// leave the library, as programs do when the user quits. The records stay for as long as this lives, and so
+// does the library. Every call of a client keeps its arguments so, see entry/enter.h.
 class MovieInUse {
  public:
+  // Of something that is not there nothing is kept.
   explicit MovieInUse(Movie movie);
-  // For what changes one track only.
   explicit MovieInUse(Track track);
-  MovieInUse(Movie movie, std::vector<Track> tracks);
+  explicit MovieInUse(Media media);
   ~MovieInUse();
   MovieInUse(const MovieInUse&) = delete;
   MovieInUse& operator=(const MovieInUse&) = delete;
 
  private:
   const Movie movie_;
-  const std::vector<Track> tracks_;
   const bool isInLibrary_;
 };
 
 // For a movie that is to go: true when somebody uses it. Then it goes with the last user.
 bool waitsForItsUsers(Movie movie);
+
+// For what its movie has no longer: it goes with the last user.
+void disposeAfterUse(Track track);
+void disposeAfterUse(Media media);
+// Now. For the movie's own end.
+void disposeOfUsed(Movie movie);
 
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.

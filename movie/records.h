@@ -33,6 +33,12 @@ enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPo
 
 // --- The movie
 
+// What it has no longer, but somebody may still work on. See movie/in_use.h.
+struct MovieUse {
+  Track tracks;
+  Media media;
+};
+
 struct MovieType {
   OSType tag;  // 'moov'
 
@@ -56,9 +62,11 @@ struct MovieType {
   std::int32_t trackCount;
   bool active;
   bool disposing;
-  bool isDisposedLater;   // when the last user is done, see movie/in_use.h
-  bool goesWithNextTurn;  // see movie/in_use.h
+  // See movie/in_use.h.
   std::int32_t users;
+  bool isDisposedLater;  // when the last user is done
+  bool goesWithNextTurn;
+  MovieUse use;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
   Fixed rate;             // the rate of the time base, as the rate callback last saw it
   Fixed effectiveRate;    // as last told to the media handlers
@@ -145,6 +153,7 @@ struct TrackType {
   KMObjectToken objectToken;  // the name under which scripts reach the track; 0 until somebody asks
   KMObjectPrivateRef objectOwner;
   bool goesWithNextTurn;  // see movie/in_use.h
+  Track nextUsed;         // see MovieUse
   bool excludeFromAutoSelection;
   bool tedmFlag;
 
@@ -185,6 +194,7 @@ struct MediaType {
   bool editing;
   bool disposing;
   bool goesWithNextTurn;  // see movie/in_use.h
+  Media nextUsed;         // see MovieUse
   KMAtomContainer inputMap;
   std::uint32_t playHints;
   KMIdleManager idleManager;

@@ -1,10 +1,10 @@
 #include "kinemo/alternates.h"
 
 #include "editing/alternates.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 
 Track GetTrackAlternate(Track track) { return enter(GetTrackAlternate_priv, track); }
-void SetTrackAlternate(Track track, Track alternate) { enterMovie(SetTrackAlternate_priv, track, alternate); }
+void SetTrackAlternate(Track track, Track alternate) { enter(SetTrackAlternate_priv, track, alternate); }
 void SelectMovieAlternates(Movie movie) { enter(SelectMovieAlternates_priv, movie); }
 void SetAutoTrackAlternatesEnabled(Movie movie, bool enable) {
   enter(SetAutoTrackAlternatesEnabled_priv, movie, enable);

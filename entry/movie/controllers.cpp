@@ -1,13 +1,13 @@
 #include "kinemo/controllers.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/controllers.h"
 
 ComponentInstance NewMovieController(Movie movie, const Rect* rect, std::uint32_t flags) {
-  return enterMovie(NewMovieController_priv, movie, rect, flags);
+  return enter(NewMovieController_priv, movie, rect, flags);
 }
 void DisposeMovieController(ComponentInstance controller) { enter(DisposeMovieController_priv, controller); }
 OSErr SetMovieMovieControllerAssociationForIdleManager(Movie movie, ComponentInstance controller) {
-  return enterMovie(SetMovieMovieControllerAssociationForIdleManager_priv, movie, controller);
+  return enter(SetMovieMovieControllerAssociationForIdleManager_priv, movie, controller);
 }
 
 OSErr AddMovieExecuteWiredActionsProc(Movie movie, MovieExecuteWiredActionsUPP procedure, Word refCon) {

@@ -1,5 +1,5 @@
 #include "kinemo/coverage.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/coverage.h"
 
 OSErr SetMovieCompositeBufferFlags(Movie movie, std::uint32_t flags) {
@@ -12,7 +12,7 @@ void SetMovieBufferGWorld(Movie movie, GWorldPtr world, GDHandle device) {
   return enter(SetMovieBufferGWorld_priv, movie, world, device);
 }
 void SetTrackGWorld(Track track, GWorldPtr world, GDHandle device, TrackTransferUPP transfer, Word refCon) {
-  return enterMovie(SetTrackGWorld_priv, track, world, device, transfer, refCon);
+  return enter(SetTrackGWorld_priv, track, world, device, transfer, refCon);
 }
 std::int16_t GetMovieMaxBitDepth(Movie movie, Track track, GDHandle* device) {
   return enter(GetMovieMaxBitDepth_priv, movie, track, device);

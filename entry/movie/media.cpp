@@ -1,9 +1,9 @@
 #include "kinemo/media.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/media.h"
 
 Media NewTrackMedia(Track track, OSType type, TimeScale timeScale, Handle dataRef, OSType dataRefType) {
-  return enterMovie(NewTrackMedia_priv, track, type, timeScale, dataRef, dataRefType);
+  return enter(NewTrackMedia_priv, track, type, timeScale, dataRef, dataRefType);
 }
 void DisposeTrackMedia(Media media) { return enter(DisposeTrackMedia_priv, media); }
 Track GetMediaTrack(Media media) { return enter(GetMediaTrack_priv, media); }

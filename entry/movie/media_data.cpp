@@ -1,6 +1,6 @@
 #include "kinemo/media_data.h"
 
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/media_data.h"
 
 OSErr GetMediaDataRefCount(Media media, std::int16_t* count) {
@@ -14,7 +14,7 @@ OSErr AddMediaDataRef(Media media, std::int16_t* index, Handle dataRef, OSType t
   return enter(AddMediaDataRef_priv, media, index, dataRef, type);
 }
 OSErr SetMediaDataRef(Media media, std::int16_t index, Handle dataRef, OSType type) {
-  return enterMovie(SetMediaDataRef_priv, media, index, dataRef, type);
+  return enter(SetMediaDataRef_priv, media, index, dataRef, type);
 }
 OSErr SetMediaDataRefAttributes(Media media, std::int16_t index, std::uint32_t attributes) {
   return enter(SetMediaDataRefAttributes_priv, media, index, attributes);

@@ -1,22 +1,20 @@
 #include "kinemo/movie_regions.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/handles.h"
 #include "movie/movie_regions.h"
 
 void GetMovieBox(Movie movie, Rect* box) { return enter(GetMovieBox_priv, movie, box); }
-OSErr SetMovieBox(Movie movie, const Rect* box) { return enterMovie(SetMovieBox_priv, movie, box); }
+OSErr SetMovieBox(Movie movie, const Rect* box) { return enter(SetMovieBox_priv, movie, box); }
 void GetMovieNaturalBoundsRect(Movie movie, Rect* bounds) {
   return enter(GetMovieNaturalBoundsRect_priv, movie, bounds);
 }
-void GetPosterBox(Movie movie, Rect* box) { return enterMovie(GetPosterBox_priv, movie, box); }
+void GetPosterBox(Movie movie, Rect* box) { return enter(GetPosterBox_priv, movie, box); }
 void SetPosterBox(Movie movie, const Rect* box) { return enter(SetPosterBox_priv, movie, box); }
 RgnHandle GetMovieClipRgn(Movie movie) { return enter(GetMovieClipRgn_priv, movie); }
-void SetMovieClipRgn(Movie movie, RgnHandle region) {
-  return enterMovie(SetMovieClipRgn_priv, movie, region);
-}
+void SetMovieClipRgn(Movie movie, RgnHandle region) { return enter(SetMovieClipRgn_priv, movie, region); }
 RgnHandle GetMovieDisplayClipRgn(Movie movie) { return enter(GetMovieDisplayClipRgn_priv, movie); }
 void SetMovieDisplayClipRgn(Movie movie, RgnHandle region) {
-  return enterMovie(SetMovieDisplayClipRgn_priv, movie, region);
+  return enter(SetMovieDisplayClipRgn_priv, movie, region);
 }
 RgnHandle GetMovieDisplayBoundsRgn(Movie movie) { return enter(GetMovieDisplayBoundsRgn_priv, movie); }
 RgnHandle GetTrackDisplayBoundsRgn(Track track) { return enter(GetTrackDisplayBoundsRgn_priv, track); }

@@ -1,12 +1,12 @@
 #include "kinemo/movie_status.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/activation.h"
 #include "movie/data_size.h"
 #include "movie/load_state.h"
 #include "movie/movie_settings.h"
 
 void SetMovieActiveSegment(Movie movie, TimeValue start, TimeValue duration) {
-  enterMovie(SetMovieActiveSegment_priv, movie, start, duration);
+  enter(SetMovieActiveSegment_priv, movie, start, duration);
 }
 void GetMovieActiveSegment(Movie movie, TimeValue* start, TimeValue* duration) {
   enter(GetMovieActiveSegment_priv, movie, start, duration);
@@ -35,4 +35,4 @@ std::int32_t GetMovieDataSize(Movie movie, TimeValue start, TimeValue duration) 
 OSErr GetMovieDataSize64(Movie movie, TimeValue start, TimeValue duration, wide* size) {
   return enter(GetMovieDataSize64_priv, movie, start, duration, size);
 }
-OSErr CopyMovieSettings(Movie from, Movie to) { return enterMovie(CopyMovieSettings_priv, from, to); }
+OSErr CopyMovieSettings(Movie from, Movie to) { return enter(CopyMovieSettings_priv, from, to); }

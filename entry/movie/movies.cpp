@@ -1,5 +1,5 @@
 #include "kinemo/movies.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "movie/movie.h"
 
 Movie NewMovie(std::uint32_t flags) { return enter(NewMovie_priv, flags); }
@@ -18,7 +18,7 @@ void SetMoviePreviewTime(Movie movie, TimeValue time, TimeValue duration) {
 }
 bool GetMoviePreviewMode(Movie movie) { return enter(GetMoviePreviewMode_priv, movie); }
 void SetMoviePreviewMode(Movie movie, bool usePreview) {
-  return enterMovie(SetMoviePreviewMode_priv, movie, usePreview);
+  return enter(SetMoviePreviewMode_priv, movie, usePreview);
 }
 TimeValue GetMoviePosterTime(Movie movie) { return enter(GetMoviePosterTime_priv, movie); }
 void SetMoviePosterTime(Movie movie, TimeValue time) { return enter(SetMoviePosterTime_priv, movie, time); }

@@ -1,14 +1,14 @@
 #include "kinemo/tracks.h"
 
 #include "editing/mattes.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 #include "kinemo/track_references.h"
 #include "movie/edits.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 
 Track NewMovieTrack(Movie movie, Fixed width, Fixed height, std::int16_t volume) {
-  return enterMovie(NewMovieTrack_priv, movie, width, height, volume);
+  return enter(NewMovieTrack_priv, movie, width, height, volume);
 }
 void DisposeMovieTrack(Track track) { return enter(DisposeMovieTrack_priv, track); }
 std::int32_t GetTrackID(Track track) { return enter(GetTrackID_priv, track); }
@@ -22,16 +22,14 @@ void GetTrackDimensions(Track track, Fixed* width, Fixed* height) {
 std::uint32_t GetTrackCreationTime(Track track) { return enter(GetTrackCreationTime_priv, track); }
 std::uint32_t GetTrackModificationTime(Track track) { return enter(GetTrackModificationTime_priv, track); }
 bool GetTrackEnabled(Track track) { return enter(GetTrackEnabled_priv, track); }
-void SetTrackEnabled(Track track, bool enabled) { return enterMovie(SetTrackEnabled_priv, track, enabled); }
+void SetTrackEnabled(Track track, bool enabled) { return enter(SetTrackEnabled_priv, track, enabled); }
 bool GetOriginalTrackEnabled(Track track) { return enter(GetOriginalTrackEnabled_priv, track); }
 std::uint32_t GetTrackUsage(Track track) { return enter(GetTrackUsage_priv, track); }
-void SetTrackUsage(Track track, std::uint32_t usage) { return enterMovie(SetTrackUsage_priv, track, usage); }
+void SetTrackUsage(Track track, std::uint32_t usage) { return enter(SetTrackUsage_priv, track, usage); }
 RgnHandle GetTrackClipRgn(Track track) { return enter(GetTrackClipRgn_priv, track); }
-void SetTrackClipRgn(Track track, RgnHandle region) {
-  return enterMovie(SetTrackClipRgn_priv, track, region);
-}
+void SetTrackClipRgn(Track track, RgnHandle region) { return enter(SetTrackClipRgn_priv, track, region); }
 PixMapHandle GetTrackMatte(Track track) { return enter(GetTrackMatte_priv, track); }
-void SetTrackMatte(Track track, PixMapHandle matte) { return enterMovie(SetTrackMatte_priv, track, matte); }
+void SetTrackMatte(Track track, PixMapHandle matte) { return enter(SetTrackMatte_priv, track, matte); }
 void DisposeMatte(PixMapHandle matte) { return enter(DisposeMatte_priv, matte); }
 std::uint32_t GetTrackSeed(Track track) { return enter(GetTrackSeed_priv, track); }
 void BumpTrackSeed(Track track) { return enter(BumpTrackSeed_priv, track); }
@@ -57,7 +55,7 @@ TimeValue TrackTimeToMediaTimePriv(TimeValue time, Track track, std::int32_t fla
   return enter(TrackTimeToMediaTimePriv_priv, time, track, flags);
 }
 TimeValue GetTrackOffset(Track track) { return enter(GetTrackOffset_priv, track); }
-void SetTrackOffset(Track track, TimeValue offset) { return enterMovie(SetTrackOffset_priv, track, offset); }
+void SetTrackOffset(Track track, TimeValue offset) { return enter(SetTrackOffset_priv, track, offset); }
 OSErr AddTrackReference(Track track, Track referred, OSType type, std::int32_t* index) {
   return enter(AddTrackReference_priv, track, referred, type, index);
 }

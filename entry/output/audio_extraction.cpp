@@ -1,6 +1,6 @@
 #include "output/audio_extraction.h"
 
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 
 OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction) {
   return enter(MovieAudioExtractionBegin_priv, movie, flags, extraction);
@@ -28,5 +28,5 @@ OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction extraction, std::uint3
   return enter(MovieAudioExtractionFillBuffer_priv, extraction, frames, buffers, flags);
 }
 OSErr KMCopyUnclonedMediaIntoClonedMedia(Movie source, Movie clone) {
-  return enterMovie(KMCopyUnclonedMediaIntoClonedMedia_priv, source, clone);
+  return enter(KMCopyUnclonedMediaIntoClonedMedia_priv, source, clone);
 }

@@ -1,7 +1,7 @@
 #include "ui/movie_control.h"
-#include "entry/enter_movie.h"
+#include "entry/enter.h"
 
 OSErr CreateMovieControl(WindowRef window, const Rect* bounds, Movie movie, std::uint32_t options,
                          ControlRef* control) {
-  return enterMovie(CreateMovieControl_priv, window, bounds, movie, options, control);
+  return enter(CreateMovieControl_priv, window, bounds, movie, options, control);
 }

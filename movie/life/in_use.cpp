@@ -22,30 +22,77 @@ namespace {
 std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*movie)->users); }
 std::atomic_ref<bool> isDisposedLater(Movie movie) { return std::atomic_ref((*movie)->isDisposedLater); }
 
-// That one leaves the tracks to the movie's own thread.
-std::vector<Track> tracksInReach(Movie movie) {
-  if (IsServiceThread()) return {};
-  return {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount};
+Movie movieOf(Track track) { return isTrack(track) ? (*track)->movie : nullptr; }
+
+bool stayInLibrary() {
+  AppGlobals* const globals = GetAppGlobals_priv();
+  if (globals) ++globals->enterCount;
+  return globals != nullptr;
+}
+
+// Nearly always the library stays, and then nothing else is to do.
+void leaveLibrary() {
+  std::atomic<std::int32_t>& count = GetAppGlobals_priv()->enterCount;
+  std::int32_t others = count;
+  while (others > 1) {
+    if (count.compare_exchange_weak(others, others - 1)) return;
+  }
+  const MoviesErrorKeeper error;
+  ExitMovies_priv();
 }
 
 }  // namespace
 
-MovieInUse::MovieInUse(Movie movie) : MovieInUse(movie, tracksInReach(movie)) {}
-
-MovieInUse::MovieInUse(Track track) : MovieInUse((*track)->movie, {track}) {}
-
-MovieInUse::MovieInUse(Movie movie, std::vector<Track> tracks)
-    : movie_(movie), tracks_(std::move(tracks)), isInLibrary_(GetAppGlobals_priv() != nullptr) {
-  ++usersOf(movie);
-  for (Track track : tracks_) ++(*track)->refCount;
-  if (isInLibrary_) ++GetAppGlobals_priv()->enterCount;
+MovieInUse::MovieInUse(Movie movie)
+    : movie_(isMovie(movie) ? movie : nullptr), isInLibrary_(movie_ && stayInLibrary()) {
+  if (movie_) ++usersOf(movie_);
 }
+MovieInUse::MovieInUse(Track track) : MovieInUse(movieOf(track)) {}
+MovieInUse::MovieInUse(Media media) : MovieInUse(isMedia(media) ? (*media)->track : nullptr) {}
 
 MovieInUse::~MovieInUse() {
+  if (!movie_) return;
+  // The clock's thread leaves it to the next call on the movie's own.
+  const MovieUse& use = (*movie_)->use;
+  if (usersOf(movie_) == 1 && !IsServiceThread() && (use.tracks || use.media)) disposeOfUsed(movie_);
+  if (--usersOf(movie_) == 0 && isDisposedLater(movie_).exchange(false)) {
+    const MoviesErrorKeeper error;
+    DisposeMovie_priv(movie_);
+  }
+  if (isInLibrary_) leaveLibrary();
+}
+
+void disposeAfterUse(Track track) {
+  Track& first = (*(*track)->movie)->use.tracks;
+  // It may have come back by undoing, and be taken away once more.
+  for (Track each = first; each; each = (*each)->nextUsed) {
+    if (each == track) return InternalDisposeTrack_priv(track);
+  }
+  (*track)->nextUsed = std::exchange(first, track);
+}
+
+void disposeAfterUse(Media media) {
+  const Track track = (*media)->track;
+  ++(*track)->refCount;
+  (*media)->nextUsed = std::exchange((*(*track)->movie)->use.media, media);
+}
+
+// What goes calls clients, who may dispose of more.
+void disposeOfUsed(Movie movie) {
   const MoviesErrorKeeper error;
-  for (Track track : tracks_) InternalDisposeTrack_priv(track);
-  if (--usersOf(movie_) == 0 && isDisposedLater(movie_).exchange(false)) DisposeMovie_priv(movie_);
-  if (isInLibrary_) ExitMovies_priv();
+  for (;;) {
+    if (const Media media = (*movie)->use.media) {
+      (*movie)->use.media = (*media)->nextUsed;
+      const Track track = (*media)->track;
+      DisposeMedia_priv(media);
+      InternalDisposeTrack_priv(track);
+    } else if (const Track track = (*movie)->use.tracks) {
+      (*movie)->use.tracks = (*track)->nextUsed;
+      InternalDisposeTrack_priv(track);
+    } else {
+      return;
+    }
+  }
 }
 
 bool waitsForItsUsers(Movie movie) {

@@ -68,6 +68,7 @@ void disposeTracks(Movie movie) {
     (*track)->refCount = 1;
     InternalDisposeTrack_priv(track);
   }
+  disposeOfUsed(movie);
 }
 
 void disposeRegions(const MovieType& movie) {

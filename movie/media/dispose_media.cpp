@@ -76,15 +76,14 @@ void DisposeTrackMedia_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
   if (leftToNextTurn((*track)->movie, &(*media)->goesWithNextTurn)) return;
-  const MovieInUse inUse((*track)->movie, {});
+  const MovieInUse inUse(track);
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
   (*media)->disposing = true;
   trackVisualContextRelease(track);
   if (isTrack(track) && (*track)->media == media) {
     (*track)->media = nullptr;
-    DisposeMedia_priv(media);
+    disposeAfterUse(media);
   }
-  if (!isTrack(track)) return;
   // What was found out about this media says nothing about the next one.
   (*track)->stateFlags &= ~trackIsUnresolved;
   (*track)->sound.handlerChanged();

@@ -127,7 +127,7 @@ void DisposeMovieTrack_priv(Track track) {
   }
   Movie movie = (*track)->movie;
   if (leftToNextTurn(movie, &(*track)->goesWithNextTurn)) return;
-  const MovieInUse inUse(movie, {});  // without the track, which is to go now
+  const MovieInUse inUse(movie);
   SetTrackEnabled_priv(track, false);
   // Whoever heard of that may have taken the track away already.
   const std::int32_t index = isTrack(track) ? FindTrackIndex_priv(track) : 0;
@@ -140,7 +140,7 @@ void DisposeMovieTrack_priv(Track track) {
 
   const std::int16_t alternateGroup = (*track)->alternateGroup;
   const bool wasHeard = (*track)->sound.wantsContext;
-  InternalDisposeTrack_priv(track);
+  disposeAfterUse(track);
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);

@@ -30,14 +30,16 @@ enum Wrong {
   nothingIsWrong,
   memoryIsShort,
   endsMeanwhile,
+  isEmptiedMeanwhile,
   allIsMissing,
   isMissing,
   isGone,
   isOfAnotherKind,
   hasNoPort
 };
-constexpr std::string_view names[] = {"all right", "short memory", "ends meanwhile",  "all missing",
-                                      "missing",   "disposed",     "of another kind", "without its world"};
+constexpr std::string_view names[] = {"all right",         "short memory",    "ends meanwhile",
+                                      "emptied meanwhile", "all missing",     "missing",
+                                      "disposed",          "of another kind", "without its world"};
 
 // One way to make a call.
 struct Attempt {
@@ -156,9 +158,16 @@ Movie movieOf(std::string_view type, std::uintptr_t reference) {
   return nullptr;
 }
 
-// Most calls that change a movie tell clients that it wants a turn, and may end it there.
+// Most calls that change a movie tell clients that it wants a turn, and may end it, or all that it has, there.
 Movie lateMovie = nullptr;
 void endLateMovie(TimeValue, std::uint32_t, Word) { DisposeMovie(std::exchange(lateMovie, nullptr)); }
+void emptyLateMovie(TimeValue, std::uint32_t, Word) {
+  const Movie movie = std::exchange(lateMovie, nullptr);
+  while (const Track track = movie ? GetMovieIndTrack(movie, 1) : nullptr) {
+    DisposeTrackMedia(GetTrackMedia(track));
+    DisposeMovieTrack(track);
+  }
+}
 
 bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   std::array<std::uintptr_t, 24> arguments{};
@@ -175,14 +184,16 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
     }
   }
   if (call.component) arguments[0] = reinterpret_cast<std::uintptr_t>(call.open(call.component));
-  if (attempt.wrong == endsMeanwhile) {
+  Movie ended = nullptr;
+  if (attempt.wrong == endsMeanwhile || attempt.wrong == isEmptiedMeanwhile) {
     for (int i = 0; i < 3; ++i) MoviesTask(nullptr, 0);  // nobody wants a turn then
-    lateMovie = movieOf(call.parameters[attempt.parameter].type, arguments[attempt.parameter]);
-    KMInstallNextTaskNeededSoonerCallback(endLateMovie, 600, 0, 0);
+    ended = lateMovie = movieOf(call.parameters[attempt.parameter].type, arguments[attempt.parameter]);
+    KMInstallNextTaskNeededSoonerCallback(attempt.wrong == endsMeanwhile ? endLateMovie : emptyLateMovie, 600,
+                                          0, 0);
   }
   const MemoryFailure failure(requestToFail);
   call.make(call.function, arguments.data());
-  if (attempt.wrong == endsMeanwhile) endLateMovie(0, 0, 0);
+  if (ended) DisposeMovie(ended);
   return failure.happened();
 }
 
@@ -206,7 +217,8 @@ std::string describe(const Step& step) {
     text += " of " + std::string(reinterpret_cast<const char*>(codes), sizeof codes);
   }
   text += ": ";
-  if (step.attempt.wrong > allIsMissing || step.attempt.wrong == endsMeanwhile) {
+  if (step.attempt.wrong > allIsMissing || step.attempt.wrong == endsMeanwhile ||
+      step.attempt.wrong == isEmptiedMeanwhile) {
     text += step.call->parameters[step.attempt.parameter].type;
     text += " " + std::to_string(step.attempt.parameter + 1) + " ";
   }
@@ -329,7 +341,10 @@ TEST(Borders, NoMovieThatEndsMeanwhileEndsAProgram) {
     std::vector<Attempt> attempts;
     for (std::size_t i = 0; canBeMade(call) && i < call.parameters.size(); ++i) {
       const std::string_view type = call.parameters[i].type;
-      if (type == "Movie" || type == "Track" || type == "Media") attempts.push_back({endsMeanwhile, i});
+      if (type == "Movie" || type == "Track" || type == "Media") {
+        attempts.push_back({endsMeanwhile, i});
+        attempts.push_back({isEmptiedMeanwhile, i});
+      }
     }
     return attempts;
   });
