@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "host/mutex.h"
 #include "host/system.h"
 #include "kinemo/errors.h"
 #include "kinemo/mutexes.h"
@@ -22,10 +23,10 @@ struct TaskSoonerEntry {
 struct IdleThreadState {
   KMMLMutex* mutex = nullptr;  // guards every tree of the block
   KMIdleManager topLevel = nullptr;
-  KMMLMutex* taskSoonerMutex = nullptr;  // guards the three below
-  std::int32_t taskSoonerCount = 0;
-  std::int32_t taskSoonerCapacity = 0;
-  TaskSoonerEntry* taskSoonerEntries = nullptr;
+  RecursiveMutex taskSoonerMutex;  // a callback may install others
+  std::int32_t taskSoonerCount GUARDED_BY(taskSoonerMutex) = 0;
+  std::int32_t taskSoonerCapacity GUARDED_BY(taskSoonerMutex) = 0;
+  TaskSoonerEntry* taskSoonerEntries GUARDED_BY(taskSoonerMutex) = nullptr;
   std::uint32_t modeCheckTicks = 0;
   bool modeIsDisabled = false;
   bool modeWasRead = false;

@@ -58,7 +58,7 @@ bool Arrival::isAskedAgain(Reader reader) {
 }
 
 void Arrival::take(const Wishes& reader) {
-  const std::lock_guard hold(lock);
+  const Lock hold(lock);
   if (reader.secondsToWait > 0) wishes.secondsToWait = reader.secondsToWait;
   if (!reader.isKept) wishes.isKept = false;
 }
@@ -74,14 +74,14 @@ std::uint64_t Arrival::wantedUntil() const {
 }
 
 bool Arrival::isWanted() {
-  const std::lock_guard hold(lock);
+  const Lock hold(lock);
   isOver_ = HostNanoseconds() >= wantedUntil();
   return !isOver_;
 }
 
 bool Arrival::join(bool opensFilm) {
   {
-    const std::lock_guard hold(lock);
+    const Lock hold(lock);
     const bool isFirst = readers_ == 0 && leftAt_ == 0;
     const std::uint64_t now = HostNanoseconds();
     if (!isFirst && now >= wantedUntil()) return false;
@@ -95,7 +95,7 @@ bool Arrival::join(bool opensFilm) {
 
 bool Arrival::joinAlways() {
   {
-    const std::lock_guard hold(lock);
+    const Lock hold(lock);
     if (isOver_ && !hasEnded) return false;
     ++readers_;
   }
@@ -104,18 +104,18 @@ bool Arrival::joinAlways() {
 }
 
 std::shared_ptr<const KeptData> Arrival::wholeInUse() const {
-  const std::lock_guard hold(lock);
+  const Lock hold(lock);
   return readers_ > 0 && openings_ == 0 ? whole : nullptr;
 }
 
 void Arrival::filmIsOpen() {
-  const std::lock_guard hold(lock);
+  const Lock hold(lock);
   --openings_;
 }
 
 void Arrival::leave(bool opensFilm) {
   {
-    const std::lock_guard hold(lock);
+    const Lock hold(lock);
     openings_ -= opensFilm;
     if (error != noErr && heardAt_ == 0) heardAt_ = HostNanoseconds();
     if (--readers_ > 0) return;
@@ -131,7 +131,7 @@ bool Arrival::waitUntil(std::uint64_t time) {
     if (HostNanoseconds() >= time) return true;
     std::uint64_t end = 0;
     {
-      const std::lock_guard hold(lock);
+      const Lock hold(lock);
       end = wantedUntil();
     }
     readersChanged_.waitUntil(std::min(time, end));
@@ -142,7 +142,7 @@ bool Arrival::waitUntil(std::uint64_t time) {
 void Arrival::waitForReaders() {
   constexpr std::int64_t most = 128 << 20;
   const auto isTooMuch = [&] {
-    const std::lock_guard hold(lock);
+    const Lock hold(lock);
     return readers_ == 0 && taken - takenWhenLeft_ > most;
   };
   while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
@@ -152,7 +152,7 @@ bool Arrival::waitForQuestion() {
   for (;;) {
     std::uint64_t end = 0;
     {
-      const std::lock_guard hold(lock);
+      const Lock hold(lock);
       if (isAskedAgain_ || !canGoOn_) return isAskedAgain_;
       end = wantedUntil();
       isOver_ = HostNanoseconds() >= end;
@@ -165,7 +165,7 @@ bool Arrival::waitForQuestion() {
 void Arrival::linger() {
   std::uint64_t end = UINT64_MAX;
   {
-    const std::lock_guard hold(lock);
+    const Lock hold(lock);
     // Its readers hold what is whole.
     if (error == noErr) end = livesOn_ ? endedAt_ + lifeWithoutReaders : 0;
   }
@@ -173,9 +173,10 @@ void Arrival::linger() {
 }
 
 void Arrival::renew() {
-  new (&lock) std::mutex;
+  new (&lock) Mutex;
   new (&changed) std::condition_variable;
   readersChanged_.renew();
+  const Lock hold(lock);
   isOver_ = true;
   isAskedAgain_ = false;
 }

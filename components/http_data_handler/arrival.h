@@ -4,13 +4,13 @@
 #include <atomic>
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "arriving_file.h"
 #include "download_cache.h"
 #include "host/clock.h"
+#include "host/mutex.h"
 #include "http_request.h"
 #include "kinemo/error_numbers.h"
 #include "speed.h"
@@ -24,54 +24,49 @@ struct EarlierData {
   std::int64_t size;  // -1: not all of it has come
 };
 
-struct Arrival {
-  std::string url;
-  Route route;
-  std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
-  std::vector<EarlierData> earlier;      // that somebody may still read
-  std::vector<EarlierData> alike;        // counts as replaced, and has been the same until now
+class Arrival {
+ public:
+  Arrival(std::string address, Route way, const Wishes& wished, std::shared_ptr<const ArrivingFile> place)
+      : url(std::move(address)), route(std::move(way)), file(std::move(place)), wishes(wished) {}
+
+  const std::string url;
+  const Route route;
   const std::uint64_t begunAt = HostNanoseconds();
   std::atomic<bool> isNeeded = false;  // somebody waits for it
 
-  // Guarded by the lock.
-  mutable std::mutex lock;
+  // Only for the thread that receives.
+  std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
+  std::vector<EarlierData> earlier;      // that somebody may still read
+  std::vector<EarlierData> alike;        // counts as replaced, and has been the same until now
+
+  mutable Mutex lock;
   mutable std::condition_variable changed;
-  std::shared_ptr<const ArrivingFile> file;
-  std::shared_ptr<const KeptData> whole;  // when all is there
-  Stretches there;
-  std::int64_t received = 0, size = -1;  // received: without a gap from the beginning on; size -1: not known
-  std::int64_t taken = 0;                // all bytes
-  std::int64_t wanted = -1;              // what a reader missed last
-  std::string mimeType, validator;
-  std::string source;        // the address that has the data, behind all redirections
-  bool hasAnswered = false;  // the type is known, if there is one
-  bool hasEnded = false;
-  OSErr error = noErr;
-  Speed speed;
-  std::uint32_t localAddress = 0;
-  Wishes wishes;
+  std::shared_ptr<const ArrivingFile> file GUARDED_BY(lock);
+  std::shared_ptr<const KeptData> whole GUARDED_BY(lock);  // when all is there
+  Stretches there GUARDED_BY(lock);
+  std::int64_t received GUARDED_BY(lock) = 0;  // without a gap from the beginning on
+  std::int64_t size GUARDED_BY(lock) = -1;     // -1: not known
+  std::int64_t taken GUARDED_BY(lock) = 0;     // all bytes
+  std::int64_t wanted GUARDED_BY(lock) = -1;   // what a reader missed last
+  std::string mimeType GUARDED_BY(lock), validator GUARDED_BY(lock);
+  std::string source GUARDED_BY(lock);        // the address that has the data, behind all redirections
+  bool hasAnswered GUARDED_BY(lock) = false;  // the type is known, if there is one
+  bool hasEnded GUARDED_BY(lock) = false;
+  OSErr error GUARDED_BY(lock) = noErr;
+  Speed speed GUARDED_BY(lock);
+  std::uint32_t localAddress GUARDED_BY(lock) = 0;
+  Wishes wishes GUARDED_BY(lock);
 
-  template <typename Change>
-  void change(Change make) {
-    {
-      const std::lock_guard hold(lock);
-      make();
-    }
-    changed.notify_all();
-  }
-
-  // --- These need the lock.
-
-  // Whether a reader who needs more later has the server asked again.
-  void end(OSErr result, bool canGoOn = false);
-  void goOn();
-  void add(std::int64_t start, std::int64_t end);
+  // `canGoOn`: a reader who needs more later has the server asked again.
+  void end(OSErr result, bool canGoOn = false) REQUIRES(lock);
+  void goOn() REQUIRES(lock);
+  void add(std::int64_t start, std::int64_t end) REQUIRES(lock);
   enum Reader { waits, looks };
   // noErr: all of them are there; dataStillArriving: they are on their way; else why they do not come.
-  OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader);
+  OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader) REQUIRES(lock);
   // After an error: whether the server is asked again, since somebody needs more. That begins here, unless the
   // error was told just now. Those who wait for the answer get it sooner than those who look again and again.
-  bool isAskedAgain(Reader reader);
+  bool isAskedAgain(Reader reader) REQUIRES(lock);
 
   // --- Readers
 
@@ -102,15 +97,33 @@ struct Arrival {
   void renew();
 
  private:
-  std::uint64_t wantedUntil() const;
-  std::uint64_t errorIsFreshUntil() const;
+  std::uint64_t wantedUntil() const REQUIRES(lock);
+  std::uint64_t errorIsFreshUntil() const REQUIRES(lock);
 
-  int readers_ = 0, openings_ = 0;
-  bool livesOn_ = false, isOver_ = false;
+  int readers_ GUARDED_BY(lock) = 0, openings_ GUARDED_BY(lock) = 0;
+  bool livesOn_ GUARDED_BY(lock) = false, isOver_ GUARDED_BY(lock) = false;
   // After an error:
-  bool canGoOn_ = false, isAskedAgain_ = false;
-  std::uint64_t toldAt_ = 0;
-  std::uint64_t leftAt_ = 0, endedAt_ = 0, heardAt_ = 0;  // heardAt_: the error
-  std::int64_t takenWhenLeft_ = 0;
+  bool canGoOn_ GUARDED_BY(lock) = false, isAskedAgain_ GUARDED_BY(lock) = false;
+  std::uint64_t toldAt_ GUARDED_BY(lock) = 0;
+  std::uint64_t leftAt_ GUARDED_BY(lock) = 0, endedAt_ GUARDED_BY(lock) = 0;
+  std::uint64_t heardAt_ GUARDED_BY(lock) = 0;  // the error
+  std::int64_t takenWhenLeft_ GUARDED_BY(lock) = 0;
   Semaphore readersChanged_;
+};
+
+// Holds the lock until the end of the scope, and then tells all who wait.
+class THREAD_RULE(scoped_lockable) Change {
+ public:
+  explicit Change(Arrival& arrival) THREAD_RULE(acquire_capability(arrival.lock))
+      : arrival_(arrival), hold_(arrival.lock) {}
+  ~Change() THREAD_RULE(release_capability()) {
+    hold_.unlock();
+    arrival_.changed.notify_all();
+  }
+  Change(const Change&) = delete;
+  Change& operator=(const Change&) = delete;
+
+ private:
+  Arrival& arrival_;
+  Lock<std::mutex> hold_;
 };

@@ -12,7 +12,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -118,76 +117,95 @@ std::int32_t nextNumber() {
 
 }  // namespace
 
-ArrivingFile::ArrivingFile() : number_(nextNumber()) {}
-ArrivingFile::~ArrivingFile() {
-  if (file_ >= 0) close(file_);
-  if (mapped_) munmap(mapped_, static_cast<std::size_t>(size_));
-}
+// Whoever reads holds it, also when the bytes go elsewhere meanwhile.
+struct ArrivingFile::Place {
+  int file = -1;
+  std::int64_t reserve = 0;  // room that is left to others
+  char* mapped = nullptr;    // when all is there
+  std::int64_t size = 0;
 
-std::int64_t ArrivingFile::room() const { return freeRoom(file_) - reserve_; }
+  Place() = default;
+  ~Place() {
+    if (file >= 0) close(file);
+    if (mapped) munmap(mapped, static_cast<std::size_t>(size));
+  }
+  Place(const Place&) = delete;
+  Place& operator=(const Place&) = delete;
+
+  std::int64_t room() const { return freeRoom(file) - reserve; }
+};
+
+ArrivingFile::ArrivingFile() : number_(nextNumber()) {}
+
+std::shared_ptr<const ArrivingFile::Place> ArrivingFile::place() const {
+  const Lock lock(lock_);
+  return place_;
+}
+void ArrivingFile::setPlace(std::shared_ptr<const Place> place) {
+  const Lock lock(lock_);
+  place_.swap(place);
+}
 
 // Makes the file, or moves it to where there is more room. Where there is enough nowhere it begins where there
 // is most.
 OSErr ArrivingFile::findRoom(std::int64_t size) {
-  int best = -1;
-  OSErr error = dskFulErr;
+  const std::shared_ptr<const Place> now = place();
+  std::shared_ptr<Place> best;
   for (const std::string& folder : folders()) {
-    int made = folder.empty() ? -1 : makeFileIn(folder);
-    if (made < 0) continue;
-    const bool isGood = suits(made, size);
-    if (isGood || (file_ < 0 && (best < 0 || freeRoom(made) > freeRoom(best)))) std::swap(made, best);
-    if (made >= 0) close(made);
+    auto made = std::make_shared<Place>();
+    if (!folder.empty()) made->file = makeFileIn(folder);
+    if (made->file < 0) continue;
+    const bool isGood = suits(made->file, size);
+    if (isGood || (!now && (!best || freeRoom(made->file) > freeRoom(best->file)))) best = std::move(made);
     if (isGood) break;
   }
-  if (best < 0) return file_ < 0 ? errorFromErrno(errno) : error;
-  const std::int64_t reserve = freeRoom(best) / 10;
-  error = file_ < 0 ? OSErr{noErr} : copy(file_, best);
-  if (error == noErr) {
-    const std::lock_guard hold(lock_);
-    std::swap(file_, best);
-    reserve_ = reserve;
-  }
-  if (best >= 0) close(best);
+  if (!best) return now ? OSErr{dskFulErr} : errorFromErrno(errno);
+  best->reserve = freeRoom(best->file) / 10;
+  const OSErr error = now ? copy(now->file, best->file) : OSErr{noErr};
+  if (error == noErr) setPlace(std::move(best));
   return error;
 }
 
 OSErr ArrivingFile::write(std::int64_t offset, const char* bytes, std::int64_t count) {
   const std::int64_t size = taken_ + count;
-  const bool leavesMemory = file_ >= 0 && size >= large && !staysInMemory_ && isInMemory(file_);
-  if (file_ < 0 || leavesMemory || count > room()) {
+  std::shared_ptr<const Place> now = place();
+  const bool leavesMemory = now && size >= large && !staysInMemory_ && isInMemory(now->file);
+  if (!now || leavesMemory || count > now->room()) {
     const OSErr error = findRoom(std::max(expected_, size));
     staysInMemory_ = error != noErr;
-    if (error != noErr && (file_ < 0 || count > room())) return error;
+    now = place();
+    if (error != noErr && (!now || count > now->room())) return error;
   }
-  const OSErr error = writeAll(file_, offset, bytes, count);
+  const OSErr error = writeAll(now->file, offset, bytes, count);
   if (error == noErr) taken_ = size;
   return error;
 }
 
 void ArrivingFile::finish(std::int64_t size) {
-  if (file_ < 0 || size <= 0) return;
-  void* const mapped = mmap(nullptr, static_cast<std::size_t>(size), PROT_READ, MAP_SHARED, file_, 0);
-  if (mapped == MAP_FAILED) return;
-  const std::lock_guard hold(lock_);
-  mapped_ = static_cast<char*>(mapped);
-  size_ = size;
-  close(std::exchange(file_, -1));
+  const std::shared_ptr<const Place> now = place();
+  if (!now || size <= 0) return;
+  withoutExceptions([&] {  // else it keeps its file
+    auto whole = std::make_shared<Place>();
+    void* const mapped = mmap(nullptr, static_cast<std::size_t>(size), PROT_READ, MAP_SHARED, now->file, 0);
+    if (mapped == MAP_FAILED) return;
+    whole->mapped = static_cast<char*>(mapped);
+    whole->size = size;
+    setPlace(std::move(whole));
+  });
 }
 
 OSErr ArrivingFile::read(std::int64_t offset, void* bytes, std::int64_t count) const {
-  const std::shared_lock hold(lock_);
-  if (!mapped_) return readAll(file_, offset, static_cast<char*>(bytes), count);
-  if (offset < 0 || count < 0 || count > size_ - offset) return eofErr;
-  std::memcpy(bytes, mapped_ + offset, static_cast<std::size_t>(count));
+  const std::shared_ptr<const Place> now = place();
+  if (!now) return eofErr;
+  if (!now->mapped) return readAll(now->file, offset, static_cast<char*>(bytes), count);
+  if (offset < 0 || count < 0 || count > now->size - offset) return eofErr;
+  std::memcpy(bytes, now->mapped + offset, static_cast<std::size_t>(count));
   return noErr;
 }
 
 bool ArrivingFile::hasRoomFor(std::int64_t count) const {
+  const std::shared_ptr<const Place> now = place();
   std::int64_t size = 0;
-  {
-    const std::shared_lock hold(lock_);
-    if (file_ >= 0 && count <= room()) return true;
-    if (__builtin_add_overflow(taken_.load(), count, &size)) return false;
-  }
-  return isElsewhereRoomFor(size);
+  if (now && !now->mapped && count <= now->room()) return true;
+  return !__builtin_add_overflow(taken_.load(), count, &size) && isElsewhereRoomFor(size);
 }

@@ -3,14 +3,14 @@
 
 #include <atomic>
 #include <cstdint>
-#include <shared_mutex>
+#include <memory>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 
 class ArrivingFile {
  public:
   ArrivingFile();
-  ~ArrivingFile();
   ArrivingFile(const ArrivingFile&) = delete;
   ArrivingFile& operator=(const ArrivingFile&) = delete;
 
@@ -34,7 +34,9 @@ class ArrivingFile {
   mutable std::atomic<bool> isReplaced = false;
 
  private:
-  std::int64_t room() const;
+  struct Place;
+  std::shared_ptr<const Place> place() const;
+  void setPlace(std::shared_ptr<const Place> place);
   OSErr findRoom(std::int64_t size);
 
   const std::int32_t number_;
@@ -42,9 +44,6 @@ class ArrivingFile {
   std::atomic<std::int64_t> taken_ = 0;
   bool staysInMemory_ = false;  // since there is no room elsewhere
 
-  mutable std::shared_mutex lock_;  // of what follows
-  int file_ = -1;
-  std::int64_t reserve_ = 0;
-  char* mapped_ = nullptr;  // when all is there
-  std::int64_t size_ = 0;
+  mutable Mutex lock_;
+  std::shared_ptr<const Place> place_ GUARDED_BY(lock_);  // where the bytes lie now
 };

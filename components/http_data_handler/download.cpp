@@ -10,27 +10,27 @@
 namespace {
 
 std::int32_t dataOf(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
+  const Lock hold(arrival.lock);
   return arrival.file->number();
 }
 bool isReplaced(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
+  const Lock hold(arrival.lock);
   return arrival.file->isReplaced;
 }
 bool hasData(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
+  const Lock hold(arrival.lock);
   return arrival.hasAnswered && arrival.error == noErr;
 }
 
 std::string validatorOf(const Arrival& arrival) {
-  const std::lock_guard hold(arrival.lock);
+  const Lock hold(arrival.lock);
   return arrival.validator;
 }
 
 struct Downloads {
   // The last one for which this is so.
   template <typename Condition>
-  std::shared_ptr<Arrival> find(Condition isSo) {
+  std::shared_ptr<Arrival> find(Condition isSo) REQUIRES(lock) {
     std::erase_if(all, [](const auto& each) { return each.expired(); });
     for (auto each = all.rbegin(); each != all.rend(); ++each) {
       if (std::shared_ptr<Arrival> found = each->lock(); found && isSo(*found)) return found;
@@ -38,27 +38,27 @@ struct Downloads {
     return nullptr;
   }
   // What comes from the address now, as far as anybody has asked.
-  std::shared_ptr<Arrival> findNow(const std::string& url) {
+  std::shared_ptr<Arrival> findNow(const std::string& url) REQUIRES(lock) {
     return find([&](const Arrival& each) { return each.url == url && !isReplaced(each); });
   }
   // The same, but while somebody asks anew it is what was there before.
-  std::shared_ptr<Arrival> findKnown(const std::string& url) {
+  std::shared_ptr<Arrival> findKnown(const std::string& url) REQUIRES(lock) {
     return find([&](const Arrival& each) { return each.url == url && !isReplaced(each) && hasData(each); });
   }
-  std::vector<EarlierData> earlier(const std::string& url) const {
+  std::vector<EarlierData> earlier(const std::string& url) const REQUIRES(lock) {
     std::vector<EarlierData> found;
     for (const auto& each : all) {
       const std::shared_ptr<Arrival> arrival = each.lock();
       if (!arrival || arrival->url != url) continue;
-      const std::lock_guard hold(arrival->lock);
+      const Lock hold(arrival->lock);
       const std::int64_t size = arrival->whole ? arrival->whole->size : -1;
       found.push_back({arrival->file, arrival->validator, size});
     }
     return found;
   }
 
-  std::mutex lock;
-  std::vector<std::weak_ptr<Arrival>> all;
+  Mutex lock;
+  std::vector<std::weak_ptr<Arrival>> all GUARDED_BY(lock);
 };
 Downloads& downloads() {
   static auto& made = *new Downloads;
@@ -69,7 +69,7 @@ Downloads& downloads() {
 
 OSErr Download::begin(const std::string& url, const Route& route, const Wishes& wishes,
                       std::unique_ptr<Download>* begun) {
-  const std::lock_guard hold(downloads().lock);
+  const Lock hold(downloads().lock);
   std::shared_ptr<Arrival> found = wishes.isNew ? nullptr : downloads().findKnown(url);
   if (!found) found = downloads().findNow(url);
   const std::shared_ptr<const KeptData> old = found && wishes.isNew ? found->wholeInUse() : nullptr;
@@ -80,13 +80,9 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
     return noErr;
   }
   auto file = std::make_shared<ArrivingFile>();
-  const auto arrival = std::make_shared<Arrival>();
-  arrival->url = url;
-  arrival->route = route;
+  const auto arrival = std::make_shared<Arrival>(url, route, wishes, file);
   arrival->kept = old ? old : findKeptDownload(url);
   arrival->earlier = downloads().earlier(url);
-  arrival->file = file;
-  arrival->wishes = wishes;
   arrival->isNeeded = wishes.isNew;
   arrival->join(wishes.isNew);
   std::unique_ptr<Download> download(new Download(arrival, wishes.isNew));
@@ -97,17 +93,17 @@ OSErr Download::begin(const std::string& url, const Route& route, const Wishes& 
 }
 
 std::unique_ptr<Download> Download::join(const std::string& url) {
-  const std::lock_guard hold(downloads().lock);
+  const Lock hold(downloads().lock);
   std::shared_ptr<Arrival> found = downloads().findKnown(url);
   const bool isThere = found && found->join(false);
   return std::unique_ptr<Download>(isThere ? new Download(std::move(found), false) : nullptr);
 }
 std::unique_ptr<Download> Download::join(std::int32_t data) {
-  const std::lock_guard hold(downloads().lock);
+  const Lock hold(downloads().lock);
   return joinAlways(downloads().find([=](const Arrival& each) { return dataOf(each) == data; }));
 }
 std::unique_ptr<Download> Download::join(const std::string& url, const std::string& version) {
-  const std::lock_guard hold(downloads().lock);
+  const Lock hold(downloads().lock);
   return joinAlways(downloads().find(
       [&](const Arrival& each) { return each.url == url && hasData(each) && validatorOf(each) == version; }));
 }
@@ -124,7 +120,7 @@ void Download::filmIsOpen() {
 
 Download::Progress Download::progress() const {
   const Arrival& now = *arrival_;
-  const std::lock_guard hold(now.lock);
+  const Lock hold(now.lock);
   return {now.received, now.size,      now.hasAnswered,
           now.hasEnded, now.error,     now.mimeType,
           now.source,   now.validator, now.speed.now(HostNanoseconds())};
@@ -135,49 +131,48 @@ bool Download::isReplaced() const { return ::isReplaced(*arrival_); }
 
 Download::Measurement Download::measure() const {
   const std::uint64_t time = HostNanoseconds();
-  const std::lock_guard hold(arrival_->lock);
+  const Lock hold(arrival_->lock);
   return {arrival_->speed.sinceFirst(time), time - arrival_->begunAt, arrival_->localAddress,
           arrival_->hasEnded};
 }
 
 void Download::waitFor(Event event) const {
   hurry(*arrival_);
-  std::unique_lock hold(arrival_->lock);
-  arrival_->changed.wait(hold, [&] {
-    const Arrival& now = *arrival_;
-    const bool isKnown =
-        event == answer ? now.hasAnswered && (now.error == noErr || now.received > 0) : now.size >= 0;
-    return isKnown || (now.hasEnded && !arrival_->isAskedAgain(Arrival::waits));
-  });
+  Arrival& now = *arrival_;
+  Lock hold(now.lock);
+  const auto isKnown = [&] {
+    now.lock.isHeld();
+    return event == answer ? now.hasAnswered && (now.error == noErr || now.received > 0) : now.size >= 0;
+  };
+  while (!isKnown() && !(now.hasEnded && !now.isAskedAgain(Arrival::waits))) now.changed.wait(hold.toWait());
 }
 
 OSErr Download::has(std::int64_t offset, std::int64_t count) const {
-  std::unique_lock hold(arrival_->lock);
+  Lock hold(arrival_->lock);
   const OSErr error = arrival_->whetherHere(offset, count, Arrival::looks);
   hold.unlock();
   if (error == dataStillArriving) hurry(*arrival_);
   return error;
 }
 bool Download::isAskedAgain() const {
-  const std::lock_guard hold(arrival_->lock);
+  const Lock hold(arrival_->lock);
   return arrival_->isAskedAgain(Arrival::looks);
 }
 
 std::int64_t Download::endFrom(std::int64_t offset) const {
-  const std::lock_guard hold(arrival_->lock);
+  const Lock hold(arrival_->lock);
   return arrival_->there.endFrom(offset);
 }
 
 OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const {
-  std::unique_lock hold(arrival_->lock);
+  Lock hold(arrival_->lock);
   OSErr error = arrival_->whetherHere(offset, count, Arrival::waits);
   if (error == dataStillArriving) {
     hold.unlock();
     hurry(*arrival_);
     hold.lock();
-    arrival_->changed.wait(hold, [&] {
-      return (error = arrival_->whetherHere(offset, count, Arrival::waits)) != dataStillArriving;
-    });
+    while ((error = arrival_->whetherHere(offset, count, Arrival::waits)) == dataStillArriving)
+      arrival_->changed.wait(hold.toWait());
   }
   if (error != noErr) return error;
   const std::shared_ptr<const ArrivingFile> file = arrival_->file;

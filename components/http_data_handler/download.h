@@ -9,7 +9,7 @@
 #include "speed.h"
 #include "wishes.h"
 
-struct Arrival;
+class Arrival;
 
 // One reader's part in it. All calls may be made on any thread.
 class Download {

@@ -7,7 +7,7 @@
 
 // What readers have, and what they wait for.
 struct Wanted {
-  const Stretches& there;
+  Stretches there;
   std::int64_t place = -1;  // where a reader misses something; -1: nowhere
   std::int64_t soon = 0;    // how many bytes would come in the time that a new question takes
 };

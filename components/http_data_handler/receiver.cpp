@@ -29,8 +29,9 @@ void Receiver::run() {
   pause_ = 0;
   const OSErr error = withoutExceptions([this] { return receive(); });
   if (error == noErr) return;
+  const Change change(arrival_);
   const bool canAskAgain = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
-  arrival_.change([&] { arrival_.end(error, canAskAgain && error_ == noErr); });
+  arrival_.end(error, canAskAgain && error_ == noErr);
 }
 
 OSErr Receiver::receive() {
@@ -75,8 +76,11 @@ AnswerEnd Receiver::ask() {
   byteAt_ = HostNanoseconds();
   const AnswerEnd end = requests_.ask(known_.url, known_.start, partEnd_, headers, *this);
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
-  if (isAll && known_.size < 0 && place_ >= arrival_.received) finish();  // only its end tells the size
-  arrival_.change([&] { arrival_.speed.pause(HostNanoseconds()); });
+  if (isAll && known_.size < 0 && place_ >= received()) finish();  // only its end tells the size
+  {
+    const Lock hold(arrival_.lock);
+    arrival_.speed.pause(HostNanoseconds());
+  }
   if (error_ != noErr) return {AnswerEnd::failed, error_};
   if (isLeft_) return {AnswerEnd::complete, noErr};
   if (meaning_.kind == AnswerMeaning::refuse) return {AnswerEnd::refused, meaning_.error};
@@ -86,7 +90,7 @@ AnswerEnd Receiver::ask() {
 }
 
 Wanted Receiver::wanted() const {
-  const std::lock_guard hold(arrival_.lock);
+  const Lock hold(arrival_.lock);
   return {arrival_.there, arrival_.wanted, soon()};
 }
 
@@ -94,7 +98,8 @@ Wanted Receiver::wanted() const {
 // different parts.
 bool Receiver::leaves() {
   const bool isTried = known_.parts != Parts::promised;
-  if ((isTried && takenSince_ < 2 * soon()) || !isElsewhere(known_, wanted(), place_)) return false;
+  const Wanted now = wanted();
+  if ((isTried && takenSince_ < 2 * now.soon) || !isElsewhere(known_, now, place_)) return false;
   if (!isTried) known_.parts = answersBeside() ? Parts::sent : Parts::refused;
   return isLeft_ = known_.parts == Parts::sent;
 }
@@ -110,14 +115,23 @@ bool Receiver::answersBeside() {
   const Next next = nextStep(other.known_, {AnswerEnd::complete, noErr}, wanted());
   other.known_.start = next.start;
   other.partEnd_ = next.end;
-  const std::int64_t before = arrival_.taken;
+  const std::int64_t before = taken();
   other.askFollowing(known_.url);
   isWhole_ = other.isWhole_;
   error_ = other.error_;
-  if (arrival_.taken > before) known_.url = other.known_.url;
-  return arrival_.taken > before || other.meaning_.kind == AnswerMeaning::none;
+  const bool hasSent = taken() > before;
+  if (hasSent) known_.url = other.known_.url;
+  return hasSent || other.meaning_.kind == AnswerMeaning::none;
 }
 
+std::int64_t Receiver::received() const {
+  const Lock hold(arrival_.lock);
+  return arrival_.received;
+}
+std::int64_t Receiver::taken() const {
+  const Lock hold(arrival_.lock);
+  return arrival_.taken;
+}
 // In bytes.
 std::int64_t Receiver::soon() const {
   constexpr std::int64_t least = 65536;
@@ -125,7 +139,7 @@ std::int64_t Receiver::soon() const {
 }
 
 Wishes Receiver::wishes() const {
-  const std::lock_guard hold(arrival_.lock);
+  const Lock hold(arrival_.lock);
   return arrival_.wishes;
 }
 // As long as the client wishes, if it has said so.
@@ -157,7 +171,7 @@ bool Receiver::begin(const AnswerHead& head) {
   if (meaning_.kind != AnswerMeaning::take) return false;
   place_ = meaning_.start;
   beginData(head);
-  if (known_.size == arrival_.received) finish();
+  if (known_.size == received()) finish();
   return true;
 }
 
@@ -198,45 +212,44 @@ void Receiver::beginData(const AnswerHead& head) {
   if (known_.size < 0) known_.size = sizeOf(head);
   if (known_.size >= 0) file_->expect(known_.size);
   if (place_ != known_.start) known_.parts = Parts::refused;  // it sends all again
-  arrival_.change([&] {
-    arrival_.goOn();
-    arrival_.size = known_.size;
-    arrival_.mimeType = type_;
-    arrival_.validator = known_.validator;
-    arrival_.source = known_.url;
-    arrival_.hasAnswered = true;
-    arrival_.localAddress = requests_.localAddress();
-  });
+  const Change change(arrival_);
+  arrival_.goOn();
+  arrival_.size = known_.size;
+  arrival_.mimeType = type_;
+  arrival_.validator = known_.validator;
+  arrival_.source = known_.url;
+  arrival_.hasAnswered = true;
+  arrival_.localAddress = requests_.localAddress();
 }
 
 void Receiver::useKept() {
   const KeptData& kept = *arrival_.kept;
   tellEarlierData(kept.validator);
   kept.file->isReplaced = false;
-  arrival_.change([&] {
-    arrival_.file = kept.file;
-    arrival_.add(0, kept.size);
-    arrival_.mimeType = kept.mimeType;
-    arrival_.validator = kept.validator;
-    arrival_.source = kept.source;
-    arrival_.whole = arrival_.kept;
-    arrival_.end(noErr);
-  });
+  const Change change(arrival_);
+  arrival_.file = kept.file;
+  arrival_.add(0, kept.size);
+  arrival_.mimeType = kept.mimeType;
+  arrival_.validator = kept.validator;
+  arrival_.source = kept.source;
+  arrival_.whole = arrival_.kept;
+  arrival_.end(noErr);
   isWhole_ = true;
 }
 
 // With the last bytes. Whoever sees that all is there may ask for it again at once.
 void Receiver::finish(std::int64_t start, std::int64_t end) {
-  const std::int64_t size = arrival_.taken + end - start;
+  const std::int64_t size = taken() + end - start;
   const auto whole = std::make_shared<const KeptData>(
       KeptData{arrival_.url, known_.url, type_, known_.validator, size, file_});
   if (wishes().isKept) keepDownload(whole);
   tellWhatIsTheSame(size);
-  arrival_.change([&] {
+  {
+    const Change change(arrival_);
     arrival_.add(start, end);
     arrival_.whole = whole;
     arrival_.end(noErr);
-  });
+  }
   isWhole_ = true;  // not before, since memory may be short
   file_->finish(size);
 }
@@ -244,23 +257,29 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
 bool Receiver::take(const char* bytes, std::size_t size) {
   const auto count = static_cast<std::int64_t>(size);
   byteAt_ = HostNanoseconds();
-  arrival_.change([&] { arrival_.speed.take(byteAt_, count); });
+  Stretches there;
+  {
+    const Lock hold(arrival_.lock);
+    arrival_.speed.take(byteAt_, count);
+    there = arrival_.there;
+  }
   const std::int64_t first = std::exchange(place_, place_ + count);
   const std::int64_t last = known_.size >= 0 ? std::min(place_, known_.size) : place_;
   // Some servers send again what is there.
-  for (std::int64_t start = arrival_.there.endFrom(first); start < last && !isWhole_;
-       start = arrival_.there.endFrom(start)) {
-    const std::int64_t end = std::min(last, arrival_.there.nextFrom(start));
+  for (std::int64_t start = there.endFrom(first), end = 0; start < last && !isWhole_;
+       start = there.endFrom(end)) {
+    end = std::min(last, there.nextFrom(start));
     error_ = file_->write(start, bytes + (start - first), end - start);
     if (error_ != noErr) return false;
     compareWithEarlierData(start, bytes + (start - first), end - start);
     newByteAt_ = byteAt_;
     pause_ = 0;
     takenSince_ += end - start;
-    if (arrival_.taken + end - start == known_.size) {
+    if (taken() + end - start == known_.size) {
       finish(start, end);
     } else {
-      arrival_.change([&] { arrival_.add(start, end); });
+      const Change change(arrival_);
+      arrival_.add(start, end);
     }
   }
   if (isWhole_) return true;
@@ -273,6 +292,6 @@ bool Receiver::isWaiting() {
   if (isBeside_ && meaning_.kind == AnswerMeaning::none)
     return HostNanoseconds() - byteAt_ < longestSilenceBeside;
   const std::uint64_t longest = patience(usualPatience);
-  const bool mayBeDead = arrival_.received > 0 && !known_.validator.empty();
+  const bool mayBeDead = received() > 0 && !known_.validator.empty();
   return HostNanoseconds() - byteAt_ < (mayBeDead ? std::min(longestSilence, longest) : longest);
 }

@@ -21,7 +21,9 @@ class Receiver final : AnswerReader {
   Wanted wanted() const;
   bool leaves();
   bool answersBeside();
-  std::int64_t soon() const;
+  std::int64_t received() const;
+  std::int64_t taken() const;
+  std::int64_t soon() const REQUIRES(arrival_.lock);
   Wishes wishes() const;
   std::uint64_t patience(std::uint64_t usual) const;
   bool waitToAskAgain(bool somebodyAnswers);
@@ -32,7 +34,7 @@ class Receiver final : AnswerReader {
   void useKept();
   void finish(std::int64_t start = 0, std::int64_t end = 0);
 
-  Arrival& arrival_;  // what it knows of the data changes only here, and is read here without the lock
+  Arrival& arrival_;  // what it knows of the data changes only here
   const std::shared_ptr<ArrivingFile> file_;
   HttpRequests requests_;
   KnownData known_;

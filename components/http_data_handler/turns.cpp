@@ -62,7 +62,10 @@ class Turns {
   }
   void startOrEnd(Place turn) REQUIRES(lock_) {
     const std::shared_ptr<Arrival> arrival = turn->work->arrival;
-    if (const OSErr error = start(turn)) arrival->change([&] { arrival->end(error); });
+    if (const OSErr error = start(turn)) {
+      const Change change(*arrival);
+      arrival->end(error);
+    }
   }
   // Those that somebody waits for have the connection to themselves, as far as they need it.
   void fill() REQUIRES(lock_) {
@@ -85,10 +88,14 @@ Turns& turns() {
   return made;
 }
 
+bool hasEnded(const Arrival& arrival) {
+  const Lock lock(arrival.lock);
+  return arrival.hasEnded;
+}
 void receive(Word parameter) {
   const std::unique_ptr<Work> work(parameter.to<Work*>());
   Arrival& arrival = *work->arrival;
-  if (!arrival.hasEnded) {
+  if (!hasEnded(arrival)) {
     const OSErr error = withoutExceptions([&] {
       Receiver receiver(arrival, work->file);
       if (!arrival.isWanted()) return OSErr{ioErr};
@@ -97,7 +104,10 @@ void receive(Word parameter) {
       while (arrival.waitForQuestion()) receiver.run();
       return OSErr{noErr};
     });
-    if (error != noErr) arrival.change([&] { arrival.end(error); });
+    if (error != noErr) {
+      const Change change(arrival);
+      arrival.end(error);
+    }
   }
   turns().end(arrival);
   work->file.reset();

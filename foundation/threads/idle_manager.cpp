@@ -50,7 +50,7 @@ wide timeIn(TimeScale scale) {
 
 // Tells the client's callbacks that the thread is wanted earlier than was said.
 void callTaskSooner(IdleThreadState* state, const TimeRecord& next) {
-  MutexHold hold(state->taskSoonerMutex);
+  const Lock hold(state->taskSoonerMutex);
   if (state->taskSoonerCount == 0) return;
   const wide wait = WideSubtract(next.value, timeIn(next.scale));
   for (std::int32_t i = 0; i < state->taskSoonerCount; ++i) {
@@ -250,18 +250,15 @@ OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager) {
   return noErr;
 }
 
-void SetUpIdleManagerThreadGlobals(MoviesPerThreadStorage* block) {
-  block->idle.mutex = KMMLCreateMutex();
-  block->idle.taskSoonerMutex = KMMLCreateMutex();
-}
+void SetUpIdleManagerThreadGlobals(MoviesPerThreadStorage* block) { block->idle.mutex = KMMLCreateMutex(); }
 
 void TearDownIdleManagerThreadGlobals(MoviesPerThreadStorage* block) {
   IdleThreadState& state = block->idle;
   KMIdleManagerClose_priv(state.topLevel);
   state.topLevel = nullptr;
   KMMLDestroyMutex(state.mutex);
-  KMMLDestroyMutex(state.taskSoonerMutex);
-  state.mutex = state.taskSoonerMutex = nullptr;
+  state.mutex = nullptr;
+  const Lock hold(state.taskSoonerMutex);
   std::free(state.taskSoonerEntries);
   state.taskSoonerEntries = nullptr;
   state.taskSoonerCount = state.taskSoonerCapacity = 0;

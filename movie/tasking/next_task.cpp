@@ -6,7 +6,6 @@
 #include "foundation/app_globals.h"
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
-#include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
@@ -16,14 +15,15 @@ namespace {
 IdleThreadState& idleState() { return MoviesGetPerThreadStorage()->idle; }
 
 // The entry of a procedure and its reference constant, or the end of the list.
-TaskSoonerEntry* find(IdleThreadState& state, KMNextTaskNeededSoonerProc procedure, Word refCon) {
+TaskSoonerEntry* find(IdleThreadState& state, KMNextTaskNeededSoonerProc procedure, Word refCon)
+    REQUIRES(state.taskSoonerMutex) {
   TaskSoonerEntry* end = state.taskSoonerEntries + state.taskSoonerCount;
   return std::find_if(state.taskSoonerEntries, end, [=](const TaskSoonerEntry& entry) {
     return entry.procedure == procedure && entry.refCon == refCon;
   });
 }
 
-bool growIfFull(IdleThreadState& state) {
+bool growIfFull(IdleThreadState& state) REQUIRES(state.taskSoonerMutex) {
   if (state.taskSoonerCount < state.taskSoonerCapacity) return true;
   const std::int32_t capacity = std::max(32, state.taskSoonerCapacity * 2);
   auto* entries =
@@ -62,7 +62,7 @@ OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc proc
   if (!hasOwnMovies) KMRemoveFrequentTimer_priv();
 
   IdleThreadState& state = idleState();
-  const MutexHold hold(state.taskSoonerMutex);
+  const Lock hold(state.taskSoonerMutex);
   TaskSoonerEntry* entry = find(state, procedure, refCon);
   if (entry == state.taskSoonerEntries + state.taskSoonerCount) {
     if (!growIfFull(state)) return memFullErr;
@@ -76,7 +76,7 @@ OSErr KMUninstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc pr
   if (!GetAppGlobals_priv()) return noMoviesOnThread;
   if (!procedure) return paramErr;
   IdleThreadState& state = idleState();
-  const MutexHold hold(state.taskSoonerMutex);
+  const Lock hold(state.taskSoonerMutex);
   TaskSoonerEntry* end = state.taskSoonerEntries + state.taskSoonerCount;
   TaskSoonerEntry* entry = find(state, procedure, refCon);
   if (entry == end) return noErr;

@@ -13,11 +13,9 @@ TEST(Receiver, EndsWhateverRequestForMemoryIsRefused) {
   setDownloadCacheSize(10'000);
   bool happened = true;
   for (int n = 1; happened; ++n) {
-    Arrival arrival;
-    arrival.url = server.url("/page");
-    arrival.join(false);
     const auto file = std::make_shared<ArrivingFile>();
-    arrival.file = file;
+    Arrival arrival(server.url("/page"), {}, {}, file);
+    arrival.join(false);
     Receiver receiver(arrival, file);
     {
       const MemoryFailure failure(n);
