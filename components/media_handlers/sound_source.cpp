@@ -366,11 +366,10 @@ FoundSound SoundSource::readSamples(const Description& description, std::int64_t
                                     const std::vector<float*>& to) {
   const std::uint32_t size = frames * description.samples.bytesPerFrame;
   MediaData& data = handler_.data();
-  if (!waits_ && data.availability(description.dataRef, offset, size) == dataStillArriving)
-    return FoundSound::nothing;
+  OSErr error = waits_ ? OSErr{noErr} : data.availability(description.dataRef, offset, size);
   bytes_.resize(size);
   const void* const from = bytes_.data();
-  const OSErr error = data.read(description.dataRef, offset, bytes_.data(), size);
+  if (error == noErr) error = data.read(description.dataRef, offset, bytes_.data(), size);
   if (error != noErr) return lacksSound(error, waits_) ? FoundSound::nothing : FoundSound::silence;
   AudioReadSamples(description.samples, &from, frames, to.data());
   return FoundSound::sound;

@@ -373,10 +373,14 @@ TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
   for (const Film& film : films) {
     for (const auto& each : cases) {
       Server away;
-      away.answer("/film.mov", [&film](const std::string& request) {
+      std::atomic<bool> stands = true;
+      away.answer("/film.mov", [&](const std::string& request) {
         Page page = partOf(film.bytes, request);
-        if (startOf(request) == 0)
+        if (startOf(request) == 0) {
           page.steps = {sendBytes(film.bytes.size() / 2), refuseNext(SIZE_MAX), cutConnection()};
+        } else if (stands) {
+          page.steps = {standStill(), sendHead()};
+        }
         return page;
       });
       StoppedClock clock;
@@ -402,6 +406,17 @@ TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
       EXPECT_LE(waited(), each.most) << wished;
       EXPECT_EQ(GetMovieStatus(movie, nullptr), transferFailed) << film.name;
       away.refuse(0);
+      {
+        Patience patience(away);
+        SetMovieTimeValue(movie, GetMovieDuration(movie) * 3 / 4);
+        clock.advance(1.5);
+        StartMovie(movie);
+        MoviesTask(movie, 0);
+        EXPECT_TRUE(patience.isKept()) << film.name;
+        StopMovie(movie);
+      }
+      stands = false;
+      away.goOn();
       EXPECT_TRUE(comesTrue([&] {
         if (away.isLeftAlone()) clock.advance(0.5);
         MoviesTask(movie, 0);
