@@ -7,6 +7,7 @@
 
 #include <host/displays.h>
 #include <host/files.h>
+#include <host/fixed.h>
 #include <host/grevel.h>
 #include <host/memory.h>
 #include <host/mirel/array.h>
@@ -596,7 +597,7 @@ class NewFilm {
                           reinterpret_cast<SampleDescriptionHandle>(Handle{described}), count, 0, nullptr),
           path_);
     check(EndMediaEdits(media), path_);
-    check(InsertMediaIntoTrack(track, GetTrackDuration(track), start, duration * count, 0x10000), path_);
+    check(InsertMediaIntoTrack(track, GetTrackDuration(track), start, duration * count, fixedOne), path_);
   }
 
   void addChapterTrack() {

@@ -6,6 +6,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/grevel/port_state.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/references.h"
@@ -78,7 +79,7 @@ bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTim
     if (session->framesAreDecodedNow) time->flags |= frameIsDecodedNow;
   }
   if (!(time->flags & frameIsShownByHand)) return true;
-  if (!makeOwnClock(sequence, 0x10000)) return false;
+  if (!makeOwnClock(sequence, fixedOne)) return false;
   time->base = sequence->ownClock.base;
   time->rate = sequence->ownClock.rate;
   time->flags |= frameHasOwnClock;

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <vector>
 
+#include "host/fixed.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
@@ -22,7 +23,7 @@ struct Armed {
 struct FrameClock {
   std::mutex mutex;
   TimeRecord time{0, 1, nullptr};
-  Fixed rate = 0x10000;  // only its sign counts
+  Fixed rate = fixedOne;  // only its sign counts
   std::vector<Armed> armed;
 
   // Under the lock. False: it was not armed.

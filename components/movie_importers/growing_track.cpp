@@ -1,4 +1,5 @@
 #include "growing_track.h"
+#include "host/fixed.h"
 
 #include <algorithm>
 #include <cmath>
@@ -177,7 +178,7 @@ OSErr GrowingTrack::play() {
   start_ = -1;
   const OSErr error =
       InsertMediaIntoTrack(track_, static_cast<TimeValue>(start), static_cast<TimeValue>(played_ + foreign),
-                           static_cast<TimeValue>(shown_ - played_), 0x10000);
+                           static_cast<TimeValue>(shown_ - played_), fixedOne);
   played_ = shown_;
   duration_ = std::max(duration_, runStart_ + toMovie(played_ - runMedia_));
   return error;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/fixed.h"
 #include "kinemo/data_handlers.h"
 #include "shared/reading_data.h"
 
@@ -83,7 +84,7 @@ bool readContents(const Input& input, const AtomPlace& atom, std::string* conten
 
 OSErr finishTrack(const ImportCall& call, Track track, OSErr error) {
   const Media media = GetTrackMedia(track);
-  if (error == noErr) error = InsertMediaIntoTrack(track, call.start, 0, GetMediaDuration(media), 0x10000);
+  if (error == noErr) error = InsertMediaIntoTrack(track, call.start, 0, GetMediaDuration(media), fixedOne);
   if (error != noErr) {
     DisposeMovieTrack(track);
     return error;

@@ -1,3 +1,4 @@
+#include "host/fixed.h"
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/codecs.h"
 #include "kinemo/sequence_parameters.h"
@@ -41,8 +42,8 @@ OSErr doExport(Exporter* self, std::uint32_t* size) {
   if (!picture) return paramErr;
   OSErr error = tell(*self, begins, 0);
   if (error == noErr) error = writeAll(self->place, 'PICT', fileHeadSize, picture);
-  if (error == noErr) tell(*self, goesOn, 0x10000);
-  tell(*self, ends, 0x10000);
+  if (error == noErr) tell(*self, goesOn, fixedOne);
+  tell(*self, ends, fixedOne);
   if (error == noErr && size) *size = static_cast<std::uint32_t>(fileHeadSize + QRMemGetHandleSize(picture));
   return error;
 }

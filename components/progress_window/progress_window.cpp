@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/fixed.h"
 #include "host/grevel/port_state.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/progress.h"
@@ -53,7 +54,7 @@ class ProgressWindow {
     if (!dialog_) return;
     SetDialogCancelItem(dialog_, stopItem);
     constexpr Rect barBounds{38, 14, 54, 386};
-    if (CreateProgressBarControl(GetDialogWindow(dialog_), &barBounds, 0, 0, 0x10000, false, &bar_) != noErr)
+    if (CreateProgressBarControl(GetDialogWindow(dialog_), &barBounds, 0, 0, fixedOne, false, &bar_) != noErr)
       bar_ = nullptr;
     showWhereUserIs(dialog_);
     DrawDialog(dialog_);
@@ -63,7 +64,7 @@ class ProgressWindow {
   bool update(Fixed done) {
     if (!dialog_) return false;
     const SavedWorld port;
-    if (bar_) SetControl32BitValue(bar_, std::clamp(done, 0, 0x10000));
+    if (bar_) SetControl32BitValue(bar_, std::clamp(done, 0, fixedOne));
     // Everything else waits until the operation is over.
     constexpr std::uint16_t input = 1 << eventMouseDown | 1 << eventMouseUp | 1 << eventKeyDown;
     EventRecord event;

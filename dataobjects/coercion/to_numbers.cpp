@@ -4,6 +4,7 @@
 
 #include "dataobjects/coercion/parsers.h"
 #include "dataobjects/coercion/sources.h"
+#include "host/fixed.h"
 
 // Cut off toward zero and limited; 0 for what is no number.
 static std::int64_t wholePart(double value, std::int64_t low, std::int64_t high) {
@@ -173,10 +174,10 @@ static OSErr readFixed(OSType type, std::uint32_t size, const void* source, Fixe
       *result = readValue<Fixed>(source);
       return noErr;
     case 'bool':
-      *result = readValue<std::uint8_t>(source) ? 0x10000 : 0;
+      *result = readValue<std::uint8_t>(source) ? fixedOne : 0;
       return noErr;
     case 'mrbo':
-      *result = MRBooleanGetValue(readValue<MRBooleanRef>(source)) ? 0x10000 : 0;
+      *result = MRBooleanGetValue(readValue<MRBooleanRef>(source)) ? fixedOne : 0;
       return noErr;
     case 'sing':
       *result = static_cast<Fixed>(wholePart(readValue<float>(source) * 65536.0f, INT32_MIN, INT32_MAX));

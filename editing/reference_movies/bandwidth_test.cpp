@@ -11,6 +11,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/text.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/bandwidth_tests.h"
@@ -179,7 +180,7 @@ OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie mo
   auto test = std::make_unique<BandwidthTest>();
   test->base = kmGetReferenceBaseURL(source);
   test->list = list;
-  test->parameters = {kmBandwidthTestNotification, test.get(), {0, 2000, 2, 4096, 0, 400, 0x10000, 0, 1}};
+  test->parameters = {kmBandwidthTestNotification, test.get(), {0, 2000, 2, 4096, 0, 400, fixedOne, 0, 1}};
   const bool waits = !source || !(source->flags & newMovieAsyncOK);
   if (const OSErr error = isHttp(url) ? testDownload(*test, movie, dataRef, waits) : OSErr{noErr}) {
     test->list = nullptr;  // stays the caller's

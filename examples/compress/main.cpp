@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr Fixed one = 0x10000;
+constexpr Fixed one = fixedOne;
 
 // The movie that is read. It shows its pictures in a visual context, from where we take them.
 class Source {

@@ -1,5 +1,6 @@
 // A short movie: a ball that rolls over a landscape, a window that stands askew and lets the landscape shine
 // through, and a caption.
+#include <host/fixed.h>
 #include <host/grevel.h>
 #include <host/memory.h>
 #include <kinemo/calls/media_handler.h>
@@ -15,7 +16,7 @@ namespace {
 
 constexpr TimeScale scale = 600;
 constexpr TimeValue frameDuration = 40, movieDuration = 1200;  // 15 pictures a second for two seconds
-constexpr Fixed one = 0x10000;
+constexpr Fixed one = fixedOne;
 constexpr RGBColor white{0xFFFF, 0xFFFF, 0xFFFF}, sky{0x9000, 0xC800, 0xFFFF}, grass{0x3000, 0x9000, 0x3800},
     ballColor{0xE800, 0x3000, 0x2000}, glass{0x2000, 0x2000, 0xA000}, star{0xFFFF, 0xE000, 0x4000};
 

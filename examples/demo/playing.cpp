@@ -164,7 +164,7 @@ class MovieWindow {
     MCDoAction(controller_, controllerGetRate, &rate);
     return rate;
   }
-  void toggle() { MCDoAction(controller_, controllerPlay, rate() ? 0 : 0x10000); }
+  void toggle() { MCDoAction(controller_, controllerPlay, rate() ? 0 : fixedOne); }
 
   // The movie fills the screen until a key or the mouse button is pressed, or somebody closes it.
   void enterFullScreen() {

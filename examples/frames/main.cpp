@@ -33,7 +33,7 @@ int savePictures(Movie movie, KMVisualContext context, const std::string& folder
   TimeValue time = 0;
   std::int16_t flags = nextTimeMediaSample | nextTimeEdgeOK;
   while (true) {
-    GetMovieNextInterestingTime(movie, flags, 1, &pictures, time, 0x10000, &time, nullptr);
+    GetMovieNextInterestingTime(movie, flags, 1, &pictures, time, fixedOne, &time, nullptr);
     if (time < 0 || GetMoviesError() != noErr) return count;
     flags = nextTimeMediaSample;
     SetMovieTimeValue(movie, time);

@@ -3,6 +3,7 @@
 //
 // As a shared object in ~/.local/lib/halden/Components it serves every program of this user.
 #include <host/components.h>
+#include <host/fixed.h>
 #include <host/memory.h>
 #include <kinemo/calls/data_handler.h>
 #include <kinemo/calls/movie_importer.h>
@@ -53,7 +54,7 @@ OSErr import(Word, Handle file, OSType type, Movie movie, Track, Track* used, Ti
   const SampleRefRecord pixels{length, std::uint32_t{3} * std::uint32_t(width * height), second, 1, 0};
   OSErr error = AddMediaSampleReferences64(
       media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, &pixels, nullptr);
-  if (error == noErr) error = InsertMediaIntoTrack(track, 0, 0, second, 0x10000);
+  if (error == noErr) error = InsertMediaIntoTrack(track, 0, 0, second, fixedOne);
   *used = track;
   *duration = GetTrackDuration(track);
   *did = 0;  // all is there

@@ -137,7 +137,7 @@ void CompMulDivTrunc(wide* value, std::int32_t multiplier, std::int32_t divisor,
 
 void CompFixMul(const wide* source, Fixed factor, wide* destination) {
   const wide value = *source;
-  if (factor == 0x10000 || factor == 0) {
+  if (factor == fixedOne || factor == 0) {
     *destination = factor ? value : 0;
     return;
   }

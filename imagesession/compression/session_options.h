@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/components.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
@@ -31,7 +32,7 @@ struct CompressionValues {
   CleanAperture aperture{};
   PixelAspectRatio pixelAspect{};
   FieldInformation fields{};
-  Fixed aspectFactor = 0x10000;
+  Fixed aspectFactor = fixedOne;
 };
 
 struct SessionOptionsState {

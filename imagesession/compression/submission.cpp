@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "host/fixed.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/string.h"
 #include "imagesession/buffer_attachments.h"
@@ -60,7 +61,7 @@ bool mustCopy(const Encoder& encoder, VIPixelBufferRef buffer) {
   const CompressionValues& values = encoder.values();
   const bool mindsShape = values.scalingMode == 'trim' || values.scalingMode == 'lett';
   if ((mindsShape || values.scalingMode == 'sc2c') && hasOtherAperture(encoder, buffer)) return true;
-  if (mindsShape && (hasOtherPixelAspect(encoder, buffer) || values.aspectFactor != 0x10000)) return true;
+  if (mindsShape && (hasOtherPixelAspect(encoder, buffer) || values.aspectFactor != fixedOne)) return true;
   return hasOtherMatrix(encoder, buffer);
 }
 

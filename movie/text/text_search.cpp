@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
 #include "movie/edits.h"
@@ -110,7 +111,7 @@ class Search {
     // Backward from where the track shows nothing: from what comes next, without looking into that.
     if (isBackward() && start_ < (*track)->duration && TrackTimeToMediaTime_priv(start_, track) < 0) {
       TimeValue next = -1;
-      GetTrackNextInterestingTime_priv(track, nextTimeMediaSample, start_, 0x10000, &next, nullptr);
+      GetTrackNextInterestingTime_priv(track, nextTimeMediaSample, start_, fixedOne, &next, nullptr);
       if (next >= 0) {
         time = next;
         ownFlags &= ~findInPresentSample;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "metadata/metadata.h"
@@ -106,7 +107,7 @@ void settleMovie(MovieType& movie, const MovieReading& reading) {
   }
   settleTrackIDs(movie);
   boundsChanged(reading.movie);
-  if (movie.preferredRate == 0) movie.preferredRate = 0x10000;
+  if (movie.preferredRate == 0) movie.preferredRate = fixedOne;
   constexpr std::int16_t fullVolume = 255;
   movie.sound.mute = movie.preferredVolume < 0;
   movie.sound.preferredVolumeGain =

@@ -4,6 +4,7 @@
 
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/interesting_times.h"
 #include "movie/edits.h"
@@ -139,7 +140,7 @@ class Copying {
     if (time < one.start) return copy(one, one.start, std::min(time + slice, end));
     std::int64_t length = slice;
     TimeValue next = -1;
-    GetTrackNextInterestingTime_priv(one.source, nextTimeMediaSample, static_cast<TimeValue>(time), 0x10000,
+    GetTrackNextInterestingTime_priv(one.source, nextTimeMediaSample, static_cast<TimeValue>(time), fixedOne,
                                      &next, nullptr);
     if (next < 0) next = static_cast<TimeValue>(end);
     if (next - time > second) {

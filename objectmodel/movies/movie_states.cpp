@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "kinemo/interesting_times.h"
 #include "kinemo/movie_status.h"
 #include "movie/interesting_times.h"
@@ -19,7 +20,7 @@ constexpr std::uint32_t ticksBetweenChecks = 21, ticksUntilStall = 180;
 TimeValue stepBefore(Movie movie, std::int16_t flags, TimeValue time, TimeValue* duration) {
   constexpr OSType step = 'step';
   TimeValue found = -1;
-  GetMovieNextInterestingTime_priv(movie, flags, 1, &step, time, -0x10000, &found, duration);
+  GetMovieNextInterestingTime_priv(movie, flags, 1, &step, time, -fixedOne, &found, duration);
   return found;
 }
 

@@ -8,17 +8,11 @@
 #include "host/memory.h"
 #include "kinemo/streaming_memory.h"
 
-namespace {
-
-constexpr MatrixRecord identity{0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000};
-
-}  // namespace
-
 OSErr KMSInitializeMediaParams(KMSMediaParams* parameters) {
   if (!parameters) return paramErr;
   constexpr std::int16_t copiesWithDither = 64, full = 256;
   *parameters = {};
-  parameters->matrix = identity;
+  parameters->matrix = identityMatrix;
   parameters->graphicsMode = copiesWithDither;
   parameters->operationColor = {0x8000, 0x8000, 0x8000};
   parameters->leftVolume = parameters->rightVolume = full;
@@ -31,7 +25,7 @@ OSErr KMSCopyMediaParams(const KMSMediaParams* source, KMSMediaParams* copy) {
   *copy = from;
   copy->clip = nullptr;
   copy->bands = nullptr;
-  if (copy->matrix == MatrixRecord{}) copy->matrix = identity;
+  if (copy->matrix == MatrixRecord{}) copy->matrix = identityMatrix;
   RgnHandle clip = nullptr;
   if (const OSErr error = CopyRgnUtil(from.clip, &clip)) return error;
   copy->clip = clip;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/atoms.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/conductors.h"
 #include "kinemo/streaming_logs.h"
@@ -40,7 +41,7 @@ class Presentation {
 
   const TimeBase timeBase;
   TimeScale timeScale = 600;
-  Fixed preferredRate = 0x10000;
+  Fixed preferredRate = fixedOne;
   KMSClockNotification clock{};
   KMSDurationNotification duration{};
   KMCallBack atEnd = nullptr;

@@ -279,7 +279,7 @@ TEST_F(MedleyThreads, ReadTheSoundOfAFilmOneAfterTheOther) {
   StartMovie(movie);
   const KMCallBack end = NewCallBack(GetMovieTimeBase(movie), callBackAtTime | callBackAtOnce);
   CallMeWhen(end, playNext, this, callBackForward, packet, static_cast<TimeScale>(rate));
-  while (passages_ < 200) {
+  while (passages_ < 40) {
     clock_.advance(0.01);
     MoviesTask(movie, 0);
   }

@@ -8,6 +8,7 @@
 #include "foundation/library_dialog.h"
 #include "host/big.h"
 #include "host/errors.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "host/text.h"
@@ -42,7 +43,7 @@ OSErr read(Component component, EffectCacheEntry* entry) {
   if (error == noErr) error = descriptionOf(component, &bytes);
   if (error != noErr) return error;
   if (!bytes) return paramErr;
-  *entry = {info.subtype, info.manufacturer, 0x10000, 0, 'misc', 'misc', {}};
+  *entry = {info.subtype, info.manufacturer, fixedOne, 0, 'misc', 'misc', {}};
   return readEffectDescription({*Handle{bytes}, static_cast<std::size_t>(QRMemGetHandleSize(bytes))}, entry);
 }
 
