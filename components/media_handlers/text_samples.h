@@ -12,7 +12,7 @@
 // How a text looks, also when another program's description of subtitles tells it. False for neither.
 struct TextLook {
   TextDescription description;
-  int vertical;          // 0: at the top of its box, 1: in the middle, -1: at the bottom
+  std::int8_t vertical;  // 0: at the top of its box, 1: in the middle, -1: at the bottom
   bool hasNoBackground;  // whatever its colour is
 };
 bool readTextLook(Handle description, TextLook* look);

@@ -262,7 +262,7 @@ void StatusHandler::drawStringToVideoPort(ConstStr255Param text, const RGBColor&
   const SavedColors colors;
   TextSettings settings;
   GetPortText(port, &settings);
-  constexpr TextSettings small{applicationFont, plainFace, 9, copyMode};
+  constexpr TextSettings small{applicationFont, plainFace, 11, copyMode};
   SetPortText(port, &small);
   RGBForeColor(&color);
   BackColor(whiteColor);

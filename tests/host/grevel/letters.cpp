@@ -2,7 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <future>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "host/grevel/fonts/fonts.h"
 #include "host/grevel/pictures.h"
@@ -117,4 +120,21 @@ TEST_F(MachineFonts, StaySharpInScaledPictures) {
   DrawPicture(picture, &large);
   KillPicture(picture);
   EXPECT_TRUE(world_.pixels() == direct);
+}
+
+TEST(LettersThreads, LookTheSameOnAllThreads) {
+  setenv("HALDEN_FONTS", "", 1);
+  const auto drawn = [] {
+    const TestWorld world{{0, 0, 60, 400}};
+    for (std::int16_t size = 9; size < 40; size += 3) {
+      setSize(size);
+      MoveTo(5, 40);
+      DrawUnicodeText(u"Große Ελληνικά שלום", 19);
+    }
+    return world.pixels();
+  };
+  std::vector<std::future<std::string>> threads;
+  for (int i = 0; i < 4; ++i) threads.push_back(std::async(std::launch::async, drawn));
+  const std::string own = drawn();
+  for (auto& each : threads) EXPECT_TRUE(each.get() == own);
 }
