@@ -6,23 +6,24 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/fixed.h"
-#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/system.h"
-#include "host/text_tools.h"
 #include "host/theme.h"
 #include "kinemo/movie_errors.h"
 
 std::int16_t ZeroStringSub(Str255 text, ConstStr255Param key, ConstStr255Param replacement) {
-  OwnedHandle changed, other;
-  if (QRMemPtrToHand(text + 1, changed.out(), text[0]) != noErr ||
-      QRMemPtrToHand(replacement + 1, other.out(), replacement[0]) != noErr) {
-    return 0;
-  }
-  const std::int16_t count = ReplaceText(changed, other, key);
-  if (count < 0) return 0;
-  copyText({*Handle{changed}, static_cast<std::size_t>(QRMemGetHandleSize(changed))}, text);
-  return count;
+  const Owned<MRStringRef> before = nameFromStored(charactersOf(text)),
+                           mark = nameFromStored(charactersOf(key)),
+                           other = nameFromStored(charactersOf(replacement));
+  if (!before || !mark || !other) return 0;
+  const Owned<MRMutableStringRef> changed(MRStringCreateMutableCopy(nullptr, before));
+  if (!changed) return 0;
+  const MRIndex count = MRStringFindAndReplace(changed, mark, other, {0, MRStringGetLength(before)}, 0);
+  if (count > 0) copyStoredName(changed, text);
+  return static_cast<std::int16_t>(count);
 }
 
 void AspectDrawPicture(PicHandle picture, const Rect* destination) {

@@ -15,7 +15,9 @@
 #include "host/lists.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
+#include "host/stored_names.h"
 #include "host/text.h"
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
@@ -39,6 +41,7 @@ namespace {
 constinit LiveSet<ErrorDialogRecord> dialogs;
 
 constexpr std::int32_t severalKinds = 4;
+constexpr OSType stringTag = 'cfst';  // of a control's text
 constexpr std::int16_t dialogID = -19096, summariesID = -19094;
 enum Item : std::int16_t {
   okItem = 1,
@@ -101,7 +104,7 @@ Rect boundsOf(DialogRef dialog, std::int16_t item) {
 
 // How high the text is when it is wrapped to the rectangle's width.
 std::int32_t heightOf(ConstStr255Param text, const Rect& rect, ThemeFont font) {
-  const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, text, encodingRoman));
+  const Owned<MRStringRef> string = nameFromStored(charactersOf(text));
   Point size{0, static_cast<std::int16_t>(rect.right - rect.left)};
   return string && GetThemeTextDimensions(string, font, themeActive, true, &size, nullptr) == noErr ? size.v
                                                                                                     : 0;
@@ -155,7 +158,9 @@ void setTexts(ErrorDialogRecord& record) {
   const ErrorTexts error = readError(record.errors, selectedRow(record) + 1);
   ControlRef message = nullptr;
   GetDialogItemAsControl(record.dialog, messageItem, &message);
-  SetDialogItemText(message, error.message);
+  const Owned<MRStringRef> string = nameFromStored(charactersOf(error.message));
+  const MRStringRef text = string;
+  if (text) SetControlData(message, 0, stringTag, sizeof text, &text);
   std::memcpy(record.details, error.details, sizeof record.details);
   record.selectedKind = error.kind;
   for (const std::int16_t item : {detailsItem, iconItem}) {
@@ -175,7 +180,7 @@ void drawLine(const Rect& line, ConstStr255Param text, ThemeFont font) {
   if (font != themeCurrentPortFont) UseThemeFont(font);
   TruncString(static_cast<std::int16_t>(line.right - line.left), cut, truncateEnd);
   SetPortText(port, &before);
-  const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, cut, encodingRoman));
+  const Owned<MRStringRef> string = nameFromStored(charactersOf(cut));
   if (string) DrawThemeTextBox(string, font, &line);
 }
 
@@ -336,7 +341,7 @@ std::int16_t pressKey(ErrorDialogRecord& record, const EventRecord& event, std::
 }
 
 void drawSmallText(const Rect& rect, ConstStr255Param text) {
-  const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, text, encodingRoman));
+  const Owned<MRStringRef> string = nameFromStored(charactersOf(text));
   if (string) DrawThemeTextBox(string, themeSmallSystemFont, &rect);
 }
 

@@ -12,6 +12,7 @@
 #include "host/pascal_text.h"
 #include "host/processes.h"
 #include "host/resources.h"
+#include "host/stored_names.h"
 #include "host/text.h"
 #include "host/theme.h"
 #include "imagecodec/pixel_formats.h"
@@ -32,10 +33,6 @@ constexpr struct Layout {
     {32, themeSystemFont, themeSmallSystemFont, 2},     {32, themeSmallSystemFont, themeSmallSystemFont, 2},
     {0, themeSmallSystemFont, themeSmallSystemFont, 2}, {0, themeSmallSystemFont, noFont, 2},
 };
-
-Owned<MRStringRef> stringOf(ConstStr255Param text) {
-  return Owned<MRStringRef>(MRStringCreateWithPString(nullptr, text, encodingRoman));
-}
 
 struct Boxes {
   Rect icon, message, details;
@@ -67,7 +64,8 @@ bool layOut(const Layout& layout, const Rect& area, bool hasIcon, MRStringRef me
 }
 
 void draw(const Rect& area, const ErrorText& text, ConstStr255Param message, ConstStr255Param details) {
-  const Owned<MRStringRef> first = stringOf(message), second = stringOf(details);
+  const Owned<MRStringRef> first = nameFromStored(charactersOf(message)),
+                           second = nameFromStored(charactersOf(details));
   if (!first || !second) return;
   const bool hasIcon = text.kind != errorIsNone;
   Boxes boxes;

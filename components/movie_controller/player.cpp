@@ -15,7 +15,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/text.h"
+#include "host/stored_names.h"
 #include "kinemo/activation.h"
 #include "kinemo/arriving_movies.h"
 #include "kinemo/error_numbers.h"
@@ -318,12 +318,7 @@ void Player::getChapter(ControllerChapter* chapter) const {
   const auto start = static_cast<MRNumberRef>(MRDictionaryGetValue(found, MRLiteral("StartTime")));
   const auto name = static_cast<MRStringRef>(MRDictionaryGetValue(found, MRLiteral("Name")));
   if (start) MRNumberGetValue(start, kMRNumberSInt32, &chapter->start);
-  chapter->name[0] = 0;
-  if (!name) return;
-  MRIndex length = 0;
-  MRStringGetBytes(name, {0, MRStringGetLength(name)}, encodingRoman, '?', false,
-                   reinterpret_cast<char*>(chapter->name + 1), sizeof chapter->name - 1, &length);
-  chapter->name[0] = static_cast<unsigned char>(length);
+  copyStoredName(name, chapter->name);
 }
 
 void Player::setSwitch(ControllerAction setter, bool isOn) {

@@ -10,7 +10,8 @@
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/text.h"
+#include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/theme.h"
 #include "kinemo/calls/note_allocator.h"
 #include "shared/show_dialog.h"
@@ -28,9 +29,6 @@ const Contents* shown = nullptr;
 enum Item : std::int16_t { okItem = 1, pictureItemNumber = 2, firstText = 3, itemCount = 5 };
 constexpr int margin = 14, width = 390;
 
-MRStringRef newString(ConstStr255Param text) {
-  return MRStringCreateWithPString(nullptr, text, encodingRoman);
-}
 ThemeFont fontOf(int text) { return text == 0 ? themeSystemFont : themeSmallSystemFont; }
 
 // Name and copyright beside the picture, the information below, each as high as its text.
@@ -44,7 +42,7 @@ struct Layout {
       if (isBelow) top = std::max<int>(top, picture.bottom + 8);
       const int left = isBelow ? margin : picture.right + margin;
       Point size{0, cut(width - margin - left)};
-      const Owned<MRStringRef> text(newString(contents.texts[i]));
+      const Owned<MRStringRef> text = nameFromStored(charactersOf(contents.texts[i]));
       if (!text || GetThemeTextDimensions(text, fontOf(i), themeActive, true, &size, nullptr) != noErr)
         size.v = 0;
       places[firstText - 1 + i] = {cut(top), cut(left), cut(top + size.v), width - margin};
@@ -63,7 +61,7 @@ void draw(DialogRef dialog, std::int16_t item) {
   if (!shown) return;
   if (item >= firstText) {
     const ConstStr255Param text = shown->texts[item - firstText];
-    const Owned<MRStringRef> string(newString(text));
+    const Owned<MRStringRef> string = nameFromStored(charactersOf(text));
     if (string) DrawThemeTextBox(string, fontOf(item - firstText), &place);
     return;
   }

@@ -58,7 +58,8 @@ OSErr DrawThemeText(MRStringRef text, ThemeFont font, ThemeDrawState state);
 OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState state, bool wrap, Point* bounds,
                              std::int16_t* baseline);
 
-// Cuts a text to a width in the current port's font, with "..." in the place of what goes. 1 when it was cut.
+// Cuts a text to a width in the current port's font, with "..." in the place of what goes. 1 when it was cut. It
+// may be in UTF-8 (host/stored_names.h).
 enum TruncationPlace : std::int16_t { truncateEnd = 0, truncateMiddle = 0x4000 };
 std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place);
 

@@ -82,7 +82,7 @@ struct ControllerMovieQuery {
 struct ControllerChapter {
   std::uint32_t index;  // from 1
   TimeValue start;      // receives -1 when there is no such chapter
-  Str255 name;
+  Str255 name;          // in UTF-8 where Halden Roman lacks a letter
 };
 
 // The procedure is called before an action or after it. Before it, `true` together with `actionIsPrevented`

@@ -13,7 +13,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
+#include "host/stored_names.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/threads.h"
 #include "metadata/user_data_text.h"
@@ -52,7 +52,8 @@ OSErr readText(UserData userData, OSType type, std::int16_t language, Str255 tex
   if (!whole) return memFullErr;
   const OSErr error = PrivateGetUserDataText_priv(userData, whole, type, 1, language);
   if (error != noErr) return error;
-  copyText({*Handle{whole}, static_cast<std::size_t>(QRMemGetHandleSize(whole))}, text);
+  const std::string_view stored(*Handle{whole}, static_cast<std::size_t>(QRMemGetHandleSize(whole)));
+  copyStoredName(nameFromStored(stored), text);
   return noErr;
 }
 
@@ -71,17 +72,11 @@ void describe(UserData userData, Description* description) {
   readText(userData, information, language, description->information);
 }
 
-void putInto(MRStringRef string, Str255 text) {
-  MRIndex size = 0;
-  MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text + 1, 255, &size);
-  text[0] = static_cast<unsigned char>(size);
-}
-
 // The first that there is of these common keys.
 void readMetaData(Movie movie, std::initializer_list<OSType> keys, Str255 text) {
   for (const OSType key : keys) {
     Owned<MRStringRef> string;
-    if (copyMetaDataText(movie, key, string.out()) == noErr) return putInto(string, text);
+    if (copyMetaDataText(movie, key, string.out()) == noErr) return copyStoredName(string, text);
   }
 }
 
@@ -90,7 +85,7 @@ void readName(Movie movie, Str255 text) {
   Owned<MRStringRef> name;
   if (KMGetMovieProperty_priv(movie, 'moov', 'name', sizeof(MRStringRef), name.out(), nullptr) == noErr &&
       name)
-    putInto(name, text);
+    copyStoredName(name, text);
 }
 
 // Most films of other programs have no user data that says what they are.

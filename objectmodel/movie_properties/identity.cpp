@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/object_messages.h"

@@ -3,6 +3,7 @@
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "kinemo/controller_actions.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"

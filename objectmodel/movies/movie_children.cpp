@@ -5,6 +5,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
 #include "movie/media_handlers.h"

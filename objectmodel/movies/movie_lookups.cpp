@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "metadata/user_data.h"
 #include "movie/media.h"
 #include "movie/movie.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/names.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/mirel/mirel.h"
+#include "host/stored_names.h"
 #include "kinemo/object_navigation.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"

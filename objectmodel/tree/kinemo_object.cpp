@@ -8,6 +8,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/system.h"
 #include "kinemo/object_messages.h"
 #include "objectmodel/exporters/exporter_object.h"

@@ -423,7 +423,7 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   const struct {
     OSType key;
     std::string text, language;
-  } items[] = {{'name', "Ferien", "de"}, {'name', "Fête", "en"}, {'cmmt', "At home", "en"}};
+  } items[] = {{'name', "Ferien", "de"}, {'name', "Fête", "en"}, {'cmmt', "Дома", "en"}};
   for (const auto& [key, text, language] : items) {
     KMMetaDataItem item = 0;
     KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, text.data(),
@@ -433,7 +433,7 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   KMMetaDataRelease(metaData);
   ShowMovieInformation(other, nullptr, 0);
   EXPECT_EQ(GetMoviesError(), noErr);
-  EXPECT_EQ(dialog, "poster|F\xEAte||At home|About This Movie");
+  EXPECT_EQ(dialog, "poster|F\xEAte||Дома|About This Movie");
 
   const PictureMovie untitled;
   FSSpec file;

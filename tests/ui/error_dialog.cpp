@@ -9,6 +9,9 @@
 #include "host/ferrow/input.h"
 #include "host/files.h"
 #include "host/grevel.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/pascal_text.h"
 #include "host/resources.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
@@ -87,6 +90,21 @@ TEST_F(ErrorDialogs, ShowOneErrorOrSeveral) {
   EXPECT_EQ(height(), closed);
   user.type(keyEscape, 27);
   EXPECT_EQ(answer(), 2);
+}
+
+// Beside quotation marks in Halden Roman.
+TEST_F(ErrorDialogs, NameFilesInAnyLetters) {
+  add(-2000);
+  ASSERT_EQ(CreateKinemoErrorDialog(&dialog, nullptr, PascalText("Фильм.mov"), true, false,
+                                    KMGetMovieErrorList(nullptr)),
+            noErr);
+  ControlRef text = nullptr;
+  GetDialogItemAsControl(GetDialogFromWindow(FrontWindow()), 4, &text);
+  Owned<MRStringRef> shown;
+  GetControlData(text, 0, 'cfst', sizeof(MRStringRef), shown.out(), nullptr);
+  char letters[512] = "";
+  ASSERT_TRUE(MRStringGetCString(shown, letters, sizeof letters, encodingUTF8));
+  EXPECT_NE(std::string(letters).find("\u201CФильм.mov\u201D"), std::string::npos) << letters;
 }
 
 TEST_F(ErrorDialogs, HaveTheButtonsThatAreWanted) {

@@ -5,7 +5,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
-#include "host/text.h"
+#include "host/stored_names.h"
 #include "ui/dialog_drawing.h"
 #include "ui/effects/parameter_dialog.h"
 
@@ -109,7 +109,7 @@ void TwistDownLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, s
   copyText(entry->name, name);
   TruncString(static_cast<std::int16_t>(rect->right - at(text) - 2), name, truncateEnd);
   MoveTo(at(text), static_cast<std::int16_t>(rect->bottom - font.descent));
-  const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, name, encodingRoman));
+  const Owned<MRStringRef> string = nameFromStored(charactersOf(name));
   if (string) DrawThemeText(string, themeCurrentPortFont, themeActive);
 }
 

@@ -3,6 +3,7 @@
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
 #include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/text/units.h"
 
 namespace {
@@ -114,10 +115,12 @@ OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, b
 
 std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place) {
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
-    const std::u16string whole = unitsOf(charactersOf(text)),
+    const std::u16string whole = unitsOf(nameFromStored(charactersOf(text))),
                          shown = shortened(whole, width, place == truncateMiddle);
     if (shown == whole) return 0;
-    copyText(romanOf(shown), text);
+    const Owned<MRStringRef> name(
+        MRStringCreateWithCharacters(nullptr, shown.data(), static_cast<MRIndex>(shown.size())));
+    copyStoredName(name, text);
     return 1;
   });
 }
