@@ -25,6 +25,12 @@ void showPixelsAsMeant(Track track) {
     SetTrackDimensions(track, shownWidth, shownHeight);
 }
 
+bool hasSize(Track track) {
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(track, &width, &height);
+  return width != 0 && height != 0;
+}
+
 // Only the letters cover the film, also where the file gives them a black background.
 void showLettersOnly(Track track) {
   const RGBColor background{};
@@ -50,24 +56,27 @@ void showTextBelow(Track track, const Rect& picture) {
 }  // namespace
 
 void layOutTracks(Movie movie) {
-  std::vector<Track> texts;  // without a size
+  std::vector<Track> texts;
   std::int16_t front = 0;
+  bool hasPictures = false;
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Track track = GetMovieIndTrack(movie, i);
     front = std::min(front, GetTrackLayer(track));
     OSType type = 0;
-    Fixed width = 0, height = 0;
     GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
-    GetTrackDimensions(track, &width, &height);
     if (type == 'vide') showPixelsAsMeant(track);
-    if (type != 'text' && type != 'sbtl') continue;
-    showLettersOnly(track);
-    if (width == 0 || height == 0) texts.push_back(track);
+    if (type == 'text' || type == 'sbtl') {
+      texts.push_back(track);
+    } else {
+      hasPictures = hasPictures || hasSize(track);
+    }
   }
   Rect picture;
   GetMovieNaturalBoundsRect(movie, &picture);
   for (const Track track : texts) {
-    if (EmptyRect(&picture)) {  // texts to a sound
+    if (hasPictures) showLettersOnly(track);  // texts to a sound are all that is seen
+    if (hasSize(track)) continue;
+    if (EmptyRect(&picture)) {
       constexpr std::int32_t usualWidth = 512;
       SetTrackDimensions(track, usualWidth << 16, linesOfText << 16);
     } else {

@@ -224,34 +224,34 @@ TEST_F(FilmsFromElsewhere, ShowTheirSubtitlesInTheLowestThird) {
   ASSERT_TRUE(
       ffmpeg("-f lavfi -i color=gray:s=640x360:r=5:d=1 -i text.srt -c:v rawvideo -pix_fmt uyvy422 "
              "-c:s mov_text film.mov"));
-  const MovieIn film("film.mov");
-  ASSERT_TRUE(film.movie);
-  constexpr Rect all{0, 0, 360, 640};
-  GWorldPtr world = nullptr;
-  ASSERT_EQ(KMNewGWorld(&world, 32, &all, nullptr, nullptr, 0), noErr);
-  SetMovieGWorld(film.movie, world, nullptr);
-  SetMovieActive(film.movie, true);
-  MoviesTask(film.movie, 0);
-  int top = 360, bottom = 0;
-  for (std::int16_t v = 0; v < 360; ++v) {
-    for (std::int16_t h = 0; h < 640; ++h) {
-      RGBColor color;
-      GetPixel(*GetPortPixMap(world), h, v, &color);
-      if (color.red < 0xF000) continue;
-      top = std::min<int>(top, v);
-      bottom = std::max<int>(bottom, v);
-    }
-  }
-  EXPECT_GT(top, 300);
-  EXPECT_LT(bottom, 355);
-  EXPECT_GT(bottom - top, 8);
-  SetMovieGWorld(film.movie, nullptr, nullptr);
-  DisposeGWorld(world);
-
   ASSERT_TRUE(ffmpeg("-f lavfi -i sine=440:d=1 -i text.srt -c:a aac -c:s mov_text sound.mp4"));
-  Rect box{};
-  GetMovieBox(MovieIn("sound.mp4").movie, &box);
-  EXPECT_FALSE(EmptyRect(&box)) << "a sound has texts to read";
+  // Over a film, and black where there is none.
+  for (const char* file : {"film.mov", "sound.mp4"}) {
+    const MovieIn film(file);
+    Rect all{};
+    GetMovieBox(film.movie, &all);
+    ASSERT_FALSE(EmptyRect(&all)) << file;
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(KMNewGWorld(&world, 32, &all, nullptr, nullptr, 0), noErr);
+    SetMovieGWorld(film.movie, world, nullptr);
+    SetMovieActive(film.movie, true);
+    MoviesTask(film.movie, 0);
+    int top = all.bottom, bottom = 0;
+    for (std::int16_t v = 0; v < all.bottom; ++v) {
+      for (std::int16_t h = 0; h < all.right; ++h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(world), h, v, &color);
+        if (color.red < 0xF000) continue;
+        top = std::min<int>(top, v);
+        bottom = std::max<int>(bottom, v);
+      }
+    }
+    EXPECT_GT(top, all.bottom - 60) << file;
+    EXPECT_LT(bottom, all.bottom - 2) << file;
+    EXPECT_GT(bottom - top, 8) << file;
+    SetMovieGWorld(film.movie, nullptr, nullptr);
+    DisposeGWorld(world);
+  }
 }
 
 // Each frame of plain sound is a sample, so what the other program calls a packet says nothing of them.
