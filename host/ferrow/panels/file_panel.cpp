@@ -382,13 +382,13 @@ bool OpaqueNavDialog::accept() {
 
 bool OpaqueNavDialog::acceptName() {
   const std::u16string wanted = unitsOf(nameInField());
-  if (wanted.find_first_of(u":/") != wanted.npos) return tellWhatIsNoName(), false;
+  const bool leadsElsewhere = wanted.find_first_of(u":/") != wanted.npos;  // into another folder
   FSRef existing;
-  const OSErr found = wanted.empty() ? OSErr{bdNamErr} : find(&existing);
+  const OSErr found = wanted.empty() || leadsElsewhere ? OSErr{bdNamErr} : find(&existing);
   isReplacing_ = found == noErr;
   if (found == fnfErr) return true;
   if (!isReplacing_) {
-    SysBeep(1);
+    if (!wanted.empty()) tellWhatIsNoName(found, leadsElsewhere);
     return false;
   }
   if (!isFolder(&existing)) return mayReplace();
@@ -396,11 +396,16 @@ bool OpaqueNavDialog::acceptName() {
   return false;
 }
 
-// It would lead into another folder.
-void OpaqueNavDialog::tellWhatIsNoName() const {
+void OpaqueNavDialog::tellWhatIsNoName(OSErr error, bool leadsElsewhere) const {
+  const bool isTooLong = error == errNameTooLong;
   std::int16_t hit = 0;
-  showAlert(cautionAlert, u"“" + unitsOf(name_) + u"” cannot be the name of a file.",
-            u"Names have no “/” and no “:”. Choose another one.", nullptr, &hit);
+  showAlert(
+      cautionAlert,
+      isTooLong ? u"This name is too long." : u"“" + unitsOf(name_) + u"” cannot be the name of a file.",
+      isTooLong        ? u"Choose a shorter one."
+      : leadsElsewhere ? u"Names have no “/” and no “:”. Choose another one."
+                       : u"Choose another one.",
+      nullptr, &hit);
 }
 
 bool OpaqueNavDialog::mayReplace() const {

@@ -78,7 +78,7 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   // Both answer false if the panel stays open.
   bool accept();
   bool acceptName();
-  void tellWhatIsNoName() const;
+  void tellWhatIsNoName(OSErr error, bool leadsElsewhere) const;
   bool mayReplace() const;
   OSErr find(FSRef* existing);
   void serve();

@@ -112,16 +112,21 @@ TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   EXPECT_TRUE(std::filesystem::exists(folder / "inner" / "filmx"));
 }
 
-// The first Return is the panel's, the second one that of the alert that says why it stays open.
+// The first Return is the panel's. What is typed then goes to the alert that says why the panel stays open.
 TEST(FilePanels, SayWhatIsNoName) {
   const std::filesystem::path folder = scratchFolder() / "names";
   std::filesystem::create_directories(folder);
   setenv("HOME", folder.c_str(), 1);
-  InputScript user;
-  user.type(u"1/2\r").type(u"\r").type(0, '\b').type(0, '\b').type(u"\r");
-  FSSpec file{};
-  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  EXPECT_EQ(stringOf(file.name), "1");
+  const std::u16string tooLong(130, u'ü');
+  for (const std::u16string& wrong : {std::u16string(u"1/2"), std::u16string(u".."), tooLong}) {
+    InputScript user;
+    user.type(wrong).type(u"\r").type(u"x\r");
+    for (std::size_t i = 0; i < wrong.size(); ++i) user.type(0, '\b');
+    user.type(u"film\r");
+    FSSpec file{};
+    ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+    EXPECT_EQ(stringOf(file.name), "film");
+  }
 }
 
 // Its owner disposes of it while it tells him something.
