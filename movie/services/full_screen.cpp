@@ -201,6 +201,9 @@ class Beginning {
     SetPortWindowPort(state_.window);
     const SavedColors colors;
     if (color) RGBForeColor(color);
+    RGBColor background;
+    GetForeColor(&background);
+    SetWindowBackground(state_.window, background);  // also beside the views that clients add
     Rect bounds;
     GetPortBounds(GetWindowPort(state_.window), &bounds);
     PaintRect(&bounds);

@@ -10,6 +10,7 @@
 #include "host/grevel.h"
 #include "host/grevel/cursor.h"
 #include "host/menus.h"
+#include "host/views.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
@@ -93,10 +94,17 @@ TEST_F(FullScreens, CoverTheScreenInItsNearestMode) {
   EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 600, 800}));
   EXPECT_EQ(FrontWindow(), window);
   EXPECT_TRUE(IsWindowHilited(window));
-  for (const Point place : {Point{0, 0}, Point{200, 200}, Point{599, 799}}) {
-    RGBColor color;
-    GetPixel(*(**GetMainDevice()).pixMap, place.h, place.v, &color);
-    EXPECT_EQ(color, blue);
+  for (const bool isDrawnAnew : {false, true}) {  // as beside a film that does not fill it
+    if (isDrawnAnew) {
+      ChangeWindowAttributes(window, windowHasStandardHandler, 0);
+      UXViewSetNeedsDisplay(UXViewGetRoot(window), true);
+    }
+    UpdateWindows();
+    for (const Point place : {Point{0, 0}, Point{200, 200}, Point{599, 799}}) {
+      RGBColor color;
+      GetPixel(*(**GetMainDevice()).pixMap, place.h, place.v, &color);
+      EXPECT_EQ(color, blue) << isDrawnAnew;
+    }
   }
   EXPECT_TRUE(PtInRgn({0, 0}, GetGrayRgn()));
   EXPECT_EQ(EndFullScreen(state, 0), noErr);

@@ -15,6 +15,7 @@
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "host/theme.h"
+#include "host/window_server.h"
 
 namespace {
 
@@ -215,6 +216,12 @@ OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update
     if (update) combine(window->update, SpanList(all), SetOperation::unite, window->update);
     return noErr;
   });
+}
+
+OSErr SetWindowBackground(WindowRef window, const RGBColor& color) {
+  if (!IsValidWindow(window)) return paramErr;
+  window->background = color;
+  return noErr;
 }
 
 OSErr GetWindowBackground(WindowRef window, RGBColor* color) {
