@@ -10,7 +10,6 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <memory>
-#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -24,6 +23,7 @@
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/plavo/screen_saver.h"
 
 namespace {
@@ -37,22 +37,22 @@ constexpr std::chrono::seconds patience{2};
 struct Shared {
   enum State { starting, running, refused, ended, gone };
 
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable changed;
-  State state = starting;
-  std::vector<std::function<void()>> jobs;
-  std::vector<Rect> displays;
+  State state GUARDED_BY(mutex) = starting;
+  std::vector<std::function<void()>> jobs GUARDED_BY(mutex);
+  std::vector<Rect> displays GUARDED_BY(mutex);
   std::atomic<bool> isEnding = false;
   const int wakeUp = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
   const pid_t process = getpid();
 
   void become(State next) {
-    const std::lock_guard lock(mutex);
+    const Lock lock(mutex);
     state = next;
     changed.notify_all();
   }
   bool isRunning() {
-    const std::lock_guard lock(mutex);
+    const Lock lock(mutex);
     return state == running;
   }
 };
@@ -98,7 +98,7 @@ void noteDisplays(const std::vector<SDL_Rect>& displays) {
   if (displays.empty()) return;
   const std::vector<Rect> places = placesOf(displays);
   {
-    const std::lock_guard lock(shared().mutex);
+    const Lock lock(shared().mutex);
     if (places == shared().displays) return;
     shared().displays = places;
   }
@@ -188,7 +188,7 @@ class Display {
   void doJobs() {
     std::vector<std::function<void()>> jobs;
     {
-      const std::lock_guard lock(shared().mutex);
+      const Lock lock(shared().mutex);
       jobs.swap(shared().jobs);
     }
     for (const auto& job : jobs) job();
@@ -388,7 +388,10 @@ void runDisplay() {
     tellThatItHasGone();
     for (;;) pause();
   });
-  shared().displays = placesOf(displaysKnown());
+  {
+    const Lock lock(shared().mutex);
+    shared().displays = placesOf(displaysKnown());
+  }
   shared().become(Shared::running);
   static Lasting<Display> display;  // its end would call a window system that may have gone
   display->run();
@@ -400,8 +403,11 @@ void endDisplay() {
   if (getpid() != shared().process) return;
   shared().isEnding = true;
   wake();
-  std::unique_lock lock(shared().mutex);
-  shared().changed.wait_for(lock, patience, [] { return shared().state != Shared::running; });
+  Lock lock(shared().mutex);
+  shared().changed.wait_for(lock.toWait(), patience, [] {
+    shared().mutex.isHeld();
+    return shared().state != Shared::running;
+  });
 }
 
 bool start() {
@@ -413,8 +419,8 @@ bool start() {
     return false;  // the system makes no more threads
   }
   {
-    std::unique_lock lock(shared().mutex);
-    shared().changed.wait(lock, [] { return shared().state != Shared::starting; });
+    Lock lock(shared().mutex);
+    while (shared().state == Shared::starting) shared().changed.wait(lock.toWait());
     if (shared().state == Shared::refused) return false;
   }
   addInputSource();
@@ -430,21 +436,24 @@ bool connectDisplay() {
 }
 
 std::vector<Rect> displayPlaces() {
-  const std::lock_guard lock(shared().mutex);
+  const Lock lock(shared().mutex);
   return shared().displays;
 }
 
 bool doOnDisplay(std::function<void()> job) {
   if (!connectDisplay()) return false;
   const auto isDone = std::make_shared<bool>(false);
-  std::unique_lock lock(shared().mutex);
+  Lock lock(shared().mutex);
   shared().jobs.push_back([job = std::move(job), isDone] {
     job();
-    const std::lock_guard inner(shared().mutex);
+    const Lock inner(shared().mutex);
     *isDone = true;
     shared().changed.notify_all();
   });
   wake();
-  shared().changed.wait_for(lock, patience, [&] { return *isDone || shared().state != Shared::running; });
+  shared().changed.wait_for(lock.toWait(), patience, [&] {
+    shared().mutex.isHeld();
+    return *isDone || shared().state != Shared::running;
+  });
   return *isDone;
 }

@@ -1,15 +1,14 @@
 #include "host/desk/library.h"
 
-#include <mutex>
-
 #include "host/desk/clipboard.h"
 #include "host/desk/desk.h"
 #include "host/desk/display.h"
 #include "host/desk/sound.h"
+#include "host/mutex.h"
 
 bool startPart(Uint32 part) {
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);
+  static Mutex mutex;
+  const Lock lock(mutex);
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   return SDL_InitSubSystem(part) == 0;

@@ -1,12 +1,14 @@
 #include "host/desk/playback.h"
 
 #include <algorithm>
-#include <mutex>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include "host/clock.h"
 #include "host/desk/library.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 // It runs only while there is something to do. Ending a playback asks for no memory, so that it is always
@@ -19,24 +21,30 @@ class SoundThread {
   }
 
   void add(Playback* playback) {
-    const std::lock_guard lock(mutex_);
-    all_.push_back(playback);
+    const Lock lock(mutex_);
+    all_.push_back({playback});
     wake();
   }
-  void end(Playback* playback) {
-    const std::lock_guard lock(mutex_);
-    playback->isEnded_ = true;
+  void end(const Playback* playback) {
+    const Lock lock(mutex_);
+    const auto ended = std::ranges::find(all_, playback, &Entry::playback);
+    if (ended != all_.end()) ended->isEnded = true;
     wake();
   }
   void add(void (*task)()) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     task_ = task;
     wake();
   }
 
  private:
+  struct Entry {
+    Playback* playback;
+    bool isOpened = false, isEnded = false;
+  };
+
   // Without a thread the work waits for the next one.
-  void wake() {
+  void wake() REQUIRES(mutex_) {
     if (isRunning_) return;
     isRunning_ =
         StartServiceThread([](Word thread) { thread.to<SoundThread*>()->run(); }, this,
@@ -44,47 +52,40 @@ class SoundThread {
   }
 
   void run() {
-    std::unique_lock lock(mutex_);
-    while (workOnPlayback(lock) || doTask(lock)) {
+    Lock lock(mutex_);
+    while (const std::function<void()> work = nextWork()) {
+      lock.unlock();
+      withoutExceptions(work);
+      lock.lock();
     }
     isRunning_ = false;
   }
 
   // Old ones come first: many a device can be open only once.
-  bool workOnPlayback(std::unique_lock<std::mutex>& lock) {
+  std::function<void()> nextWork() REQUIRES(mutex_) {
     const auto next =
-        std::ranges::find_if(all_, [](const Playback* each) { return each->isEnded_ || !each->isOpened_; });
-    if (next == all_.end()) return false;
-    Playback* const playback = *next;
-    const bool isEnded = playback->isEnded_;
-    if (isEnded) all_.erase(next);
-    playback->isOpened_ = true;
-    lock.unlock();
-    if (!isEnded) {
-      playback->open();
-    } else {
-      // A sound that breaks off clicks. A device that stands still is not waited for.
-      for (int left = 80; playback->device_ && !playback->isQuiet_ && left > 0; --left) SDL_Delay(5);
-      if (playback->device_) SDL_CloseAudioDevice(playback->device_);
-      delete playback;
+        std::ranges::find_if(all_, [](const Entry& each) { return each.isEnded || !each.isOpened; });
+    if (next == all_.end()) return std::exchange(task_, nullptr);
+    Playback* const playback = next->playback;
+    if (!next->isEnded) {
+      next->isOpened = true;
+      return [playback] { playback->open(); };
     }
-    lock.lock();
-    return true;
+    all_.erase(next);
+    return [playback] { close(playback); };
   }
 
-  bool doTask(std::unique_lock<std::mutex>& lock) {
-    const auto task = std::exchange(task_, nullptr);
-    if (!task) return false;
-    lock.unlock();
-    withoutExceptions(task);
-    lock.lock();
-    return true;
+  // A sound that breaks off clicks. A device that stands still is not waited for.
+  static void close(Playback* playback) {
+    for (int left = 80; playback->device_ && !playback->isQuiet_ && left > 0; --left) SDL_Delay(5);
+    if (playback->device_) SDL_CloseAudioDevice(playback->device_);
+    delete playback;
   }
 
-  std::mutex mutex_;
-  std::vector<Playback*> all_;
-  void (*task_)() = nullptr;
-  bool isRunning_ = false;
+  Mutex mutex_;
+  std::vector<Entry> all_ GUARDED_BY(mutex_);
+  void (*task_)() GUARDED_BY(mutex_) = nullptr;
+  bool isRunning_ GUARDED_BY(mutex_) = false;
 };
 
 SDL_AudioDeviceID openSoundDevice(const std::string& name, const SDL_AudioSpec& wanted) {

@@ -46,8 +46,6 @@ class Playback {
   std::atomic<SDL_AudioDeviceID> device_ = 0;
   std::array<float, 8> last_{};  // what was heard last on each channel
   std::atomic<bool> isQuiet_ = false;
-  // Guarded by the sound thread's lock.
-  bool isEnded_ = false, isOpened_ = false;
 };
 
 // Has the sound thread call this soon.
