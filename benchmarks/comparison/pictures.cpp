@@ -17,7 +17,6 @@ constexpr OSType colors = 'BGRA';
 class Buffer {
  public:
   Buffer(OSType format, int columns, int rows) {
-    KMGetPixelSize(format);  // lets the codecs register their formats
     VIPixelBufferCreate(nullptr, columns, rows, format, nullptr, buffer_.out());
   }
   operator VIPixelBufferRef() const { return buffer_; }
@@ -65,6 +64,22 @@ double planesToColors(int rows) {
 }
 const Comparison fromPlanes("'y420' to 'BGRA', by rows of 1920", height, 6, convert<'y420', 'BGRA'>,
                             planesToColors);
+
+using PackedByYuv = int(const std::uint8_t*, int, std::uint8_t*, int, int, int);
+template <int from, int to, PackedByYuv convert>
+double packedByYuv(int rows) {
+  const Buffer source(static_cast<OSType>(from), width, rows), made(static_cast<OSType>(to), width, rows);
+  return costOf(
+      [&] { convert(source.plane(), source.rowBytes(), made.plane(), made.rowBytes(), width, rows); });
+}
+const Comparison from24("24 bits to 'BGRA', by rows of 1920", height, 10, convert<24, colors>,
+                        packedByYuv<24, colors, libyuv::RAWToARGB>);
+const Comparison to24("'BGRA' to 24 bits, by rows of 1920", height, 10, convert<colors, 24>,
+                      packedByYuv<colors, 24, libyuv::ARGBToRAW>);
+const Comparison from16("'L565' to 'BGRA', by rows of 1920", height, 10, convert<'L565', colors>,
+                        packedByYuv<'L565', colors, libyuv::RGB565ToARGB>);
+const Comparison to16("'BGRA' to 'L565', by rows of 1920", height, 10, convert<colors, 'L565'>,
+                      packedByYuv<colors, 'L565', libyuv::ARGBToRGB565>);
 
 double halve(int rows) { return transfer({32, width, rows}, {32, width / 2, rows / 2}); }
 double halvePlainly(int rows) {

@@ -73,8 +73,11 @@ class Drawing {
         !SectRect(&parameters_.destinationRect, &pixels_.bounds, &area_)) {
       return noErr;
     }
-    target_ = areaAt(format_, pixels_.baseAddr, KMGetPixMapPtrRowBytes(&pixels_),
-                     pixels_.bounds.right - pixels_.bounds.left, image_.rows().area.is709);
+    // Into 16 bits only Grevel draws, which spreads what is lost.
+    if (format_ != 16) {
+      target_ = areaAt(format_, pixels_.baseAddr, KMGetPixMapPtrRowBytes(&pixels_),
+                       pixels_.bounds.right - pixels_.bounds.left, image_.rows().area.is709);
+    }
     if (!isDepth(format_) && !target_.format) return codecCannotDoIt;
     if (mustResample()) {
       if (const OSErr error = resample()) return error;

@@ -96,7 +96,7 @@ bool has709Matrix(ImageDescriptionHandle description) {
 }
 
 PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width, bool is709) {
-  PixelArea area{format == 16 ? nullptr : findPixelFormat(format), width, {}, is709};
+  PixelArea area{findPixelFormat(format), width, {}, is709};
   if (!area.format) return area;
   auto* const base = static_cast<std::uint8_t*>(pixels);
   const int planes = area.format->planeCount();
@@ -190,7 +190,7 @@ void SourceImage::replace(std::vector<std::uint8_t> argb, int width, int height)
 
 OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format,
                               PixMapHandle* map) {
-  const bool isConverted = rows_.area.format && rows_.format != 32;
+  const bool isConverted = rows_.area.format && rows_.format != 32 && rows_.format != 16;
   const OSType depth = isConverted ? 32 : rows_.format;
   *map = NewPixMap();
   if (!*map) return memFullErr;

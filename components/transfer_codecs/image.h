@@ -20,8 +20,7 @@ OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data,
 // The format of pixels in memory: a depth or a four-character code.
 OSType formatOf(const PixMap& map);
 
-// Pixels in memory; of several planes, their records. Without a format where only Grevel reads them: indexed
-// ones and those of 16 bits.
+// Pixels in memory; of several planes, their records. Without a format where only Grevel knows them: indexed ones.
 PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width, bool is709);
 
 struct Rows {

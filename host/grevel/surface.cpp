@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/fast_loop.h"
 #include "host/grevel/geometry.h"
 #include "host/memory.h"
 
@@ -16,6 +17,13 @@ int knownDepth(std::intptr_t depth) {
   if (depth > 32 && depth <= 40) depth -= 32;  // greys
   const bool known = depth == 1 || depth == 2 || depth == 4 || depth == 8 || depth == 16 || depth == 32;
   return known ? static_cast<int>(depth) : 0;
+}
+
+FAST_LOOP void read15Bits(const Big<std::uint16_t>* __restrict pixels, int count, Pixel* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = from15Bits(pixels[i]);
+}
+FAST_LOOP void write15Bits(const Pixel* __restrict in, int count, Big<std::uint16_t>* __restrict pixels) {
+  for (int i = 0; i < count; ++i) pixels[i] = to15Bits(in[i]);
 }
 
 }  // namespace
@@ -80,9 +88,7 @@ void readPixels(const Surface& surface, const Palette& palette, int v, int h, in
     return;
   }
   if (surface.depth == 16) {
-    const auto* pixels = reinterpret_cast<const Big<std::uint16_t>*>(row) + first;
-    for (int i = 0; i < count; ++i) out[i] = from15Bits(pixels[i]);
-    return;
+    return read15Bits(reinterpret_cast<const Big<std::uint16_t>*>(row) + first, count, out);
   }
   if (surface.depth == 8) {
     for (int i = 0; i < count; ++i) out[i] = palette.colors[row[first + i]];
@@ -103,9 +109,7 @@ void writePixels(const Surface& surface, ColorMatcher* matcher, int v, int h, in
     return;
   }
   if (surface.depth == 16) {
-    auto* pixels = reinterpret_cast<Big<std::uint16_t>*>(row) + first;
-    for (int i = 0; i < count; ++i) pixels[i] = to15Bits(in[i]);
-    return;
+    return write15Bits(in, count, reinterpret_cast<Big<std::uint16_t>*>(row) + first);
   }
   if (surface.depth == 8) {
     for (int i = 0; i < count; ++i) row[first + i] = matcher->find(in[i]);

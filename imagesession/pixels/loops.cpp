@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "host/fast_loop.h"
+#include "imagesession/pixels/words.h"
 
 #if defined(__x86_64__) && !defined(__clang__)
 #include <immintrin.h>
@@ -16,10 +17,6 @@ namespace {
 
 // In units of 1/32768.
 constexpr int brightness = 38155;  // 255/219
-// Rows may begin anywhere.
-using LooseWord = std::uint32_t __attribute__((aligned(1), may_alias));
-using LooseHalf = std::uint16_t __attribute__((aligned(1), may_alias));
-using LooseLong = std::uint64_t __attribute__((aligned(1), may_alias));
 
 struct ToRGB {
   int rCr, gCb, gCr, bCb;
@@ -39,17 +36,10 @@ std::uint8_t byte(int value) { return static_cast<std::uint8_t>(value); }
 // A word whose bytes are these in memory.
 constexpr std::uint32_t word(int a, int b, int c, int d) {
   const auto u = [](int value) { return static_cast<std::uint32_t>(value); };
-  return std::endian::native == std::endian::little ? u(a) | u(b) << 8 | u(c) << 16 | u(d) << 24
-                                                    : u(d) | u(c) << 8 | u(b) << 16 | u(a) << 24;
+  return isLittle ? u(a) | u(b) << 8 | u(c) << 16 | u(d) << 24 : u(d) | u(c) << 8 | u(b) << 16 | u(a) << 24;
 }
-// How far a byte that comes so late in memory lies above the lowest one.
-constexpr int shiftOf(int index) {
-  return std::endian::native == std::endian::little ? index * 8 : 24 - index * 8;
-}
-constexpr int byteOf(std::uint32_t word, int index) { return word >> shiftOf(index) & 0xFF; }
 
 // Two bytes that follow each other in memory.
-constexpr bool isLittle = std::endian::native == std::endian::little;
 constexpr int half(int first, int second) { return isLittle ? first | second << 8 : second | first << 8; }
 constexpr std::uint32_t firstOf(std::uint32_t half) { return isLittle ? half & 0xFF : half >> 8; }
 constexpr std::uint32_t secondOf(std::uint32_t half) { return isLittle ? half >> 8 : half & 0xFF; }

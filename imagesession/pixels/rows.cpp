@@ -6,6 +6,7 @@
 
 #include "host/fast_loop.h"
 #include "imagesession/pixels/loops.h"
+#include "imagesession/pixels/packed_colors.h"
 #include "imagesession/pixels/samples.h"
 
 namespace {
@@ -190,7 +191,8 @@ ByteOrder inverse(const ByteOrder& order) {
 bool isPlanarVideo(const PixelFormat& format) { return format.code == 'y420'; }
 bool hasPairs(const PixelFormat& format) { return isPairFormat(format.code) || format.code == 'a2vy'; }
 bool hasOwnLoops(const PixelFormat& format) {
-  return isTransferFormat(format.code) || isPlanarVideo(format) || hasFourBytes(format);
+  return isTransferFormat(format.code) || isPlanarVideo(format) || hasFourBytes(format) ||
+         hasPackedColors(format);
 }
 OSType pairsOf(const PixelFormat& format) { return format.code == 'yuvs' ? 'yuvs' : '2vuy'; }
 
@@ -236,6 +238,9 @@ void readWhole(const PixelArea& area, int x, int y, int count, std::uint8_t* arg
   if (hasFourBytes(format)) {
     return reorderBytes(pixelsAt(area, x, y), static_cast<std::size_t>(count), orderOf(format), argb);
   }
+  if (hasPackedColors(format)) {
+    return readPackedColors(format, pixelsAt(area, x, y), static_cast<std::size_t>(count), argb);
+  }
   inChunks(x, count, [&](int done, int part) {
     std::uint8_t pairs[2 * chunk];
     pairsFromPlanes(area, x + done, y, part, '2vuy', pairs);
@@ -252,6 +257,9 @@ void writeWhole(const PixelArea& area, int x, int y, int count, const std::uint8
   if (hasFourBytes(format)) {
     return reorderBytes(argb, static_cast<std::size_t>(count), inverse(orderOf(format)),
                         pixelsAt(area, x, y));
+  }
+  if (hasPackedColors(format)) {
+    return writePackedColors(format, argb, static_cast<std::size_t>(count), pixelsAt(area, x, y));
   }
   inChunks(x, count, [&](int done, int part) {
     std::uint8_t pairs[2 * chunk];

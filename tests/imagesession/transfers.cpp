@@ -104,6 +104,43 @@ TEST(Transfers, GiveTheSameBytesForEveryLength) {
   }
 }
 
+// Rows of packed colours: each number becomes the nearest of 256, and the other way round.
+TEST(Transfers, GivePackedColorsTheirNearest) {
+  constexpr int width = 301, height = 256;
+  constexpr std::size_t parts = 4;
+  for (const OSType format :
+       {OSType{24}, OSType{'24BG'}, OSType{'L555'}, OSType{'5551'}, OSType{'L565'}, OSType{'B565'}}) {
+    SCOPED_TRACE(nameOf(format));
+    const PlainImage given(format, width, height), made(format, width, height);
+    const PixelArea from = areaOf(given.buffer()), to = areaOf(made.buffer());
+    const std::size_t bytes = from.format->bytesOf(width);
+    std::vector<std::uint8_t> argb(parts * width), wanted(argb.size()), plain(bytes);
+    std::uint32_t number = 1;
+    for (int y = 0; y < height; ++y) {
+      for (std::size_t i = 0; i < bytes; ++i)
+        from.row(y)[i] = static_cast<std::uint8_t>((number = number * 69069 + 1) >> 24);
+      readRow(from, 0, y, width, argb.data());
+      for (int x = 0; x < width; ++x) {
+        const Pixel pixel = given.at(x, y);
+        const double levels[] = {pixel.a, pixel.r, pixel.g, pixel.b};
+        for (std::size_t i = 0; i < parts; ++i) {
+          wanted[parts * static_cast<std::size_t>(x) + i] = static_cast<std::uint8_t>(std::lround(levels[i]));
+        }
+      }
+      ASSERT_EQ(argb, wanted) << y;
+
+      for (std::uint8_t& each : argb) each = static_cast<std::uint8_t>((number = number * 69069 + 1) >> 24);
+      for (int x = 0; x < width; ++x) {
+        const std::uint8_t* const pixel = &argb[parts * static_cast<std::size_t>(x)];
+        made.set(x, y, {double(pixel[0]), double(pixel[1]), double(pixel[2]), double(pixel[3])});
+      }
+      std::copy_n(to.row(y), bytes, plain.begin());
+      writeRow(to, 0, y, width, argb.data());
+      ASSERT_TRUE(std::equal(plain.begin(), plain.end(), to.row(y))) << y;
+    }
+  }
+}
+
 TEST(Transfers, CorrectGamma) {
   for (const OSType s : plainFormats()) {
     for (const OSType format : plainFormats()) {

@@ -14,17 +14,8 @@ class Dither {
   void apply(Pixel* row);
 
  private:
-  struct Error {
-    int red, green, blue;  // in sixteenths
-    void add(const Error& e, int share) {
-      red += e.red * share;
-      green += e.green * share;
-      blue += e.blue * share;
-    }
-  };
-  Pixel nearest(Pixel pixel) const;
-
   const Palette palette_;
-  ColorMatcher* matcher_;            // NULL at depth 16
-  std::vector<Error> here_, below_;  // with one more at each end
+  ColorMatcher* matcher_;  // NULL at depth 16
+  // What the row above left for each pixel: red, green and blue, in sixteenths. With one pixel more at each end.
+  std::vector<int> errors_;
 };
