@@ -8,6 +8,7 @@
 
 #include "host/rastra.h"
 #include "host/rastra/taps.h"
+#include "host/rastra/weighing.h"
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -98,12 +99,14 @@ template <int channels>
 void weighRow(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps, std::size_t count,
               const std::uint8_t* background, std::uint8_t* to) {
   const int width = taps.width();
-  for (std::size_t i = 0; i < count; ++i, to += channels) {
+  for (std::size_t i = 0; i < count; ++i) {
+    if (channels == 4 && taps.start(i) >= 0) i = weighPixels(from, length, taps, i, count, to);
+    if (i == count) break;
     const std::ptrdiff_t start = taps.start(i);
     if (start < 0 || start + width > length) {
-      weighAtEdge<channels>(from, length, taps, i, background, to);
+      weighAtEdge<channels>(from, length, taps, i, background, to + i * channels);
     } else {
-      weigh<channels>(from + start * channels, taps.weights(i), width, to);
+      weigh<channels>(from + start * channels, taps.weights(i), width, to + i * channels);
     }
   }
 }

@@ -7,17 +7,10 @@
 #include "host/fast_loop.h"
 #include "host/rastra.h"
 #include "host/rastra/mixing.h"
+#include "host/rastra/weighing.h"
 
 namespace {
 
-FAST_LOOP void addRow(const std::uint8_t* __restrict row, std::int32_t weight, std::size_t length,
-                      std::int32_t* __restrict sums) {
-  for (std::size_t i = 0; i < length; ++i) sums[i] += row[i] * weight;
-}
-FAST_LOOP void roundRow(const std::int32_t* __restrict sums, std::size_t length,
-                        std::uint8_t* __restrict row) {
-  for (std::size_t i = 0; i < length; ++i) row[i] = rounded(sums[i]);
-}
 FAST_LOOP void mixRows(const std::uint8_t* __restrict a, const std::uint8_t* __restrict b, unsigned share,
                        std::size_t length, std::uint8_t* __restrict to) {
   const auto second = static_cast<std::uint16_t>(share), first = static_cast<std::uint16_t>(256 - share);
@@ -98,17 +91,15 @@ void shrink(const RastraBuffer& source, std::size_t height, std::size_t top, con
   const std::size_t length = std::size_t{source.width} * channels;
   const double scale = static_cast<double>(height) / source.height;
   const Taps down(part.height, scale, static_cast<double>(top) / scale);
-  std::vector<std::int32_t> sums(length);
+  std::vector<const std::uint8_t*> rows(static_cast<std::size_t>(down.width() + 1) / 2 * 2);
   std::vector<std::uint8_t> mean(length);
   const auto last = static_cast<std::ptrdiff_t>(source.height) - 1;
   for (std::size_t v = 0; v < part.height; ++v) {
-    std::fill(sums.begin(), sums.end(), 0);
-    for (int k = 0; k < down.width(); ++k) {
-      const std::int32_t weight = down.weights(v)[k];
-      const auto row = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, last));
-      if (weight != 0) addRow(rowOf(source, row), weight, length, sums.data());
+    for (std::size_t k = 0; k < rows.size(); ++k) {
+      const std::ptrdiff_t row = down.start(v) + static_cast<std::ptrdiff_t>(k);
+      rows[k] = rowOf(source, static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(row, 0, last)));
     }
-    roundRow(sums.data(), length, mean.data());
+    weighRows(rows, down.weights(v), length, mean.data());
     across.scale(mean.data(), changedRow(part, v));
   }
 }

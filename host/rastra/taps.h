@@ -15,7 +15,8 @@ class Taps {
   Taps(std::size_t count, double scale, double shift) : starts_(count) {
     const double reach = std::max(1.0, 1 / scale);
     width_ = static_cast<int>(std::ceil(2 * reach));
-    weights_.resize(count * static_cast<std::size_t>(width_));
+    storedWidth_ = (width_ + 3) / 4 * 4;
+    weights_.resize(count * static_cast<std::size_t>(storedWidth_));
     std::vector<double> exact(static_cast<std::size_t>(width_));
     for (std::size_t i = 0; i < count; ++i) {
       const double center = (static_cast<double>(i) + 0.5) / scale + shift - 0.5;
@@ -27,7 +28,7 @@ class Taps {
         sum += exact[k];
       }
       int left = 1 << weightBits, largest = 0;
-      std::int16_t* const weights = &weights_[i * static_cast<std::size_t>(width_)];
+      std::int16_t* const weights = &weights_[i * static_cast<std::size_t>(storedWidth_)];
       for (int k = 0; k < width_; ++k) {
         weights[k] = static_cast<std::int16_t>(std::lround(exact[k] / sum * (1 << weightBits)));
         left -= weights[k];
@@ -38,11 +39,14 @@ class Taps {
   }
 
   int width() const { return width_; }
+  int storedWidth() const { return storedWidth_; }  // the same in whole fours, where 0 follows
   std::ptrdiff_t start(std::size_t i) const { return starts_[i]; }
-  const std::int16_t* weights(std::size_t i) const { return &weights_[i * static_cast<std::size_t>(width_)]; }
+  const std::int16_t* weights(std::size_t i) const {
+    return &weights_[i * static_cast<std::size_t>(storedWidth_)];
+  }
 
  private:
-  int width_;
+  int width_, storedWidth_;
   std::vector<std::ptrdiff_t> starts_;
   std::vector<std::int16_t> weights_;
 };

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <random>
 #include <vector>
@@ -68,6 +70,40 @@ TEST(Rastra, ScalesWithoutChangingColours) {
       }
     }
     EXPECT_NEAR(scaled(from, width, height).mean(), from.mean(), 4);
+  }
+}
+
+// The nearer a sample lies to the middle of the new one, the more it counts.
+TEST(Rastra, TakesTheMeanOfWhatIsAround) {
+  const auto weightsOf = [](std::uint32_t place, std::uint32_t size, std::uint32_t newSize) {
+    const double reach = double(size) / newSize, middle = (place + 0.5) * reach - 0.5;
+    std::vector<double> weights(size);
+    double sum = 0;
+    for (int i = static_cast<int>(middle - reach) - 1; i <= middle + reach + 1; ++i) {
+      const double weight = std::max(0.0, 1 - std::abs(i - middle) / reach);
+      weights[static_cast<std::size_t>(std::clamp<int>(i, 0, static_cast<int>(size) - 1))] += weight;
+      sum += weight;
+    }
+    for (double& weight : weights) weight /= sum;
+    return weights;
+  };
+  Image from = Image::random(60, 40);
+  for (const auto& [width, height] : sizes) {
+    if (width >= 60 || height >= 40) continue;
+    Image result = scaled(from, width, height);
+    for (std::uint32_t y = 0; y < height; ++y) {
+      const std::vector<double> rows = weightsOf(y, 40, height);
+      for (std::uint32_t x = 0; x < width; ++x) {
+        const std::vector<double> columns = weightsOf(x, 60, width);
+        for (int c = 0; c < 4; ++c) {
+          double mean = 0;
+          for (std::uint32_t v = 0; v < 40; ++v) {
+            for (std::uint32_t h = 0; h < 60; ++h) mean += rows[v] * columns[h] * from.at(h, v, c);
+          }
+          ASSERT_NEAR(result.at(x, y, c), mean, 1.1) << width << ": " << x << ' ' << y << ' ' << c;
+        }
+      }
+    }
   }
 }
 
