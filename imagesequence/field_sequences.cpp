@@ -1,9 +1,9 @@
 // Taking apart and putting together the fields of interlaced frames.
 #include <memory>
-#include <mutex>
 #include <new>
 
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/calls/image_codec.h"
@@ -27,18 +27,18 @@ OSErr copy(ImageDescriptionHandle from, OwnedHandle* to) {
 }
 
 // All that have begun: a client may use one that has ended.
-std::mutex fieldsMutex;
-ImageFieldSequence firstFields = nullptr;
+Mutex fieldsMutex;
+ImageFieldSequence firstFields GUARDED_BY(fieldsMutex) = nullptr;
 
-// The link that leads to it, or to NULL. The caller holds the mutex.
-ImageFieldSequence* find(ImageFieldSequence fields) {
+// The link that leads to it, or to NULL.
+ImageFieldSequence* find(ImageFieldSequence fields) REQUIRES(fieldsMutex) {
   ImageFieldSequence* link = &firstFields;
   while (*link && *link != fields) link = &(*link)->next;
   return link;
 }
 
 bool isValid(ImageFieldSequence fields) {
-  const std::lock_guard lock(fieldsMutex);
+  const Lock lock(fieldsMutex);
   return *find(fields) != nullptr;
 }
 
@@ -60,7 +60,7 @@ OSErr ImageFieldSequenceBegin(ImageFieldSequence* out, ImageDescriptionHandle fi
       OpenCodecComponent(anyCodec, (*output)->codec, true, installedCodecs, &error, &isOpened);
   if (isOpened) fields->ours.reset(fields->compressor);
   if (!fields->compressor) return error;
-  const std::lock_guard lock(fieldsMutex);
+  const Lock lock(fieldsMutex);
   fields->next = firstFields;
   *out = firstFields = fields.release();
   return noErr;
@@ -81,7 +81,7 @@ OSErr ImageFieldSequenceExtractCombine(ImageFieldSequence fields, std::uint32_t 
 
 OSErr ImageFieldSequenceEnd(ImageFieldSequence fields) {
   {
-    const std::lock_guard lock(fieldsMutex);
+    const Lock lock(fieldsMutex);
     ImageFieldSequence* link = find(fields);
     if (!*link) return paramErr;
     *link = fields->next;

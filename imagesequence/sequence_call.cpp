@@ -1,7 +1,6 @@
 #include "imagesequence/sequence_call.h"
 
 #include <condition_variable>
-#include <mutex>
 #include <utility>
 
 #include "foundation/mutexes.h"
@@ -10,9 +9,6 @@
 
 namespace {
 
-constinit std::mutex callsMutex;
-constinit SequenceCall* first = nullptr;
-
 std::condition_variable& hasEnded() {
   static Lasting<std::condition_variable> condition;
   return *condition;
@@ -20,26 +16,28 @@ std::condition_variable& hasEnded() {
 
 }  // namespace
 
+constinit Mutex SequenceCall::mutex_;
+constinit SequenceCall* SequenceCall::first_ = nullptr;
+
 SequenceCall::SequenceCall(ICMSequence sequence) : sequence_(sequence) {
   const MutexHold hold(InitCodecManager()->sequenceLock);
   isKnown_ = isKnown(sequence);
   if (!isKnown_) return;
-  const std::lock_guard lock(callsMutex);
-  next_ = std::exchange(first, this);
+  const Lock lock(mutex_);
+  next_ = std::exchange(first_, this);
 }
 
 SequenceCall::~SequenceCall() {
   if (!isKnown_) return;
-  const std::lock_guard lock(callsMutex);
-  SequenceCall** link = &first;
+  const Lock lock(mutex_);
+  SequenceCall** link = &first_;
   while (*link != this) link = &(*link)->next_;
   *link = next_;
   hasEnded().notify_all();
 }
 
-// Whether another thread is at work; the caller holds the lock.
 bool SequenceCall::isOthers(ICMSequence sequence) {
-  const SequenceCall* each = first;
+  const SequenceCall* each = first_;
   while (each && (each->sequence_ != sequence || each->thread_ == std::this_thread::get_id())) {
     each = each->next_;
   }
@@ -47,11 +45,17 @@ bool SequenceCall::isOthers(ICMSequence sequence) {
 }
 
 void waitForCalls(ICMSequence sequence) {
-  std::unique_lock lock(callsMutex);
-  hasEnded().wait(lock, [&] { return !SequenceCall::isOthers(sequence); });
+  Lock lock(SequenceCall::mutex_);
+  hasEnded().wait(lock.toWait(), [&] {
+    SequenceCall::mutex_.isHeld();
+    return !SequenceCall::isOthers(sequence);
+  });
 }
 
 void waitForCalls(ICMSequence sequence, std::chrono::seconds longest) {
-  std::unique_lock lock(callsMutex);
-  hasEnded().wait_for(lock, longest, [&] { return !SequenceCall::isOthers(sequence); });
+  Lock lock(SequenceCall::mutex_);
+  hasEnded().wait_for(lock.toWait(), longest, [&] {
+    SequenceCall::mutex_.isHeld();
+    return !SequenceCall::isOthers(sequence);
+  });
 }

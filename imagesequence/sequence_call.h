@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "host/mutex.h"
 #include "kinemo/types.h"
 
 // Notes a call until the end of the scope. The record of the sequence stays meanwhile, unless the calling
@@ -18,14 +19,18 @@ class SequenceCall {
   explicit operator bool() const { return isKnown_; }
 
  private:
-  static bool isOthers(ICMSequence sequence);
+  // Whether another thread is at work.
+  static bool isOthers(ICMSequence sequence) REQUIRES(mutex_);
   friend void waitForCalls(ICMSequence sequence);
   friend void waitForCalls(ICMSequence sequence, std::chrono::seconds longest);
+
+  static Mutex mutex_;
+  static SequenceCall* first_ GUARDED_BY(mutex_);
 
   ICMSequence sequence_;
   bool isKnown_;
   std::thread::id thread_ = std::this_thread::get_id();
-  SequenceCall* next_ = nullptr;
+  SequenceCall* next_ GUARDED_BY(mutex_) = nullptr;
 };
 
 // Waits for the calls of other threads.

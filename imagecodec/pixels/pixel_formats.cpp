@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "host/components.h"
 #include "host/errors.h"
 #include "host/grevel/errors.h"
+#include "host/mutex.h"
 #include "host/pixel_formats.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
@@ -18,12 +18,12 @@ namespace {
 
 struct Registry {
   // Recursive: it is held while codecs open, which register their formats then.
-  std::recursive_mutex mutex;
-  std::map<OSType, ICMPixelFormatInfo> formats;
+  RecursiveMutex mutex;
+  std::map<OSType, ICMPixelFormatInfo> formats GUARDED_BY(mutex);
 
   // What no codec has registered, since opening codecs can take long. Holds for as long as none comes or goes.
-  std::set<OSType> unknown;
-  std::uint32_t decompressorSeed = 0, compressorSeed = 0;
+  std::set<OSType> unknown GUARDED_BY(mutex);
+  std::uint32_t decompressorSeed GUARDED_BY(mutex) = 0, compressorSeed GUARDED_BY(mutex) = 0;
 };
 
 Registry& registry() {
@@ -40,29 +40,28 @@ bool isRefused(OSType format) {
 enum class Answer { registered, unknown, couldNotAsk };
 
 // Opens the codecs of a type until one of them has registered the format of that name.
-Answer askCodecs(OSType type, OSType format) {
+Answer askCodecs(Registry& all, OSType type, OSType format) REQUIRES(all.mutex) {
   const ComponentDescription wanted{type, format, 0, 0, 0};
   auto answer = Answer::unknown;
   Component codec = nullptr;
   while ((codec = FindNextComponent(codec, &wanted))) {
     const ComponentInstance instance = OpenComponent(codec);
     CloseComponent(instance);
-    if (registry().formats.contains(format)) return Answer::registered;
+    if (all.formats.contains(format)) return Answer::registered;
     if (!instance) answer = Answer::couldNotAsk;
   }
   return answer;
 }
 
-bool isRegisteredByCodecs(OSType format) {
-  Registry& all = registry();
+bool isRegisteredByCodecs(Registry& all, OSType format) REQUIRES(all.mutex) {
   const std::uint32_t decompressors = GetComponentTypeModSeed('imdc');
   const std::uint32_t compressors = GetComponentTypeModSeed('imco');
   if (all.decompressorSeed != decompressors || all.compressorSeed != compressors) all.unknown.clear();
   all.decompressorSeed = decompressors;
   all.compressorSeed = compressors;
   if (all.unknown.contains(format)) return false;
-  const Answer first = askCodecs('imdc', format);
-  const Answer second = first == Answer::registered ? first : askCodecs('imco', format);
+  const Answer first = askCodecs(all, 'imdc', format);
+  const Answer second = first == Answer::registered ? first : askCodecs(all, 'imco', format);
   if (first == Answer::unknown && second == Answer::unknown) all.unknown.insert(format);
   return second == Answer::registered;
 }
@@ -123,16 +122,18 @@ void INIT_PixelFormatInfo() {
 }
 
 void TERM_PixelFormatInfo() {
-  const std::lock_guard lock(registry().mutex);
-  registry().formats.clear();
+  Registry& all = registry();
+  const Lock lock(all.mutex);
+  all.formats.clear();
 }
 
 OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info) {
   return withoutExceptions([&]() -> OSErr {
     InitCodecManager();
     if (!info || info->size < Size{sizeof info->size} || isRefused(format)) return paramErr;
-    const std::lock_guard lock(registry().mutex);
-    const auto [place, isNew] = registry().formats.try_emplace(format);
+    Registry& all = registry();
+    const Lock lock(all.mutex);
+    const auto [place, isNew] = all.formats.try_emplace(format);
     if (!isNew) return paramErr;
     const std::int32_t size = std::min<std::int32_t>(info->size, sizeof *info);
     std::memcpy(&place->second, info, static_cast<std::size_t>(size));
@@ -146,12 +147,12 @@ OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info) {
     InitCodecManager();
     if (!info || info->size < Size{sizeof info->size}) return paramErr;
     if (format == 0) return depthErr;
-    const std::lock_guard lock(registry().mutex);
-    const auto& formats = registry().formats;
-    if (!formats.contains(format) && !registerFromTable(format) && !isRegisteredByCodecs(format)) {
+    Registry& all = registry();
+    const Lock lock(all.mutex);
+    if (!all.formats.contains(format) && !registerFromTable(format) && !isRegisteredByCodecs(all, format)) {
       return depthErr;
     }
-    const ICMPixelFormatInfo& known = formats.at(format);
+    const ICMPixelFormatInfo& known = all.formats.at(format);
     const std::int32_t room = info->size;
     std::memcpy(info, &known, std::min<std::size_t>(static_cast<std::size_t>(room), sizeof known));
     info->size = std::min(room, known.size);

@@ -1,9 +1,9 @@
-#include <mutex>
 #include <new>
 
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "kinemo/decode_tasks.h"
 
 namespace {
@@ -17,7 +17,7 @@ class DecodeThread {
   }
 
   OSErr add(ICMVideoDecodeTask* task) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (!isRunning_ && !start()) return memFullErr;
     // One that waits already would cut the queue.
     Dequeue(task, &queue_);
@@ -27,24 +27,24 @@ class DecodeThread {
   }
 
   OSErr remove(ICMVideoDecodeTask* task) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return Dequeue(task, &queue_);
   }
 
  private:
-  bool start() {
+  bool start() REQUIRES(mutex_) {
     isRunning_ = StartServiceThread([](Word thread) { thread.to<DecodeThread*>()->run(); }, this,
                                     [](Word thread) { thread.to<DecodeThread*>()->renew(); }) == noErr;
     return isRunning_;
   }
 
   void renew() {
-    new (&mutex_) std::mutex;
+    new (&mutex_) Mutex;
     hasWork_.renew();
   }
 
   ICMVideoDecodeTask* takeFirst() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     auto* task = reinterpret_cast<ICMVideoDecodeTask*>(queue_.head);
     if (task) Dequeue(task, &queue_);
     return task;
@@ -52,7 +52,7 @@ class DecodeThread {
 
   // Ends only while no task can come in between.
   bool endsNow() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (!queue_.head) isRunning_ = false;
     return !isRunning_;
   }
@@ -65,10 +65,10 @@ class DecodeThread {
     }
   }
 
-  std::mutex mutex_;
-  QueueHeader queue_{};
+  Mutex mutex_;
+  QueueHeader queue_ GUARDED_BY(mutex_){};
+  bool isRunning_ GUARDED_BY(mutex_) = false;
   Semaphore hasWork_;
-  bool isRunning_ = false;
 };
 
 }  // namespace

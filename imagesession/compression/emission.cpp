@@ -18,8 +18,9 @@ bool areOf(const Encoder& encoder, Sources frames) {
   });
 }
 
-// The frame has come out, or never will. Under the lock; the caller releases the answer without it.
-Owned<ICMCompressorSourceFrameRef> takeOut(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
+// The frame has come out, or never will. The caller releases the answer without the lock.
+Owned<ICMCompressorSourceFrameRef> takeOut(Encoder& encoder, ICMCompressorSourceFrameRef frame)
+    REQUIRES(encoder.lock) {
   frame->isDone = true;
   const auto place = std::find_if(encoder.pending.begin(), encoder.pending.end(),
                                   [&](const auto& each) { return each.get() == frame; });
@@ -32,7 +33,7 @@ Owned<ICMCompressorSourceFrameRef> takeOut(Encoder& encoder, ICMCompressorSource
 void number(Encoder& encoder, ICMEncodedFrame frame) {
   constexpr std::uint32_t needsOthers = 1;
   const std::int32_t keyFrameRate = encoder.values().keyFrameRate;
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   frame->decodeNumber = encoder.nextDecodeNumber++;
   encoder.framesSinceKey = frame->sampleFlags & needsOthers ? encoder.framesSinceKey + 1 : 0;
   if (keyFrameRate != 0 && encoder.framesSinceKey > keyFrameRate) encoder.forcesKeyFrame = true;
@@ -44,15 +45,15 @@ void tellSources(Encoder& encoder, ICMEncodedFrame frame, Sources sources) {
     if (sources.size() > 1) flags |= sourceFrameWasMerged;
     if (frame->displayTimeStamp != source->displayTimeStamp) flags |= sourceFrameWasMoved;
     if (encoder.listeningSession()) source->tell(flags);
-    std::unique_lock lock(encoder.lock);
+    Lock lock(encoder.lock);
     const auto taken = takeOut(encoder, source);
     lock.unlock();
   }
 }
 
-// Gives the frame the decode times that its compressor left open. Under the lock. False: the next frame will
-// tell how long it lasts.
-bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) {
+// Gives the frame the decode times that its compressor left open. False: the next frame will tell how long it
+// lasts.
+bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) REQUIRES(encoder.lock) {
   const CompressionValues& values = encoder.values();
   const bool hasTime = frame->validTimeFlags & decodeTimeIsValid;
   const bool hasDuration = frame->validTimeFlags & decodeDurationIsValid;
@@ -76,8 +77,8 @@ bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) {
 
 // The frame before lasts longer then, also when it has come out already and only waits for its duration. When
 // a frame that came out early has taken the frame's own times, those behind the oldest go, so that there is
-// one pair for each frame that is still to come. Under the lock.
-void dropTimes(Encoder& encoder, std::uint32_t displayNumber) {
+// one pair for each frame that is still to come.
+void dropTimes(Encoder& encoder, std::uint32_t displayNumber) REQUIRES(encoder.lock) {
   std::vector<TimePair>& times = encoder.times;
   auto pair = std::find_if(times.begin(), times.end(),
                            [&](const TimePair& each) { return each.displayNumber == displayNumber; });
@@ -104,7 +105,7 @@ OSErr deliverHeld(Encoder& encoder, ICMEncodedFrame held, std::optional<TimeValu
 OSErr completeSource(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
   const OSErr error = static_cast<OSErr>(ImageCodecCompleteFrame(encoder.codec(), frame, 0));
   if (error != noErr) return error;
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   return frame->isDone ? OSErr{noErr} : codecCannotDoIt;
 }
 
@@ -116,7 +117,7 @@ bool isDue(const SourceFrameState& frame, const FramesDue& due) {
 }
 
 Owned<ICMCompressorSourceFrameRef> firstDue(Encoder& encoder, const FramesDue& due) {
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   const auto first = std::find_if(encoder.pending.begin(), encoder.pending.end(),
                                   [&](const auto& frame) { return isDue(*frame.get(), due); });
   return first == encoder.pending.end() ? Owned<ICMCompressorSourceFrameRef>() : *first;
@@ -125,7 +126,7 @@ Owned<ICMCompressorSourceFrameRef> firstDue(Encoder& encoder, const FramesDue& d
 // What is held back and due leaves its place.
 template <typename Frame>
 Owned<Frame> takeHeld(Encoder& encoder, Owned<Frame>* place, bool takesAll, TimeValue64 until) {
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   const bool isDue = *place && (takesAll || (until != 0 && (*place).get()->displayTimeStamp <= until));
   return isDue ? std::exchange(*place, Owned<Frame>()) : Owned<Frame>();
 }
@@ -152,7 +153,7 @@ OSErr ICMCompressorSessionEmitEncodedFrame(ICMCompressorSessionRef session, ICME
   Owned<ICMEncodedFrame> before;
   bool isReady;
   {
-    const std::lock_guard lock(encoder.lock);
+    const Lock lock(encoder.lock);
     isReady = giveTimes(encoder, frame);
     before = std::exchange(encoder.heldFrame,
                            isReady ? Owned<ICMEncodedFrame>() : Owned<ICMEncodedFrame>::retained(frame));
@@ -171,7 +172,7 @@ OSErr ICMCompressorSessionDropFrame(ICMCompressorSessionRef session, ICMCompress
   const CallFromCompressor call;
   source->tell(sourceFrameWasDropped);
   Owned<ICMCompressorSourceFrameRef> taken;
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   if (source->isDone) return noErr;
   taken = takeOut(encoder, source);
   dropTimes(encoder, source->displayNumber);

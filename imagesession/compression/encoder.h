@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -10,6 +9,7 @@
 #include "host/kept.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
+#include "host/mutex.h"
 #include "imagesession/compression/session_options.h"
 #include "imagesession/transfer/conversion.h"
 #include "kinemo/compressor_frames.h"
@@ -33,8 +33,7 @@ struct TimePair {
 // Frames and their options hold this record and not the session. So a session can go while they are there,
 // and takes those with it that only it still has.
 //
-// A compressor may emit frames on a thread of its own: what that changes is under the lock, which is never
-// held while somebody else is called.
+// A compressor may emit frames on a thread of its own. The lock is never held while somebody else is called.
 struct Encoder : KeptRecord, ICMCompressorSession {
   ~Encoder();
 
@@ -78,16 +77,16 @@ struct Encoder : KeptRecord, ICMCompressorSession {
   std::uint32_t passModeFlags = passEmitsFrames;
   std::atomic<bool> isInvalid{false};
 
-  // --- Under the lock
-  std::mutex lock;
-  std::vector<Owned<ICMCompressorSourceFrameRef>> pending;  // in the order in which they came
-  std::vector<TimePair> times;                              // likewise
-  Owned<ICMCompressorSourceFrameRef> heldSource;            // its duration is not known yet
-  Owned<ICMEncodedFrame> heldFrame;                         // nor its decode duration
-  std::uint32_t nextDisplayNumber = 1, nextDecodeNumber = 1;
-  TimeValue64 nextDecodeTimeStamp = 0;
-  std::int32_t framesSinceKey = 0;
-  bool forcesKeyFrame = false;  // the next frame that comes in
+  Mutex lock;
+  // In the order in which they came.
+  std::vector<Owned<ICMCompressorSourceFrameRef>> pending GUARDED_BY(lock);
+  std::vector<TimePair> times GUARDED_BY(lock);
+  Owned<ICMCompressorSourceFrameRef> heldSource GUARDED_BY(lock);  // its duration is not known yet
+  Owned<ICMEncodedFrame> heldFrame GUARDED_BY(lock);               // nor its decode duration
+  std::uint32_t nextDisplayNumber GUARDED_BY(lock) = 1, nextDecodeNumber GUARDED_BY(lock) = 1;
+  TimeValue64 nextDecodeTimeStamp GUARDED_BY(lock) = 0;
+  std::int32_t framesSinceKey GUARDED_BY(lock) = 0;
+  bool forcesKeyFrame GUARDED_BY(lock) = false;  // the next frame that comes in
 
   // The session, held; NULL when it is invalid, or has gone: then nobody hears of frames.
   Owned<ICMCompressionSessionRef> listeningSession();

@@ -23,7 +23,7 @@ OSErr ICMCompressionSessionBeginPass(ICMCompressionSessionRef session, std::uint
   Encoder* const encoder = validEncoder(session);
   if (!encoder) return paramErr;
   {
-    const std::lock_guard lock(encoder->lock);
+    const Lock lock(encoder->lock);
     encoder->forcesKeyFrame = false;
     encoder->framesSinceKey = 0;
     encoder->nextDecodeTimeStamp = 0;

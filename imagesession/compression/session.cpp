@@ -21,7 +21,8 @@ namespace {
 
 MRStringRef describeSession(MRTypeRef object) {
   const auto& session = *static_cast<const ICMCompressionSession*>(object);
-  const Encoder& encoder = *session.encoder.get();
+  Encoder& encoder = *session.encoder.get();
+  const Lock lock(encoder.lock);
   const auto address = [](const void* value) { return value; };
   return MRStringCreateWithFormat(
       nullptr, nullptr,
@@ -55,10 +56,14 @@ void end(Encoder& encoder) {
   encoder.sourcePool.reset();
   encoder.compressorPool.reset();
   encoder.conversion.toss();
-  // They hold the encoder.
-  const auto sources = std::exchange(encoder.pending, {});
-  const auto heldSource = std::exchange(encoder.heldSource, {});
-  const auto heldFrame = std::exchange(encoder.heldFrame, {});
+  // They hold the encoder, and are released without the lock.
+  std::vector<Owned<ICMCompressorSourceFrameRef>> sources;
+  Owned<ICMCompressorSourceFrameRef> heldSource;
+  Owned<ICMEncodedFrame> heldFrame;
+  const Lock lock(encoder.lock);
+  sources.swap(encoder.pending);
+  heldSource = std::move(encoder.heldSource);
+  heldFrame = std::move(encoder.heldFrame);
 }
 
 void endLater(Kept<Encoder> encoder) {
@@ -81,7 +86,7 @@ void finalize(void* object) {
   std::destroy_at(static_cast<SessionState*>(session));
   if (!encoder) return;  // it never began
   {
-    const std::lock_guard lock(encoder->lock);
+    const Lock lock(encoder->lock);
     encoder->session = nullptr;
   }
   if (CallFromCompressor::isOne()) {
@@ -222,7 +227,7 @@ OSErr write(OSErr error, Value result, void* value) {
 Encoder::~Encoder() = default;
 
 Owned<ICMCompressionSessionRef> Encoder::listeningSession() {
-  const std::lock_guard guard(lock);
+  const Lock guard(lock);
   return isInvalid || !session || !MRTryRetain(session) ? Owned<ICMCompressionSessionRef>()
                                                         : Owned<ICMCompressionSessionRef>(session);
 }

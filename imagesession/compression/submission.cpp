@@ -116,7 +116,7 @@ OSErr forceKeyFrame(ICMCompressionSessionRef session, ICMCompressionFrameOptions
 // Takes out a frame that did not get through.
 void forget(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
   Owned<ICMCompressorSourceFrameRef> held, waiting;  // released without the lock
-  const std::lock_guard lock(encoder.lock);
+  const Lock lock(encoder.lock);
   if (frame->isDone) return;
   frame->isDone = true;
   if (encoder.heldSource == frame) waiting = std::exchange(encoder.heldSource, {});
@@ -132,7 +132,7 @@ void forget(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
 
 OSErr give(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
   {
-    const std::lock_guard lock(encoder.lock);
+    const Lock lock(encoder.lock);
     encoder.times.push_back({frame->displayTimeStamp, frame->displayDuration, 0, frame->displayNumber});
     frame->isWithCompressor = true;
   }
@@ -160,7 +160,7 @@ OSErr submit(Encoder& encoder, Owned<ICMCompressorSourceFrameRef> frame) {
   SourceFrameState& state = *frame.get();
   const bool mustWait = encoder.values().needsDurations && state.validTimeFlags == displayTimeIsValid;
   {
-    const std::lock_guard lock(encoder.lock);
+    const Lock lock(encoder.lock);
     state.displayNumber = encoder.nextDisplayNumber;
     if (encoder.passModeFlags & passEmitsFrames) encoder.pending.push_back(frame);
     ++encoder.nextDisplayNumber;
@@ -220,7 +220,7 @@ OSErr icmCompressionSessionEncodeFrameInternal(ICMCompressionSessionRef session,
     state.options = Owned<ICMCompressionFrameOptionsRef>::retained(frameOptions);
     bool isForced;
     {
-      const std::lock_guard lock(encoder->lock);
+      const Lock lock(encoder->lock);
       isForced = std::exchange(encoder->forcesKeyFrame, false);
     }
     if (isForced) {

@@ -28,7 +28,7 @@ class Picture {
 
   OSErr prepare() {
     return withoutExceptions([&]() -> OSErr {
-      const std::lock_guard lock(duct_.conversionLock);
+      const Lock lock(duct_.conversionLock);
       const bool isKept = buffer_;
       if (!buffer_) {
         if (const OSErr error = takeFromImageBuffer()) return error;
@@ -54,7 +54,7 @@ class Picture {
            VIPixelBufferIsCompatibleWithAttributes(buffer_, wishes);
   }
 
-  OSErr takeFromImageBuffer() {
+  OSErr takeFromImageBuffer() REQUIRES(duct_.conversionLock) {
     const ICMSequence stage = lastStage(duct_.sequence);
     if (!stage->imageBuffer) return noImageBuffer;
     const PixMap& map = **GetPortPixMap(stage->imageBuffer);
@@ -68,7 +68,7 @@ class Picture {
     return error;
   }
 
-  OSErr convert() {
+  OSErr convert() REQUIRES(duct_.conversionLock) {
     Owned<VIPixelBufferRef> converted;
     const VIPixelBufferPoolRef pool = frame_.outputPool ? frame_.outputPool : frame_.pool;
     OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool, converted.out());

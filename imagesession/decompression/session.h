@@ -2,10 +2,10 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "host/grevel/worlds.h"
+#include "host/mutex.h"
 #include "imagesession/decompression/options.h"
 #include "imagesession/session_destination.h"
 #include "imagesession/transfer/conversion.h"
@@ -26,9 +26,9 @@ struct DecompressionDuct : SessionDestination {
   bool cannotSchedule = false;            // its decompressor does not wait for a frame's time
 
   // Frames may be delivered on several threads at once, but converted only one after the other.
-  std::mutex conversionLock;
-  PixelConversion conversion;
-  std::vector<char> scratch;
+  Mutex conversionLock;
+  PixelConversion conversion GUARDED_BY(conversionLock);
+  std::vector<char> scratch GUARDED_BY(conversionLock);
 };
 // memFullErr, or what the sequence says.
 OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescriptionHandle description,
