@@ -153,13 +153,25 @@ class Film {
   Movie movie_;
 };
 
+// The address with letters beyond ASCII as servers know them: "%D0%A4".
+inline std::string plainAddress(const std::string& address) {
+  std::string plain;
+  for (const char byte : address) {
+    char code[4] = {byte};
+    if (byte & 0x80) std::snprintf(code, sizeof code, "%%%02X", byte & 0xFF);
+    plain += code;
+  }
+  return plain;
+}
+
 // A file, which need not be there yet, or the address of one on a server, as in "http://localhost/film.mov".
 class File {
  public:
   explicit File(const std::string& path) {
     if (isAddress(path)) {
-      const OSErr error = KMNewDataReferenceFromURL(path.data(), static_cast<std::uint32_t>(path.size()), 0,
-                                                    dataRef.out(), &type);
+      const std::string address = plainAddress(path);
+      const OSErr error = KMNewDataReferenceFromURL(
+          address.data(), static_cast<std::uint32_t>(address.size()), 0, dataRef.out(), &type);
       check(error == memFullErr ? fnfErr : error, path);  // text that is no address, as with a space in it
       return;
     }
@@ -518,7 +530,10 @@ class NewFilm {
     image.height = static_cast<std::int16_t>(height);
     image.depth = 32;
     image.colorTableID = -1;
-    addSample(pictures_, image, data.data(), data.size(), timeIn(seconds), 1);
+    // Each lasts until the sum of all, so that what is rounded does not add up.
+    seconds_ += seconds;
+    const TimeValue duration = timeIn(seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
+    addSample(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1);
   }
 
   // One channel, with levels from -1 to 1.
@@ -624,6 +639,7 @@ class NewFilm {
   ComponentInstance storage_ = nullptr;
   Film movie_;
   Track pictures_ = nullptr;
+  double seconds_ = 0;  // how long its pictures last
   std::vector<Chapter> chapters_;
 };
 

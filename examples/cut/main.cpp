@@ -1,5 +1,6 @@
 // Saves a part of a movie, given in seconds, as a new movie: cut FILE FROM TO NEW_FILE
 #include <algorithm>
+#include <stdexcept>
 
 #include "easy.h"
 
@@ -9,6 +10,9 @@ static void cut(const std::string& from, double start, double end, const std::st
     return static_cast<TimeValue>(std::clamp(seconds, 0.0, easy::secondsOf(movie)) *
                                   GetMovieTimeScale(movie));
   };
+  // An empty film would replace the one that may be there.
+  if (!(start < end && timeIn(start) < timeIn(end)))
+    throw std::runtime_error("There is nothing of \u201c" + from + "\u201d between these times.");
   SetMovieSelection(movie, timeIn(start), timeIn(end) - timeIn(start));
   const easy::Film part(CopyMovieSelection(movie));
   easy::check(GetMoviesError(), from);
