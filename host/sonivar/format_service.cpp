@@ -14,7 +14,7 @@ constexpr struct {
     {'cmpl', expandLayoutTag, false}, {'cmpb', expandLayoutBitmap, false},
     {'cmpt', findLayoutTag, false},   {'lonm', nameLayout, true},
     {'fnam', nameFormat, true},       {'essd', describeElementaryStream, false},
-    {'flst', listFormats, false},
+    {'esbr', findBitRate, false},     {'flst', listFormats, false},
 };
 
 std::int32_t answer(OSType property, std::uint32_t specifierSize, const void* specifier, AudioBytes* value,

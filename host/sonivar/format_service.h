@@ -31,4 +31,5 @@ std::int32_t findLayoutTag(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t nameLayout(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t nameFormat(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t describeElementaryStream(const AudioBytes& specifier, AudioBytes* value);
+std::int32_t findBitRate(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t listFormats(const AudioBytes& specifier, AudioBytes* value);

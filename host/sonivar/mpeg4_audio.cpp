@@ -114,8 +114,9 @@ std::optional<Bytes> skip(std::optional<Bytes> bytes, std::size_t count) {
   return bytes->subspan(count);
 }
 
-std::optional<AudioSettings> readElementaryStream(Bytes bytes) {
-  enum : std::uint8_t { stream = 3, decoder = 4, decoderSettings = 5 };
+// What an elementary stream descriptor says of the decoder: fields of fixed sizes, then its settings.
+std::optional<Bytes> findDecoder(Bytes bytes) {
+  enum : std::uint8_t { stream = 3, decoder = 4 };
   enum : std::uint8_t { dependsOnStream = 0x80, hasURL = 0x40, hasClockStream = 0x20 };
   std::optional<Bytes> inner = takeDescriptor(bytes, stream);
   if (!inner || inner->size() < 3) return std::nullopt;
@@ -124,10 +125,14 @@ std::optional<AudioSettings> readElementaryStream(Bytes bytes) {
   if (flags & dependsOnStream) inner = skip(inner, 2);
   if (flags & hasURL && inner && !inner->empty()) inner = skip(inner, 1 + std::size_t{(*inner)[0]});
   if (flags & hasClockStream) inner = skip(inner, 2);
-  if (!inner) return std::nullopt;
-  inner = skip(takeDescriptor(*inner, decoder), 13);
-  if (!inner) return std::nullopt;
-  const std::optional<Bytes> settings = takeDescriptor(*inner, decoderSettings);
+  return inner ? takeDescriptor(*inner, decoder) : std::nullopt;
+}
+
+std::optional<AudioSettings> readElementaryStream(Bytes bytes) {
+  constexpr std::uint8_t decoderSettings = 5;
+  std::optional<Bytes> decoder = skip(findDecoder(bytes), 13);
+  if (!decoder) return std::nullopt;
+  const std::optional<Bytes> settings = takeDescriptor(*decoder, decoderSettings);
   return settings ? readAudioSettings(*settings) : std::nullopt;
 }
 
@@ -171,6 +176,18 @@ std::int32_t describeElementaryStream(const AudioBytes& specifier, AudioBytes* v
   AudioStreamBasicDescription description = describeAs('aac ', *settings).description;
   description.formatFlags = settings->objectType;
   *value = ::bytesOf(description);
+  return 0;
+}
+
+std::int32_t findBitRate(const AudioBytes& specifier, AudioBytes* value) {
+  const std::optional<Bytes> rates = skip(findDecoder(specifier), 5);
+  if (!rates) return badAudioData;
+  BitReader bits(*rates);
+  const std::uint32_t most = bits.take(32), average = bits.take(32);
+  const std::uint32_t rate = average != 0 ? average : most;  // some writers know only one of them
+  if (!bits.isComplete() || rate == 0) return badAudioData;
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&rate);
+  value->assign(bytes, bytes + sizeof rate);
   return 0;
 }
 

@@ -151,7 +151,7 @@ struct Disposed {
   void operator()(AudioConverter* converter) const { AudioConverterDispose(converter); }
 };
 
-// Only a codec knows the bit rate of a format whose packets vary.
+// Where the stream does not tell its bit rate, and packets vary, only a codec knows it.
 OSErr askConverter(SoundDescriptionHandle description, const AudioStreamBasicDescription& format,
                    std::uint32_t* bitRate) {
   AudioStreamBasicDescription plain{};
@@ -187,8 +187,14 @@ OSErr readBitRate(SoundDescriptionHandle description, std::uint32_t* bitRate) {
   AudioStreamBasicDescription format;
   const OSErr error = readFormat(description, &format);
   if (error != noErr) return error;
-  if (format.sampleRate == 0 || format.bytesPerPacket == 0 || format.framesPerPacket == 0)
-    return askConverter(description, format, bitRate);
+  if (format.sampleRate == 0 || format.bytesPerPacket == 0 || format.framesPerPacket == 0) {
+    Bytes stream;
+    std::uint32_t size = sizeof *bitRate;
+    const bool isTold = readCookie(description, &stream) == noErr &&
+                        AudioFormatGetProperty('esbr', static_cast<std::uint32_t>(stream.size()),
+                                               stream.data(), &size, bitRate) == 0;
+    return isTold ? OSErr{noErr} : askConverter(description, format, bitRate);
+  }
   const double bytes = format.sampleRate / format.framesPerPacket * format.bytesPerPacket;
   *bitRate = static_cast<std::uint32_t>(std::clamp(bytes, 0.0, UINT32_MAX / 8.0)) * 8;
   return noErr;

@@ -58,9 +58,10 @@ inline SoundDescriptionV1 packedSound(OSType format, std::uint32_t samplesPerPac
 }
 
 // An elementary stream descriptor around the settings of a decoder: AAC, 44,100 Hz, stereo.
-inline std::string elementaryStream(const std::string& settings = "\x12\x10") {
+inline std::string elementaryStream(const std::string& settings = "\x12\x10", std::uint32_t bitRate = 0) {
   const auto wrap = [](char tag, const std::string& contents) {
     return std::string{tag, static_cast<char>(contents.size())} + contents;
   };
-  return wrap(3, std::string(3, '\0') + wrap(4, "\x40\x15" + std::string(11, '\0') + wrap(5, settings)));
+  return wrap(3, std::string(3, '\0') +
+                     wrap(4, "\x40\x15" + std::string(7, '\0') + bigEndian(bitRate) + wrap(5, settings)));
 }

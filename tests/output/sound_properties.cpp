@@ -135,6 +135,10 @@ TEST(SoundProperties, BitRateComesFromWhoeverKnowsIt) {
   RegisterComponent({{'aenc', 'vari', 'test', 0, 0}, 1, "Test", encoder, {}});
   EXPECT_EQ(get(Sound(varying), 'brat', &rate), noErr);
   EXPECT_EQ(rate, 128000u);
+  const std::string settings =
+      atom('frma', "mp4a") + atom('esds', bigEndian(0u) + elementaryStream("\x12\x10", 96000)) + atom(0, "");
+  EXPECT_EQ(get(Sound(packedSound('mp4a', 1024, 0), atom('wave', settings)), 'brat', &rate), noErr);
+  EXPECT_EQ(rate, 96000u);
 }
 
 TEST(SoundProperties, TellUsersAboutTheFormat) {
