@@ -10,6 +10,7 @@
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
@@ -201,8 +202,10 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
   if (error != noErr) {
     return recorded(error);
   }
+  const bool movesOthers = time < (*track)->duration;
   *openEditList(track, SplitTrackAt_priv(track, time), 1) = {duration, mediaTime, rate};
   (*track)->duration = static_cast<TimeValue>(newDuration);
+  if (movesOthers) forgetChapterList((*track)->movie);
   return editedTrackSegment_priv(track, time, duration);
 }
 
@@ -234,6 +237,7 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
   }
   (*track)->duration = static_cast<TimeValue>(trackDuration);
   consolidateEdits_priv(track);
+  forgetChapterList((*track)->movie);
   return noErr;
 }
 

@@ -11,6 +11,7 @@
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/chapters.h"
 #include "movie/edits.h"
 #include "movie/load_state.h"
 #include "movie/records.h"
@@ -25,9 +26,11 @@ OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValu
   if (duration > INT32_MAX) return badDuration;
   const auto count = static_cast<std::int32_t>(pieces.size());
   if (const OSErr error = addSplitSpace_priv(track, count + 2)) return error;
+  const bool movesOthers = time < (*track)->duration;
   const std::int32_t index = SplitTrackAt_priv(track, time);
   std::copy(pieces.begin(), pieces.end(), openEditList(track, index, count));
   (*track)->duration = static_cast<TimeValue>(duration);
+  if (movesOthers) forgetChapterList((*track)->movie);
   return editedTrackSegment_priv(track, time, end - start);
 }
 

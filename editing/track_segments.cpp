@@ -6,6 +6,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
+#include "movie/chapters.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -105,6 +106,7 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   } else {
     consolidateEdits_priv(track);
   }
+  forgetChapterList((*track)->movie);
   return recorded(editedTrackSegment_priv(track, time, duration));
 }
 

@@ -8,7 +8,9 @@
 #include "host/mirel/owned.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
+#include "movie/chapters.h"
 #include "movie/coverage.h"
+#include "movie/edits.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/movie_properties.h"
@@ -33,6 +35,9 @@ OSErr copyUserData(Movie from, Movie to) {
   const MetaDataLock lock((*to)->metaData);
   if (UserData old = std::exchange((*to)->userData, copy)) DisposeUserData_priv(old);
   KMMetaDataPrivTunaraSyncFromUserData((*to)->metaData);
+  // A part of the movie has its chapters at other times.
+  const TimeValue duration = MovieTimeScaleToMovieTimeScale_priv(from, to, (*from)->duration);
+  if ((*to)->duration != 0 && (*to)->duration != duration) forgetChapterList(to);
   return noErr;
 }
 

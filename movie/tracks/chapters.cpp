@@ -123,3 +123,11 @@ OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters) {
   if (error == noErr) *chapters = all.give();
   return error;
 }
+
+void forgetChapterList(Movie movie) {
+  constexpr OSType chapterList = 'chpl';
+  const auto isThere = [&] {
+    return (*movie)->userData && CountUserDataType_priv((*movie)->userData, chapterList) > 0;
+  };
+  while (isThere() && RemoveUserData_priv((*movie)->userData, chapterList, 1) == noErr) continue;
+}

@@ -64,6 +64,34 @@ TEST(MovieInsertion, GoesOnInTracksThatAreAlike) {
   EXPECT_EQ(InsertMovieSegment(from, nullptr, 0, 10, 0), invalidMovie);
 }
 
+// Other programs find the chapters of films there. The times in it would be wrong.
+TEST(MovieInsertion, EditedFilmsLoseTheirListOfChapters) {
+  const Film clip("k");
+  const auto hasList = [](Movie movie) { return CountUserDataType(GetMovieUserData(movie), 'chpl') > 0; };
+  const std::pair<const char*, std::function<void(Movie)>> edits[] = {
+      {"delete", [](Movie film) { DeleteMovieSegment(film, 10, 10); }},
+      {"scale", [](Movie film) { ScaleMovieSegment(film, 0, 10, 20); }},
+      {"insert", [&](Movie film) { InsertMovieSegment(clip, film, 0, 10, 10); }},
+      {"insert nothing", [](Movie film) { InsertEmptyMovieSegment(film, 0, 10); }},
+      {"repeat", [](Movie film) { InsertMovieSegment(film, film, 0, 10, 0); }},
+      {"append", [&](Movie film) { InsertMovieSegment(clip, film, 0, 10, 30); }},
+  };
+  for (const auto& [name, edit] : edits) {
+    const Film film("rgb");
+    ASSERT_EQ(SetUserDataItem(GetMovieUserData(film), name, 3, 'chpl', 1), noErr);
+    SetMovieSelection(film, 0, 30);
+    const Movie whole = CopyMovieSelection(film);
+    EXPECT_TRUE(hasList(whole)) << name;
+    SetMovieSelection(film, 10, 10);
+    const Movie part = CopyMovieSelection(film);
+    EXPECT_FALSE(hasList(part)) << name;
+    edit(film);
+    EXPECT_EQ(hasList(film), name == std::string("append")) << name;
+    DisposeMovie(whole);
+    DisposeMovie(part);
+  }
+}
+
 TEST(MovieInsertion, KeepsAlternatesTogether) {
   for (const bool haveChapters : {false, true}) {
     Film from("r"), to;
