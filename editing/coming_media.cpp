@@ -99,7 +99,8 @@ class Filling {
       const TimeValue64 restEnd = std::min(inPlace(part.start + next), end);
       if (restEnd > done_) add(restEnd, part.mediaTime + mediaTime - 1, rate);
     }
-    if (end > done_) add(end, std::min(part.mediaTime + mediaTime, part.mediaEnd - 1), rate);
+    if (end > done_)
+      add(end, pictureNear(track_, std::min(part.mediaTime + mediaTime, part.mediaEnd - 1), rate), rate);
   }
 
   void add(TimeValue64 end, TimeValue64 mediaTime, Fixed rate) {

@@ -58,7 +58,7 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
   if (!(length > 0 && length < exactNumbers && units < exactNumbers))
     return {mediaTimeAfter(track, edit, offset), offset};
   if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
-    return {edit.mediaTime + static_cast<TimeValue64>(nearest), offset};
+    return {pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest), edit.mediaRate), offset};
   const double whole = std::floor(units);
   return {edit.mediaTime + static_cast<TimeValue64>(whole), std::llround((whole + 1) * length)};
 }
@@ -110,6 +110,19 @@ void dropEmptyEnd(Track track) {
 }
 
 }  // namespace
+
+TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, Fixed rate) {
+  const Media media = (*track)->media;
+  if (!isMedia(media) || (*media)->mediaType != 'vide' || !(*media)->handler) return mediaTime;
+  TimeValue64 appears = 0, stays = 0;
+  std::int32_t sample = 0;
+  if (MediaMediaDisplayTimeToSampleNum((*media)->handler, &mediaTime, &sample, &appears, &stays) != noErr)
+    return mediaTime;
+  const TimeValue64 next = appears + stays;
+  const double inMovie = static_cast<double>(next - mediaTime) * (*(*track)->movie)->timeScale /
+                         (*media)->timeScale / (rate == 0 ? 1 : rate / 65536.0);
+  return inMovie < 0.5 && next < (*media)->displayEndTime ? std::max(next, mediaTime) : mediaTime;
+}
 
 OSErr addSplitSpace_priv(Track track, std::int32_t count) {
   const Handle list = (*track)->edits.list;

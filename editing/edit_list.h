@@ -10,6 +10,10 @@
 #include "kinemo/types.h"
 #include "movie/tracks/records.h"
 
+// Where an edit begins that is to play this time of its media. Cuts are rounded to whole units, and behind some
+// of them the last moment of a picture would be left that was cut out: then it is the next one.
+TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, Fixed rate);
+
 // Room for so many edits more.
 OSErr addSplitSpace_priv(Track track, std::int32_t count);
 // Gives back the room that the track is not going to need soon.

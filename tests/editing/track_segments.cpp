@@ -129,6 +129,16 @@ TEST_F(TrackSegments, KeepTheirTimeBehindManyCuts) {
 }
 
 // Slow pictures are not found to a hair. The first edit would show the one before.
+TEST_F(TrackSegments, ShowNothingOfAPictureThatWasCutOut) {
+  SetMovieTimeScale(movie, 7680);
+  const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 3; ++i) track.add(std::vector{black}, 128);
+  SetMovieTimeScale(movie, 600);
+  ASSERT_EQ(DeleteTrackSegment(track, 3, 3), noErr);
+  ASSERT_EQ(DeleteTrackSegment(track, 4, 3), noErr);
+  EXPECT_EQ(editsOf(track), "3@0 1@76 20@128");
+}
+
 TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {
   constexpr Fixed slow = 0xC000;
   Track track = movie.addMedia(25);
