@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
@@ -126,7 +127,8 @@ Movie CutMovieSelection_priv(Movie movie) {
 void removeUnusedTracks_priv(Movie movie) {
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
-    if ((*track)->duration == GetTrackOffset_priv(track)) DisposeMovieTrack_priv(track);
+    const bool isEmpty = (*track)->duration == GetTrackOffset_priv(track);
+    if (isEmpty && !isExpectingMedia(track)) DisposeMovieTrack_priv(track);
   }
 }
 

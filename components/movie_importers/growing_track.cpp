@@ -79,6 +79,7 @@ void GrowingTrack::beginAt(double origin) {
 
 // After the file's last sample was added.
 void GrowingTrack::measure() {
+  foreignBefore_ = foreignMedia();
   shown_ = GetMediaDisplayEndTime(media_) - foreignMedia();
   lastDuration_ = lastDurationIn(media_);
 }
@@ -154,6 +155,9 @@ OSErr GrowingTrack::addSamples(const std::vector<SampleRun>& runs, std::uint32_t
   if (!Handle{handle}) return memFullErr;
   const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
   error = GetMediaSampleDescription(media_, static_cast<std::int32_t>(description), of);
+  // What was pasted since may be shown after it is decoded, and these not among it.
+  if (error == noErr && foreignMedia() != foreignBefore_)
+    error = ExtendMediaDecodeDurationToDisplayEndTime(media_, nullptr);
   if (error == noErr) error = AddSampleTableEntriesToMedia(media_, of, made, 1, entries, nullptr);
   if (error != noErr) return error;
   decoded_ += duration;

@@ -47,6 +47,7 @@ class GrowingTrack {
   // Of the media with nothing but the file's samples: others are pasted into it, too.
   TimeValue64 decoded_ = 0, shown_ = 0;  // how long it is, and when its last picture ends
   TimeValue64 lastDuration_ = 0;         // of its last sample
+  TimeValue64 foreignBefore_ = 0;        // how much others there were then
   TimeValue64 played_ = 0;               // until when the track plays it
   // Of the track.
   TimeValue64 duration_ = 0;

@@ -10,7 +10,9 @@
 #include "kinemo/flattening.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/editing/film.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -20,15 +22,23 @@ constexpr std::array<TimeValue, 2> frames{10, 7};  // how long their pictures la
 
 class Pictures {
  public:
-  Pictures(char first, int duration) {
+  // Each picture is shown so many pictures later than it is decoded.
+  Pictures(char first, int duration, int delay) {
+    const DescribedImage description(1);
     for (std::size_t i = 0; i < plan.size(); ++i) {
-      const TimeValue frame = frames[i];
+      const TimeValue frame = frames[i], shown = frame * delay;
       const MemoryTrack& track = tracks_[i];
+      BeginMediaEdits(track.media);
       for (int picture = 0; picture < duration / frame; ++picture) {
         const auto letter = static_cast<char>(first + picture);
-        track.add(std::vector{RGBColor{static_cast<std::uint16_t>(letter << 8), 0, 0}}, frame);
+        const char data[4] = {0, letter, 0, 0};
+        AddMediaSample2(track.media, data, sizeof data, frame, shown,
+                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr);
         plan[i] += std::string(static_cast<std::size_t>(frame), letter);
       }
+      EndMediaEdits(track.media);
+      EXPECT_EQ(InsertMediaIntoTrack(track, -1, shown, static_cast<TimeValue>(plan[i].size()), 0x10000),
+                noErr);
     }
   }
   ~Pictures() { DisposeMovie(movie); }
@@ -60,15 +70,17 @@ std::vector<std::size_t> storeInFragments(Movie movie, const char* name) {
 
 std::string shownBy(Track track) {
   std::string all;
-  const OwnedHandle data(NewHandle(0));
+  const Media media = GetTrackMedia(track);
   for (TimeValue time = 0; time < GetTrackDuration(track); ++time) {
     const TimeValue mediaTime = TrackTimeToMediaTime(time, track);
-    Size size = 0;
-    const OSErr error = mediaTime < 0
-                            ? OSErr{noErr}
-                            : GetMediaSample(GetTrackMedia(track), data, 0, &size, mediaTime, nullptr,
-                                             nullptr, nullptr, nullptr, 1, nullptr, nullptr);
-    all += mediaTime < 0 ? '.' : error == noErr ? (*Handle{data})[1] : '?';
+    std::int64_t sample = 0;
+    TimeValue64 decodeTime = 0;
+    char data[4] = "?";
+    if (mediaTime >= 0 && MediaDisplayTimeToSampleNum(media, mediaTime, &sample, nullptr, nullptr) == noErr &&
+        SampleNumToMediaDecodeTime(media, sample, &decodeTime, nullptr) == noErr)
+      GetMediaSample2(media, data, sizeof data, nullptr, decodeTime, nullptr, nullptr, nullptr, nullptr,
+                      nullptr, 1, nullptr, nullptr);
+    all += mediaTime < 0 ? '.' : data[1];
   }
   return all;
 }
@@ -120,7 +132,7 @@ TEST(ComingMedia, PlaysWhereEditsLeaveItsPlace) {
   EnterMovies();
   {
     StoppedClock clock;
-    const Pictures film('A', 400), clip('0', 100);
+    const Pictures film('A', 400, 0), clip('0', 100, 2);
     const std::vector<std::size_t> ends = storeInFragments(film.movie, "whole.mov");
     const std::string whole = read("whole.mov");
     ASSERT_GT(ends.size(), 5u);
@@ -180,4 +192,18 @@ TEST(ComingMedia, PlaysWhereEditsLeaveItsPlace) {
     }
   }
   ExitMovies();
+}
+
+TEST(ComingMedia, TracksThatHaveNothingYetStay) {
+  const Film film("rgb");
+  NewTrackMedia(NewMovieTrack(film, 0, 0, 0), 'soun', 600, nullptr, 0);
+  const auto tracksAfterCut = [&] {
+    SetMovieSelection(film, 0, frame);
+    ClearMovieSelection(film);
+    return GetMovieTrackCount(film);
+  };
+  expectMedia(film);
+  EXPECT_EQ(tracksAfterCut(), 2);
+  expectNoMedia(film);
+  EXPECT_EQ(tracksAfterCut(), 1);
 }
