@@ -122,15 +122,19 @@ void chooseFormat(MediaHandler* handler) {
   display.renderAgain();
 }
 
-// Brings the picture of a sample to where the track is, in a port.
-bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
+DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
+  return {port, device, display.matrix, display.clip.get()};
+}
+
+// Brings the picture of a sample to where the track is.
+bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& where) {
   Display& display = handler->display;
-  if (!sample.world() || !port) return false;
+  if (!sample.world() || !where.port) return false;
   Placement place{
-      port,
-      device,
+      where.port,
+      where.device,
       identityMatrix,
-      display.clip.get(),
+      where.clip,
       display.isMixedByMovie ? std::int16_t{copyMode} : static_cast<std::int16_t>(handler->graphicsMode),
       handler->opColor};
   const Rect picture = sample.bounds();
@@ -143,7 +147,7 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
     RectMatrix(&place.matrix, &picture, &track);
   }
   if (sample.isCutOut) place.mode = alphaOnBlackMode;
-  ConcatMatrix(&display.matrix, &place.matrix);
+  ConcatMatrix(&where.matrix, &place.matrix);
   place.matte = display.matte.ofTrack(track.right, track.bottom);
   if (display.matte.isSet() && !place.matte) return false;
   return sample.draw(place) == noErr;
@@ -214,7 +218,10 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
                            GetMovieTimeBase(GetTrackMovie(display.track))};
     return display.output.show(display.picture, handler->graphicsMode < straightAlphaMode, since);
   }
-  if (!draw(handler, display.picture, display.port, display.device)) return noErr;
+  const DrawingPlace place = placeIn(display, display.port, display.device);
+  if (const auto other = display.videoOutput.placeLike(place, GetTrackMovie(display.track)))
+    draw(handler, display.picture, *other);
+  if (!draw(handler, display.picture, place)) return noErr;
   store(did, mediaTaskDrew);
   return display.didDraw && !held->isClosed ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
 }
@@ -238,7 +245,7 @@ OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRec
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
   GetGWorld(&port, &device);
-  return draw(handler, picture, port, device) ? OSErr{noErr} : memFullErr;
+  return draw(handler, picture, placeIn(handler->display, port, device)) ? OSErr{noErr} : memFullErr;
 }
 
 // --- What the movie tells
@@ -246,6 +253,12 @@ OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRec
 OSErr worldChanged(MediaHandler* handler, CGrafPtr port, GDHandle device) {
   handler->display.port = port;
   handler->display.device = device;
+  handler->display.drawAgain();
+  return noErr;
+}
+
+OSErr videoOutputChanged(MediaHandler* handler, ComponentInstance output) {
+  handler->display.videoOutput.set(output);
   handler->display.drawAgain();
   return noErr;
 }
@@ -369,6 +382,7 @@ constexpr ComponentOperation displayCalls[] = {
     {MediaSetMatteReferenceSelector, receiveCall<setMatte>},
     {MediaMatrixChangedSelector, receiveWhole<matrixChanged>},
     {MediaGWorldChangedSelector, receiveCall<worldChanged>},
+    {MediaVideoOutputChangedSelector, receiveCall<videoOutputChanged>},
     {MediaTrackEditedAtTimeSelector, lookAgain},
     {MediaMovieTimeScaleChangedSelector, receiveCall<movieTimeScaleChanged>},
     {MediaSetActiveSegmentSelector, lookAgain},

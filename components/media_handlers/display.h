@@ -9,6 +9,7 @@
 #include "kinemo/visual_units.h"
 #include "picture.h"
 #include "track_matte.h"
+#include "video_output.h"
 
 struct MediaHandler;
 
@@ -23,6 +24,7 @@ struct Display {
   OwnedRgn clip;
   TrackMatte matte;
   KMIdleManager idleManager = nullptr;
+  VideoOutput videoOutput;
 
   // In a movie with a visual context: where the pictures go in place of the port, or else who hears when one
   // was drawn; and whether the movie mixes them with others itself.

@@ -245,7 +245,6 @@ constexpr ComponentOperation mediaCalls[] = {
     {MediaHasCharacteristicSelector, receiveWhole<hasCharacteristic>},
     {MediaSetScreenLockSelector, hear},
     {MediaTimeBaseChangedSelector, hear},
-    {MediaVideoOutputChangedSelector, hear},
 };
 
 }  // namespace

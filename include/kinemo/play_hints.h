@@ -19,7 +19,8 @@ void SetTrackLoadSettings(Track track, TimeValue time, TimeValue duration, std::
 void GetTrackLoadSettings(Track track, TimeValue* time, TimeValue* duration, std::uint32_t* flags,
                           std::uint32_t* hints);
 
-// Lets the media of all enabled tracks show their pictures on a video output component.
+// Lets the media of all enabled tracks show their pictures also in the world of a video output component, as
+// large as they fit. NULL: no longer.
 void SetMovieVideoOutput(Movie movie, ComponentInstance output);
 
 }  // extern "C"
