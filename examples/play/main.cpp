@@ -1,4 +1,6 @@
 // Plays a movie in a window, with its controller under it: play FILE
+#include <host/window_server.h>
+
 #include "easy.h"
 
 static void showInWindow(Movie movie, const std::string& title) {
@@ -14,7 +16,7 @@ static void showInWindow(Movie movie, const std::string& title) {
       documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing,
       &content, &window));
   easy::setTitle(window, title);
-  SetThemeWindowBackground(window, dialogBackground, true);
+  SetWindowBackground(window, {0, 0, 0});  // beside a film of other proportions
   RepositionWindow(window, nullptr, centerOnMainScreen);
   UXViewAddSubview(UXViewGetRoot(window), view);
   UXViewRelease(view);  // the window has it now
