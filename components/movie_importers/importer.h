@@ -108,7 +108,7 @@ OSErr getMIMETypes(Word, KMAtomContainer* list) {
 
 OSErr importText(const ImportCall& call);
 OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
-                           TimeValue* added, Word, std::uint32_t* did);
+                           TimeValue* added, std::uint32_t flags, std::uint32_t* did);
 std::uint8_t validateText(Input& input);
 OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                             TimeValue* added, std::uint32_t flags, std::uint32_t* did);

@@ -8,6 +8,7 @@
 #include "importer.h"
 #include "kinemo/text_descriptions.h"
 #include "made_samples.h"
+#include "track_layout.h"
 
 namespace {
 
@@ -54,7 +55,8 @@ std::vector<std::string> readLines(const std::string& bytes) {
                   static_cast<std::size_t>(MRDataGetLength(converted))});
 }
 
-OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
+// Lines lie over the pictures that the movie has, or are shown in their place, in the middle.
+OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isInParallel) {
   const OwnedHandle description(NewHandleClear(sizeof(TextDescription)));
   if (!Handle{description}) return memFullErr;
   auto& look = *reinterpret_cast<TextDescription*>(*Handle{description});
@@ -65,11 +67,26 @@ OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
   look.fontSize = 18;
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
   MadeTrack made{'text', width, height, description, {}, lineDuration};
+  const Rect picture = picturesIn(call.movie);
+  const bool hasPictures = !EmptyRect(&picture);
+  constexpr std::int16_t margin = 10;
+  if (hasPictures) {
+    made.width = widthForTexts(picture);
+    made.height = isInParallel ? height + margin : linesForTexts;
+    look.box = Rect{static_cast<std::int16_t>((made.height - margin - height) / 2), margin, made.height,
+                    static_cast<std::int16_t>(made.width - margin)};
+  }
   for (const std::string& line : lines) {
     const Big<std::uint16_t> length = static_cast<std::uint16_t>(line.size());
     made.samples.push_back(std::string(reinterpret_cast<const char*>(&length), sizeof length) + line);
   }
-  return addMadeTrack(call, made);
+  Track track = nullptr;
+  if (!call.usedTrack) call.usedTrack = &track;
+  const OSErr error = addMadeTrack(call, made);
+  if (error != noErr || !hasPictures) return error;
+  enlargeText(*call.usedTrack, picture, {0, 0});
+  if (isInParallel) showLettersOnly(*call.usedTrack);
+  return noErr;
 }
 
 }  // namespace
@@ -94,15 +111,17 @@ OSErr importText(const ImportCall& call) {
   const bool isRead = input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()));
   if (!isRead) return input.isLate() ? dataStillArriving : OSErr{eofErr};
   const std::vector<std::string> lines = readLines(bytes);
-  return lines.empty() ? OSErr{noMovieFound} : addLines(call, lines);
+  return lines.empty() ? OSErr{noMovieFound} : addLines(call, lines, true);
 }
 
 // Text from the clipboard, for example.
 OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
-                           TimeValue* added, Word, std::uint32_t* did) {
+                           TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
   if (did) *did = 0;
   if (!data || !movie) return paramErr;
   const auto size = static_cast<std::size_t>(std::min<std::int64_t>(GetHandleSize(data), longestText));
   const std::vector<std::string> lines = readLines({*data, size});
-  return lines.empty() ? OSErr{noMovieFound} : addLines({nullptr, 0, movie, usedTrack, start, added}, lines);
+  if (lines.empty()) return noMovieFound;
+  constexpr std::uint32_t inParallel = 2;
+  return addLines({nullptr, 0, movie, usedTrack, start, added}, lines, flags & inParallel);
 }

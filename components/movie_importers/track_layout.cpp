@@ -31,57 +31,75 @@ bool hasSize(Track track) {
   return width != 0 && height != 0;
 }
 
-// Only the letters cover the film, also where the file gives them a black background.
+OSType typeOf(Track track) {
+  OSType type = 0;
+  GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
+  return type;
+}
+bool isText(Track track) { return typeOf(track) == 'text' || typeOf(track) == 'sbtl'; }
+bool isPicture(Track track) { return !isText(track) && typeOf(track) != 'tmcd' && hasSize(track); }
+
+// Subtitles lie in the lowest third.
+constexpr std::int16_t linesOfText = linesForTexts / 3, margin = 10;
+
+void showTextBelow(Track track, const Rect& picture) {
+  SetTrackDimensions(track, (widthForTexts(picture) - 2 * margin) << 16, linesOfText << 16);
+  enlargeText(track, picture, {-margin, margin});
+}
+
+}  // namespace
+
 void showLettersOnly(Track track) {
   const RGBColor background{};
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), transparentMode, &background);
 }
 
-// Texts are made for films of so many lines, and enlarged with them. They lie in the lowest third.
-constexpr std::int16_t usualLines = 288, linesOfText = usualLines / 3, margin = 10;
-
-void showTextBelow(Track track, const Rect& picture) {
+std::int16_t widthForTexts(const Rect& picture) {
   const int height = picture.bottom - picture.top, width = picture.right - picture.left;
-  const int widthInLines = std::clamp(width * usualLines / height, 4 * margin, 0x7FFF);
-  SetTrackDimensions(track, (widthInLines - 2 * margin) << 16, linesOfText << 16);
-  const auto scale = static_cast<Fixed>((std::int64_t{height} << 16) / usualLines);
+  return static_cast<std::int16_t>(std::clamp(width * linesForTexts / height, 4 * margin, 0x7FFF));
+}
+
+void enlargeText(Track track, const Rect& picture, Point corner) {
+  const auto scale = static_cast<Fixed>((std::int64_t{picture.bottom - picture.top} << 16) / linesForTexts);
+  Fixed height = 0;
+  GetTrackDimensions(track, nullptr, &height);
   MatrixRecord matrix;
   GetTrackMatrix(track, &matrix);
   ScaleMatrix(&matrix, scale, scale, 0, 0);
-  TranslateMatrix(&matrix, picture.left * 0x10000 + margin * scale,
-                  picture.bottom * 0x10000 - (linesOfText + margin) * scale);
+  TranslateMatrix(&matrix, picture.left * 0x10000 + corner.h * scale,
+                  picture.bottom * 0x10000 + (corner.v - (height >> 16)) * scale);
   SetTrackMatrix(track, &matrix);
 }
 
-}  // namespace
+Rect picturesIn(Movie movie) {
+  Rect all{};
+  bool hasPictures = false;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i)
+    hasPictures = hasPictures || isPicture(GetMovieIndTrack(movie, i));
+  if (hasPictures) GetMovieNaturalBoundsRect(movie, &all);
+  return all;
+}
 
 void layOutTracks(Movie movie) {
   std::vector<Track> texts;
   std::int16_t front = 0;
-  bool hasPictures = false;
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
     const Track track = GetMovieIndTrack(movie, i);
     front = std::min(front, GetTrackLayer(track));
-    OSType type = 0;
-    GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
-    if (type == 'vide') showPixelsAsMeant(track);
-    if (type == 'text' || type == 'sbtl') {
-      texts.push_back(track);
-    } else {
-      hasPictures = hasPictures || hasSize(track);
-    }
+    if (typeOf(track) == 'vide') showPixelsAsMeant(track);
+    if (isText(track)) texts.push_back(track);
   }
-  Rect picture;
-  GetMovieNaturalBoundsRect(movie, &picture);
+  const Rect picture = picturesIn(movie);
   for (const Track track : texts) {
-    if (hasPictures) showLettersOnly(track);  // texts to a sound are all that is seen
-    if (hasSize(track)) continue;
-    if (EmptyRect(&picture)) {
+    const bool isPlaced = hasSize(track);
+    if (EmptyRect(&picture)) {  // they are all that is seen of a sound
       constexpr std::int32_t usualWidth = 512;
-      SetTrackDimensions(track, usualWidth << 16, linesOfText << 16);
-    } else {
-      showTextBelow(track, picture);
-      SetTrackLayer(track, static_cast<std::int16_t>(front - 1));
+      if (!isPlaced) SetTrackDimensions(track, usualWidth << 16, linesOfText << 16);
+      continue;
     }
+    showLettersOnly(track);
+    if (isPlaced) continue;
+    showTextBelow(track, picture);
+    SetTrackLayer(track, static_cast<std::int16_t>(front - 1));
   }
 }

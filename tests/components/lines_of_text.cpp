@@ -1,6 +1,7 @@
 // Lines of text go into a film by one way, and are found, listed and read by another program in every other.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "host/mirel/mirel.h"
@@ -108,6 +109,42 @@ TEST(LinesOfText, AreWhatWasMeantWhereverTheyAreRead) {
       DisposeMovie(flat);
       EXPECT_EQ(ffprobe("flat.mov", "chapter_tags=title"), (std::vector<std::string>{first, "Next"}));
     }
+  }
+  ExitMovies();
+}
+
+TEST(LinesOfText, LieOverTheFilmOrAreShownInItsPlace) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  ASSERT_TRUE(ffmpeg("-f lavfi -i color=green:s=640x360:r=5:d=4 -c:v rawvideo -pix_fmt uyvy422 green.mov"));
+  for (const bool isOver : {true, false}) {
+    const MovieIn film("green.mov");
+    OwnedHandle text;
+    PtrToHand("Title", text.out(), 5);
+    PasteHandleIntoMovie(text, 'TEXT', film.movie, isOver ? +pasteInParallel : 0, nullptr);
+    constexpr Rect all{0, 0, 360, 640};
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(KMNewGWorld(&world, 32, &all, nullptr, nullptr, 0), noErr);
+    SetMovieGWorld(film.movie, world, nullptr);
+    SetMovieActive(film.movie, true);
+    MoviesTask(film.movie, 0);
+    const auto colorAt = [&](int h, int v) {
+      RGBColor color;
+      GetPixel(*GetPortPixMap(world), static_cast<std::int16_t>(h), static_cast<std::int16_t>(v), &color);
+      return color;
+    };
+    int top = 360, bottom = 0;
+    for (int at = 0; at < 360 * 640; ++at) {
+      if (colorAt(at % 640, at / 640).red < 0xF000) continue;
+      top = std::min(top, at / 640);
+      bottom = std::max(bottom, at / 640);
+    }
+    EXPECT_EQ(colorAt(5, 5).green > 0x4000, isOver);
+    EXPECT_GT(bottom, top + 8);
+    EXPECT_GT(top, isOver ? 270 : 140);
+    EXPECT_LT(bottom, isOver ? 350 : 200);
+    SetMovieGWorld(film.movie, nullptr, nullptr);
+    DisposeGWorld(world);
   }
   ExitMovies();
 }
