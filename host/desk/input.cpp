@@ -168,6 +168,7 @@ void DisplayInput::handle(const SDL_Event& event) {
       press(event.key);
       break;
     case SDL_KEYUP:
+      isTyped_ = false;
       add([key = findKey(event.key.keysym.scancode).key](InputState& input, std::uint64_t) {
         input.release(key);
       });

@@ -11,6 +11,7 @@ class DisplayInput {
   void press(const SDL_KeyboardEvent& event);
   void type(const char* utf8) const;
 
-  // The text that follows a key is what it makes, unless that is known already.
+  // The text that follows a key is what it makes, unless that is known already. What comes after its release is
+  // from an input method, which sends no keys.
   bool isTyped_ = false;
 };

@@ -302,6 +302,22 @@ TEST(Input, FindsCommandsOnKeyboardsOfOtherAlphabets) {
   EXPECT_EQ(program.runUntil("0 -1  1"), "0 -1  1");
 }
 
+// Those of Chinese and Japanese take the keys for themselves.
+TEST(Input, TakesTheTextsOfInputMethods) {
+  setenv("SDL_VIDEODRIVER", "dummy", 1);
+  useRealDevices();
+  Program program("Film");
+  DisplayUser user("Film");
+  user.type(a);
+  EXPECT_EQ(program.runUntil("0 -1 a 0"), "0 -1 a 0");
+  user.type(backspace);
+  SDL_Event event{};
+  event.text.type = SDL_TEXTINPUT;
+  std::strcpy(event.text.text, "xyz");
+  SDL_PushEvent(&event);
+  EXPECT_EQ(program.runUntil("0 -1 xyz 0"), "0 -1 xyz 0");
+}
+
 TEST(Input, OfTheDesktopMovesAndClosesWindows) {
   setenv("SDL_VIDEODRIVER", "dummy", 1);
   useRealDevices();
