@@ -110,7 +110,11 @@ OSType formatOfPictures(const MediaHandler& handler) {
       display.port, nullptr, display.matrix, nullptr, static_cast<std::int16_t>(handler.graphicsMode), {}};
   if (!display.port || display.output.context() || display.matte.isSet() || !isOnlyPlaced(place)) return 32;
   const PixelFormat* const format = findPixelFormat((*GetPortPixMap(display.port))->pixelFormat.to<OSType>());
-  return format && (format->kind == PixelKind::video || format->mostBits() > 8) ? format->code : 32;
+  const bool isVideo = format && format->kind == PixelKind::video;
+  if (!isVideo && !(format && format->mostBits() > 8)) return 32;
+  // What is scaled smoothly has a byte for each value.
+  if (GetMatrixType(&display.matrix) > translateMatrixType) return isVideo ? OSType{'v408'} : OSType{32};
+  return format->code;
 }
 
 void chooseFormat(MediaHandler* handler) {

@@ -12,6 +12,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/transfer.h"
+#include "host/pixel_formats.h"
 #include "host/rastra.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/matrices.h"
@@ -50,12 +51,18 @@ RastraBuffer bufferOf(const Picture& picture) {
           static_cast<std::size_t>(rowBytesOf(**GetPortPixMap(picture.world())))};
 }
 
+// Whether each pixel has a byte for each of its values.
+bool isOfFourBytes(const Picture& picture) {
+  return picture.format() == 32 || picture.format() == OSType{'v408'};
+}
+
 // Whether colours that lie between those of the picture can be shown, and mean something.
 bool canBeSmooth(const Picture& picture, const Placement& place) {
   const std::int16_t mode = place.mode & ~ditherMode;
-  constexpr int leastDepth = 16;
-  return (mode == copyMode || mode == blendMode) && picture.format() == 32 &&
-         (*GetPortPixMap(place.port))->pixelSize >= leastDepth;
+  const PixMap& onto = **GetPortPixMap(place.port);
+  const OSType format =
+      onto.pixelFormat ? onto.pixelFormat.to<OSType>() : static_cast<OSType>(onto.pixelSize);
+  return (mode == copyMode || mode == blendMode) && isOfFourBytes(picture) && !isIndexed(format);
 }
 
 // The pixels along a line that does not leave the picture.
@@ -161,7 +168,7 @@ OSErr turnSmoothly(const Picture& from, const MatrixRecord& matrix, const Rect& 
 // A part of the picture when it fills the bounds `whole`.
 OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, Picture* scaled) {
   const OSErr error = scaled->create(static_cast<std::int16_t>(part.right - part.left),
-                                     static_cast<std::int16_t>(part.bottom - part.top));
+                                     static_cast<std::int16_t>(part.bottom - part.top), from.format());
   if (error != noErr) return error;
   const auto length = [](int first, int end) { return static_cast<std::uint32_t>(end - first); };
   const RastraBuffer source = bufferOf(from), result = bufferOf(*scaled);
@@ -375,8 +382,8 @@ OSErr Picture::drawPlain(const Placement& place, bool isSmooth) const {
   if (place.mode == blendMode) SetPortOpColor(place.port, &place.color);
 
   const PixMap& onto = **GetPortPixMap(place.port);
-  constexpr OSType lastOfGrevel = 40;
-  const bool needsCodec = std::max(format(), onto.pixelFormat.to<OSType>()) > lastOfGrevel;
+  const auto ownFormat = onto.pixelFormat.to<OSType>();
+  const bool needsCodec = !isGrevels(format()) || (ownFormat != 0 && !isGrevels(ownFormat));
   const auto copy = [&](const Picture& from, const Picture* matte, const Rect& to, RgnHandle mask) {
     const PixMap& pixels = **GetPortPixMap(from.world());
     const Rect all = from.bounds();

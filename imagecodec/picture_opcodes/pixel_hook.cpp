@@ -6,6 +6,7 @@
 #include "host/grevel/pictures.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/picture_opcodes/format.h"
@@ -71,13 +72,6 @@ OSErr decompressPixels(const PixMap* source, const Placement& place, PixMapHandl
                                                                         .bits = bits});
 }
 
-// Whether Grevel reads and records such pixels: it passes over all others without a word.
-bool isGrevels(const PixMap& map) {
-  const OSType format = formatOf(map);
-  const OSType depth = format > 32 && format <= 40 ? format - 32 : format;
-  return depth <= 32 && depth != 0 && (depth & (depth - 1)) == 0;
-}
-
 // --- Into a picture
 
 OSErr recordBits(const BitMap* source, const Placement& place) {
@@ -89,7 +83,7 @@ OSErr recordBits(const BitMap* source, const Placement& place) {
 
 OSErr recordPixels(const PixMap* source, const Placement& place) {
   if (!(source->rowBytes & pixelMapMark)) return recordBits(source, place);
-  if (isGrevels(*source)) {
+  if (isGrevels(formatOf(*source))) {
     PixMap map = *source;
     if (static_cast<std::uint16_t>(map.rowBytes) != rowBytesInExtension) map.extension = nullptr;
     return recordBits(&map, place);
@@ -147,7 +141,7 @@ class DrawnMatte {
 };
 
 OSErr drawPixels(const PixMap* source, const Placement& place, const DrawnMatte& matte, BitsProcedure bits) {
-  const bool isKnown = !(source->rowBytes & pixelMapMark) || isGrevels(*source);
+  const bool isKnown = !(source->rowBytes & pixelMapMark) || isGrevels(formatOf(*source));
   if (!isKnown || !keepsRectangles(place.matrix)) {
     return decompressPixels(source, place, matte.map, matte.map ? &matte.rect : nullptr, bits);
   }

@@ -3,12 +3,13 @@
 
 #include "host/grevel/owned_world.h"
 #include "host/grevel/port_state.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 
 // Whether only codecs know the format.
 inline bool hasOwnFormat(const BitMap* bits) {
-  return bits->rowBytes & pixelMapMark && !isDepth(formatOf(*static_cast<const PixMap*>(bits)));
+  return bits->rowBytes & pixelMapMark && !isGrevels(formatOf(*static_cast<const PixMap*>(bits)));
 }
 
 // The pixels themselves, or a copy of those in the rectangle, with 32 bits and in the same coordinates.

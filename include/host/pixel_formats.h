@@ -91,6 +91,8 @@ inline constexpr OSType indexedFormats[] = {1, 2, 4, 8, 33, 34, 36, 40};
 constexpr bool isIndexed(OSType format) {
   return std::find(std::begin(indexedFormats), std::end(indexedFormats), format) != std::end(indexedFormats);
 }
+// Whether Grevel draws such pixels. It passes over all others without a word.
+constexpr bool isGrevels(OSType format) { return isIndexed(format) || format == 16 || format == 32; }
 constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
 
 std::span<const PixelFormat> pixelFormats();

@@ -117,7 +117,7 @@ TEST(PixelFormats, GoAllTheWay) {
   for (const PixelFormat& format : pixelFormats()) {
     SCOPED_TRACE(textOf(format.code));
     EXPECT_NE(getDepthClassFromPixelFormat(format.code).kind, DepthClass::unknown);
-    const Pixels recorded(format.code), shown(32), converted(32);
+    const Pixels recorded(format.code), port(format.code), shown(32), converted(32);
     original.copyTo(recorded);
     ImageDescriptionHandle description = nullptr;
     ASSERT_EQ(MakeImageDescriptionForPixMap(recorded.map(), &description), noErr);
@@ -126,7 +126,8 @@ TEST(PixelFormats, GoAllTheWay) {
          file);
     show(file, shown.world.get());
     expectGradient(shown, format);
-    recorded.copyTo(converted);
+    show(file, port.world.get());
+    port.copyTo(converted);
     expectGradient(converted, format);
   }
 }

@@ -80,7 +80,7 @@ TEST(VideoWorlds, KeepStrongColoursOfFilmsThatAreScaled) {
   MatrixRecord doubled = identityMatrix;
   doubled.a = 0x20000;
   SetMovieMatrix(movie, &doubled);
-  EXPECT_EQ(Row(movie, '2vuy', 4).drawnOver("12345678"), "\xF0\x28\x10\x28\xF0\xEB\x10\xEB");
+  EXPECT_EQ(Row(movie, '2vuy', 4).drawnOver("12345678"), "\xF0\x28\x10\x59\xF0\xBA\x10\xEB");
 }
 
 TEST(VideoWorlds, LoseWhatAFilmLeavesBehind) {
