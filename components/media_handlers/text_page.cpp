@@ -25,6 +25,10 @@ bool hasLettersToTheLeft(std::u16string_view text) {
       text, [](char16_t c) { return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFF00); });
 }
 
+std::u16string_view withoutBlanks(std::u16string_view line) {
+  return line.substr(0, line.find_last_not_of(u' ') + 1);
+}
+
 int brightnessOf(const RGBColor& color) { return (3 * color.red + 6 * color.green + color.blue) / 10; }
 
 // Bright letters cannot be read on a bright mark.
@@ -52,36 +56,55 @@ TextPage::TextPage(std::u16string_view text, const TextLook& look, const std::ve
   GetFontMetrics(&metrics_);
   lineHeight_ = description_.lineHeight > 0 ? description_.lineHeight * fineness_
                                             : metrics_.ascent + metrics_.descent + metrics_.leading;
-  const auto lines = breakLines(styles);
-  const int free = box_.bottom - box_.top - static_cast<int>(lines.size()) * lineHeight_;
+  int free = 0;
+  std::vector<Line> lines = layOutLines(styles, &free);
+  const auto isLarge = [&](const TextStyle& style) { return sizeOf(style) > settings_.size; };
+  if (free < 0 && std::ranges::any_of(styles, isLarge)) {
+    Styles usual = styles;
+    for (TextStyle& style : usual) style.size = 0;
+    lines = layOutLines(usual, &free);
+  }
   int top = box_.top + (free <= 0 || look.vertical == 0 ? 0 : look.vertical < 0 ? free : free / 2);
-  for (const auto& [first, end] : lines) {
-    if (top >= box_.bottom) break;
-    addLine(first, end, styles, top);
-    top += std::max(lineHeight_, 1);
+  for (Line& line : lines) {
+    const int height = line.front().height;
+    for (Run& run : line) {
+      run.top = top;
+      // Accents and slanted letters go further.
+      const int margin = run.settings.size / 3;
+      const Rect covered{cut(top - margin), cut(run.left - margin), cut(top + height + margin),
+                         cut(run.left + run.width + margin)};
+      UnionRect(&covered_, &covered, &covered_);
+      runs_.push_back(run);
+    }
+    top += height;
   }
 }
 
-std::vector<std::pair<std::size_t, std::size_t>> TextPage::breakLines(
-    const std::vector<TextStyle>& styles) const {
-  // Bold letters are the widest.
-  TextSettings widest = settings_;
-  for (const TextStyle& style : styles) widest.face |= style.face & boldFace;
-  setText(widest);
+// As many as are seen. `free`: the room that is left; below 0 when they need more than there is.
+std::vector<TextPage::Line> TextPage::layOutLines(const Styles& styles, int* free) const {
+  std::vector<Line> lines;
+  *free = box_.bottom - box_.top;
+  for (const auto& [first, end] : breakLines(styles)) {
+    if (*free <= 0) break;
+    lines.push_back(layOutLine(text_.substr(first, end - first), styles));
+    *free -= lines.back().front().height;
+  }
+  return lines;
+}
+
+std::vector<std::pair<std::size_t, std::size_t>> TextPage::breakLines(const Styles& styles) const {
   std::vector<std::pair<std::size_t, std::size_t>> lines;
   for (std::size_t first = 0; first < text_.size();) {
     const std::u16string_view paragraph =
         text_.substr(first, std::min(text_.find_first_of(u"\r\n", first), text_.size()) - first);
-    const auto count = static_cast<std::int32_t>(paragraph.size());
-    std::int32_t start = 0;
+    std::size_t start = 0;
     do {
-      const std::int32_t next = UnicodeLineEnd(paragraph.data(), count, start, cut(box_.right - box_.left));
-      std::size_t end = first + static_cast<std::size_t>(next);
-      while (end > first + static_cast<std::size_t>(start) && text_[end - 1] == ' ') --end;
-      lines.emplace_back(first + static_cast<std::size_t>(start), end);
+      const std::size_t next = endOfLine(paragraph, start, styles);
+      lines.emplace_back(first + start,
+                         first + start + withoutBlanks(paragraph.substr(start, next - start)).size());
       if (next <= start) break;  // memory is short
       start = next;
-    } while (start < count);
+    } while (start < paragraph.size());
     // What ended the line is not shown.
     first += paragraph.size();
     first += text_.substr(first, 2) == u"\r\n" ? 2 : 1;
@@ -89,54 +112,106 @@ std::vector<std::pair<std::size_t, std::size_t>> TextPage::breakLines(
   return lines;
 }
 
-void TextPage::addLine(std::size_t first, std::size_t end, const std::vector<TextStyle>& styles, int top) {
-  const std::size_t firstRun = runs_.size();
-  int width = 0;
-  const auto add = [&](std::size_t from, std::size_t to, std::uint8_t face, const RGBColor& color) {
+// Lines are broken as if all letters looked alike, with less room until what they really take fits.
+std::size_t TextPage::endOfLine(std::u16string_view paragraph, std::size_t start,
+                                const Styles& styles) const {
+  const int whole = box_.right - box_.left;
+  int smallest = settings_.size;
+  for (const TextStyle& style : styles) smallest = std::min<int>(smallest, sizeOf(style));
+  int room = cut(std::int64_t{whole} * settings_.size / std::max(smallest, 1));
+  while (true) {
+    setText(settings_);
+    const auto next = static_cast<std::size_t>(
+        UnicodeLineEnd(paragraph.data(), static_cast<std::int32_t>(paragraph.size()),
+                       static_cast<std::int32_t>(start), static_cast<std::int16_t>(room)));
+    if (styles.empty() || next <= start + 1) return next;
+    int width = 0;
+    for (const Run& run : runsOf(withoutBlanks(paragraph.substr(start, next - start)), styles))
+      width += run.width;
+    if (width <= whole || room <= 1) return next;
+    room = std::min(room - 1, static_cast<int>(std::int64_t{room} * whole / width));
+  }
+}
+
+std::int16_t TextPage::sizeOf(const TextStyle& style) const {
+  return style.size > 0 ? cut(style.size * fineness_) : settings_.size;
+}
+
+// As they are read.
+TextPage::Line TextPage::runsOf(std::u16string_view part, const Styles& styles) const {
+  Line runs;
+  const auto start = static_cast<std::size_t>(part.data() - text_.data()), end = start + part.size();
+  const auto addPart = [&](std::size_t from, std::size_t to, const TextSettings& settings,
+                           const RGBColor& color) {
     if (from >= to) return;
     const auto offset = [&](std::int16_t character) {
       return static_cast<std::int16_t>(std::clamp<std::int64_t>(character - static_cast<std::int64_t>(from),
                                                                 0, static_cast<std::int64_t>(to - from)));
     };
-    Run run{text_.substr(from, to - from),
-            offset(mark_.first),
-            offset(mark_.end),
-            settings_,
-            color,
-            top,
-            width,
-            0};
-    run.settings.face = face;
-    setText(run.settings);
-    run.width = widthOf(run.text);
-    width += run.width;
-    runs_.push_back(run);
+    const std::u16string_view text = text_.substr(from, to - from);
+    setText(settings);
+    runs.push_back(
+        {text, offset(mark_.first), offset(mark_.end), settings, color, 0, widthOf(text), 0, 0, 0});
   };
-  std::size_t place = first;
+  const bool runsToLeft = hasLettersToTheLeft(part);
+  const auto add = [&](std::size_t from, std::size_t to, const TextSettings& settings,
+                       const RGBColor& color) {
+    // On which side of its word a blank lies depends on the words beside it.
+    const std::size_t word = runsToLeft ? std::min(text_.find_first_not_of(u' ', from), to) : from,
+                      behind = runsToLeft ? word + withoutBlanks(text_.substr(word, to - word)).size() : to;
+    addPart(from, word, settings, color);
+    addPart(word, behind, settings, color);
+    addPart(behind, to, settings, color);
+  };
+  std::size_t place = start;
   for (const TextStyle& style : styles) {
-    std::size_t from = std::clamp(style.first, place, end), to = std::clamp(style.end, from, end);
+    const std::size_t from = std::clamp(style.first, place, end), to = std::clamp(style.end, from, end);
     if (from == to) continue;
-    // Parts of a line that runs to the left as well do not simply follow each other.
-    if (hasLettersToTheLeft(text_.substr(first, end - first))) {
-      from = place;
-      to = end;
-    }
-    add(place, from, settings_.face, description_.color);
-    add(from, to, style.face, style.color);
+    add(place, from, settings_, description_.color);
+    add(from, to, {settings_.font, style.face, sizeOf(style), settings_.mode}, style.color);
     place = to;
   }
-  add(place, end, settings_.face, description_.color);
+  add(place, end, settings_, description_.color);
+  return runs;
+}
 
+// At least one run, of no letters in an empty line.
+TextPage::Line TextPage::layOutLine(std::u16string_view line, const Styles& styles) const {
+  Line runs = runsOf(line, styles);
+  if (runs.empty()) runs.push_back({line, 0, 0, settings_, description_.color, 0, 0, 0, 0, 0});
+  if (runs.size() > 1 && hasLettersToTheLeft(line)) {
+    // The parts do not simply follow each other.
+    setText(settings_);
+    const auto placeOf = [&](const Run& run) {
+      const auto place = [&](const char16_t* letter) {
+        return UnicodeTextPlace(line.data(), static_cast<std::int32_t>(line.size()),
+                                static_cast<std::int32_t>(letter - line.data()));
+      };
+      return place(&run.text.front()) + place(&run.text.back());
+    };
+    std::ranges::stable_sort(runs, {}, placeOf);
+  }
+  int width = 0, ascent = 0, height = 0;
+  for (Run& run : runs) {
+    run.left = width;
+    width += run.width;
+    FontMetrics metrics = metrics_;
+    const bool isUsual = run.settings.size == settings_.size;
+    setText(run.settings);
+    if (!isUsual) GetFontMetrics(&metrics);
+    ascent = std::max<int>(ascent, metrics.ascent);
+    height = std::max(height, isUsual ? lineHeight_ : metrics.ascent + metrics.descent + metrics.leading);
+  }
   const int room = box_.right - box_.left - width;
   int left = box_.left;
   if (description_.alignment == alignTextCenter) left += room / 2;
   if (description_.alignment == alignTextRight) left += room;
-  for (std::size_t i = firstRun; i < runs_.size(); ++i) runs_[i].left += left;
-  // Accents and slanted letters go further.
-  const int margin = settings_.size / 3;
-  const Rect covered{cut(top - margin), cut(left - margin), cut(top + lineHeight_ + margin),
-                     cut(left + width + margin)};
-  UnionRect(&covered_, &covered, &covered_);
+  for (Run& run : runs) {
+    run.left += left;
+    run.ascent = ascent;
+    run.height = std::max(height, 1);
+  }
+  return runs;
 }
 
 void TextPage::draw(const Rect& track) const {
@@ -149,7 +224,7 @@ void TextPage::draw(const Rect& track) const {
 }
 
 void TextPage::drawLetters(const Run& run, const Rect& track) const {
-  Point place{cut(run.top + metrics_.ascent), cut(run.left)};
+  Point place{cut(run.top + run.ascent), cut(run.left)};
   MapPt(&place, &frame_, &track);
   MoveTo(place.h, place.v);
   DrawScaledUnicodeText(run.text.data(), static_cast<std::int32_t>(run.text.size()),
@@ -161,7 +236,7 @@ void TextPage::drawMark(const Run& run, const Rect& track) const {
   const OwnedRgn marked(NewRgn());
   const SavedClip saved;
   if (!marked || !saved) return;
-  const Rect place{cut(run.top), cut(run.left), cut(run.top + lineHeight_), cut(run.left)};
+  const Rect place{cut(run.top), cut(run.left), cut(run.top + run.height), cut(run.left)};
   GetUnicodeTextRegion(run.text.data(), static_cast<std::int32_t>(run.text.size()), run.firstMarked,
                        run.endMarked, &place, marked.get());
   MapRgn(marked.get(), &frame_, &track);

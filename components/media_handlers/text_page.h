@@ -26,15 +26,23 @@ class TextPage {
   void draw(const Rect& track) const;
 
  private:
+  // Letters that look alike.
   struct Run {
     std::u16string_view text;
     std::int16_t firstMarked, endMarked;
     TextSettings settings;
     RGBColor color;
-    int top, left, width;
+    int left, width;
+    int top, ascent, height;  // of its line
   };
-  std::vector<std::pair<std::size_t, std::size_t>> breakLines(const std::vector<TextStyle>& styles) const;
-  void addLine(std::size_t first, std::size_t end, const std::vector<TextStyle>& styles, int top);
+  using Line = std::vector<Run>;
+  using Styles = std::vector<TextStyle>;
+  std::vector<Line> layOutLines(const Styles& styles, int* free) const;
+  std::vector<std::pair<std::size_t, std::size_t>> breakLines(const Styles& styles) const;
+  std::int16_t sizeOf(const TextStyle& style) const;
+  std::size_t endOfLine(std::u16string_view paragraph, std::size_t start, const Styles& styles) const;
+  Line runsOf(std::u16string_view part, const Styles& styles) const;
+  Line layOutLine(std::u16string_view line, const Styles& styles) const;
   void drawMark(const Run& run, const Rect& track) const;
   void drawLetters(const Run& run, const Rect& track) const;
 

@@ -115,7 +115,7 @@ std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown,
     for (std::size_t i = 0; i < count; ++i) {
       const BigColor color = stored[i].color;
       styles.push_back({unitOfCharacter(text, stored[i].first), unitOfCharacter(text, stored[i].end),
-                        stored[i].face, color});
+                        stored[i].face, stored[i].size, color});
     }
     place += size;
   }

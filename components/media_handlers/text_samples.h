@@ -20,7 +20,7 @@ bool readTextLook(Handle description, TextLook* look);
 // Letters that look otherwise than the rest of their text.
 struct TextStyle {
   std::size_t first, end;
-  std::uint8_t face;
+  std::uint8_t face, size;  // 0: the size of the text
   RGBColor color;
 };
 std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text);

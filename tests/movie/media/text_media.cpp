@@ -1,8 +1,10 @@
 // Text tracks: what they show, and what is found in them.
 #include <algorithm>
+#include <cstdlib>
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/grevel/fonts/fonts.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_handler.h"
@@ -43,6 +45,24 @@ Ink inkOn(CGrafPtr port, int width, int height) {
     ink.isMarked |= row.find('b') != std::string::npos;
   }
   return ink;
+}
+
+// Black letters on white, of which the first ones have a size and a colour of their own.
+std::string shownWithStyle(const std::string& text, int characters, int size, const std::string& color) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'sbtl', {0, 0, 60, 120});
+  const std::string description(
+      "\0\0\0\56tx3g\0\0\0\0\0\0\0\1\0\0\0\0\1\0\xFF\xFF\xFF\xFF\0\0\0\0\0\0\0\0"
+      "\0\0\0\0\0\1\1\20\0\0\0\xFF",
+      46);
+  OwnedHandle handle;
+  PtrToHand(description.data(), handle.out(), static_cast<Size>(description.size()));
+  std::string style("\0\0\0\26styl\0\1\0\0\0.\0\1\1.", 18);
+  style[13] = static_cast<char>(characters);
+  style[17] = static_cast<char>(size);
+  track.add(handle, std::string{0, static_cast<char>(text.size())} + text + style + color, 100);
+  MoviesTask(movie, 0);
+  return screen(movie.port, 120, 60);
 }
 
 }  // namespace
@@ -159,6 +179,34 @@ TEST(TextMedia, LaysSubtitlesOverTheFilm) {
   EXPECT_LT(once.find('b'), once.find('.'));
   EXPECT_GT(count(once, '?'), 20) << "the edge";
   EXPECT_EQ(count(twice, '.'), 4 * count(once, '.')) << "as sharp as it can be";
+}
+
+TEST(TextMedia, ShowsPartsInTheirSize) {
+  const auto rows = [](int size) {
+    const std::string all = shownWithStyle("HH", 1, size, std::string("\0\0\0\xFF", 4));
+    int count = 0;
+    for (std::size_t row = 0; row < all.size(); row += 121)
+      count += all.substr(row, 120).find('k') != all.npos;
+    return count;
+  };
+  const int usual = rows(16);
+  EXPECT_GT(usual, 8);
+  EXPECT_NEAR(rows(32), 2 * usual, 2);
+  EXPECT_EQ(rows(100), usual) << "there is no room for more";
+}
+
+TEST(TextMedia, ShowsPartsOfHebrewFromTheRight) {
+  setenv("HALDEN_FONTS", "", 1);
+  if (!haveFonts()) GTEST_SKIP();
+  const std::string all = shownWithStyle("שלום עולם", 4, 16, std::string("\0\0\xFF\xFF", 4));
+  int lastBlack = 0, firstBlue = 120;
+  for (int i = 0; i < static_cast<int>(all.size()); ++i) {
+    if (all[static_cast<std::size_t>(i)] == 'k') lastBlack = std::max(lastBlack, i % 121);
+    if (all[static_cast<std::size_t>(i)] == 'b') firstBlue = std::min(firstBlue, i % 121);
+  }
+  EXPECT_GT(lastBlack, 0);
+  EXPECT_LT(lastBlack, firstBlue);
+  EXPECT_LT(firstBlue, 120);
 }
 
 TEST(TextMedia, DrawsLinesWhereTheyBelong) {
