@@ -71,8 +71,9 @@ OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isIn
   const bool hasPictures = !EmptyRect(&picture);
   constexpr std::int16_t margin = 10;
   if (hasPictures) {
-    made.width = widthForTexts(picture);
-    made.height = isInParallel ? height + margin : linesForTexts;
+    const Point size = sizeForTexts(picture);
+    made.width = size.h;
+    made.height = isInParallel ? height + margin : size.v;
     look.box = Rect{static_cast<std::int16_t>((made.height - margin - height) / 2), margin, made.height,
                     static_cast<std::int16_t>(made.width - margin)};
   }

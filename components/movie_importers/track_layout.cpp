@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/cut.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/calls/media_handler.h"
 
@@ -40,10 +41,14 @@ bool isText(Track track) { return typeOf(track) == 'text' || typeOf(track) == 's
 bool isPicture(Track track) { return !isText(track) && typeOf(track) != 'tmcd' && hasSize(track); }
 
 // Subtitles lie in the lowest third.
-constexpr std::int16_t linesOfText = linesForTexts / 3, margin = 10;
+constexpr std::int16_t usualLines = 288, linesOfText = usualLines / 3, margin = 10;
+
+int smallerSideOf(const Rect& picture) {
+  return std::max(std::min(picture.bottom - picture.top, picture.right - picture.left), 1);
+}
 
 void showTextBelow(Track track, const Rect& picture) {
-  SetTrackDimensions(track, (widthForTexts(picture) - 2 * margin) << 16, linesOfText << 16);
+  SetTrackDimensions(track, (sizeForTexts(picture).h - 2 * margin) << 16, linesOfText << 16);
   enlargeText(track, picture, {-margin, margin});
 }
 
@@ -54,13 +59,13 @@ void showLettersOnly(Track track) {
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), transparentMode, &background);
 }
 
-std::int16_t widthForTexts(const Rect& picture) {
-  const int height = picture.bottom - picture.top, width = picture.right - picture.left;
-  return static_cast<std::int16_t>(std::clamp(width * linesForTexts / height, 4 * margin, 0x7FFF));
+Point sizeForTexts(const Rect& picture) {
+  const auto lines = [&](int side) { return cut(side * usualLines / smallerSideOf(picture)); };
+  return {lines(picture.bottom - picture.top), lines(picture.right - picture.left)};
 }
 
 void enlargeText(Track track, const Rect& picture, Point corner) {
-  const auto scale = static_cast<Fixed>((std::int64_t{picture.bottom - picture.top} << 16) / linesForTexts);
+  const auto scale = static_cast<Fixed>((std::int64_t{smallerSideOf(picture)} << 16) / usualLines);
   Fixed height = 0;
   GetTrackDimensions(track, nullptr, &height);
   MatrixRecord matrix;

@@ -10,9 +10,9 @@ void layOutTracks(Movie movie);
 // What the movie's pictures cover; empty when there is nothing but texts and sound.
 Rect picturesIn(Movie movie);
 
-// Texts are made for pictures of so many lines, and enlarged with them.
-inline constexpr std::int16_t linesForTexts = 288;
-std::int16_t widthForTexts(const Rect& picture);
+// Texts are made for pictures whose smaller side has 288 lines, and enlarged with them. The picture's size in
+// such lines.
+Point sizeForTexts(const Rect& picture);
 // Lays a text's lower left corner there, counted in such lines from that of the picture.
 void enlargeText(Track track, const Rect& picture, Point corner);
 // So they alone cover the film, also where the text has a black background.

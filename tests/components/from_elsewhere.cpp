@@ -221,12 +221,13 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
 TEST_F(FilmsFromElsewhere, ShowTheirSubtitlesInTheLowestThird) {
   if (!hasFFmpeg()) GTEST_SKIP();
   write("text.srt", "1\n00:00:00,000 --> 00:00:01,000\nOne\n\n");
-  ASSERT_TRUE(
-      ffmpeg("-f lavfi -i color=gray:s=640x360:r=5:d=1 -i text.srt -c:v rawvideo -pix_fmt uyvy422 "
-             "-c:s mov_text film.mov"));
+  for (const std::string size : {"640x360", "360x640"}) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i color=gray:r=5:d=1:s=" + size +
+                       " -i text.srt -c:v rawvideo -pix_fmt uyvy422 -c:s mov_text " + size + ".mov"));
+  }
   ASSERT_TRUE(ffmpeg("-f lavfi -i sine=440:d=1 -i text.srt -c:a aac -c:s mov_text sound.mp4"));
   // Over a film, and black where there is none.
-  for (const char* file : {"film.mov", "sound.mp4"}) {
+  for (const char* file : {"640x360.mov", "360x640.mov", "sound.mp4"}) {
     const MovieIn film(file);
     Rect all{};
     GetMovieBox(film.movie, &all);
@@ -249,6 +250,7 @@ TEST_F(FilmsFromElsewhere, ShowTheirSubtitlesInTheLowestThird) {
     EXPECT_GT(top, all.bottom - 60) << file;
     EXPECT_LT(bottom, all.bottom - 2) << file;
     EXPECT_GT(bottom - top, 8) << file;
+    EXPECT_LT(bottom - top, 24) << file << ": a line has room for words";
     SetMovieGWorld(film.movie, nullptr, nullptr);
     DisposeGWorld(world);
   }
