@@ -2,6 +2,7 @@
 
 #include "editing/clipboard.h"
 #include "host/menus.h"
+#include "host/scrap.h"
 #include "kinemo/controller_actions.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -21,13 +22,18 @@ constexpr struct {
     {'sall', controllerCanCut | controllerCanCopy | controllerCanClear | controllerCanEdit},
 };
 
+bool isClipOnClipboard() {
+  Size size = 0;
+  return GetScrapFlavorSize('moov', &size) == noErr && size > 0;
+}
+
 OSErr updateItem(ComponentInstance controller, const CommandRecord& command) {
   if (!(command.attributes & commandFromMenu)) return eventNotHandledErr;
   for (const auto& each : commands) {
     if (each.command != command.command) continue;
     std::uint32_t info = 0;
     MCGetControllerInfo(controller, &info);
-    if (info & each.needed) {
+    if (info & each.needed && (each.command != 'past' || isClipOnClipboard())) {
       EnableMenuItem(command.menu, command.item);
     } else {
       DisableMenuItem(command.menu, command.item);

@@ -19,6 +19,7 @@
 #include "host/mirel/bundle.h"
 #include "host/mirel/owned.h"
 #include "host/plavo/screen_saver.h"
+#include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/text.h"
@@ -247,12 +248,15 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
     ReleaseEvent(event);
     return IsMenuItemEnabled(menu, item);
   };
+  ClearScrap();
   EXPECT_FALSE(isEnabled(1, 'cut '));
+  EXPECT_FALSE(isEnabled(1, 'past'));
   EXPECT_TRUE(isEnabled(2, 'sall'));
   EXPECT_EQ(command('sall'), noErr);
   EXPECT_TRUE(isEnabled(1, 'cut '));
-  DisposeMenu(menu);
   EXPECT_EQ(command('copy'), noErr);
+  EXPECT_TRUE(isEnabled(1, 'past'));
+  DisposeMenu(menu);
   EXPECT_EQ(command('cut '), noErr);
   EXPECT_EQ(GetMovieDuration(movie), 0);
   EXPECT_EQ(command('undo'), noErr);
