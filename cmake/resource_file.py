@@ -71,8 +71,8 @@ def item(kind, top, left, bottom, right, text=""):
 
 
 def dialog(id, height, width, *items, kind="DLOG", is_shown=False, window=1, title=""):
-    """A modal dialog or, of kind "ALRT", an alert, in the place where alerts come up, with its items."""
-    alert_place = u16(0x300A)
+    """A modal dialog or, of kind "ALRT", an alert, with its items. It comes up on the screen of the window in front."""
+    alert_place = u16(0x700A)
     resource("DITL", id, u16(len(items) - 1) + b"".join(items))
     if kind == "ALRT":
         resource("ALRT", id, u16(0, 0, height, width, id, 0x5555) + alert_place)

@@ -93,7 +93,7 @@ OSErr showAlert(AlertKind kind, const std::u16string& title, const std::u16strin
     setTitle(dialog->item(5)->control, text);
     SetDialogDefaultItem(dialog, 1);
     SetDialogCancelItem(dialog, labels[1].empty() ? 1 : 2);
-    RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
+    placeWhereUserIs(dialog, alertOnParentScreen, alertOnMainScreen);
     ShowWindow(GetDialogWindow(dialog));
     ModalDialog(nullptr, item);
     DisposeDialog(dialog);

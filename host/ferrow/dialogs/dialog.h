@@ -40,5 +40,8 @@ std::u16string withParameters(const std::u16string& text);
 OSErr showAlert(AlertKind kind, const std::u16string& error, const std::u16string& explanation,
                 const AlertButtons* buttons, std::int16_t* item);
 
+// Puts a dialog that has not been shown on the screen of the window in front, where its user is.
+void placeWhereUserIs(DialogRef dialog, PositionMethod onParentScreen, PositionMethod onMainScreen);
+
 // The item hit by the key or click looks pressed for a moment.
 void flash(OpaqueDialog& dialog, std::int16_t item);

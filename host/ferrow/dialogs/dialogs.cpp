@@ -62,6 +62,11 @@ DialogRef NewColorDialog(void* storage, const Rect* bounds, ConstStr255Param tit
                            0);
 }
 
+void placeWhereUserIs(DialogRef dialog, PositionMethod onParentScreen, PositionMethod onMainScreen) {
+  const WindowRef front = FrontWindow();
+  RepositionWindow(GetDialogWindow(dialog), front, front ? onParentScreen : onMainScreen);
+}
+
 void DisposeDialog(DialogRef dialog) {
   if (isDialog(dialog)) DisposeWindow(dialog->window);
   dialogs();

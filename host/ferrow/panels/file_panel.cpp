@@ -113,7 +113,7 @@ OSErr OpaqueNavDialog::make() {
         MRStringCreateWithPString(nullptr, request_.options.savedFileName, encodingRoman)));
   }
   goTo(folder_);
-  RepositionWindow(GetDialogWindow(dialog_), nullptr, centerOnMainScreen);
+  placeWhereUserIs(dialog_, centerOnParentScreen, centerOnMainScreen);
   return noErr;
 }
 

@@ -340,6 +340,37 @@ TEST(Alerts, StandInFrontOfAFullScreen) {
   ReleaseWindowGroup(group);
 }
 
+// The user has the film on the second one.
+TEST(Alerts, AndPanelsComeUpOnTheScreenOfTheWindowInFront) {
+  const ScreenSetup screens[] = {{{0, 0, 768, 1024}, 32}, {{0, 1024, 768, 2048}, 32}};
+  ASSERT_EQ(ConfigureScreens(screens, 2), noErr);
+  const Rect place{100, 1200, 300, 1500};
+  WindowRef film = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &place, &film), noErr);
+  ShowWindow(film);
+  const StoppedClock clock;
+  static std::vector<bool> areBesideIt;
+  const auto look = [](EventLoopTimerRef timer, void*) {
+    RemoveEventLoopTimer(timer);
+    Rect bounds{};
+    GetWindowBounds(FrontWindow(), contentRegion, &bounds);
+    areBesideIt.push_back(bounds.left >= 1024);
+  };
+  InputScript user;
+  const auto answerLater = [&] {
+    InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, look, nullptr, nullptr);
+    user.at(0.2).type(keyEscape, '\x1B');
+  };
+  std::int16_t item = 0;
+  FSSpec file{};
+  answerLater();
+  StandardAlert(stopAlert, ConstStr255Param("\2No"), nullptr, nullptr, &item);
+  answerLater();
+  ChooseFileToSave(ConstStr255Param("\4Save"), &file);
+  EXPECT_EQ(areBesideIt, (std::vector{true, true}));
+  DisposeWindow(film);
+}
+
 TEST(DialogsForNobody, AreNotMade) {
   const Rect bounds{0, 0, 100, 100};
   EXPECT_EQ(NewColorDialog(nullptr, &bounds, nullptr, true, 1, inFrontOfAll, false, {}, noItems()), nullptr);
