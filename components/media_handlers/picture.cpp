@@ -62,7 +62,8 @@ bool canBeSmooth(const Picture& picture, const Placement& place) {
   const PixMap& onto = **GetPortPixMap(place.port);
   const OSType format =
       onto.pixelFormat ? onto.pixelFormat.to<OSType>() : static_cast<OSType>(onto.pixelSize);
-  return (mode == copyMode || mode == blendMode) && isOfFourBytes(picture) && !isIndexed(format);
+  return (mode == copyMode || mode == blendMode || mode >= straightAlphaMode) && isOfFourBytes(picture) &&
+         !isIndexed(format);
 }
 
 // The pixels along a line that does not leave the picture.
@@ -206,6 +207,16 @@ OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part) {
   return shape;
 }
 
+// For a picture that was brought to its place in the port: all that is left is to put it there. Its colours are
+// those of straight alpha values by now.
+Placement placedAlready(Placement place, const Rect& part, const OwnedRgn& shape) {
+  place.matrix = identityMatrix;
+  TranslateMatrix(&place.matrix, part.left * 0x10000, part.top * 0x10000);
+  place.clip = shape.get();
+  if (place.mode >= straightAlphaMode && place.mode != straightAlphaBlendMode) place.mode = straightAlphaMode;
+  return place;
+}
+
 // How much a colour counts that was mixed with white or black by its alpha value.
 std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
   if (alpha == 0) return 0;
@@ -303,7 +314,16 @@ OSErr Picture::draw(const Placement& place) const {
       (place.matte->bounds() != bounds() || GetMatrixType(&place.matrix) > translateMatrixType)) {
     return drawWithMatte(place);
   }
-  return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place, canBeSmooth(*this, place));
+  const bool isSmooth = canBeSmooth(*this, place);
+  if (place.mode < straightAlphaMode) return drawPlain(place, isSmooth);
+  if (!isSmooth || GetMatrixType(&place.matrix) <= translateMatrixType) return drawWithAlpha(place);
+  Rect part;
+  const OwnedRgn shape = shapeIn(place, bounds(), &part);
+  if (!shape) return memFullErr;
+  if (EmptyRect(&part)) return noErr;
+  Picture& scaled = parts().scaled;
+  const OSErr error = scaleWithAlpha(place, part, &scaled);
+  return error == noErr ? scaled.drawWithAlpha(placedAlready(place, part, shape)) : error;
 }
 
 // Both in the port's own pixels, so that the picture ends exactly where the matte does.
@@ -318,9 +338,9 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
   if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
   Rect upright = own;
-  const bool isSmooth = canBeSmooth(*this, place);
+  const bool isSmooth = canBeSmooth(*this, place), hasAlpha = place.mode >= straightAlphaMode;
   OSErr error = noErr;
-  if (place.mode < straightAlphaMode && isUpright(place.matrix, &upright)) {
+  if (!hasAlpha && isUpright(place.matrix, &upright)) {
     error = turned.create(static_cast<std::int16_t>(part.right - part.left),
                           static_cast<std::int16_t>(part.bottom - part.top));
     if (error != noErr) return error;
@@ -332,17 +352,48 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
                      {}};
     TranslateMatrix(&inPart.matrix, -part.left * 0x10000, -part.top * 0x10000);
     error = drawPlain(inPart, isSmooth);
+  } else if (hasAlpha && isSmooth) {
+    error = scaleWithAlpha(place, part, &turned);
   } else {
     error = (isSmooth ? turnSmoothly : turnExactly)(*this, place.matrix, part, &turned);
   }
   if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte, matteCenter);
   if (error != noErr) return error;
-  Placement there = place;
-  there.matrix = identityMatrix;
-  TranslateMatrix(&there.matrix, part.left * 0x10000, part.top * 0x10000);
-  there.clip = shape.get();
+  Placement there = placedAlready(place, part, shape);
+  if (!isSmooth) there.mode = place.mode;
   there.matte = &turnedMatte;
   return turned.draw(there);
+}
+
+// Between two pixels each colour counts as much as its alpha value says: what cannot be seen has none.
+OSErr Picture::scaleWithAlpha(const Placement& place, const Rect& part, Picture* scaled) const {
+  const Rect all = bounds();
+  Picture& colors = parts().colors;
+  OSErr error = colors.create(all.right, all.bottom);
+  if (error != noErr) return error;
+  const bool isOnWhite = place.mode == alphaOnWhiteMode, isOnBlack = place.mode == alphaOnBlackMode;
+  for (std::int32_t y = 0; y < all.bottom; ++y) {
+    const std::uint8_t* from = row(y);
+    std::uint8_t* to = colors.row(y);
+    for (std::int32_t x = 0; x < all.right; ++x, from += 4, to += 4) {
+      const int alpha = to[0] = from[0];
+      for (int i = 1; i < 4; ++i) {
+        const int own = isOnWhite ? unmixed(from[i], alpha, true) : from[i];
+        to[i] = static_cast<std::uint8_t>(isOnBlack ? own : (own * alpha + 127) / 255);
+      }
+    }
+  }
+  Rect upright = all;
+  error = isUpright(place.matrix, &upright) ? scaleSmoothly(colors, upright, part, scaled)
+                                            : turnSmoothly(colors, place.matrix, part, scaled);
+  if (error != noErr) return error;
+  for (std::int32_t y = 0; y < part.bottom - part.top; ++y) {
+    std::uint8_t* pixel = scaled->row(y);
+    for (std::int32_t x = part.left; x < part.right; ++x, pixel += 4) {
+      for (int i = 1; i < 4; ++i) pixel[i] = unmixed(pixel[i], pixel[0], false);
+    }
+  }
+  return noErr;
 }
 
 // The alpha values become a matte.

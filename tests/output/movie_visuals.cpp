@@ -330,7 +330,7 @@ TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
     movie.set('cmpf', compositor);
     constexpr std::int32_t alpha = 256;
     setMode(front, alpha);
-    EXPECT_EQ(shownAt(0), "ggrr");
+    EXPECT_EQ(shownAt(0), "g??r");
     EXPECT_EQ(shownAt(15), "rrrr");
     setMode(front, copyMode);
     setMatte(front, {0, 1, 1, 3});

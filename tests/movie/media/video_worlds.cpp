@@ -137,3 +137,24 @@ TEST(VideoWorlds, StayAsTheyAreWhereAFilmIsTransparent) {
     EXPECT_EQ(Row(movie, format, 4).drawnOver(behind + behind), behind + red);
   }
 }
+
+// Between a pixel that is seen and one that is not lies no trace of the colour that the second one hides.
+TEST(VideoWorlds, ShowNoHiddenColoursAtTheEdgesOfScaledFilms) {
+  const std::string opaqueRed("\xFF\xFF\0\0", 4), hiddenGreen("\0\0\xFF\0", 4), white(16, '\xFF');
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 2});
+  track.add(DescribedImage(2, 1), opaqueRed + hiddenGreen, 100);
+  SetMovieCoverProcs(movie, keepPixels, nullptr, nullptr);
+  MediaSetGraphicsMode(GetMediaHandler(track.media), straightAlphaMode, &black);
+  MatrixRecord doubled = identityMatrix;
+  doubled.a = 0x20000;
+  SetMovieMatrix(movie, &doubled);
+  const std::string shown = Row(movie, 32, 4).drawnOver(white);
+  const int levels[] = {0, 64, 191, 255};  // of green and of blue
+  for (std::size_t i = 0; i < 4; ++i) {
+    EXPECT_EQ(static_cast<std::uint8_t>(shown[4 * i + 1]), 255) << i;
+    for (const std::size_t part : {2, 3}) {
+      EXPECT_NEAR(static_cast<std::uint8_t>(shown[4 * i + part]), levels[i], 2) << i;
+    }
+  }
+}
