@@ -205,8 +205,11 @@ std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
 }
 
 std::int64_t Samples::quantaOf(const KMSampleTableEntry& run) const {
-  if (!holdSound_ || run.numberOfSamples == 1) return 1;
-  const std::optional<Packet> packet = packetOf(run.descriptionID);
+  return !holdSound_ || run.numberOfSamples == 1 ? 1 : quantaOf(run, packetOf(run.descriptionID));
+}
+
+std::int64_t Samples::quantaOf(const KMSampleTableEntry& run, const std::optional<Packet>& packet) {
+  if (run.numberOfSamples == 1) return 1;
   if (packet && packet->samples == 1) return 1;
   const bool isInFullPackets = packet && run.numberOfSamples % packet->samples == 0 &&
                                packet->sizeOf(run.numberOfSamples) == run.dataSize;

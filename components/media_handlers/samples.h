@@ -84,6 +84,8 @@ class Samples {
   std::int64_t soundStart(std::int64_t sampleNum) const;
   // How many samples of a run can only be taken together.
   std::int64_t quantaOf(const KMSampleTableEntry& run) const;
+  // The same for whoever asks for run after run of one description.
+  static std::int64_t quantaOf(const KMSampleTableEntry& run, const std::optional<Packet>& packet);
 
   // The sample that is shown at a time, when it appeared and how long it stays, and the samples that a range
   // of display times needs. Every output may be NULL.

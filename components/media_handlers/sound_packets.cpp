@@ -44,6 +44,7 @@ std::unique_ptr<SoundPackets> SoundPackets::open(MediaHandler& handler, std::int
     return nullptr;
   }
   std::unique_ptr<SoundPackets> packets(new SoundPackets(handler, description, (*sound)->dataRefIndex));
+  packets->form_ = handler.samples().packetOf(description);
   const std::uint32_t frameSize = stored.channelsPerFrame * std::uint32_t{sizeof(float)};
   packets->format_ = {stored.sampleRate,
                       'lpcm',
@@ -68,7 +69,7 @@ bool SoundPackets::findPacket(std::int64_t sample, Packet* packet) const {
   const Samples& samples = handler_.samples();
   Run run;
   if (samples.find(sample, &run) != noErr || run.entry->descriptionID != description_) return false;
-  const std::int64_t quanta = samples.quantaOf(*run.entry), inPacket = run.position % quanta;
+  const std::int64_t quanta = Samples::quantaOf(*run.entry, form_), inPacket = run.position % quanta;
   run.position -= inPacket;
   packet->firstSample = sample - inPacket;
   packet->samples = std::min(quanta, run.samplesLeft());
@@ -105,6 +106,7 @@ void SoundPackets::goTo(std::int64_t frame) {
   const double time = static_cast<double>(frame) / framesInUnit();
   AudioConverterReset(converter_);
   decoded_.clear();
+  read_.clear();
   nextSample_ = sampleAt(static_cast<std::int64_t>(std::floor(time + 1e-6)));
   nextSample_ = handler_.samples().soundStart(nextSample_);
   Packet packet;
@@ -122,36 +124,66 @@ std::int32_t SoundPackets::feed(AudioConverter*, std::uint32_t* packets, AudioBu
 }
 
 // Adds what the packet becomes. False when the decoder refuses it.
-bool SoundPackets::decode() {
-  constexpr std::uint32_t piece = 4096;
+bool SoundPackets::decode(const Packet& packet) {
+  constexpr std::uint32_t mostFrames = 4096;
+  piece_.resize(std::size_t{mostFrames} * format_.channelsPerFrame);
+  packet_ = std::span(read_).subspan(static_cast<std::size_t>(packet.offset - readFrom_),
+                                     static_cast<std::size_t>(packet.size));
   isFed_ = false;
   for (;;) {
-    const std::size_t before = decoded_.size();
-    decoded_.resize(before + std::size_t{piece} * format_.channelsPerFrame);
-    AudioBufferList buffer{
-        1, {{format_.channelsPerFrame, piece * format_.bytesPerFrame, decoded_.data() + before}}};
-    std::uint32_t frames = piece;
+    AudioBufferList buffer{1,
+                           {{format_.channelsPerFrame, mostFrames * format_.bytesPerFrame, piece_.data()}}};
+    std::uint32_t frames = mostFrames;
     const std::int32_t result =
         AudioConverterFillComplexBuffer(converter_, feed, this, &frames, &buffer, nullptr);
-    decoded_.resize(before + std::size_t{frames} * format_.channelsPerFrame);
+    const float* const made = piece_.data();
+    decoded_.insert(decoded_.end(), made, made + std::size_t{frames} * format_.channelsPerFrame);
     if (result != 0) return result == packetIsOver;
   }
+}
+
+// How many bytes lie back to back from a packet on, as far as it is worth reading them at once.
+std::int64_t SoundPackets::stretchFrom(const Packet& packet) const {
+  constexpr std::int64_t largest = 1 << 15;
+  const Samples& samples = handler_.samples();
+  std::int64_t size = packet.size;
+  Run next;
+  for (std::int64_t sample = packet.firstSample + packet.samples;
+       size < largest && samples.find(sample, &next) == noErr && next.entry->descriptionID == description_ &&
+       next.offset() == packet.offset + size;
+       sample += next.samplesLeft())
+    size += next.size(next.samplesLeft());
+  return std::min(size, std::max(largest, packet.size));
+}
+
+// Packets are small, and reading each by itself would take as long as decoding it.
+OSErr SoundPackets::readPacket(const Packet& packet, bool waits) {
+  const std::int64_t behindPacket = packet.offset + packet.size;
+  const std::int64_t behindRead = readFrom_ + static_cast<std::int64_t>(read_.size());
+  if (packet.offset >= readFrom_ && behindPacket <= behindRead) return noErr;
+  MediaData& data = handler_.data();
+  const auto read = [&](std::int64_t size) {
+    read_.resize(static_cast<std::size_t>(size));
+    readFrom_ = packet.offset;
+    const OSErr error = data.read(dataRef_, packet.offset, read_.data(), static_cast<std::uint32_t>(size));
+    if (error != noErr) read_.clear();
+    return error;
+  };
+  const std::int64_t stretch = stretchFrom(packet);
+  if (data.availability(dataRef_, packet.offset, stretch) == noErr && read(stretch) == noErr) return noErr;
+  const OSErr error = waits ? data.willCome(dataRef_, packet.offset, packet.size)
+                            : data.availability(dataRef_, packet.offset, packet.size);
+  return error == noErr ? read(packet.size) : error;
 }
 
 OSErr SoundPackets::decodeNext(bool waits) {
   Packet packet;
   if (!findPacket(nextSample_, &packet)) return noSampleAtTime;
-  MediaData& data = handler_.data();
-  OSErr error = waits ? data.willCome(dataRef_, packet.offset, packet.size)
-                      : data.availability(dataRef_, packet.offset, packet.size);
-  if (error == noErr) {
-    packet_.resize(static_cast<std::size_t>(packet.size));
-    error = data.read(dataRef_, packet.offset, packet_.data(), static_cast<std::uint32_t>(packet.size));
-  }
+  const OSErr error = readPacket(packet, waits);
   if (lacksSound(error, waits)) return error;
   nextSample_ = packet.firstSample + packet.samples;
   const std::int64_t before = end();
-  if (error == noErr && decode()) {
+  if (error == noErr && decode(packet)) {
     fitInto(packet, end() - before);
   } else {
     beSilentUntil(frameAt(packet.end));
@@ -200,8 +232,7 @@ OSErr SoundPackets::read(std::int64_t first, std::uint32_t frames, bool waits,
     if (error != noErr) return error;
     dropBefore(first);
   }
-  dropBefore(first);  // what lies behind is wanted again where edits play at
-                      // another speed
+  dropBefore(first);  // what lies behind is wanted again where edits play at another speed
   const std::int64_t from = std::max(first, start_), to = std::min(last, end());
   if (from >= to) return noErr;
   std::vector<float*> places;

@@ -3,12 +3,15 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "host/sound_codecs.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/sound_descriptions.h"
+#include "samples.h"
 
 struct MediaHandler;
 
@@ -57,8 +60,10 @@ class SoundPackets {
   // How many frames there are for a unit of the media's time.
   double framesInUnit() const;
   void goTo(std::int64_t frame);
+  std::int64_t stretchFrom(const Packet& packet) const;
+  OSErr readPacket(const Packet& packet, bool waits);
   OSErr decodeNext(bool waits);
-  bool decode();
+  bool decode(const Packet& packet);
   void fitInto(const Packet& packet, std::int64_t made);
   void beSilentUntil(std::int64_t frame);
   void dropBefore(std::int64_t frame);
@@ -74,9 +79,13 @@ class SoundPackets {
   const std::int16_t dataRef_;
   AudioConverter* converter_ = nullptr;
   AudioStreamBasicDescription format_{};
-  std::vector<std::uint8_t> packet_;
+  std::optional<::Packet> form_;    // what the description says of them
+  std::vector<std::uint8_t> read_;  // packets that lie back to back, from this offset on
+  std::int64_t readFrom_ = 0;
+  std::span<std::uint8_t> packet_;
   bool isFed_ = false;           // the decoder has it
   std::int64_t nextSample_ = 0;  // 0: nothing was decoded yet
   std::int64_t start_ = 0;       // the first frame that is kept
   std::vector<float> decoded_;
+  std::vector<float> piece_;  // what comes of one packet, on its way there
 };

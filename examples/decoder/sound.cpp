@@ -14,11 +14,12 @@ AVCodecID codecOf(OSType format) { return format == '.mp3' ? AV_CODEC_ID_MP3 : A
 
 // What the decoder made, in as many channels as the format has.
 void interleave(const AVFrame& from, std::uint32_t channels, float* to) {
-  const int last = from.ch_layout.nb_channels - 1;
-  for (int i = 0; i < from.nb_samples; ++i) {
-    for (std::uint32_t channel = 0; channel < channels; ++channel)
-      *to++ = reinterpret_cast<const float*>(
-          from.extended_data[std::min<int>(static_cast<int>(channel), last)])[i];
+  const auto made = static_cast<std::uint32_t>(from.ch_layout.nb_channels);
+  for (std::uint32_t channel = 0; channel < channels; ++channel) {
+    const auto* const samples =
+        reinterpret_cast<const float*>(from.extended_data[std::min(channel, made - 1)]);
+    for (int i = 0; i < from.nb_samples; ++i)
+      to[static_cast<std::uint32_t>(i) * channels + channel] = samples[i];
   }
 }
 

@@ -52,6 +52,7 @@ AudioRateRatio::AudioRateRatio(double fromRate, double toRate) {
 }
 
 AudioRateRatio::Place AudioRateRatio::place(std::int64_t sample) const {
+  if (isOne()) return {sample, 0};
   // In two parts, so that no product becomes too large.
   const std::int64_t rounds = sample / to_, rest = sample % to_ * from_;
   std::int64_t place = rest / to_, left = rest % to_;

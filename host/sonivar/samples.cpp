@@ -82,6 +82,11 @@ void save24(std::uint8_t* to, std::uint32_t value, bool swaps) {
   for (int i = 0; i < 3; ++i) to[isBig ? 2 - i : i] = static_cast<std::uint8_t>(value >> 8 * i);
 }
 
+// Several numbers at once, on every machine.
+using FourFloats = float __attribute__((vector_size(16)));
+using FourNumbers = std::int32_t __attribute__((vector_size(16)));
+using FourShorts = std::int16_t __attribute__((vector_size(8)));
+
 template <typename Load>
 void readEach(const std::uint8_t* from, std::uint32_t step, std::uint32_t count, float* to, Load loadOne) {
   for (std::uint32_t i = 0; i < count; ++i) to[i] = static_cast<float>(loadOne(from + std::size_t{i} * step));
@@ -94,6 +99,8 @@ void readChannel(const Form& form, const std::uint8_t* from, std::uint32_t count
   if (form.isFloat && form.container == 8)
     return read([&](const auto* at) { return load<double>(at, swaps); });
   // The mix itself: nothing is to be converted.
+  if (form.isFloat && !swaps && form.step == sizeof(float))
+    return void(std::memcpy(to, from, count * sizeof(float)));
   if (form.isFloat && !swaps) return read([](const auto* at) { return load<float>(at, false); });
   if (form.isFloat) return read([](const auto* at) { return load<float>(at, true); });
   // The number moves to the top of 32 bits; without a sign its middle is silence.
@@ -120,13 +127,47 @@ void writeEach(const float* from, std::uint32_t step, std::uint32_t count, std::
   for (std::uint32_t i = 0; i < count; ++i) saveOne(to + std::size_t{i} * step, from[i]);
 }
 
+// In the machine's order, as nearly every film and device has them. Answers how many samples that were.
+std::uint32_t writeShorts(const float* from, std::uint32_t step, std::uint32_t count, std::uint8_t* to) {
+  constexpr float full = 0x1p15f;
+  const FourFloats highest = FourFloats{} + (full - 1), lowest = FourFloats{} - full;
+  // With the float below a half no sum is rounded up to the next number.
+  const auto half = std::bit_cast<FourNumbers>(FourFloats{} + 0x1.fffffep-2f);
+  constexpr std::int32_t signBit = INT32_MIN;
+  std::uint32_t done = 0;
+  for (; done + 4 <= count; done += 4) {
+    FourFloats level;
+    std::memcpy(&level, from + done, sizeof level);
+    level *= full;
+    level = level > lowest ? level : lowest;  // also what is no number
+    level = level < highest ? level : highest;
+    const auto rounding = std::bit_cast<FourFloats>(half | (std::bit_cast<FourNumbers>(level) & signBit));
+    const auto numbers =
+        __builtin_convertvector(__builtin_convertvector(level + rounding, FourNumbers), FourShorts);
+    if (step == sizeof numbers[0]) {
+      std::memcpy(to + std::size_t{done} * step, &numbers, sizeof numbers);
+    } else {
+      for (std::uint32_t i = 0; i < 4; ++i) save(to + std::size_t{done + i} * step, numbers[i], false);
+    }
+  }
+  return done;
+}
+
 void writeChannel(const Form& form, const float* from, std::uint32_t count, std::uint8_t* to) {
   const auto write = [&](auto saveOne) { writeEach(from, form.step, count, to, saveOne); };
   const bool swaps = form.swaps;
   if (form.isFloat && form.container == 8)
     return write([&](auto* at, float value) { save<double>(at, value, swaps); });
+  if (form.isFloat && !swaps && form.step == sizeof(float))
+    return void(std::memcpy(to, from, count * sizeof(float)));
   if (form.isFloat && !swaps) return write([](auto* at, float value) { save(at, value, false); });
   if (form.isFloat) return write([](auto* at, float value) { save(at, value, true); });
+  if (form.container == 2 && form.bits == 16 && form.isSigned && !swaps) {
+    const std::uint32_t done = writeShorts(from, form.step, count, to);
+    from += done;
+    to += std::size_t{done} * form.step;
+    count -= done;
+  }
   const double full = std::ldexp(1.0, static_cast<int>(form.bits) - 1);
   const std::uint32_t shift = form.isHigh ? 8 * form.container - form.bits : 0;
   const std::uint32_t middle = form.isSigned ? 0 : 1u << (form.bits - 1);

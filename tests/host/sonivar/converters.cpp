@@ -98,6 +98,19 @@ TEST(AudioConverters, ReadAndWriteEveryFormOfNumbers) {
   }
 }
 
+// Several are written at once.
+TEST(AudioConverters, RoundAndLimitEachSampleAlike) {
+  const float levels[] = {0x1.fffffep-17f, 0x1p-16f, -0x1.8p-15f, 0.99999f, 1.5f,
+                          -1.5f,           INFINITY, NAN,         -0.25f};
+  const std::int16_t expected[] = {0, 1, -2, 32767, 32767, -32768, 32767, -32768, -8192};
+  std::vector<std::uint8_t> bytes(sizeof levels), written(sizeof expected);
+  std::memcpy(bytes.data(), levels, sizeof levels);
+  std::memcpy(written.data(), expected, sizeof expected);
+  const std::uint32_t order = floats & audioIsBigEndian;
+  const auto to = pcm(8000, 1, 16, audioIsSigned | audioIsPacked | order);
+  EXPECT_EQ(convert(pcm(8000, 1, 32, floats), bytes, to, std::size(levels)), written);
+}
+
 TEST(AudioConverters, KeepTheToneAtAnotherRate) {
   for (const double toRate : {48000.0, 22050.0, 8000.0}) {
     const auto from = pcm(44100, 1, 32, floats), to = pcm(toRate, 1, 32, floats);
