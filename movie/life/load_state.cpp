@@ -47,9 +47,12 @@ std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
       importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
   for (Size i = 0; i < count; ++i) {
     ComponentInstance importer = reinterpret_cast<LoadingImporter*>(*importers)[i].importer;
+    if (importer == except) continue;
     std::int32_t answer = loadStateComplete;
-    if (importer == except || MovieImportGetLoadState(importer, &answer) != noErr) continue;
-    state = std::min(state, answer);
+    const ComponentResult result = MovieImportGetLoadState(importer, &answer);
+    // One that tells no state is listed for as long as it reads.
+    if (notImplemented(result)) answer = loadStatePlayable;
+    if (result == noErr || notImplemented(result)) state = std::min(state, answer);
   }
   return state;
 }

@@ -456,7 +456,9 @@ TEST_F(Importing, GoesOnUntilAnImporterThatReadsBitByBitHasFinished) {
                                  conversionReplacesFile, exportAsWholeMovie);
   };
   EXPECT_EQ(save(), dataStillArriving);
+  EXPECT_LT(GetMovieLoadState(opened.movie), loadStateComplete);
   for (int i = 0; i < 4; ++i) MoviesTask(opened.movie, 0);
+  EXPECT_EQ(GetMovieLoadState(opened.movie), loadStateComplete);
   EXPECT_EQ(save(), noErr);
   EXPECT_EQ(GetMovieTrackCount(MovieIn("saved.mov").movie), 4);
 }
