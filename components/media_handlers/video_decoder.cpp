@@ -142,7 +142,10 @@ OSErr VideoDecoder::decode(std::int64_t sample, bool waits, bool needsPicture) {
   if (QRMemGetHandleSize(data_) == 0) return sample == start_ ? OSErr{damagedFrame} : last_.error;
   last_.sample = 0;
   last_.hasPicture = needsPicture;
-  return decompress(description, needsPicture ? std::uint16_t{0} : std::uint16_t{frameOnlyLeadsOn});
+  Run run;
+  const bool isDifference = handler_.samples().find(sample, &run) == noErr && !run.isSync();
+  return decompress(description, static_cast<std::uint16_t>((isDifference ? frameIsDifference : 0) |
+                                                            (needsPicture ? 0 : frameOnlyLeadsOn)));
 }
 
 OSErr VideoDecoder::decompress(Handle description, std::uint16_t flags) {

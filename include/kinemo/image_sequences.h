@@ -92,7 +92,7 @@ enum FrameFlags : std::uint16_t {
   frameIsKeyFrame = 0x80,                 // compression: it must stand for itself
   frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
   frameIsAsynchronous = 0x200,            // compression
-  frameIsDifference = 0x200,              // decompression: it builds on the one before
+  frameIsDifference = 0x200,              // decompression: it builds on the one before, as films say of it
   frameKeepsCodecs = 0x400,  // decompression: cannotShowAgain if other codecs or buffers would be needed
   // Decompression: later frames build on it, and nobody sees its picture. The codec may leave out making that.
   frameOnlyLeadsOn = 0x1000,

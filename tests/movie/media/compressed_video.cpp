@@ -23,6 +23,7 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 OSErr draw(Word, CodecDecompressParams* parameters) {
   ++decompressed;
   if (slowness) slowness->advance(secondsForAFrame);
+  EXPECT_EQ((parameters->frameFlags & frameIsDifference) != 0, *parameters->data != 'k');
   current = *parameters->data == 'k' ? 0 : (current + 1) % 4;
   if (parameters->frameFlags & frameOnlyLeadsOn) return noErr;
   ++painted;
