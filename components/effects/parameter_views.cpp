@@ -87,7 +87,7 @@ class Number : public ParameterView {
   double number() const { return read<Big<Fixed>>(value_) / 65536.0; }
   void addControls(PanelLines& lines) override {
     controls_.push_back(
-        lines.addRow(slider, nullptr, stepsFor((number() - least_) / range_), 0, sliderSteps));
+        lines.addRow(sliderControl, nullptr, stepsFor((number() - least_) / range_), 0, sliderSteps));
     digits_ = lines.addNote(nullptr);
     showDigits();
   }
@@ -127,7 +127,8 @@ class Color : public ParameterView {
     const auto color = read<Stored>(value_);
     constexpr const char* names[parts] = {"\3Red", "\5Green", "\4Blue"};
     for (int i = 0; i < parts; ++i) {
-      controls_.push_back(lines.addRow(slider, nullptr, stepsFor(color.parts[i] / 65535.0), 0, sliderSteps));
+      controls_.push_back(
+          lines.addRow(sliderControl, nullptr, stepsFor(color.parts[i] / 65535.0), 0, sliderSteps));
       lines.addNote(reinterpret_cast<ConstStr255Param>(names[i]));
     }
   }

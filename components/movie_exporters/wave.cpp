@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::int16_t exportingMovie = 11;  // for progress procedures
 constexpr std::uint32_t framesAtOnce = 16384;
 
 struct WaveExporter : Exporter {
@@ -180,7 +179,7 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
     done += frames;
     if (error == noErr && exporter.progress) {
       const auto part = static_cast<Fixed>(done * 0x10000 / frameCount);
-      error = exporter.progress(movie, progressUpdate, exportingMovie, part, exporter.progressRefCon);
+      error = exporter.progress(movie, progressUpdate, progressExport, part, exporter.progressRefCon);
     }
   }
   const auto dataSize = static_cast<std::uint32_t>(done * frameSize);
@@ -206,7 +205,7 @@ OSErr exportWave(WaveExporter* exporter, Handle dataRef, OSType type, Movie movi
   if (error != noErr) return error;
   const auto tell = [&](ProgressMessage message) {
     return exporter->progress
-               ? exporter->progress(movie, message, exportingMovie, 0, exporter->progressRefCon)
+               ? exporter->progress(movie, message, progressExport, 0, exporter->progressRefCon)
                : OSErr{noErr};
   };
   error = tell(progressOpen);

@@ -18,9 +18,8 @@ constexpr std::int16_t stopItem = 1;
 
 // With the length first.
 const char* textOf(std::int16_t operation) {
-  constexpr std::int16_t exporting = 11;  // as exporters say
   switch (operation) {
-    case exporting:
+    case progressExport:
       return "\23Exporting the movie";
     case progressFlatten:
       return "\20Saving the movie";

@@ -16,7 +16,7 @@ enum ControlKind : std::int16_t {
   checkBox = 1,
   radioButton = 2,
   scrollBar = 16,
-  slider = 48,
+  sliderControl = 48,
   disclosureTriangle = 64,
   progressBar = 80,
   groupBox = 160,

@@ -18,7 +18,8 @@ enum ProgressOperation : std::int16_t {
   progressCut,
   progressLoadMovie,
   progressLoadTrack,
-  progressLoadMedia
+  progressLoadMedia,
+  progressExport,  // as exporters say it
 };
 
 extern "C" {

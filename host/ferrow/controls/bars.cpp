@@ -113,7 +113,7 @@ MadeControl makeBar(UXViewRef view, std::int16_t kind) {
     case scrollBar:
     case scrollBarByLook:
       return std::make_shared<Bar>(view, themeScrollBar);
-    case slider:
+    case sliderControl:
       return std::make_shared<Bar>(view, themeMediumSlider);
     case progressBar:
       return std::make_shared<Bar>(view, themeProgressBar);

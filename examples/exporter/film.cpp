@@ -1,0 +1,14 @@
+// Writes all pictures of a film with the exporter in ppm_stream.cpp: ppms_of FILM.mov PICTURES.ppm
+#include "easy.h"
+
+static void write(const std::string& path, const std::string& pictures) {
+  const easy::Film movie = easy::open(path);
+  const easy::File file(pictures);
+  easy::check(ConvertMovieToDataRef(movie, nullptr, file.dataRef, file.type, 'PPMs', 0, 0, nullptr),
+              pictures);
+}
+
+int main(int count, char** arguments) {
+  if (count != 3) return std::fprintf(stderr, "ppms_of FILM.mov PICTURES.ppm\n"), 2;
+  return easy::run([&] { write(arguments[1], arguments[2]); });
+}
