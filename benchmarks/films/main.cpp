@@ -1,0 +1,222 @@
+// films [WORD]   prints what jobs with films cost, or those with the word in their names: with the library and the
+// example's decoder, and with ffmpeg, in seconds of processor time; how often the one contains the other, and how
+// often it may. Both run as processes of their own, with all that they load. The program fails when a row is over
+// its limit.
+#include <dlfcn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "easy.h"
+#include "host/components.h"
+#include "host/testing/clock.h"
+
+namespace {
+
+// --- Measuring
+
+// In a process of its own.
+template <typename Job>
+double run(Job job) {
+  const pid_t process = fork();
+  if (process == 0) {
+    job();
+    _exit(0);
+  }
+  int status = 0;
+  rusage used{};
+  if (process < 0 || wait4(process, &status, 0, &used) < 0 || status != 0) throw easy::Error{ioErr, "A job"};
+  const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+  return seconds(used.ru_utime) + seconds(used.ru_stime);
+}
+
+// What else the machine does counts little in the least of several rounds.
+template <typename Job>
+double costOf(Job job) {
+  return std::min({run(job), run(job), run(job)});
+}
+
+void ffmpeg(const std::string& arguments) {
+  const std::string command = "ffmpeg -nostdin -v error -y " + arguments;
+  execlp("sh", "sh", "-c", command.c_str(), nullptr);
+  _exit(1);
+}
+
+void make(const char* film, const std::string& arguments) {
+  if (!std::filesystem::exists(film)) run([&] { ffmpeg(arguments + " " + film); });
+}
+
+void registerDecoder() {
+  void* const decoder = dlopen(DECODER, RTLD_NOW);
+  const auto components = reinterpret_cast<decltype(&haldenComponents)>(dlsym(decoder, "haldenComponents"));
+  std::size_t count = 0;
+  const ComponentRegistration* const all = components(&count);
+  for (std::size_t i = 0; i < count; ++i) RegisterComponent(all[i]);
+}
+
+// --- The jobs
+
+void goTo(Movie movie, double seconds) {
+  SetMovieTimeValue(movie, static_cast<TimeValue>(seconds * GetMovieTimeScale(movie)));
+}
+
+// Frame by frame, so that none is left out.
+template <typename Look>
+void playFrames(Movie movie, double from, double duration, Look look) {
+  StoppedClock clock;
+  goTo(movie, from);
+  StartMovie(movie);
+  constexpr double framesASecond = 30;
+  for (int i = 0; i < duration * framesASecond; ++i) {
+    MoviesTask(movie, 0);
+    look();
+    clock.advance(1 / framesASecond);
+  }
+}
+
+void play(const char* path, double from, double duration) {
+  const easy::Film movie = easy::open(path);
+  const easy::Canvas canvas(1920, 1080);
+  SetMovieGWorld(movie, canvas.world(), nullptr);
+  playFrames(movie, from, duration, [] {});
+}
+
+void playIntoContext(const char* path, double duration) {
+  const easy::Film movie = easy::open(path);
+  KMVisualContext context = nullptr;
+  easy::check(KMPixelBufferContextCreate(nullptr, nullptr, &context), "A visual context");
+  easy::check(SetMovieVisualContext(movie, context), path);
+  int images = 0;
+  playFrames(movie, 0, duration, [&] {
+    VIPixelBufferRef image = nullptr;
+    KMVisualContextCopyImageForTime(context, nullptr, nullptr, &image);
+    images += image != nullptr;
+    if (image) MRRelease(image);
+    KMVisualContextTask(context);
+  });
+  if (images < duration * 29) throw easy::Error{noErr, "The images"};
+}
+
+void seek(const char* path, int times) {
+  const easy::Film movie = easy::open(path);
+  const easy::Canvas canvas(1920, 1080);
+  SetMovieGWorld(movie, canvas.world(), nullptr);
+  for (int i = 0; i < times; ++i) {
+    goTo(movie, i * 7 % 20 + 0.5);
+    MoviesTask(movie, 0);
+  }
+}
+
+void showFirstPictures(const char* path, int count) {
+  for (int i = 0; i < count; ++i) {
+    const easy::Film movie = easy::open(path);
+    const easy::Canvas canvas(160, 90);
+    easy::draw(movie, canvas);
+  }
+}
+
+void cut(const char* path, double from, double duration) {
+  const easy::Film movie = easy::open(path);
+  const TimeScale scale = GetMovieTimeScale(movie);
+  SetMovieSelection(movie, static_cast<TimeValue>(from * scale), static_cast<TimeValue>(duration * scale));
+  const easy::Film part(CopyMovieSelection(movie));
+  easy::save(part, "cut.mov");
+}
+
+void saveSound(const char* path) {
+  const easy::Film movie = easy::open(path);
+  const easy::File file("sound.wav");
+  ConvertMovieToDataRef(movie, nullptr, file.dataRef, file.type, 'WAVE', 0, conversionReplacesFile, nullptr);
+  easy::check(GetMoviesError(), "sound.wav");
+}
+
+// What ffmpeg shall read. More threads would decode more frames than are needed.
+std::string input(const std::string& film) { return " -threads 1 -i " + film; }
+
+// ffmpeg's way to 20 places in one film.
+std::string seekByHand() {
+  std::string inputs, outputs;
+  for (int i = 0; i < 20; ++i) {
+    inputs += " -ss " + std::to_string(i * 7 % 20 + 0.5) + input("hd.mp4");
+    outputs += " -map " + std::to_string(i) + ":v -frames:v 1 -pix_fmt argb -f rawvideo /dev/null";
+  }
+  return inputs + outputs;
+}
+std::string firstPicturesByHand() {
+  std::string inputs, outputs;
+  for (int i = 0; i < 30; ++i) {
+    inputs += input("hd.mp4");
+    outputs += " -map " + std::to_string(i) + ":v -frames:v 1 -s 160x90 -pix_fmt argb -f rawvideo /dev/null";
+  }
+  return inputs + outputs;
+}
+
+const struct Row {
+  const char* name;
+  double atMost;
+  void (*ours)();
+  std::string byHand;
+} rows[] = {
+    {"sound of 2 hours as WAVE", 1.1, [] { saveSound("long.m4a"); }, input("long.m4a") + " by-hand.wav"},
+    {"open a film of 50 tracks", 1.1, [] { easy::open("tracks.mp4"); },
+     input("tracks.mp4") + " -map 0:0 -c copy -frames 1 -f null -"},
+    {"thumbnails of 30 films", 1.1, [] { showFirstPictures("hd.mp4", 30); }, firstPicturesByHand()},
+    {"play 10 s in the middle of 10 hours", 1.1, [] { play("long.mp4", 18000, 10); },
+     "-ss 18000" + input("long.mp4") + " -t 10 -pix_fmt argb -f rawvideo /dev/null"},
+    {"cut 10 s out of 10 hours", 1.1, [] { cut("long.mp4", 18000, 10); },
+     "-ss 18000" + input("long.mp4") + " -t 10 -c copy by-hand.mp4"},
+    {"seek 20 times in 1080p", 1.1, [] { seek("hd.mp4", 20); }, seekByHand()},
+    {"play 1080p30 with three B-frames", 1.1, [] { play("hd.mp4", 0, 20); },
+     input("hd.mp4") + " -pix_fmt argb -f rawvideo /dev/null"},
+    {"the same into a visual context", 1.1, [] { playIntoContext("hd.mp4", 20); },
+     input("hd.mp4") + " -pix_fmt argb -f rawvideo /dev/null"},
+};
+
+void makeFilms() {
+  make("hd.mp4",
+       "-f lavfi -i testsrc2=size=1920x1080:rate=30 -t 20 -c:v libx264 -preset veryfast -bf 3 -g 60");
+  make("minute.mp4",
+       "-f lavfi -i smptebars=size=320x180:rate=30 -f lavfi -i sine=f=300 -t 60 -c:v libx264 -bf 3 -c:a aac");
+  make("long.mp4", "-stream_loop 599 -i minute.mp4 -c copy");
+  make("long.m4a", "-stream_loop 119 -i minute.mp4 -vn -c copy");
+  std::string maps;
+  for (int i = 0; i < 25; ++i) maps += " -map 0:0 -map 0:1";
+  make("tracks.mp4", "-i minute.mp4" + maps + " -c copy");
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const std::filesystem::path folder = std::filesystem::current_path() / "compared films";
+  std::filesystem::create_directories(folder);
+  std::filesystem::current_path(folder);
+  bool isAllFast = true;
+  try {
+    makeFilms();
+    std::printf("%-40s %8s %8s %8s %8s\n", "", "ours", "by hand", "ratio", "at most");
+    for (const Row& row : rows) {
+      if (count > 1 && !std::strstr(row.name, arguments[1])) continue;
+      const double ours = costOf([&] {
+        registerDecoder();
+        if (easy::run(row.ours) != 0) _exit(1);
+      });
+      const double byHand = costOf([&] { ffmpeg(row.byHand); });
+      const bool isSlow = ours > byHand * row.atMost;
+      isAllFast = isAllFast && !isSlow;
+      std::printf("%-40s %8.2f %8.2f %8.2f %8.2f%s\n", row.name, ours, byHand, ours / byHand, row.atMost,
+                  isSlow ? "  TOO SLOW" : "");
+      std::fflush(stdout);
+    }
+  } catch (const easy::Error& error) {
+    std::fprintf(stderr, "%s failed: %d\n", error.file.c_str(), error.number);
+    return 1;
+  }
+  return isAllFast ? 0 : 1;
+}
