@@ -7,6 +7,7 @@
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
+#include "host/grevel/text_direction.h"
 
 namespace {
 
@@ -24,6 +25,8 @@ bool hasLettersToTheLeft(std::u16string_view text) {
   return std::ranges::any_of(
       text, [](char16_t c) { return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFF00); });
 }
+
+std::uint8_t withoutDirection(std::uint8_t face) { return face & ~runsToLeftFace; }
 
 std::u16string_view withoutBlanks(std::u16string_view line) {
   return line.substr(0, line.find_last_not_of(u' ') + 1);
@@ -46,7 +49,7 @@ TextPage::TextPage(std::u16string_view text, const TextLook& look, const std::ve
       mark_(mark),
       fineness_(std::clamp(16000 / std::max<int>({trackSize.h, trackSize.v, 1}), 1, 16)),
       frame_{0, 0, cut(trackSize.v * fineness_), cut(trackSize.h * fineness_)},
-      settings_{description_.font, description_.face,
+      settings_{description_.font, withoutDirection(description_.face),
                 cut((description_.fontSize > 0 ? +description_.fontSize : 12) * fineness_), 1} {
   const Rect box = description_.box;
   box_ = {cut(box.top * fineness_), cut(box.left * fineness_), cut(box.bottom * fineness_),
@@ -133,6 +136,16 @@ std::size_t TextPage::endOfLine(std::u16string_view paragraph, std::size_t start
   }
 }
 
+TextSettings TextPage::settingsIn(std::u16string_view part) const {
+  const auto start = static_cast<std::size_t>(part.data() - text_.data());
+  const std::size_t before = start > 0 ? text_.find_last_of(u"\r\n", start - 1) : text_.npos,
+                    first = before == text_.npos ? 0 : before + 1;
+  TextSettings settings = settings_;
+  if (UnicodeTextRunsToLeft(text_.data() + first, static_cast<std::int32_t>(start + part.size() - first)))
+    settings.face |= runsToLeftFace;
+  return settings;
+}
+
 std::int16_t TextPage::sizeOf(const TextStyle& style) const {
   return style.size > 0 ? cut(style.size * fineness_) : settings_.size;
 }
@@ -153,6 +166,7 @@ TextPage::Line TextPage::runsOf(std::u16string_view part, const Styles& styles) 
     runs.push_back(
         {text, offset(mark_.first), offset(mark_.end), settings, color, 0, widthOf(text), 0, 0, 0});
   };
+  const TextSettings usual = settingsIn(part);
   const bool runsToLeft = hasLettersToTheLeft(part);
   const auto add = [&](std::size_t from, std::size_t to, const TextSettings& settings,
                        const RGBColor& color) {
@@ -167,11 +181,14 @@ TextPage::Line TextPage::runsOf(std::u16string_view part, const Styles& styles) 
   for (const TextStyle& style : styles) {
     const std::size_t from = std::clamp(style.first, place, end), to = std::clamp(style.end, from, end);
     if (from == to) continue;
-    add(place, from, settings_, description_.color);
-    add(from, to, {settings_.font, style.face, sizeOf(style), settings_.mode}, style.color);
+    add(place, from, usual, description_.color);
+    TextSettings own = usual;
+    own.face = withoutDirection(style.face) | (usual.face & runsToLeftFace);
+    own.size = sizeOf(style);
+    add(from, to, own, style.color);
     place = to;
   }
-  add(place, end, settings_, description_.color);
+  add(place, end, usual, description_.color);
   return runs;
 }
 
@@ -181,7 +198,7 @@ TextPage::Line TextPage::layOutLine(std::u16string_view line, const Styles& styl
   if (runs.empty()) runs.push_back({line, 0, 0, settings_, description_.color, 0, 0, 0, 0, 0});
   if (runs.size() > 1 && hasLettersToTheLeft(line)) {
     // The parts do not simply follow each other.
-    setText(settings_);
+    setText(settingsIn(line));
     const auto placeOf = [&](const Run& run) {
       const auto place = [&](const char16_t* letter) {
         return UnicodeTextPlace(line.data(), static_cast<std::int32_t>(line.size()),

@@ -39,6 +39,8 @@ class TextPage {
   using Styles = std::vector<TextStyle>;
   std::vector<Line> layOutLines(const Styles& styles, int* free) const;
   std::vector<std::pair<std::size_t, std::size_t>> breakLines(const Styles& styles) const;
+  // Of the usual letters in a part of the text, with the direction of its paragraph.
+  TextSettings settingsIn(std::u16string_view part) const;
   std::int16_t sizeOf(const TextStyle& style) const;
   std::size_t endOfLine(std::u16string_view paragraph, std::size_t start, const Styles& styles) const;
   Line runsOf(std::u16string_view part, const Styles& styles) const;

@@ -47,6 +47,7 @@ class StaticText : public ControlState {
     int top = rect.top;
     const std::u16string text = withParameters(title);
     for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
+      const LineInUse use(line);
       const int bottom = top + font.ascent + font.descent + font.leading;
       drawLine({cut(top), rect.left, cut(bottom), rect.right}, visiblePart(text, line), side_,
                inkOf(drawState()));

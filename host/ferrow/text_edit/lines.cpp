@@ -5,6 +5,7 @@
 
 #include "host/grevel/letters/letters.h"
 #include "host/grevel/port.h"
+#include "host/grevel/text_direction.h"
 #include "host/text/marks.h"
 
 namespace {
@@ -20,6 +21,11 @@ enum class Kind { word, blank, other };
 Kind kindOf(char16_t c) { return isBlank(c) ? Kind::blank : isLetter(c) ? Kind::word : Kind::other; }
 }  // namespace
 
+LineInUse::LineInUse(const TextLine& line) : face_(currentPort()->text.face) {
+  if (line.runsToLeft) currentPort()->text.face |= runsToLeftFace;
+}
+LineInUse::~LineInUse() { currentPort()->text.face = face_; }
+
 std::u16string_view visiblePart(std::u16string_view text, const TextLine& line) {
   return text.substr(static_cast<std::size_t>(line.start),
                      static_cast<std::size_t>(line.visibleEnd - line.start));
@@ -33,13 +39,14 @@ std::vector<TextLine> breakLines(std::u16string_view text, int width) {
     const std::size_t end = std::min(text.find(u'\r', first), text.size());
     const std::u16string_view paragraph = text.substr(first, end - first);
     const auto letters = layOut(paragraph, LetterStyle(font));
+    const bool isToLeft = runsToLeft(paragraph);
     std::size_t start = 0;
     do {
       const std::size_t next = endOfLine(paragraph, *letters, start, room);
       std::size_t visible = next;
       while (next < paragraph.size() && visible > start && isBlank(paragraph[visible - 1])) --visible;
       lines.push_back({static_cast<int>(first + start), static_cast<int>(first + next),
-                       static_cast<int>(first + visible)});
+                       static_cast<int>(first + visible), isToLeft});
       start = next;
     } while (start < paragraph.size());
     if (end == text.size()) return lines;

@@ -1,6 +1,7 @@
 // The lines of a text, its words and letters.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -9,6 +10,18 @@
 struct TextLine {
   int start, end;  // with the blanks at its end
   int visibleEnd;  // without those behind which the line was broken, and without the carriage return
+  bool runsToLeft;
+};
+// The current port draws and measures text as a part of the line while this lives.
+class LineInUse {
+ public:
+  explicit LineInUse(const TextLine& line);
+  ~LineInUse();
+  LineInUse(const LineInUse&) = delete;
+  LineInUse& operator=(const LineInUse&) = delete;
+
+ private:
+  const std::uint8_t face_;
 };
 std::u16string_view visiblePart(std::u16string_view text, const TextLine& line);
 // Always at least one, and one more behind a last carriage return. A width of 0 or less: as wide as it takes.

@@ -73,11 +73,13 @@ int leftOf(const TERec& edit, const TextLine& line) {
 
 // Where the caret before an offset stands, and the offset whose caret is nearest to a place.
 int placeOf(const TERec& edit, const TextLine& line, int offset) {
+  const LineInUse use(line);
   const std::u16string_view text = visiblePart(textOf(edit), line);
   return leftOf(edit, line) +
          UnicodeTextPlace(text.data(), static_cast<std::int32_t>(text.size()), offset - line.start);
 }
 int offsetNear(const TERec& edit, const TextLine& line, int place) {
+  const LineInUse use(line);
   const std::u16string_view text = visiblePart(textOf(edit), line);
   return line.start +
          UnicodeTextOffset(text.data(), static_cast<std::int32_t>(text.size()), place - leftOf(edit, line));
@@ -116,6 +118,7 @@ void draw(const TERec& edit, const Rect& area) {
     const int top = topOf(edit) + static_cast<int>(i) * edit.lineHeight;
     if (top + edit.lineHeight <= visible.top) continue;
     if (top >= visible.bottom) break;
+    const LineInUse use(line);
     const int left = leftOf(edit, line);
     const std::u16string_view seen = visiblePart(textOf(edit), line);
     const auto count = static_cast<std::int32_t>(seen.size());

@@ -76,6 +76,7 @@ void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds) {
     const std::u16string units = unitsOf(text);
     int top = bounds->top;
     for (const TextLine& each : breakLines(units, bounds->right - bounds->left)) {
+      const LineInUse use(each);
       const int bottom = top + lineHeight();
       drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visiblePart(units, each), -1, ink);
       top = bottom;

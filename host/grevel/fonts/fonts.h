@@ -11,6 +11,9 @@ bool haveFonts();
 
 LineMetrics metricsOfFont(LetterStyle style);
 
+// What its first letter says.
+bool runsToLeftInFonts(std::u16string_view paragraph);
+
 // Lays out a text, with letters of other fonts where the style's font lacks them.
 void layOutInFonts(std::u16string_view text, LetterStyle style, LaidLine& line);
 

@@ -4,6 +4,7 @@
 
 bool haveFonts() { return false; }
 LineMetrics metricsOfFont(LetterStyle) { return {}; }
+bool runsToLeftInFonts(std::u16string_view) { return false; }
 void layOutInFonts(std::u16string_view, LetterStyle, LaidLine&) {}
 GlyphPicture drawGlyph(const PlacedGlyph&, LetterStyle, const LetterSize&, Point, const Rect&) { return {}; }
 #endif

@@ -42,10 +42,10 @@ bool isEmojiAt(std::u16string_view text, std::size_t place, char32_t character) 
 }
 
 // By unit.
-std::vector<FriBidiLevel> levelsOf(std::u16string_view text) {
+std::vector<FriBidiLevel> levelsOf(std::u16string_view text, bool runsToLeft) {
   std::vector<FriBidiLevel> levels(text.size());
   const auto runsToRight = [](char16_t c) { return c < 0x590 || (c >= 0x900 && c < 0x2000); };
-  if (std::ranges::all_of(text, runsToRight)) return levels;
+  if (!runsToLeft && std::ranges::all_of(text, runsToRight)) return levels;
   const auto count = static_cast<FriBidiStrIndex>(text.size());
   std::vector<FriBidiChar> characters(text.size());
   for (std::size_t i = 0; i < text.size(); ++i) characters[i] = characterAt(text, i);
@@ -57,7 +57,7 @@ std::vector<FriBidiLevel> levelsOf(std::u16string_view text) {
     // Second halves go with the first ones.
     if (text[i] >= 0xDC00 && text[i] < 0xE000) types[i] = FRIBIDI_TYPE_BN;
   }
-  FriBidiParType direction = FRIBIDI_PAR_ON;
+  FriBidiParType direction = runsToLeft ? FRIBIDI_PAR_RTL : FRIBIDI_PAR_ON;
   if (!fribidi_get_par_embedding_levels_ex(types.data(), brackets.data(), count, &direction, levels.data()) ||
       !fribidi_reorder_line(FRIBIDI_FLAGS_DEFAULT, types.data(), count, 0, direction, levels.data(), nullptr,
                             nullptr))
@@ -67,7 +67,7 @@ std::vector<FriBidiLevel> levelsOf(std::u16string_view text) {
 
 std::vector<Run> runsOf(std::u16string_view text, LetterStyle style) {
   std::vector<Run> runs;
-  const std::vector<FriBidiLevel> levels = levelsOf(text);
+  const std::vector<FriBidiLevel> levels = levelsOf(text, style.face & runsToLeftFace);
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (i > 0 && belongsToLetterBefore(text, i)) {
@@ -169,6 +169,14 @@ std::int64_t shape(std::u16string_view text, const Run& run, hb_buffer_t* buffer
 }
 
 }  // namespace
+
+bool runsToLeftInFonts(std::u16string_view paragraph) {
+  for (std::size_t i = 0; i < paragraph.size(); ++i) {
+    const FriBidiCharType type = fribidi_get_bidi_type(characterAt(paragraph, i));
+    if (FRIBIDI_IS_STRONG(type)) return FRIBIDI_IS_RTL(type);
+  }
+  return false;
+}
 
 void layOutInFonts(std::u16string_view original, LetterStyle style, LaidLine& line) {
   static hb_buffer_t* const buffer = hb_buffer_create();

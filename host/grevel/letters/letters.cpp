@@ -85,6 +85,11 @@ std::shared_ptr<const LaidLine> layOut(std::u16string_view text, LetterStyle sty
   return line;
 }
 
+bool runsToLeft(std::u16string_view text) {
+  const std::lock_guard guard(letters().lock);
+  return haveFonts() && runsToLeftInFonts(text);
+}
+
 LineMetrics metricsOf(LetterStyle style) {
   const std::lock_guard guard(letters().lock);
   return haveFonts() ? metricsOfFont(style) : metricsOfFace;

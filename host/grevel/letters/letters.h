@@ -13,6 +13,9 @@
 // The latest lines are kept, so nobody needs to.
 std::shared_ptr<const LaidLine> layOut(std::u16string_view text, LetterStyle style);
 
+// Of a paragraph.
+bool runsToLeft(std::u16string_view text);
+
 LineMetrics metricsOf(LetterStyle style);
 FontMetrics pixelsOf(const LineMetrics& metrics, const LetterSize& size);
 

@@ -7,6 +7,7 @@
 
 #include "host/cut.h"
 #include "host/grevel/text.h"
+#include "host/grevel/text_direction.h"
 
 // Lengths in a line are such parts of the letters' size, so widths and places are multiplications.
 inline constexpr int wholeSize = 12 * 256;
@@ -15,12 +16,12 @@ constexpr std::int64_t floorQuotient(std::int64_t n, std::int64_t d) {
   return n >= 0 ? n / d : -((d - 1 - n) / d);
 }
 
-// What letters look like, whatever their size. Faces are bold and italic; underlining is drawn behind them.
+// What letters look like and where they run, whatever their size. Underlining is drawn behind them.
 struct LetterStyle {
   std::int16_t font;
   std::uint8_t face;
   explicit constexpr LetterStyle(const TextSettings& settings)
-      : font(settings.font), face(settings.face & (boldFace | italicFace)) {}
+      : font(settings.font), face(settings.face & (boldFace | italicFace | runsToLeftFace)) {}
   constexpr bool operator==(const LetterStyle&) const = default;
 };
 

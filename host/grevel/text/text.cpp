@@ -9,6 +9,7 @@
 #include "host/grevel/letters/letters.h"
 #include "host/grevel/ports/dispatch.h"
 #include "host/grevel/region_storage.h"
+#include "host/grevel/text_direction.h"
 
 namespace {
 
@@ -58,6 +59,10 @@ struct PortLine {
 };
 
 }  // namespace
+
+bool UnicodeTextRunsToLeft(const UniChar* text, std::int32_t count) {
+  return text && count > 0 && runsToLeft({text, static_cast<std::size_t>(count)});
+}
 
 std::int16_t UnicodeTextWidth(const UniChar* text, std::int32_t count) {
   return withoutExceptionsOr<std::int16_t>(0, [&] {

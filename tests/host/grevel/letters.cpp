@@ -9,6 +9,7 @@
 
 #include "host/grevel/fonts/fonts.h"
 #include "host/grevel/pictures.h"
+#include "host/grevel/text_direction.h"
 #include "tests/host/grevel/scene.h"
 
 namespace {
@@ -102,6 +103,23 @@ TEST_F(MachineFonts, LetTextRunToTheLeft) {
   EXPECT_FALSE(PtInRgn({20, static_cast<std::int16_t>(5 + placeOf(text, 5) - 1)}, selected));
   EXPECT_TRUE(PtInRgn({20, static_cast<std::int16_t>(5 + placeOf(text, 4) + 1)}, selected));
   DisposeRgn(selected);
+}
+
+TEST_F(MachineFonts, KnowWhereParagraphsRun) {
+  const auto runsToLeft = [](std::u16string_view text) {
+    return UnicodeTextRunsToLeft(text.data(), countOf(text));
+  };
+  EXPECT_TRUE(runsToLeft(u"- \u05D0\u05D1 ab"));
+  EXPECT_FALSE(runsToLeft(u"ab \u05D0\u05D1"));
+  EXPECT_FALSE(runsToLeft(u"12"));
+  // A later line of such a paragraph may begin with other letters.
+  const std::u16string_view line = u"ab \u05D0\u05D1";
+  EXPECT_LT(placeOf(line, 0), placeOf(line, 4));
+  CGrafPtr port;
+  GetPort(&port);
+  constexpr TextSettings settings{0, runsToLeftFace, 20, 1};
+  SetPortText(port, &settings);
+  EXPECT_GT(placeOf(line, 0), placeOf(line, 4));
 }
 
 TEST_F(MachineFonts, StaySharpInScaledPictures) {

@@ -198,15 +198,23 @@ TEST(TextMedia, ShowsPartsInTheirSize) {
 TEST(TextMedia, ShowsPartsOfHebrewFromTheRight) {
   setenv("HALDEN_FONTS", "", 1);
   if (!haveFonts()) GTEST_SKIP();
-  const std::string all = shownWithStyle("שלום עולם", 4, 16, std::string("\0\0\xFF\xFF", 4));
-  int lastBlack = 0, firstBlue = 120;
-  for (int i = 0; i < static_cast<int>(all.size()); ++i) {
-    if (all[static_cast<std::size_t>(i)] == 'k') lastBlack = std::max(lastBlack, i % 121);
-    if (all[static_cast<std::size_t>(i)] == 'b') firstBlue = std::min(firstBlue, i % 121);
+  const struct {
+    const char* text;
+    int blue;
+  } cases[] = {{"שלום עולם", 4}, {"שלוםשלוםשלום abc דה", 16}};  // the second line begins with Latin
+  for (const auto& [text, blue] : cases) {
+    const std::string all = shownWithStyle(text, blue, 16, std::string("\0\0\xFF\xFF", 4));
+    int lastBlack = 0, firstBlue = 120;
+    for (std::size_t row = 0; row < all.size(); row += 121) {
+      const std::string pixels = all.substr(row, 120);
+      if (pixels.find('k') == pixels.npos) continue;
+      lastBlack = std::max(lastBlack, static_cast<int>(pixels.rfind('k')));
+      firstBlue = std::min(firstBlue, static_cast<int>(std::min<std::size_t>(pixels.find('b'), 120)));
+    }
+    EXPECT_GT(lastBlack, 0) << text;
+    EXPECT_LT(lastBlack, firstBlue) << text;
+    EXPECT_LT(firstBlue, 120) << text;
   }
-  EXPECT_GT(lastBlack, 0);
-  EXPECT_LT(lastBlack, firstBlue);
-  EXPECT_LT(firstBlue, 120);
 }
 
 TEST(TextMedia, DrawsLinesWhereTheyBelong) {
