@@ -18,13 +18,13 @@ constexpr double pi = 3.14159265358979323846;
 
 // The window that ends the weights (Kaiser's), from 0 in the middle to 1 at its end.
 double windowAt(double position) {
-  constexpr double sharpness = 8;
-  const auto bessel = [](double x) {
+  constexpr auto bessel = [](double x) {
     double sum = 1, term = 1;
     for (int i = 1; i < 30; ++i) sum += term *= x * x / (4.0 * i * i);
     return sum;
   };
-  return position >= 1 ? 0 : bessel(sharpness * std::sqrt(1 - position * position)) / bessel(sharpness);
+  constexpr double sharpness = 8, middle = bessel(sharpness);
+  return position >= 1 ? 0 : bessel(sharpness * std::sqrt(1 - position * position)) / middle;
 }
 
 }  // namespace

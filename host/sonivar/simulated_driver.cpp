@@ -17,8 +17,8 @@ namespace {
 constexpr std::uint64_t second = 1'000'000'000;
 constexpr std::uint32_t blockSize = 512;
 
-// The thread begins with the first start and then belongs to the process, and so does the driver: somebody
-// may still wait in it while the process ends.
+// Its thread begins with the first start and ends when the device is removed. The driver itself belongs to the
+// process: somebody may still wait in it then.
 class SimulatedDriver : public AudioDriver {
  public:
   SimulatedDriver(double sampleRate, std::uint32_t channels, std::vector<AudioStreamSetup> streams,
@@ -48,9 +48,17 @@ class SimulatedDriver : public AudioDriver {
     if (file_) file_->flush();
   }
 
-  bool setSampleRate(double rate) override {
-    if (file_ || !(rate >= 8000 && rate <= 192000)) return false;
+  // Nobody starts it again.
+  void end() {
     const std::lock_guard lock(mutex_);
+    hasEnded_ = true;
+    file_.reset();
+    changed_.notify_all();
+  }
+
+  bool setSampleRate(double rate) override {
+    const std::lock_guard lock(mutex_);
+    if (file_ || !(rate >= 8000 && rate <= 192000)) return false;
     sampleRate_ = rate;
     return true;
   }
@@ -99,9 +107,9 @@ class SimulatedDriver : public AudioDriver {
   void run() {
     ClockWait wait(mutex_, changed_);
     std::unique_lock lock(mutex_);
-    for (;;) {
+    while (!hasEnded_) {
       if (!output_) {
-        wait.until(lock, never, [&] { return output_ != nullptr; });
+        wait.until(lock, never, [&] { return output_ || hasEnded_; });
         continue;
       }
       const std::uint64_t now = due(HostNanoseconds());
@@ -149,7 +157,7 @@ class SimulatedDriver : public AudioDriver {
   std::mutex mutex_;
   std::condition_variable changed_;
   AudioOutput* output_ = nullptr;  // while it runs
-  bool hasThread_ = false, isRendering_ = false;
+  bool hasThread_ = false, isRendering_ = false, hasEnded_ = false;
   double sampleRate_;
   std::uint64_t startTime_ = 0, taken_ = 0;  // of this run
   std::uint64_t total_ = 0, wanted_ = 0;     // of all runs
@@ -189,7 +197,13 @@ AudioDeviceID AddSimulatedDevice(const AudioDeviceSetup& setup, const char* path
                                      setup.sampleRate, countChannels(setup), setup.streams, path)));
   });
 }
-void RemoveSimulatedDevice(AudioDeviceID device) { RemoveAudioDevice(device); }
+void RemoveSimulatedDevice(AudioDeviceID device) {
+  withoutExceptions([&] {
+    SimulatedDriver* const driver = driverOf(device);
+    RemoveAudioDevice(device);
+    if (driver) driver->end();
+  });
+}
 
 void WaitForSound(AudioDeviceID device) {
   withoutExceptions([&] {

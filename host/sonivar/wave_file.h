@@ -2,6 +2,7 @@
 #pragma once
 
 #include <fstream>
+#include <string>
 
 #include "host/types.h"
 
@@ -13,8 +14,8 @@ class WaveFile {
   void flush();
 
  private:
-  void put(std::uint32_t value, int bytes);
-  void putHeader();
+  void writeHeader();
+  void writeBytes(const std::string& bytes);
 
   std::ofstream file_;
   double sampleRate_;

@@ -175,9 +175,8 @@ class PlayedFilm {
   // A moment ago, so that a block of the device cannot be cut there.
   void compare(double before, double time) {
     constexpr double moment = 0.005;
-    const Wave wave = readWave(scratchFolder() / name_);
-    const std::size_t frames = wave.samples.size() / 2;
-    const bool hasPlayed = frames > std::exchange(heard_, frames);
+    const Wave wave = readWave(scratchFolder() / name_, static_cast<std::size_t>(moment * deviceRate));
+    const bool hasPlayed = wave.frames > std::exchange(heard_, wave.frames);
     const bool rests = time == before;
     if (!hasPlayed) {
       EXPECT_TRUE(rests) << "nothing is heard at " << time;
@@ -194,9 +193,8 @@ class PlayedFilm {
     // At its turn the sound waits until the film has noticed that.
     if (hasTurned || (hasPassedAnEnd && !rests)) return;
     const double level = rests ? 0 : expectedAt(content_, then + removed, end);
-    const std::size_t place = 2 * (frames - static_cast<std::size_t>(moment * deviceRate));
-    EXPECT_NEAR(wave.samples[place], level, 0.002) << "left at " << time;
-    EXPECT_NEAR(wave.samples[place + 1], level / 2, 0.002) << "right at " << time;
+    EXPECT_NEAR(wave.samples[0], level, 0.002) << "left at " << time;
+    EXPECT_NEAR(wave.samples[1], level / 2, 0.002) << "right at " << time;
   }
 
   const Content& content_;
@@ -387,6 +385,8 @@ class PlayedFilms : public testing::Test {
   PlayedFilms() { EnterMovies(); }
   ~PlayedFilms() override { ExitMovies(); }
 };
+// By the number of the absence, each in a process of its own.
+class PlayedFilmsAfter : public PlayedFilms, public testing::WithParamInterface<std::size_t> {};
 
 }  // namespace
 
@@ -407,28 +407,28 @@ TEST_F(PlayedFilms, SoundAsTheirTimeSays) {
 }
 
 // Nobody tells a film's sound afterwards what happened while it was away.
-TEST_F(PlayedFilms, SoundAsTheirTimeSaysAfterAnAbsence) {
+TEST_P(PlayedFilmsAfter, AnAbsenceSoundAsTheirTimeSays) {
   // So many samples that what is read ahead does not last for long.
   constexpr std::uint32_t rate = 192000;
   const Content content{"a lot of samples",
                         [](Movie movie) { addSoundTrack(movie, rate, 2, 4 * rate, soundFrom(0, rate)); }};
-  for (const Absence& absence : absences) {
-    for (const Change& change : changes) {
-      SCOPED_TRACE(testing::Message() << "While " << absence.name << ", " << change.name << " changes");
-      PlayedFilm film(content);
-      SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
-      SetMovieActiveSegment(film.movie, at(0.35), at(0.25));
-      StartMovie(film.movie);
-      film.wait(0.5);
-      absence.begin(film);
-      film.wait(0.2);
-      change.happen(film);
-      film.wait(0.5);
-      absence.end(film);
-      film.play(1);
-    }
+  const Absence& absence = absences[GetParam()];
+  for (const Change& change : changes) {
+    SCOPED_TRACE(testing::Message() << "While " << absence.name << ", " << change.name << " changes");
+    PlayedFilm film(content);
+    SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
+    SetMovieActiveSegment(film.movie, at(0.35), at(0.25));
+    StartMovie(film.movie);
+    film.wait(0.5);
+    absence.begin(film);
+    film.wait(0.2);
+    change.happen(film);
+    film.wait(0.5);
+    absence.end(film);
+    film.play(1);
   }
 }
+INSTANTIATE_TEST_SUITE_P(While, PlayedFilmsAfter, testing::Range(std::size_t{0}, std::size(absences)));
 
 TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
   for (const Content& content : contents) {

@@ -60,6 +60,23 @@ TEST(SoundDevices, TakeEachSampleWhenItsTimeHasCome) {
   RemoveSimulatedDevice(device);
 }
 
+TEST(SoundDevices, WriteEachByteOfTheirSound) {
+  StoppedClock clock;
+  static constexpr float level = 0x1.fffffep-1F;  // 0x3F7FFFFF
+  const auto play = [](Word, const AudioTimeStamp*, std::uint32_t frames, AudioBufferList* buffers) {
+    std::fill_n(static_cast<float*>(buffers->buffers[0].data), frames, level);
+  };
+  const std::string path = (scratchFolder() / "sound.wav").string();
+  const AudioDeviceID device = AddSimulatedDevice({"test", "Test", 8000, {{1}}}, path.c_str());
+  ASSERT_EQ(AudioDeviceStart(device, play, {}), 0);
+  for (int i = 0; i < 2; ++i) {
+    clock.advance(0.5);
+    WaitForSound(device);
+  }
+  EXPECT_EQ(readWave(path).samples, std::vector<float>(8000, level));
+  RemoveSimulatedDevice(device);
+}
+
 TEST(SoundDevices, AreFoundByName) {
   const AudioDeviceID device =
       AddSimulatedDevice({"test", "T\xC3\xA4st", 48000, {{2}, {4, 'ac-3'}}}, nullptr);
