@@ -77,6 +77,7 @@ constexpr Key keys[] = {
     {SDL_SCANCODE_RALT, keyOption, 0},
     {SDL_SCANCODE_RCTRL, keyControl, 0},
     {SDL_SCANCODE_KP_ENTER, 76, 3},
+    {SDL_SCANCODE_F10, keyMenuBar, functionKey},
     {SDL_SCANCODE_HOME, 115, 1},
     {SDL_SCANCODE_PAGEUP, 116, 11},
     {SDL_SCANCODE_DELETE, 117, 127},

@@ -10,6 +10,7 @@
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/lists/list.h"
+#include "host/ferrow/menus/menu_bar.h"
 #include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
@@ -169,6 +170,10 @@ bool sendKey(const EventRecord& record, WindowRef window) {
   if (isTaken(sendUpwards(target(), event))) return true;
   const bool isCommand = record.modifiers & modifierCommand;
   if (isCommand && sendCommandOfItem(MenuKey(character))) return true;
+  if ((message >> 8 & 0xFF) == keyMenuBar && (application().hasStandardHandler || innermost)) {
+    sendCommandOfItem(selectFromBarOf(IsValidWindow(window) ? window : nullptr));
+    return true;
+  }
   if (!IsValidWindow(window) || !window->hasStandardHandler) return false;
   if (isCommand) {  // texts can be copied and pasted also where no menu does it
     const UXViewRef view = focus();

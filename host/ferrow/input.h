@@ -12,6 +12,10 @@
 // so programs don't get it.
 inline constexpr std::uint16_t eventWheel = 16;
 
+// F10 opens the menu bar. The character is that of all function keys.
+inline constexpr std::uint8_t keyMenuBar = 109;
+inline constexpr char functionKey = 16;
+
 // Keys that make no event by themselves.
 constexpr bool isModifierKey(std::uint8_t key) { return key >= keyCommand && key <= keyControl; }
 

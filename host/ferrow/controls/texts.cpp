@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/input.h"
 #include "host/ferrow/text_edit/keys.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/windows/tracking.h"
@@ -148,7 +149,8 @@ class EditText : public ControlState {
         default:
           return 0;
       }
-    } else if (character == '\t' || character == '\r' || character == 3 || character == 27) {
+    } else if (character == '\t' || character == '\r' || character == 3 || character == 27 ||
+               character == functionKey) {
       return 0;  // for the dialog
     } else if (!(modifiers & modifierShift && extendByKey(character))) {
       typeInto(edit_, character);

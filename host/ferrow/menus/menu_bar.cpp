@@ -186,6 +186,37 @@ std::int32_t answer(MenuRef menu, std::uint16_t item) {
   return item ? static_cast<std::int32_t>(static_cast<std::uint32_t>(menu->id) << 16 | item) : 0;
 }
 
+// From the menu whose title lies at this place on. `left` is where the mouse still is, after a key has opened
+// it, or has gone to another one.
+std::int32_t select(const Rect& all, Point place, std::optional<Point> left) {
+  bar().open = all;
+  Rect title{};
+  for (;;) {
+    const MenuRef menu = updatedMenu([&] { return menuAt(all, place, &title); });
+    HiliteMenu(menu ? menu->id : std::int16_t{0});
+    if (!menu) return 0;
+    bool changes = false;
+    const auto isOver = [&](Point mouse) {
+      if (mouse == left) return changes;
+      left.reset();
+      place = mouse;
+      Rect other;
+      const MenuRef next = menuAt(all, mouse, &other);
+      return changes = next && next != menu;
+    };
+    const auto goTo = [&](int direction) {
+      left = mousePlace();
+      place = besideTitle(all, menu, direction);
+      return changes = true;
+    };
+    const std::uint16_t item = chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu),
+                                          {isOver, goTo}, left ? std::uint16_t{1} : std::uint16_t{0});
+    if (changes) continue;
+    if (item == 0) HiliteMenu(0);
+    return answer(menu, item);
+  }
+}
+
 }  // namespace
 
 std::int16_t GetMBarHeight() { return menuBarHeight; }
@@ -270,37 +301,22 @@ void HiliteMenu(std::int16_t id) {
 
 std::int32_t MenuSelect(Point start) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
-    Rect title{};
-    const Rect all = bar().open = barAt(start);
+    const Rect all = barAt(start);
     if (const Titles titles = titlesIn(all); PtInRect(start, &titles.more)) {
       beginWith(titles.next);
       return 0;
     }
-    std::optional<Point> left;  // where the mouse still is, after a key has gone to another menu
-    for (Point place = start;;) {
-      const MenuRef menu = updatedMenu([&] { return menuAt(all, place, &title); });
-      HiliteMenu(menu ? menu->id : std::int16_t{0});
-      if (!menu) return 0;
-      bool changes = false;
-      const auto isOver = [&](Point mouse) {
-        if (mouse == left) return changes;
-        left.reset();
-        place = mouse;
-        Rect other;
-        const MenuRef next = menuAt(all, mouse, &other);
-        return changes = next && next != menu;
-      };
-      const auto goTo = [&](int direction) {
-        left = mousePlace();
-        place = besideTitle(all, menu, direction);
-        return changes = true;
-      };
-      const std::uint16_t item = chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu),
-                                            {isOver, goTo}, left ? std::uint16_t{1} : std::uint16_t{0});
-      if (changes) continue;
-      if (item == 0) HiliteMenu(0);
-      return answer(menu, item);
-    }
+    return select(all, start, {});
+  });
+}
+
+std::int32_t selectFromBarOf(const OpaqueWindow* window) {
+  return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
+    const Rect all = !isOnDesktop()                    ? menuBarRect()
+                     : window && hasMenuStrip(*window) ? stripOf(*window)
+                                                       : Rect{};
+    const Titles titles = EmptyRect(&all) ? Titles{} : titlesIn(all);
+    return titles.shown.empty() ? 0 : select(all, topLeft(titles.shown.front().second), mousePlace());
   });
 }
 

@@ -12,3 +12,6 @@ void drawMenuStrip(const OpaqueWindow& window);
 // The bar appears when the first window does, or the first menu, and is drawn when its pixels are lost.
 void drawMenuBarIfNeeded();
 void menuBarWasLost();
+
+// MenuSelect by a key: it begins with the first menu of the window's bar, or of the one that all have.
+std::int32_t selectFromBarOf(const struct OpaqueWindow* window);

@@ -98,12 +98,12 @@ TEST(FilePanels, SaveUnderANameInAnyLetters) {
 
 // For saving they are the name's, until Tab gives them to the list.
 TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
-  constexpr char tab = 9, enter = 13, left = 28, down = 31;
+  constexpr char tab = 9, enter = 13, f10 = 16, left = 28, down = 31;
   const std::filesystem::path folder = scratchFolder() / "saved";
   std::filesystem::create_directories(folder / "inner");
   setenv("HOME", folder.c_str(), 1);
   InputScript user;
-  for (const char key : {left, down, 'x', tab, down, enter, enter}) user.type(0, key);
+  for (const char key : {left, down, f10, 'x', tab, down, enter, enter}) user.type(0, key);
   FSSpec file{};
   std::memcpy(file.name, "\4film", 5);
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));

@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/controls.h"
 #include "host/events.h"
+#include "host/ferrow/input.h"
 #include "host/grevel.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
@@ -262,6 +263,18 @@ TEST(Menus, SendCommands) {
   script.at(0.5).press(keyCommand).type(5, 'g').type(12, 'q').release(keyCommand);
   RunApplicationEventLoop();
   EXPECT_EQ(commands, 2);
+  // F10 opens the first menu, where Return chooses the first item.
+  script.at(0.1)
+      .type(keyMenuBar, functionKey)
+      .at(0.2)
+      .type(keyReturn, '\r')
+      .at(0.3)
+      .type(keyMenuBar, functionKey);
+  script.at(0.4).type(0, '\x1F').type(keyReturn, '\r').at(5).press(keyCommand).type(12, 'q');
+  const double begin = GetCurrentEventTime();
+  RunApplicationEventLoop();
+  EXPECT_EQ(commands, 3);
+  EXPECT_LT(GetCurrentEventTime(), begin + 1) << "the second item ends the loop";
   RGBColor beside, title;
   GetPixel(*(**GetMainDevice()).pixMap, 5, 3, &beside);
   GetPixel(*(**GetMainDevice()).pixMap, 12, 3, &title);
