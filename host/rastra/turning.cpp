@@ -37,9 +37,37 @@ std::int64_t limited(double place, std::uint32_t length) {
   return static_cast<std::int64_t>(std::max(std::min(most, std::floor(place * 256 - 127.5)), 0.0));
 }
 
-std::uint32_t sampleAt(const RastraBuffer& source, std::int64_t x, std::int64_t y) {
+#ifdef __SSE2__
+// What `between` does, for eight words: a * (256 - share) + b * share. The sum fits where its parts may not.
+inline __m128i betweenWords(__m128i a, __m128i b, int share) {
+  const __m128i more = _mm_mullo_epi16(_mm_sub_epi16(b, a), _mm_set1_epi16(static_cast<std::int16_t>(share)));
+  const __m128i sum = _mm_add_epi16(_mm_slli_epi16(a, 8), _mm_add_epi16(more, _mm_set1_epi16(128)));
+  return _mm_srli_epi16(sum, 8);
+}
+
+// Between two samples of a row and the two below them.
+inline std::uint32_t betweenFour(const std::uint8_t* row, const std::uint8_t* below, int shareX, int shareY) {
+  const __m128i zero = _mm_setzero_si128();
+  const auto two = [&](const std::uint8_t* samples) {
+    return _mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples)), zero);
+  };
+  const __m128i upper = two(row), lower = two(below);
+  const __m128i mixed =
+      betweenWords(_mm_unpacklo_epi64(upper, lower), _mm_unpackhi_epi64(upper, lower), shareX);
+  const __m128i result = betweenWords(mixed, _mm_srli_si128(mixed, 8), shareY);
+  return static_cast<std::uint32_t>(_mm_cvtsi128_si32(_mm_packus_epi16(result, zero)));
+}
+#endif
+
+inline std::uint32_t sampleAt(const RastraBuffer& source, std::int64_t x, std::int64_t y) {
   const auto column = static_cast<std::size_t>(x >> 8), row = static_cast<std::size_t>(y >> 8);
   const auto shareX = static_cast<std::uint32_t>(x & 0xFF), shareY = static_cast<std::uint32_t>(y & 0xFF);
+#ifdef __SSE2__
+  if (column + 1 < source.width) {
+    return betweenFour(rowOf(source, row) + 4 * column, rowOf(source, row + (shareY != 0)) + 4 * column,
+                       static_cast<int>(shareX), static_cast<int>(shareY));
+  }
+#endif
   const auto read = [&](std::size_t v, std::size_t h) {
     std::uint32_t sample;
     std::memcpy(&sample, rowOf(source, v) + 4 * h, sizeof sample);
