@@ -1,5 +1,6 @@
 #include "host/stored_names.h"
 
+#include "host/errors.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 
@@ -39,4 +40,7 @@ Owned<MRStringRef> nameFromStored(std::string_view stored) {
 std::string storedFormOf(MRStringRef name) {
   return storedForm(name, 3 * static_cast<std::size_t>(name ? MRStringGetLength(name) : 0));
 }
-void copyStoredName(MRStringRef name, Str255 stored) { copyText(storedForm(name, 255), stored); }
+void copyStoredName(MRStringRef name, Str255 stored) {
+  stored[0] = 0;
+  withoutExceptions([&] { copyText(storedForm(name, 255), stored); });
+}

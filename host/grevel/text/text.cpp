@@ -61,7 +61,9 @@ struct PortLine {
 }  // namespace
 
 bool UnicodeTextRunsToLeft(const UniChar* text, std::int32_t count) {
-  return text && count > 0 && runsToLeft({text, static_cast<std::size_t>(count)});
+  return text && count > 0 && withoutExceptions([&] {
+           return runsToLeft({text, static_cast<std::size_t>(count)});
+         });
 }
 
 std::int16_t UnicodeTextWidth(const UniChar* text, std::int32_t count) {
