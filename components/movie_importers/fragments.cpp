@@ -93,6 +93,8 @@ class FragmentImporter : public ImporterState {
   bool isArriving() const { return input_ && input_->available() < input_->size(); }
   // The rest will never come. What was there before plays.
   bool hasFailed() const { return hasFailed_; }
+  // There is nothing but the beginning of a fragment.
+  bool isCutOff() const { return !hasBegun_ && hasMore_; }
 
   KMIdleManager idleManager = nullptr;
   std::uint32_t movieFlags = 0;  // with which the movie is opened
@@ -117,6 +119,7 @@ class FragmentImporter : public ImporterState {
       }
       place = atom.end();
     }
+    hasMore_ = place < input_->available();
     return failure;
   }
 
@@ -173,6 +176,7 @@ class FragmentImporter : public ImporterState {
   std::size_t partsAdded_ = 0;                    // of the next one, when an error came in between
   int looksInVain_ = 0;                           // since it came
   bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false;
+  bool hasMore_ = false;  // than whole fragments
 };
 
 OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word, Word, Word,
@@ -235,9 +239,11 @@ OSErr setMovieFlags(FragmentImporter* importer, std::uint32_t flags) {
 }
 
 OSErr idle(FragmentImporter* importer, Word, std::uint32_t* did) {
-  const OSErr error = importer->goOn();
+  OSErr error = importer->goOn();
   const bool isOver = !importer->hasFailed() && (error != noErr || importer->isComplete());
   if (!isOver) importer->wait();
+  if (isOver && error == noErr && importer->isCutOff())
+    error = eofErr;  // or users would wonder at an empty film
   if (did) *did = isOver ? std::uint32_t{importHasFinished} : 0;
   return error;
 }

@@ -364,6 +364,26 @@ TEST_F(FilmsFromElsewhere, GrowWhileTheyAreWritten) {
   expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
 }
 
+TEST_F(FilmsFromElsewhere, SayWhenNotEvenTheirFirstFragmentIsWhole) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=5 -t 1 -c:v rawvideo -pix_fmt rgb24 -movflags empty_moov "
+             "whole.mov"));
+  const std::string whole = read("whole.mov");
+  StoppedClock clock;
+  for (const std::size_t size : {whole.find("moof") + 100, whole.find("mdat") + 100}) {
+    write("film.mov", whole.substr(0, size));
+    const MovieIn film("film.mov");
+    SetMovieActive(film.movie, true);
+    EXPECT_EQ(GetMovieStatus(film.movie, nullptr), noErr) << "it may still come";
+    for (int i = 0; i < 12; ++i) {
+      clock.advance(1);
+      MoviesTask(film.movie, 0);
+    }
+    EXPECT_EQ(GetMovieStatus(film.movie, nullptr), eofErr) << size;
+  }
+}
+
 // From a server that says neither what its film is called nor how long it is, and has sent its beginning
 // only.
 TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
