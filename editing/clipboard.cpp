@@ -27,6 +27,7 @@
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "movie/valid.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/media_copies.h"
@@ -93,6 +94,14 @@ void putPicture(Movie movie) {
   if (steps.error() == noCodec) steps.forget();
 }
 
+bool isEmpty(Track track) { return (*track)->duration == GetTrackOffset_priv(track); }
+
+// Without the track that refers to them, chapters would be plain text.
+bool hasChapters(Track track) {
+  const Track chapters = GetTrackReference_priv(track, 'chap', 1);
+  return chapters && !isEmpty(chapters);
+}
+
 }  // namespace
 
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
@@ -127,8 +136,7 @@ Movie CutMovieSelection_priv(Movie movie) {
 void removeUnusedTracks_priv(Movie movie) {
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
-    const bool isEmpty = (*track)->duration == GetTrackOffset_priv(track);
-    if (isEmpty && !isExpectingMedia(track)) DisposeMovieTrack_priv(track);
+    if (isEmpty(track) && !isExpectingMedia(track) && !hasChapters(track)) DisposeMovieTrack_priv(track);
   }
 }
 

@@ -121,6 +121,24 @@ TEST(Selection, KeepsTheGapThatItEndsWith) {
   }
 }
 
+// The pictures are gone for a while, and the chapters still belong to them.
+TEST(Selection, KeepsChaptersWhereNoPictureIs) {
+  Film film("rgb");
+  const Track pictures = GetMovieIndTrack(film, 1), chapters = film.addTrack("kkkkk");
+  ASSERT_EQ(AddTrackReference(pictures, chapters, 'chap', nullptr), noErr);
+  SetMovieSelection(film, 0, 30);
+  const Movie clip = CutMovieSelection(film);
+  ASSERT_EQ(GetMovieTrackCount(film), 2);
+  PasteMovieSelection(film, clip);
+  EXPECT_EQ(GetMovieTrackCount(film), 2);
+  EXPECT_EQ(GetTrackReference(pictures, 'chap', 1), chapters);
+  EXPECT_EQ(GetTrackDuration(pictures), 30);
+  DisposeMovie(clip);
+  SetMovieSelection(film, 0, 50);
+  ClearMovieSelection(film);
+  EXPECT_EQ(GetMovieTrackCount(film), 0);
+}
+
 TEST(Clipboard, HoldsMovies) {
   ClearScrap();
   const Film film("rgb");
