@@ -87,27 +87,17 @@ TextPage::TextPage(std::u16string_view text, const TextLook& look, const std::ve
 std::vector<TextPage::Line> TextPage::layOutLines(const Styles& styles, int* free) const {
   std::vector<Line> lines;
   *free = box_.bottom - box_.top;
-  for (const auto& [first, end] : breakLines(styles)) {
-    if (*free <= 0) break;
-    lines.push_back(layOutLine(text_.substr(first, end - first), styles));
-    *free -= lines.back().front().height;
-  }
-  return lines;
-}
-
-std::vector<std::pair<std::size_t, std::size_t>> TextPage::breakLines(const Styles& styles) const {
-  std::vector<std::pair<std::size_t, std::size_t>> lines;
-  for (std::size_t first = 0; first < text_.size();) {
+  for (std::size_t first = 0; first < text_.size() && *free > 0;) {
     const std::u16string_view paragraph =
         text_.substr(first, std::min(text_.find_first_of(u"\r\n", first), text_.size()) - first);
     std::size_t start = 0;
     do {
       const std::size_t next = endOfLine(paragraph, start, styles);
-      lines.emplace_back(first + start,
-                         first + start + withoutBlanks(paragraph.substr(start, next - start)).size());
+      lines.push_back(layOutLine(withoutBlanks(paragraph.substr(start, next - start)), styles));
+      *free -= lines.back().front().height;
       if (next <= start) break;  // memory is short
       start = next;
-    } while (start < paragraph.size());
+    } while (start < paragraph.size() && *free > 0);
     // What ended the line is not shown.
     first += paragraph.size();
     first += text_.substr(first, 2) == u"\r\n" ? 2 : 1;
@@ -128,11 +118,12 @@ std::size_t TextPage::endOfLine(std::u16string_view paragraph, std::size_t start
         UnicodeLineEnd(paragraph.data(), static_cast<std::int32_t>(paragraph.size()),
                        static_cast<std::int32_t>(start), static_cast<std::int16_t>(room)));
     if (styles.empty() || next <= start + 1) return next;
+    const std::u16string_view line = withoutBlanks(paragraph.substr(start, next - start));
+    const int alike = widthOf(line);
     int width = 0;
-    for (const Run& run : runsOf(withoutBlanks(paragraph.substr(start, next - start)), styles))
-      width += run.width;
-    if (width <= whole || room <= 1) return next;
-    room = std::min(room - 1, static_cast<int>(std::int64_t{room} * whole / width));
+    for (const Run& run : runsOf(line, styles)) width += run.width;
+    if (width <= whole || alike <= 1) return next;
+    room = std::min(alike - 1, static_cast<int>(std::int64_t{room} * whole / width));
   }
 }
 

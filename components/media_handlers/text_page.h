@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "handler.h"
@@ -38,7 +37,6 @@ class TextPage {
   using Line = std::vector<Run>;
   using Styles = std::vector<TextStyle>;
   std::vector<Line> layOutLines(const Styles& styles, int* free) const;
-  std::vector<std::pair<std::size_t, std::size_t>> breakLines(const Styles& styles) const;
   // Of the usual letters in a part of the text, with the direction of its paragraph.
   TextSettings settingsIn(std::u16string_view part) const;
   std::int16_t sizeOf(const TextStyle& style) const;
