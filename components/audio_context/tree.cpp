@@ -82,9 +82,12 @@ OSErr SoundTree::read(const std::function<OSErr()>& read) const {
 
 // The old mix may call somebody who goes now. When memory is too short for a new one there is silence until
 // endSilence() finds some.
+//
+// A device that stands needs none: a film tells of each of its tracks while it opens and when it goes.
 void SoundTree::publish() {
-  auto mix = resets_ > 0 ? nullptr : withoutExceptions([&] { return makeMix(); });
-  isSilenced_ = !mix && resets_ == 0;
+  const bool isHeard = resets_ == 0 && (!hasDevice_ || shallRun());
+  auto mix = isHeard ? withoutExceptions([&] { return makeMix(); }) : nullptr;
+  isSilenced_ = !mix && isHeard;
   mix_.replace(std::move(mix));
   runOrStop();
 }

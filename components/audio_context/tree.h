@@ -116,6 +116,7 @@ class SoundTree {
   void noteWhatIsHeard(Mix* mix);
   void publish();
   void endSilence();
+  bool shallRun() const;
   void runOrStop();
   void tell(OSType notification);
   MovieMix mixOf(Channel& movie);

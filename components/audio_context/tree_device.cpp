@@ -118,10 +118,14 @@ void SoundTree::resetProcessors() {
   publish();
 }
 
-void SoundTree::runOrStop() {
+bool SoundTree::shallRun() const {
   const bool plays = std::any_of(all_.begin(), all_.end(),
                                  [](const Channel* each) { return each->plays && !each->isPaused; });
-  const bool wanted = hasDevice_ && device_ != 0 && (starts_ > 0 || plays);
+  return hasDevice_ && device_ != 0 && (starts_ > 0 || plays);
+}
+
+void SoundTree::runOrStop() {
+  const bool wanted = shallRun();
   if (wanted == isRunning_) return;
   if (wanted) {
     isFollowing_ = false;
@@ -136,7 +140,7 @@ void SoundTree::runOrStop() {
 OSErr SoundTree::start() {
   const std::lock_guard lock(mutex_);
   ++starts_;
-  runOrStop();
+  publish();
   return noErr;
 }
 OSErr SoundTree::stop() {
