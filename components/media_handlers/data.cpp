@@ -245,7 +245,8 @@ OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
   return noErr;
 }
 
-// One place can have many names: links, aliases that were made at different times, URLs.
+// One place can have many names: links, aliases that were made at different times, URLs. Who cannot be asked
+// is another one, except when memory is short.
 OSErr MediaData::isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) {
   *same = false;
   OwnedHandle own, converted;
@@ -254,19 +255,19 @@ OSErr MediaData::isSame(std::int16_t index, Handle dataRef, OSType type, bool* s
   const Size size = QRMemGetHandleSize(own);
   *same = ownType == type && QRMemGetHandleSize(dataRef) == size &&
           std::memcmp(*Handle{own}, *dataRef, static_cast<std::size_t>(size)) == 0;
+  if (*same) return noErr;
   ComponentInstance instance = nullptr;
-  if (*same || usableHandler(index, &instance) != noErr) return noErr;
-  if (type != ownType) {
+  OSErr error = usableHandler(index, &instance);
+  if (!error && type != ownType) {
     OwnedInstance other;
-    if (openUnresolved(dataRef, type, other.out()) != noErr ||
-        DataHGetDataRefAsType(other, ownType, converted.out()) != noErr) {
-      return noErr;
-    }
+    error = openUnresolved(dataRef, type, other.out());
+    if (!error) error = static_cast<OSErr>(DataHGetDataRefAsType(other, ownType, converted.out()));
     dataRef = converted;
   }
   bool isEqual = false;
-  *same = dataRef && DataHCompareDataRef(instance, dataRef, &isEqual) == noErr && isEqual;
-  return noErr;
+  if (!error && dataRef) error = static_cast<OSErr>(DataHCompareDataRef(instance, dataRef, &isEqual));
+  *same = !error && isEqual;
+  return error == memFullErr ? error : OSErr{noErr};
 }
 
 OSErr MediaData::beginEdits(std::int16_t index) {

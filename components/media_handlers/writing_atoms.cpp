@@ -79,7 +79,9 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           error = fnfErr;  // its name leads to something else
           return;
         } else if (movie.dataRef) {
-          data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
+          const OSType moviesType = movie.dataRefType ? movie.dataRefType : usual;
+          error = data.isSame(i, movie.dataRef, moviesType, &isOwnFile);
+          if (error) return;
         }
         if (data.isStoredByName(i)) data.bind(i, &dataRef, &type);
         if (isInFile && !isOwnFile && type == usual) addWayFrom(file, dataRef);

@@ -82,23 +82,26 @@ OSErr findMissingDecoder(Movie movie, Track onlyTrack) {
   return error;
 }
 
-// Whether no track that is heard has more than one channel.
-bool isMono(Movie movie, Track onlyTrack) {
-  std::uint32_t most = 0;
+// How many channels the track has that is heard with most.
+OSErr findMostChannels(Movie movie, Track onlyTrack, std::uint32_t* most) {
+  OSErr error = noErr;
   forEachSound(movie, onlyTrack, [&](Track track) {
     const Media media = GetTrackMedia(track);
     for (std::int32_t i = GetMediaSampleDescriptionCount(media); i > 0; --i) {
       const OwnedHandle description(NewHandle(0));
       AudioStreamBasicDescription format{};
       const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-      if (!of || GetMediaSampleDescription(media, i, of) != noErr) continue;
-      KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(Handle{description}), 'sdes',
-                                    'asbd', sizeof format, &format, nullptr);
-      most = std::max(most, format.channelsPerFrame);
+      error = of ? GetMediaSampleDescription(media, i, of) : OSErr{memFullErr};
+      if (error == noErr) {
+        error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(Handle{description}),
+                                              'sdes', 'asbd', sizeof format, &format, nullptr);
+      }
+      if (error == memFullErr) return false;
+      *most = std::max(*most, format.channelsPerFrame);
     }
     return true;
   });
-  return most == 1;
+  return error == memFullErr ? error : OSErr{noErr};
 }
 
 class Extraction {
@@ -106,8 +109,10 @@ class Extraction {
   ~Extraction() { MovieAudioExtractionEnd(extraction_); }
 
   OSErr begin(Movie movie, Track onlyTrack, TimeValue start, WaveSettings settings) {
-    if (settings.channels == 0 && isMono(movie, onlyTrack)) settings.channels = 1;
-    OSErr error = findMissingDecoder(movie, onlyTrack);
+    std::uint32_t most = 0;
+    OSErr error = findMostChannels(movie, onlyTrack, &most);
+    if (settings.channels == 0 && most == 1) settings.channels = 1;
+    if (error == noErr) error = findMissingDecoder(movie, onlyTrack);
     if (error == noErr) error = MovieAudioExtractionBegin(movie, 0, &extraction_);
     if (error == noErr && onlyTrack) error = set('xmov', '1trk', onlyTrack);
     if (error == noErr)

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "host/mirel/mirel.h"
+#include "host/testing/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_exporter.h"
@@ -219,6 +220,26 @@ TEST_F(MovieFormats, SoundKeepsItsLengthAndChannels) {
   const std::string second = exported(first.movie, "second.wav");
   EXPECT_EQ(second.size(), 44u + 2 * 54441) << "of one channel";
   EXPECT_TRUE(second == read("first.wav"));
+}
+
+// Nobody would notice before the film is gone.
+TEST_F(MovieFormats, ShortMemoryLeavesAnErrorOrTheSameSound) {
+  const Movie movie = NewMovie(0);
+  const Track track = addSoundTrack(movie, 8000, 1, 80, tone(400, 8000));
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    const OwnedHandle data(NewHandle(0));
+    {
+      const MemoryFailure failure(n);
+      PutMovieIntoTypedHandle(movie, track, 'WAVE', data, 0, GetMovieDuration(movie), 0, nullptr);
+      happened = failure.happened();
+    }
+    if (GetMoviesError() == noErr) {
+      EXPECT_EQ(GetHandleSize(data), 44 + 2 * 80) << n;
+    }
+  }
+  EXPECT_EQ(GetMoviesError(), noErr);
+  DisposeMovie(movie);
 }
 
 TEST_F(MovieFormats, TextIsShownLineByLine) {

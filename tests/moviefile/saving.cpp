@@ -208,6 +208,17 @@ const Case cases[] = {
 INSTANTIATE_TEST_SUITE_P(Of, SavingAlways, testing::ValuesIn(cases),
                          [](const auto& each) { return std::string(each.param.name); });
 
+// Whether the data of a film belongs to it, and goes where its file goes.
+bool isWhole(const char* name) {
+  Movie movie = openByAlias(name);
+  OwnedHandle dataRef;
+  OSType type = 0;
+  std::uint32_t attributes = 0;
+  GetMediaDataRef(GetTrackMedia(GetMovieIndTrack(movie, 1)), 1, dataRef.out(), &type, &attributes);
+  DisposeMovie(movie);
+  return attributes & dataRefIsSelfReference;
+}
+
 }  // namespace
 
 TEST_P(SavingAlways, KeepsTheOldOrHasTheNew) {
@@ -429,10 +440,14 @@ TEST(SavingOften, GoesOnWhenMemoryWasShort) {
   bool happened = true;
   for (int n = 1; happened; ++n) {
     setNote(movie, 'm', 100 + static_cast<std::size_t>(n));
+    OSErr error = noErr;
     {
       const MemoryFailure failure(n);
-      updateStorage(movie, file);
+      error = updateStorage(movie, file);
       happened = failure.happened();
+    }
+    if (error == noErr) {
+      EXPECT_TRUE(isWhole(film)) << n;
     }
     ASSERT_EQ(updateStorage(movie, file), noErr) << n;
   }
