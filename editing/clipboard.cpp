@@ -1,7 +1,6 @@
 #include "editing/clipboard.h"
 
 #include <algorithm>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "host/grevel/pictures.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/scrap.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/clipboard.h"
@@ -45,16 +45,20 @@ struct Clip {
   const std::string stored;
   const HeldFiles files;
 };
-std::mutex clipMutex;
-std::shared_ptr<const Clip>& lastClip() {
-  static Lasting<std::shared_ptr<const Clip>> clip;
-  return *clip;
+struct LastClip {
+  Mutex mutex;
+  std::shared_ptr<const Clip> clip GUARDED_BY(mutex);
+};
+LastClip& lastClip() {
+  static Lasting<LastClip> last;
+  return *last;
 }
 OSErr keepClip(Movie movie, Handle stored) {
   return withoutExceptions([&]() -> OSErr {
     std::shared_ptr<const Clip> clip = std::make_shared<Clip>(movie, stored);
-    const std::lock_guard lock(clipMutex);
-    lastClip().swap(clip);
+    LastClip& last = lastClip();
+    const Lock lock(last.mutex);
+    last.clip.swap(clip);
     return noErr;
   });
 }
@@ -197,11 +201,12 @@ OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
 }
 
 std::shared_ptr<const HeldFiles> filesOfClip(Handle stored) {
-  const std::lock_guard lock(clipMutex);
-  const std::shared_ptr<const Clip>& clip = lastClip();
-  if (!clip || !stored || !*stored) return nullptr;
+  LastClip& last = lastClip();
+  const Lock lock(last.mutex);
+  if (!last.clip || !stored || !*stored) return nullptr;
   const std::string_view bytes(*stored, static_cast<std::size_t>(QRMemGetHandleSize(stored)));
-  return bytes == clip->stored ? std::shared_ptr<const HeldFiles>(clip, &clip->files) : nullptr;
+  if (bytes != last.clip->stored) return nullptr;
+  return std::shared_ptr<const HeldFiles>(last.clip, &last.clip->files);
 }
 
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options) {

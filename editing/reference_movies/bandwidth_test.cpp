@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 
@@ -12,6 +11,8 @@
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
 #include "host/fixed.h"
+#include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/text.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/bandwidth_tests.h"
@@ -112,12 +113,15 @@ constexpr std::uint64_t longestTest = 2'000'000'000;
 // How long a test has lasted: who opens a movie without waiting comes again and again, each time with a new
 // one.
 std::uint64_t timeSinceFirstTest(const std::string& address) {
-  static std::mutex lock;
-  static auto& begun = *new std::map<std::string, std::uint64_t>;
-  const std::lock_guard hold(lock);
+  struct Begun {
+    Mutex mutex;
+    std::map<std::string, std::uint64_t> tests GUARDED_BY(mutex);
+  };
+  static Lasting<Begun> begun;
+  const Lock lock(begun->mutex);
   const std::uint64_t now = HostNanoseconds();
-  std::erase_if(begun, [&](const auto& each) { return now - each.second > 5 * longestTest; });
-  return now - begun.try_emplace(address, now).first->second;
+  std::erase_if(begun->tests, [&](const auto& each) { return now - each.second > 5 * longestTest; });
+  return now - begun->tests.try_emplace(address, now).first->second;
 }
 
 // Gives the handler time to find out. dataStillArriving: the caller does not wait, and may ask again.

@@ -4,11 +4,11 @@
 #include <new>
 #include <vector>
 
-#include "foundation/mutexes.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
+#include "host/mutex.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
@@ -26,37 +26,37 @@ struct Edit {
   Fixed rate;
 };
 
-// What was copied of the movie, the track and the media. The mutex guards all of it.
+// What was copied of the movie, the track and the media.
 struct TrackState {
-  KMMLMutex* mutex = KMMLCreateMutex();
-  Track track = nullptr;
-  std::uint32_t operations = 0;
-
-  ComponentInstance handler = nullptr;
-  TimeBase timeBase = nullptr;
-  TimeValue movieDuration = 0;
-  TimeScale movieTimeScale = 0, mediaTimeScale = 0;
-  TimeValue64 mediaDisplayEnd = 0;
-  MovieSegment segment{-1, 0};
-
-  // These are looked at anew when the track has changed since.
-  bool isCurrent = false;
-  std::uint32_t trackSeed = 0;
-  TimeValue trackDuration = 0;
-  bool editsAreValid = false;
-  std::vector<Edit> edits;
-  bool samplesAreValid = false;
-  Word samples;  // the handler's own cache
-
+  TrackState(Track ofTrack, std::uint32_t wanted) : track(ofTrack), operations(wanted) {}
   ~TrackState() {
     if (samples != Word()) MediaDisposeMediaStateCache(handler, samples);
-    KMMLDestroyMutex(mutex);
   }
 
-  OSErr refresh();
-  OSErr refreshSamples();
-  OSErr refreshEdits();
-  TimeValue64 mediaTimeAt(TimeValue64 time) const;
+  const Track track;
+  const std::uint32_t operations;
+  mutable RecursiveMutex mutex;  // handlers are asked with it, and may ask back
+
+  ComponentInstance handler GUARDED_BY(mutex) = nullptr;
+  TimeBase timeBase GUARDED_BY(mutex) = nullptr;
+  TimeValue movieDuration GUARDED_BY(mutex) = 0;
+  TimeScale movieTimeScale GUARDED_BY(mutex) = 0, mediaTimeScale GUARDED_BY(mutex) = 0;
+  TimeValue64 mediaDisplayEnd GUARDED_BY(mutex) = 0;
+  MovieSegment segment GUARDED_BY(mutex){-1, 0};
+
+  // These are looked at anew when the track has changed since.
+  bool isCurrent GUARDED_BY(mutex) = false;
+  std::uint32_t trackSeed GUARDED_BY(mutex) = 0;
+  TimeValue trackDuration GUARDED_BY(mutex) = 0;
+  bool editsAreValid GUARDED_BY(mutex) = false;
+  std::vector<Edit> edits GUARDED_BY(mutex);
+  bool samplesAreValid GUARDED_BY(mutex) = false;
+  Word samples GUARDED_BY(mutex);  // the handler's own cache
+
+  OSErr refresh() REQUIRES(mutex);
+  OSErr refreshSamples() REQUIRES(mutex);
+  OSErr refreshEdits() REQUIRES(mutex);
+  TimeValue64 mediaTimeAt(TimeValue64 time) const REQUIRES(mutex);
 };
 
 OSErr TrackState::refresh() {
@@ -99,6 +99,7 @@ OSErr TrackState::refreshEdits() {
   editsAreValid = false;
   edits.clear();
   const OSErr error = withoutExceptions([&]() -> OSErr {
+    mutex.isHeld();
     edits.reserve(static_cast<std::size_t>((*track)->edits.count));
     return noErr;
   });
@@ -163,7 +164,7 @@ OSErr findSample(KMTrackStateCache cache, std::int64_t displayTime, std::int32_t
   if (!cache || !result) return paramErr;
   TrackState& state = *cache->state;
   if (!(state.operations & trackStateFindsSamples)) return trackStateNotRequested;
-  const MutexHold hold(state.mutex);
+  const Lock hold(state.mutex);
   if (!state.samplesAreValid) return trackStateNotValid;
   const auto error = static_cast<OSErr>(MediaMediaStateCacheMediaTimeToSampleNum(
       state.handler, state.samples, &displayTime, sampleNum, sampleTime, nullptr));
@@ -184,13 +185,8 @@ OSErr KMTrackStateCacheCreate(MRAllocatorRef allocator, Track track, std::uint32
   if (!cache || !track || operations & ~all) return paramErr;
   *cache = createInstance<OpaqueKMTrackStateCache>(allocator, KMTrackStateCacheGetTypeID());
   if (!*cache) return memFullErr;
-  TrackState* state = (*cache)->state = new (std::nothrow) TrackState;
-  OSErr error = memFullErr;
-  if (state) {
-    state->track = track;
-    state->operations = operations;
-    error = KMTrackStateCacheRefresh(*cache);
-  }
+  TrackState* state = (*cache)->state = new (std::nothrow) TrackState(track, operations);
+  const OSErr error = state ? KMTrackStateCacheRefresh(*cache) : OSErr{memFullErr};
   if (error == noErr) return noErr;
   KMTrackStateCacheRelease(*cache);
   *cache = nullptr;
@@ -202,8 +198,9 @@ void KMTrackStateCacheRelease(KMTrackStateCache cache) { MRRelease(cache); }
 
 OSErr KMTrackStateCacheRefresh(KMTrackStateCache cache) {
   if (!cache) return paramErr;
-  const MutexHold hold(cache->state->mutex);
-  return cache->state->refresh();
+  TrackState& state = *cache->state;
+  const Lock hold(state.mutex);
+  return state.refresh();
 }
 
 OSErr KMTrackStateTrackTimeToMediaDisplayTime(KMTrackStateCache cache, const TimeRecord* trackTime,
@@ -211,7 +208,7 @@ OSErr KMTrackStateTrackTimeToMediaDisplayTime(KMTrackStateCache cache, const Tim
   if (!cache || !mediaTime) return paramErr;
   const TrackState& state = *cache->state;
   if (!(state.operations & trackStateMapsTrackTimes)) return trackStateNotRequested;
-  const MutexHold hold(state.mutex);
+  const Lock hold(state.mutex);
   if (!state.editsAreValid) return trackStateNotValid;
   TimeRecord time{};
   if (trackTime) {

@@ -47,9 +47,12 @@ struct KnownFilm {
 
 class KnownFilms {
  public:
+  Mutex mutex;
+
   // The file may have another name by now, or another file may have its name.
-  KnownFilm* find(Movie movie, const FilmVersion& film) {
+  KnownFilm* find(Movie movie, const FilmVersion& film) REQUIRES(mutex) {
     const auto findIf = [&](auto isSame) {
+      mutex.isHeld();
       return std::find_if(films_.begin(), films_.end(), [&](const KnownFilm& each) {
         return each.movie == movie && each.version.isFirst == film.isFirst && isSame(each.version);
       });
@@ -62,30 +65,28 @@ class KnownFilms {
     }
     return found == films_.end() ? nullptr : &*found;
   }
-  bool has(Movie movie, const FileIdentity& file) const {
+  bool has(Movie movie, const FileIdentity& file) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
       return each.movie == movie && each.version.identity == file;
     });
   }
-  bool hasUnderName(Movie movie, const FSRef& file) const {
+  bool hasUnderName(Movie movie, const FSRef& file) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
       return each.movie == movie && std::memcmp(&each.version.file, &file, sizeof file) == 0;
     });
   }
-  bool hasForOthers(Movie movie, const FileIdentity& file) const {
+  bool hasForOthers(Movie movie, const FileIdentity& file) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
       return each.movie != movie && each.version.identity == file;
     });
   }
-  void add(const KnownFilm& film) { films_.push_back(film); }
-  void remove(Movie movie) {
+  void add(const KnownFilm& film) REQUIRES(mutex) { films_.push_back(film); }
+  void remove(Movie movie) REQUIRES(mutex) {
     std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
   }
 
-  Mutex mutex;
-
  private:
-  std::vector<KnownFilm> films_;
+  std::vector<KnownFilm> films_ GUARDED_BY(mutex);
 };
 KnownFilms& knownFilms() {
   static Lasting<KnownFilms> films;
@@ -142,7 +143,10 @@ void rememberVersion(Movie movie, const FilmVersion& version) {
   if (KnownFilm* const known = films.find(movie, version)) {
     known->version = version;
   } else {
-    withoutExceptions([&] { films.add({movie, version}); });
+    withoutExceptions([&] {
+      films.mutex.isHeld();
+      films.add({movie, version});
+    });
   }
 }
 
