@@ -100,7 +100,8 @@ void weighRow(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps,
               const std::uint8_t* background, std::uint8_t* to) {
   const int width = taps.width();
   for (std::size_t i = 0; i < count; ++i) {
-    if (channels == 4 && taps.start(i) >= 0) i = weighPixels(from, length, taps, i, count, to);
+    if (taps.start(i) >= 0)
+      i = (channels == 4 ? weighPixels : weighSamples)(from, length, taps, i, count, to);
     if (i == count) break;
     const std::ptrdiff_t start = taps.start(i);
     if (start < 0 || start + width > length) {

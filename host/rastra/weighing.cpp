@@ -28,6 +28,13 @@ FAST_LOOP void roundSums(const std::int32_t* __restrict sums, std::size_t length
 
 #define FOR_AVX2 __attribute__((target("avx2")))
 
+template <typename Word>
+inline Word wordAt(const void* from) {
+  Word word;
+  std::memcpy(&word, from, sizeof word);
+  return word;
+}
+
 // Sixteen bits of each sample, and of its weight, beside those of another one.
 FOR_AVX2 inline __m256i weighPairs(__m256i samples, __m256i weights, __m256i sums) {
   return _mm256_add_epi32(sums, _mm256_madd_epi16(samples, weights));
@@ -50,9 +57,7 @@ FOR_AVX2 std::size_t weighRowsQuickly(std::span<const std::uint8_t* const> rows,
     __m256i a = half, b = half, c = half, d = half;
     for (std::size_t k = 0; k < rows.size(); k += 2) {
       const __m256i first = load(rows[k] + i), second = load(rows[k + 1] + i);
-      std::int32_t two;
-      std::memcpy(&two, weights + k, sizeof two);
-      const __m256i both = _mm256_set1_epi32(two);
+      const __m256i both = _mm256_set1_epi32(wordAt<std::int32_t>(weights + k));
       const __m256i low = _mm256_unpacklo_epi8(first, second), high = _mm256_unpackhi_epi8(first, second);
       a = weighPairs(_mm256_unpacklo_epi8(low, zero), both, a);
       b = weighPairs(_mm256_unpackhi_epi8(low, zero), both, b);
@@ -96,6 +101,32 @@ FOR_AVX2 std::size_t weighPixelsQuickly(const std::uint8_t* from, std::ptrdiff_t
   return i;
 }
 
+// Four results at a time, from four samples of each.
+FOR_AVX2 std::size_t weighSamplesQuickly(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps,
+                                         std::size_t i, std::size_t count, std::uint8_t* to) {
+  const int width = taps.storedWidth();
+  for (; i + 4 <= count && taps.start(i + 3) + width <= length; i += 4) {
+    __m256i sums = _mm256_setzero_si256();  // two for each result
+    for (int k = 0; k < width; k += 4) {
+      const auto samples = [&](std::size_t n) { return wordAt<std::int32_t>(from + taps.start(i + n) + k); };
+      const auto weights = [&](std::size_t n) { return wordAt<std::int64_t>(taps.weights(i + n) + k); };
+      // Not by way of memory, which would take longer than all the rest.
+      const __m128i all = _mm_setr_epi32(samples(0), samples(1), samples(2), samples(3));
+      sums = weighPairs(_mm256_cvtepu8_epi16(all),
+                        _mm256_setr_epi64x(weights(0), weights(1), weights(2), weights(3)), sums);
+    }
+    sums = _mm256_add_epi32(_mm256_hadd_epi32(sums, sums), _mm256_set1_epi32(halfWeight));
+    const __m256i words = toWords(sums, sums), bytes = _mm256_packus_epi16(words, words);
+    // Two results lie in each half.
+    const int first = _mm_cvtsi128_si32(_mm256_castsi256_si128(bytes)),
+              second = _mm_cvtsi128_si32(_mm256_extracti128_si256(bytes, 1));
+    const std::int32_t results =
+        (first & 0xFFFF) | static_cast<std::int32_t>(static_cast<std::uint32_t>(second) << 16);
+    std::memcpy(to + i, &results, sizeof results);
+  }
+  return i;
+}
+
 #endif
 
 }  // namespace
@@ -121,6 +152,14 @@ std::size_t weighPixels(const std::uint8_t* from, std::ptrdiff_t length, const T
                         std::size_t count, std::uint8_t* to) {
 #ifdef HAS_FAST_FORM
   if (__builtin_cpu_supports("avx2")) return weighPixelsQuickly(from, length, taps, i, count, to);
+#endif
+  return i;
+}
+
+std::size_t weighSamples(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps, std::size_t i,
+                         std::size_t count, std::uint8_t* to) {
+#ifdef HAS_FAST_FORM
+  if (__builtin_cpu_supports("avx2")) return weighSamplesQuickly(from, length, taps, i, count, to);
 #endif
   return i;
 }
