@@ -4,6 +4,8 @@
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
 
+struct AppGlobals;
+
 // Clients are called in the middle of most calls. They may dispose of the movie or of its tracks and media, or
 // leave the library, as programs do when the user quits. The records stay for as long as this lives, and so
 // does the library. Every call of a client keeps its arguments so, see entry/enter.h.
@@ -19,7 +21,7 @@ class MovieInUse {
 
  private:
   const Movie movie_;
-  const bool isInLibrary_;
+  AppGlobals* const library_;
 };
 
 // For a movie that is to go: true when somebody uses it. Then it goes with the last user.

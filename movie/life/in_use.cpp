@@ -24,15 +24,15 @@ std::atomic_ref<bool> isDisposedLater(Movie movie) { return std::atomic_ref((*mo
 
 Movie movieOf(Track track) { return isTrack(track) ? (*track)->movie : nullptr; }
 
-bool stayInLibrary() {
+AppGlobals* stayInLibrary() {
   AppGlobals* const globals = GetAppGlobals_priv();
   if (globals) ++globals->enterCount;
-  return globals != nullptr;
+  return globals;
 }
 
 // Nearly always the library stays, and then nothing else is to do.
-void leaveLibrary() {
-  std::atomic<std::int32_t>& count = GetAppGlobals_priv()->enterCount;
+void leaveLibrary(AppGlobals& globals) {
+  std::atomic<std::int32_t>& count = globals.enterCount;
   std::int32_t others = count;
   while (others > 1) {
     if (count.compare_exchange_weak(others, others - 1)) return;
@@ -44,7 +44,7 @@ void leaveLibrary() {
 }  // namespace
 
 MovieInUse::MovieInUse(Movie movie)
-    : movie_(isMovie(movie) ? movie : nullptr), isInLibrary_(movie_ && stayInLibrary()) {
+    : movie_(isMovie(movie) ? movie : nullptr), library_(movie_ ? stayInLibrary() : nullptr) {
   if (movie_) ++usersOf(movie_);
 }
 MovieInUse::MovieInUse(Track track) : MovieInUse(movieOf(track)) {}
@@ -59,7 +59,7 @@ MovieInUse::~MovieInUse() {
     const MoviesErrorKeeper error;
     DisposeMovie_priv(movie_);
   }
-  if (isInLibrary_) leaveLibrary();
+  if (library_) leaveLibrary(*library_);
 }
 
 void disposeAfterUse(Track track) {

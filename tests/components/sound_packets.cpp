@@ -260,15 +260,17 @@ class MedleyThreads : public SoundPackets {
  protected:
   static void playNext(KMCallBack callBack, Word medley) {
     auto& self = *medley.to<MedleyThreads*>();
-    const TimeValue next = ++self.passages_ * 37 % 150 * packet;
-    // First this, since the clock goes on meanwhile.
-    CallMeWhen(callBack, playNext, medley, callBackForward, next + 20 * packet, static_cast<TimeScale>(rate));
+    self.end_ = 0;
+    const TimeValue next = ++self.passages_ * 37 % 150 * packet, end = next + 20 * packet;
+    CallMeWhen(callBack, playNext, medley, callBackForward, end, static_cast<TimeScale>(rate));
     SetMovieRate(self.movie, self.passages_ % 5 == 0 ? 0x18000 : 0x10000);
     SetMovieTimeValue(self.movie, next);
+    self.end_ = end;
   }
 
   StoppedClock clock_;
   std::atomic<int> passages_{0};
+  std::atomic<TimeValue> end_{packet};  // of the passage; 0 while the next one is set
 };
 
 }  // namespace
@@ -280,7 +282,8 @@ TEST_F(MedleyThreads, ReadTheSoundOfAFilmOneAfterTheOther) {
   const KMCallBack end = NewCallBack(GetMovieTimeBase(movie), callBackAtTime | callBackAtOnce);
   CallMeWhen(end, playNext, this, callBackForward, packet, static_cast<TimeScale>(rate));
   while (passages_ < 40) {
-    clock_.advance(0.01);
+    // It stands until its thread has set the next passage, however busy the machine is.
+    if (GetMovieTime(movie, nullptr) < end_) clock_.advance(0.01);
     MoviesTask(movie, 0);
   }
   DisposeCallBack(end);
