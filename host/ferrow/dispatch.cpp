@@ -301,11 +301,9 @@ void updateCommandsOf(MenuRef menu) {
 }
 
 bool sendCommandOfItem(std::int32_t choice) {
+  HiliteMenu(0);  // a dialog may come, and the menu shall not look open behind it
   const MenuRef menu = GetMenuHandle(static_cast<std::int16_t>(choice >> 16));
-  const bool isDone =
-      choice != 0 && menu && sendCommand(processCommand, menu, static_cast<std::uint16_t>(choice));
-  HiliteMenu(0);
-  return isDone;
+  return choice != 0 && menu && sendCommand(processCommand, menu, static_cast<std::uint16_t>(choice));
 }
 
 bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {

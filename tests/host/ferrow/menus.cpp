@@ -242,7 +242,9 @@ TEST(Menus, SendCommands) {
   SetMenuItemCommandID(file, 1, 'go  ');
   SetMenuItemCommandID(file, 2, quitCommand);
   InsertMenu(file, 0);
+  DrawMenuBar();
   static int commands;
+  static bool looksOpen;
   DisableMenuItem(file, 1);
   const auto count = [](EventHandlerCallRef, EventRef event, Word) -> OSErr {
     CommandRecord command;
@@ -252,6 +254,10 @@ TEST(Menus, SendCommands) {
       EnableMenuItem(command.menu, command.item);
     } else {
       ++commands;
+      RGBColor beside, title;
+      GetPixel(*(**GetMainDevice()).pixMap, 5, 3, &beside);
+      GetPixel(*(**GetMainDevice()).pixMap, 12, 3, &title);
+      looksOpen |= title != beside;
     }
     return noErr;
   };
@@ -275,10 +281,7 @@ TEST(Menus, SendCommands) {
   RunApplicationEventLoop();
   EXPECT_EQ(commands, 3);
   EXPECT_LT(GetCurrentEventTime(), begin + 1) << "the second item ends the loop";
-  RGBColor beside, title;
-  GetPixel(*(**GetMainDevice()).pixMap, 5, 3, &beside);
-  GetPixel(*(**GetMainDevice()).pixMap, 12, 3, &title);
-  EXPECT_EQ(title, beside) << "the menu still looks chosen";
+  EXPECT_FALSE(looksOpen) << "the menu, while the command is carried out";
   RemoveEventHandler(handler);
 }
 
