@@ -24,6 +24,7 @@ double numberIn(MRTypeRef dictionary, MRStringRef key, double usual) {
 OSErr VisualContext::initialize(KMVisualContext self, MRDictionaryRef attributes) {
   if (self) self_ = self;
   if (attributes && MRGetTypeID(attributes) != MRDictionaryGetTypeID()) return paramErr;
+  const Lock lock(mutex_);
   if (attributes) attributes_ = Owned<MRDictionaryRef>(MRDictionaryCreateCopy(nullptr, attributes));
   return !attributes || attributes_ ? noErr : OSErr{memFullErr};
 }
@@ -42,7 +43,7 @@ MRStringRef VisualContext::describe() {
 // --- Attributes
 
 Owned<MRTypeRef> VisualContext::ownAttribute(MRStringRef key) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (MREqual(key, kKMVisualContextLastImageBufferMovieTimeKey) && !passesImagesOn()) return lastMovieTime_;
   const void* const value = attributes_ ? MRDictionaryGetValue(attributes_, key) : nullptr;
   if (value) return Owned<MRTypeRef>::retained(value);
@@ -64,7 +65,7 @@ OSErr VisualContext::getAttribute(MRStringRef key, MRTypeRef* value) {
   }
   if (!answer) return noErr;
   *value = answer;
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::swap(answers_[nextAnswer_++ % answers_.size()], answer);
   return noErr;
 }
@@ -72,7 +73,7 @@ OSErr VisualContext::getAttribute(MRStringRef key, MRTypeRef* value) {
 OSErr VisualContext::setAttribute(MRStringRef key, MRTypeRef value) {
   {
     Owned<MRDictionaryRef> old;  // goes after the lock: what it holds may be foreign
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto changed = attributes_
                              ? MRDictionaryCreateMutableCopy(nullptr, attributes_)
                              : MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements);
@@ -136,7 +137,7 @@ OSErr VisualContext::copyImage(MRAllocatorRef allocator, const VITimeStamp* time
   if (const OSErr error = images_.get(made, wantedBuffers(), &wanted)) return error;
   auto movieTime = heldAttachment(made, kVIBufferMovieTimeKey);
   *image = wanted.give();
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::swap(lastMovieTime_, movieTime);
   return noErr;
 }
@@ -176,12 +177,12 @@ OSErr VisualContext::copyBackground(VIPixelBufferRef* image) {
 // --- The graph
 
 KMVisualGraph VisualContext::graph() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return graph_;
 }
 
 void VisualContext::setGraph(KMVisualGraph graph) {
   auto other = Owned<KMVisualGraph>::retained(graph);
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::swap(graph_, other);
 }

@@ -7,10 +7,10 @@
 
 #include <array>
 #include <memory>
-#include <mutex>
 
 #include "host/mirel/dictionary.h"
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "kinemo/visual_contexts.h"
 #include "wanted_images.h"
 
@@ -47,7 +47,7 @@ class VisualContext {
 
   template <typename Procedure>
   void setCallback(Callback<Procedure> VisualContext::*callback, Procedure procedure, Word refCon) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     (this->*callback).set(procedure, refCon);
   }
 
@@ -63,7 +63,7 @@ class VisualContext {
  private:
   template <typename Procedure>
   Callback<Procedure> current(const Callback<Procedure>& callback) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return callback;
   }
   Owned<MRTypeRef> ownAttribute(MRStringRef key);
@@ -75,12 +75,12 @@ class VisualContext {
   const OSType subtype_;
   KMVisualContext self_ = nullptr;  // not retained: this goes with it
 
-  std::mutex mutex_;  // guards the callbacks and what follows
-  Owned<MRDictionaryRef> attributes_;
-  Owned<KMVisualGraph> graph_;
-  Owned<MRTypeRef> lastMovieTime_;
+  Mutex mutex_;  // guards the callbacks too
+  Owned<MRDictionaryRef> attributes_ GUARDED_BY(mutex_);
+  Owned<KMVisualGraph> graph_ GUARDED_BY(mutex_);
+  Owned<MRTypeRef> lastMovieTime_ GUARDED_BY(mutex_);
   WantedImages images_;
   // Whoever asks for an attribute does not retain it, while others may change it: the last answers are kept.
-  std::array<Owned<MRTypeRef>, 32> answers_;
-  std::size_t nextAnswer_ = 0;
+  std::array<Owned<MRTypeRef>, 32> answers_ GUARDED_BY(mutex_);
+  std::size_t nextAnswer_ GUARDED_BY(mutex_) = 0;
 };

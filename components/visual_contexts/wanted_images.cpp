@@ -52,7 +52,7 @@ OSErr WantedImages::get(VIPixelBufferRef image, MRDictionaryRef attributes, Owne
   }
   std::shared_ptr<Maker> maker;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (last_.from == image && MREqual(last_.attributes, attributes)) {
       *wanted = last_.image;
       return noErr;
@@ -65,7 +65,7 @@ OSErr WantedImages::get(VIPixelBufferRef image, MRDictionaryRef attributes, Owne
   }
   if (const OSErr error = maker->make(image, wanted->out())) return error;
   Made made{Owned<VIPixelBufferRef>::retained(image), *wanted, Owned<MRDictionaryRef>::retained(attributes)};
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::swap(last_, made);
   std::swap(maker_, maker);
   return noErr;

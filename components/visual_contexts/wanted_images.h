@@ -2,9 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "host/pixel_buffers.h"
 
 class WantedImages {
@@ -19,7 +19,7 @@ class WantedImages {
     Owned<MRDictionaryRef> attributes;
   };
 
-  std::mutex mutex_;  // guards both; the maker is taken out while it works
-  std::shared_ptr<Maker> maker_;
-  Made last_;
+  Mutex mutex_;
+  std::shared_ptr<Maker> maker_ GUARDED_BY(mutex_);  // taken out while it works
+  Made last_ GUARDED_BY(mutex_);
 };

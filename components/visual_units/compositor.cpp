@@ -15,13 +15,13 @@ class Compositor : public Unit {
 
   // In between, images are made as before.
   void beginConfiguration() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     isConfiguring_ = true;
     order_ = 0;
   }
   void commitConfiguration() {
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       isConfiguring_ = false;
     }
     publish();
@@ -29,13 +29,17 @@ class Compositor : public Unit {
 
   OSErr setProperty(OSType propertyClass, OSType property, std::uint32_t size, const void* value) override {
     if (isHint(propertyClass, property)) return size == 1 ? noErr : OSErr{bufferTooSmall};
-    return edit([&] { return next_.set(propertyClass, property, size, value); });
+    return edit([&] {
+      mutex_.isHeld();
+      return next_.set(propertyClass, property, size, value);
+    });
   }
 
   OSErr setPortProperty(KMVisualContext port, OSType propertyClass, OSType property, std::uint32_t size,
                         const void* value) override {
     if (propertyClass != 'vcom') return noSuchProperty;
     return edit([&]() -> OSErr {
+      mutex_.isHeld();
       const auto found = std::find_if(next_.ports.begin(), next_.ports.end(),
                                       [&](const PortLayout& each) { return each.input == port; });
       const bool isNew = found == next_.ports.end();
@@ -54,6 +58,7 @@ class Compositor : public Unit {
 
   void releaseInput(KMVisualContext input) override {
     edit([&] {
+      mutex_.isHeld();
       std::erase_if(next_.ports, [&](const PortLayout& each) { return each.input == input; });
       return OSErr{noErr};
     });
@@ -64,7 +69,7 @@ class Compositor : public Unit {
     const std::shared_ptr<const Layout> layout = current();
     if (!layout) return false;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (layout != made_.layout || layout->activeAt(time->hostTime) != made_.active) return true;
     }
     return std::any_of(layout->ports.begin(), layout->ports.end(), [&](const PortLayout& each) {
@@ -85,7 +90,7 @@ class Compositor : public Unit {
       made.images.push_back(KMIsNullPixelBuffer(own) ? Image() : own);
     }
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (made.layout == made_.layout && made.active == made_.active && made.images == made_.images) {
         *image = made_.image;
         return noErr;
@@ -93,7 +98,7 @@ class Compositor : public Unit {
     }
     if (const OSErr error = compose(*made.layout, made.images, &makers_, &made.image)) return error;
     *image = made.image;
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::swap(made, made_);
     return noErr;
   }
@@ -107,7 +112,7 @@ class Compositor : public Unit {
   };
 
   std::shared_ptr<const Layout> current() const {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return now_;
   }
 
@@ -115,7 +120,7 @@ class Compositor : public Unit {
   OSErr edit(Edit change) {
     bool isConfiguring = false;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (const OSErr error = change()) return error;
       isConfiguring = isConfiguring_;
     }
@@ -125,7 +130,7 @@ class Compositor : public Unit {
 
   // Only a layout that differs makes new images. Whoever arranges a movie tells of them, when that is done.
   void publish() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (now_ && *now_ == next_) return;
     auto sorted = std::make_shared<Layout>(next_);
     sorted->sort();
@@ -134,15 +139,15 @@ class Compositor : public Unit {
   }
 
   void wasConnected() override {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     made_.layout = nullptr;
   }
 
-  Layout next_;
-  std::shared_ptr<const Layout> now_;
-  bool isConfiguring_ = false;
-  std::int32_t order_ = 0;
-  Made made_;
+  Layout next_ GUARDED_BY(mutex_);
+  std::shared_ptr<const Layout> now_ GUARDED_BY(mutex_);
+  bool isConfiguring_ GUARDED_BY(mutex_) = false;
+  std::int32_t order_ GUARDED_BY(mutex_) = 0;
+  Made made_ GUARDED_BY(mutex_);
   ImageMakers makers_;
 };
 

@@ -20,7 +20,7 @@ class Filter : public Unit {
 
   bool hasNewImage(const VITimeStamp* time) override {
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (hasChanged_) return true;
     }
     const Owned<KMVisualContext> input = firstInput();
@@ -33,7 +33,7 @@ class Filter : public Unit {
     Image from;
     if (const OSErr error = KMVisualContextCopyImageForTime(input, nullptr, time, from.out())) return error;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       // An image that is asked for again is not made again.
       if (!std::exchange(hasChanged_, false) && from && from == lastFrom_) {
         *image = last_;
@@ -46,7 +46,7 @@ class Filter : public Unit {
       return error;
     }
     Image last = *image;
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::swap(lastFrom_, from);
     std::swap(last_, last);
     return noErr;
@@ -59,7 +59,7 @@ class Filter : public Unit {
   void settingChanged() {
     bool wasSeen = false;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       hasChanged_ = true;
       wasSeen = last_;
     }
@@ -68,12 +68,12 @@ class Filter : public Unit {
 
  private:
   void wasConnected() override {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     hasChanged_ = true;
   }
 
-  bool hasChanged_ = false;
-  Image lastFrom_, last_;
+  bool hasChanged_ GUARDED_BY(mutex_) = false;
+  Image lastFrom_ GUARDED_BY(mutex_), last_ GUARDED_BY(mutex_);
 };
 
 // --- Colours
@@ -129,7 +129,7 @@ class AdjustmentUnit : public Filter {
     std::memcpy(&number, value, sizeof number);
     if (!std::isfinite(number)) return paramErr;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (std::exchange(settings_.*field, number) == number) return noErr;
     }
     settingChanged();
@@ -155,7 +155,7 @@ class AdjustmentUnit : public Filter {
   OSErr change(VIPixelBufferRef from, Image* image) override {
     Adjustment settings;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       settings = settings_;
     }
     if (settings == Adjustment{}) {
@@ -192,7 +192,7 @@ class AdjustmentUnit : public Filter {
     }
   }
 
-  Adjustment settings_;
+  Adjustment settings_ GUARDED_BY(mutex_);
   ImageMaker maker_;
 };
 
@@ -208,7 +208,7 @@ class FieldUnit : public Filter {
     bool& setting = property == 'enbl' ? isEnabled_ : mixes_;
     const bool isOn = *static_cast<const char*>(value) != 0;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (std::exchange(setting, isOn) == isOn) return noErr;
     }
     settingChanged();
@@ -220,7 +220,7 @@ class FieldUnit : public Filter {
   OSErr change(VIPixelBufferRef from, Image* image) override {
     bool isEnabled = false, mixes = false;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       isEnabled = isEnabled_;
       mixes = mixes_;
     }

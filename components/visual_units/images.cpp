@@ -9,7 +9,7 @@
 #include "kinemo/pixel_transfers.h"
 
 OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (!pool_ || width != width_ || height != height_) {
     const Owned<MRMutableDictionaryRef> attributes(
         MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));

@@ -18,9 +18,9 @@ class ImageMaker {
   OSErr convert(VIPixelBufferRef from, Image* image);
 
  private:
-  std::mutex mutex_;
-  VIPixelBufferPoolRef pool_ = nullptr;
-  std::int32_t width_ = 0, height_ = 0;
+  Mutex mutex_;
+  VIPixelBufferPoolRef pool_ GUARDED_BY(mutex_) = nullptr;
+  std::int32_t width_ GUARDED_BY(mutex_) = 0, height_ GUARDED_BY(mutex_) = 0;
 };
 
 struct ImageMakers {

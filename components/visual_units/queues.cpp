@@ -47,11 +47,11 @@ class QueueUnit : public Unit {
     Word refCon;
   };
   Tracking tracking() const {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return tracking_;
   }
   void setTracking(const Tracking& tracking) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     tracking_ = tracking;
   }
 
@@ -63,7 +63,7 @@ class QueueUnit : public Unit {
     for (const Fate& each : fates) to.procedure(to.refCon, each.image, each.wasSeen);
   }
 
-  Tracking tracking_;
+  Tracking tracking_ GUARDED_BY(mutex_);
 
   TimedImages images_;
 };

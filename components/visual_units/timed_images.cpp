@@ -47,7 +47,7 @@ TimedImages::Position TimedImages::positionAt(TimeBase base, std::uint64_t hostT
 }
 
 TimeBase TimedImages::base() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return base_;
 }
 
@@ -81,9 +81,10 @@ VITimeStamp TimedImages::add(VIPixelBufferRef image, const TimeRecord* time, boo
     const double wait = (*entry.seconds - position.seconds) / position.rate;
     if (wait > 0) due += static_cast<std::uint64_t>(std::min(wait, 1e6) * VIGetHostClockFrequency());
   }
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   // After a jump those that wait no longer come before this one.
   const auto comesBefore = [&](const Entry& each) {
+    mutex_.isHeld();
     if (timeBase != base_ || !entry.seconds) return false;
     if (!each.seconds) return true;
     return position.rate < 0 ? *each.seconds > *entry.seconds : *each.seconds < *entry.seconds;
@@ -102,7 +103,7 @@ VITimeStamp TimedImages::add(VIPixelBufferRef image, const TimeRecord* time, boo
 Image TimedImages::take(const VITimeStamp* time, Fates* fates) {
   const Position position = positionAt(base(), hostTimeOf(time));
   Image old;  // goes after the lock
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (const std::size_t count = countDue(position)) {
     drop(count, fates);
     fates->back().wasSeen = true;
@@ -114,16 +115,16 @@ Image TimedImages::take(const VITimeStamp* time, Fates* fates) {
 
 bool TimedImages::hasNew(const VITimeStamp* time) const {
   const Position position = positionAt(base(), hostTimeOf(time));
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return !isTaken_ || countDue(position) > 0;
 }
 
 void TimedImages::flush(Fates* fates) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   drop(waiting_.size(), fates);
 }
 
 void TimedImages::giveAgain() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   isTaken_ = !seen_;
 }

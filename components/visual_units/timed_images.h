@@ -2,7 +2,6 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 #include <optional>
 
 #include "unit.h"
@@ -38,12 +37,12 @@ class TimedImages {
   };
   static Position positionAt(TimeBase base, std::uint64_t hostTime);
   TimeBase base() const;
-  std::size_t countDue(const Position& position) const;
-  void drop(std::size_t count, Fates* fates);
+  std::size_t countDue(const Position& position) const REQUIRES(mutex_);
+  void drop(std::size_t count, Fates* fates) REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  TimeBase base_ = nullptr;    // of the image that came last
-  std::deque<Entry> waiting_;  // in the order in which they came
-  Image seen_;
-  bool isTaken_ = true;  // what is seen now
+  mutable Mutex mutex_;
+  TimeBase base_ GUARDED_BY(mutex_) = nullptr;    // of the image that came last
+  std::deque<Entry> waiting_ GUARDED_BY(mutex_);  // in the order in which they came
+  Image seen_ GUARDED_BY(mutex_);
+  bool isTaken_ GUARDED_BY(mutex_) = true;  // what is seen now
 };

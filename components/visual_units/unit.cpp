@@ -10,8 +10,8 @@
 
 namespace {
 
-std::mutex unitsMutex;
-Lasting<std::map<ComponentInstance, std::shared_ptr<Unit>>> units;
+Mutex unitsMutex;
+Lasting<std::map<ComponentInstance, std::shared_ptr<Unit>>> units GUARDED_BY(unitsMutex);
 
 // What contexts call. Their reference constant is the unit's number.
 
@@ -46,7 +46,7 @@ OSErr getContextAttribute(KMVisualContext, MRStringRef key, MRTypeRef* value, Wo
 // A context shows what the unit sends that was connected to it last. The others leave it alone.
 bool isLastOf(KMVisualContext context, ComponentInstance unit, bool isConnected) {
   static Lasting<std::map<KMVisualContext, ComponentInstance>> last;
-  const std::lock_guard lock(unitsMutex);
+  const Lock lock(unitsMutex);
   if (isConnected) return (*last)[context] = unit, true;
   const auto found = last->find(context);
   if (found == last->end() || found->second != unit) return false;
@@ -69,19 +69,19 @@ void setInputCallbacks(KMVisualContext context, ComponentInstance unit, bool are
 }  // namespace
 
 std::shared_ptr<Unit> findUnit(ComponentInstance instance) {
-  const std::lock_guard lock(unitsMutex);
+  const Lock lock(unitsMutex);
   const auto found = units->find(instance);
   return found == units->end() ? nullptr : found->second;
 }
 
 void addUnit(ComponentInstance instance, std::shared_ptr<Unit> unit) {
-  const std::lock_guard lock(unitsMutex);
+  const Lock lock(unitsMutex);
   (*units)[instance] = std::move(unit);
 }
 
 void removeUnit(ComponentInstance instance) {
   std::shared_ptr<Unit> unit;  // goes after the lock
-  const std::lock_guard lock(unitsMutex);
+  const Lock lock(unitsMutex);
   const auto found = units->find(instance);
   if (found == units->end()) return;
   unit = std::move(found->second);
@@ -93,7 +93,7 @@ void removeUnit(ComponentInstance instance) {
 OSErr Unit::connect(KMVisualContext output) {
   auto old = Owned<KMVisualContext>::retained(output);
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::swap(output_, old);
   }
   if (old && old != output) setOutputCallbacks(old, self_, false);
@@ -104,12 +104,12 @@ OSErr Unit::connect(KMVisualContext output) {
 }
 
 Owned<KMVisualContext> Unit::output() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return output_;
 }
 
 Owned<KMVisualContext> Unit::firstInput() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return inputs_.empty() ? Owned<KMVisualContext>() : inputs_.front();
 }
 
@@ -119,7 +119,7 @@ OSErr Unit::createInput(KMVisualContext* input) {
   if (const OSErr error = KMVisualContextCreate(nullptr, 'port', made.out())) return error;
   setInputCallbacks(made, self_, true);
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     inputs_.push_back(made);
   }
   *input = made.give();
@@ -129,7 +129,7 @@ OSErr Unit::createInput(KMVisualContext* input) {
 void Unit::releaseInput(KMVisualContext input) {
   Owned<KMVisualContext> released;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto found = std::find(inputs_.begin(), inputs_.end(), input);
     if (found == inputs_.end()) return;
     released = std::move(*found);
@@ -157,7 +157,7 @@ OSErr Unit::getAttribute(MRStringRef key, MRTypeRef* value) const {
 void Unit::tellOfAttribute(MRStringRef key) {
   std::vector<Owned<KMVisualContext>> inputs;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     inputs = inputs_;
   }
   for (const KMVisualContext each : inputs) KMVisualContextAttributeChanged(each, key);

@@ -6,10 +6,10 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "kinemo/visual_contexts.h"
 
 using Image = Owned<VIPixelBufferRef>;
@@ -49,12 +49,12 @@ class Unit : public std::enable_shared_from_this<Unit> {
   Owned<KMVisualContext> firstInput() const;
   virtual void wasConnected() {}
 
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
 
  private:
   const ComponentInstance self_;
-  Owned<KMVisualContext> output_;
-  std::vector<Owned<KMVisualContext>> inputs_;
+  Owned<KMVisualContext> output_ GUARDED_BY(mutex_);
+  std::vector<Owned<KMVisualContext>> inputs_ GUARDED_BY(mutex_);
 };
 
 // The unit behind an instance; NULL when it is closed.
