@@ -148,18 +148,26 @@ void weighRows(std::span<const std::uint8_t* const> rows, const std::int16_t* we
   }
 }
 
+#ifdef HAS_FAST_FORM
+
 std::size_t weighPixels(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps, std::size_t i,
                         std::size_t count, std::uint8_t* to) {
-#ifdef HAS_FAST_FORM
-  if (__builtin_cpu_supports("avx2")) return weighPixelsQuickly(from, length, taps, i, count, to);
-#endif
+  return __builtin_cpu_supports("avx2") ? weighPixelsQuickly(from, length, taps, i, count, to) : i;
+}
+std::size_t weighSamples(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps, std::size_t i,
+                         std::size_t count, std::uint8_t* to) {
+  return __builtin_cpu_supports("avx2") ? weighSamplesQuickly(from, length, taps, i, count, to) : i;
+}
+
+#else
+
+std::size_t weighPixels(const std::uint8_t*, std::ptrdiff_t, const Taps&, std::size_t i, std::size_t,
+                        std::uint8_t*) {
+  return i;
+}
+std::size_t weighSamples(const std::uint8_t*, std::ptrdiff_t, const Taps&, std::size_t i, std::size_t,
+                         std::uint8_t*) {
   return i;
 }
 
-std::size_t weighSamples(const std::uint8_t* from, std::ptrdiff_t length, const Taps& taps, std::size_t i,
-                         std::size_t count, std::uint8_t* to) {
-#ifdef HAS_FAST_FORM
-  if (__builtin_cpu_supports("avx2")) return weighSamplesQuickly(from, length, taps, i, count, to);
 #endif
-  return i;
-}
