@@ -3,6 +3,7 @@
 #include "host/files/items.h"
 #include "host/files/names.h"
 #include "host/pascal_text.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -108,4 +109,18 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
   };
   if (findByNumber(parent, number, sameName, path)) return noErr;
   return error ? error : canonicalPath(joinPath(parent, last), path);
+}
+
+std::u16string wholeName(std::string_view name) {
+  if (const std::int32_t number = numberInName(name)) {
+    const std::string known = pathOfNumber(number);
+    Str63 cut;
+    if (!known.empty()) romanName(lastPart(known), number, cut);
+    if (!known.empty() && textOf(cut) == name) {
+      HFSUniStr255 whole;
+      unicodeName(lastPart(known), number, &whole);
+      return {whole.unicode, whole.length};
+    }
+  }
+  return unitsOf(name);
 }

@@ -23,3 +23,6 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
 
 // The root of the volume with this name in Halden Roman; fnfErr when there is none.
 OSErr pathOfVolume(std::string_view romanName, std::string* path);
+
+// The whole name behind one that was cut to fit into an FSSpec; any other one as it is.
+std::u16string wholeName(std::string_view romanName);

@@ -9,6 +9,7 @@
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/theme/look.h"
+#include "host/files/specs.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
@@ -109,8 +110,9 @@ OSErr OpaqueNavDialog::make() {
   error = makeList(listTop);
   if (error != noErr) return error;
   if (request_.saves) {
+    const std::u16string name = wholeName(charactersOf(request_.options.savedFileName));
     propose(Owned<MRStringRef>(
-        MRStringCreateWithPString(nullptr, request_.options.savedFileName, encodingRoman)));
+        MRStringCreateWithCharacters(nullptr, name.data(), static_cast<MRIndex>(name.size()))));
   }
   goTo(folder_);
   placeWhereUserIs(dialog_, centerOnParentScreen, centerOnMainScreen);

@@ -94,6 +94,12 @@ TEST(FilePanels, SaveUnderANameInAnyLetters) {
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
   ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
   EXPECT_TRUE(std::filesystem::exists(folder / "Ёж 🦔"));
+  // It is proposed whole, though the program knows only what an FSSpec has of it.
+  std::filesystem::remove(folder / "Ёж 🦔");
+  user.type(0, '\x1D').type(u"!\r");
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
+  EXPECT_TRUE(std::filesystem::exists(folder / "Ёж 🦔!"));
 }
 
 // For saving they are the name's, until Tab gives them to the list.
