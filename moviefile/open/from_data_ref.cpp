@@ -170,7 +170,11 @@ class Opening {
   // Data that is not all there can become a movie that grows.
   Outcome importWhatArrived() {
     if (!mayArriveLate()) return tryNext;
-    if (const OSErr error = askWhetherIncomplete(handler_, &isIncomplete_)) return failure(error);
+    if (const OSErr error = askWhetherIncomplete(handler_, &isIncomplete_)) {
+      std::int64_t available = 0;  // it may be enough
+      const bool hasSome = getAvailableFileSize(handler_, &available) == noErr && available > 0;
+      return hasSome ? tryNext : failure(error);
+    }
     if (!isIncomplete_ || flags_ & newMovieNoPartialImport) return tryNext;
     const ComponentDescription wanted{'idlr', 'hmov', 0, 0, 0};
     const Component importer = FindNextComponent(nullptr, &wanted);

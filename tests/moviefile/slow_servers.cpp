@@ -164,11 +164,13 @@ TEST_F(SlowServers, WhatHasComeOpensWhenTheDiskIsFull) {
     const OwnedInstance reader = openReader(server, "/" + film.name);
     std::string all(film.bytes.size(), 0);
     EXPECT_EQ(readBytes(reader, 0, &all), dskFulErr) << film.name;
-    Movie movie = nullptr;
-    EXPECT_EQ(open("/" + film.name, &movie, newMovieActive), noErr) << film.name;
-    EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateError; })) << film.name;
-    EXPECT_EQ(GetMovieStatus(movie, nullptr), dskFulErr) << film.name;
-    if (movie) DisposeMovie(movie);
+    for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
+      Movie movie = nullptr;
+      EXPECT_EQ(open("/" + film.name, &movie, flags), noErr) << film.name << flags;
+      EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateError; })) << film.name;
+      EXPECT_EQ(GetMovieStatus(movie, nullptr), dskFulErr) << film.name;
+      if (movie) DisposeMovie(movie);
+    }
   }
 }
 
