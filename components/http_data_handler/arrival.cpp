@@ -5,7 +5,10 @@
 
 namespace {
 constexpr std::uint64_t lifeWithoutReaders = 5 * second;
-}
+
+// When something came, in any download, for which somebody waits.
+constinit std::atomic<std::uint64_t> neededAt = 0;
+}  // namespace
 
 void Arrival::end(OSErr result, bool canGoOn) {
   error = result;
@@ -146,6 +149,19 @@ void Arrival::waitForReaders() {
     return readers_ == 0 && taken - takenWhenLeft_ > most;
   };
   while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
+}
+
+bool Arrival::yields() {
+  constexpr int few = 3;
+  constexpr std::uint64_t aWhile = second;  // so that they do not come and go
+  const std::uint64_t now = HostNanoseconds();
+  const bool isNeededNow = waiting > 0 || now - std::min(missedAt.load(), now) < second;
+  if (isNeededNow) neededAt = now;
+  return !isNeededNow && coming > few && now - std::min(neededAt.load(), now) < aWhile;
+}
+void Arrival::letOthersPass() {
+  while (yields() && waitUntil(HostNanoseconds() + second / 5)) {
+  }
 }
 
 bool Arrival::waitForQuestion() {

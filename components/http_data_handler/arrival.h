@@ -32,7 +32,10 @@ class Arrival {
   const std::string url;
   const Route route;
   const std::uint64_t begunAt = HostNanoseconds();
-  std::atomic<bool> isNeeded = false;  // somebody waits for it
+  static inline constinit std::atomic<int> coming = 0;  // threads that receive
+  std::atomic<bool> isNeeded = false;                   // somebody has waited for it
+  std::atomic<int> waiting = 0;                         // readers who wait for it now
+  std::atomic<std::uint64_t> missedAt = 0;  // when a reader who does not wait last missed something
 
   // Only for the thread that receives.
   std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
@@ -89,6 +92,9 @@ class Arrival {
   bool waitUntil(std::uint64_t time);
   // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
   void waitForReaders();
+  // Where many come at once, those that nobody needs now make room for others.
+  bool yields();
+  void letOthersPass();
   // For the thread after an error: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
@@ -109,6 +115,18 @@ class Arrival {
   std::uint64_t heardAt_ GUARDED_BY(lock) = 0;  // the error
   std::int64_t takenWhenLeft_ GUARDED_BY(lock) = 0;
   Semaphore readersChanged_;
+};
+
+// Counts until the end of the scope.
+class Counted {
+ public:
+  explicit Counted(std::atomic<int>& count) : count_(count) { ++count_; }
+  ~Counted() { --count_; }
+  Counted(const Counted&) = delete;
+  Counted& operator=(const Counted&) = delete;
+
+ private:
+  std::atomic<int>& count_;
 };
 
 // Holds the lock until the end of the scope, and then tells all who wait.

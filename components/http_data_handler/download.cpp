@@ -137,8 +137,9 @@ Download::Measurement Download::measure() const {
 }
 
 void Download::waitFor(Event event) const {
-  hurry(*arrival_);
   Arrival& now = *arrival_;
+  const Counted waiting(now.waiting);
+  hurry(now);
   Lock hold(now.lock);
   const auto isKnown = [&] {
     now.lock.isHeld();
@@ -169,6 +170,7 @@ OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const
   OSErr error = arrival_->whetherHere(offset, count, Arrival::waits);
   if (error == dataStillArriving) {
     hold.unlock();
+    const Counted waiting(arrival_->waiting);
     hurry(*arrival_);
     hold.lock();
     while ((error = arrival_->whetherHere(offset, count, Arrival::waits)) == dataStillArriving)

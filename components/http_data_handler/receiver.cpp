@@ -23,6 +23,7 @@ Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
 }
 
 void Receiver::run() {
+  const Counted receiving(Arrival::coming);
   known_.url = known_.firstURL;
   if (known_.parts == Parts::allOrNothing) known_.parts = Parts::sent;
   error_ = noErr;
@@ -38,6 +39,7 @@ OSErr Receiver::receive() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
   for (AnswerEnd last = {AnswerEnd::complete, noErr}; !isWhole_;) {
+    if (isLeft_) arrival_.letOthersPass();
     const Next next = nextStep(known_, last, wanted());
     if (next.kind == Next::giveUp) return next.error;
     if (next.kind == Next::pause) {
@@ -101,6 +103,14 @@ bool Receiver::leaves() {
   const Wanted now = wanted();
   if ((isTried && takenSince_ < 2 * now.soon) || !isElsewhere(known_, now, place_)) return false;
   if (!isTried) known_.parts = answersBeside() ? Parts::sent : Parts::refused;
+  return isLeft_ = known_.parts == Parts::sent;
+}
+
+// Whether this answer ends since others are needed first. The rest is asked for later.
+bool Receiver::yields() {
+  if (known_.parts == Parts::refused || known_.parts == Parts::notPromised || !arrival_.yields())
+    return false;
+  if (known_.parts == Parts::promised) known_.parts = answersBeside() ? Parts::sent : Parts::refused;
   return isLeft_ = known_.parts == Parts::sent;
 }
 
@@ -284,7 +294,7 @@ bool Receiver::take(const char* bytes, std::size_t size) {
   }
   if (isWhole_) return true;
   arrival_.waitForReaders();
-  return !leaves();
+  return !leaves() && !yields();
 }
 
 bool Receiver::isWaiting() {

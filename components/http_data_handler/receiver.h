@@ -20,6 +20,7 @@ class Receiver final : AnswerReader {
   AnswerEnd ask();
   Wanted wanted() const;
   bool leaves();
+  bool yields();
   bool answersBeside();
   std::int64_t received() const;
   std::int64_t taken() const;

@@ -31,6 +31,7 @@ class Turns {
     return noErr;
   }
   void hurry(Arrival& arrival) {
+    arrival.missedAt = HostNanoseconds();
     if (arrival.isNeeded.exchange(true)) return;
     const Lock lock(lock_);
     const auto found = std::ranges::find(waiting_, &arrival, &Turn::arrival);

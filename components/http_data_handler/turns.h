@@ -7,5 +7,5 @@
 #include "arrival.h"
 
 OSErr receiveInTurn(std::shared_ptr<Arrival> arrival, std::shared_ptr<ArrivingFile> file);
-// Somebody waits for it from now on.
+// Somebody needs what has not come.
 void hurry(Arrival& arrival);

@@ -47,7 +47,8 @@ Supply supplyOf(Movie movie, Fixed rate) {
   }
   const bool isEnough =
       rate < 0 || std::int64_t{loaded} - time >= std::int64_t{seconds} * GetMovieTimeScale(movie);
-  return isEnough || state < 0 ? Supply::enough : Supply::little;
+  // Asking for it lets it come before what other films lack.
+  return isEnough || state < 0 || isThere(movie, time, rate, seconds) ? Supply::enough : Supply::little;
 }
 
 void goBackToData(Movie movie) {
