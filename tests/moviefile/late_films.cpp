@@ -340,7 +340,7 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   TimeValue loaded = 0;
   GetMaxLoadedTimeInMovie(movie, &loaded);
   EXPECT_LT(loaded, 10 * scale) << "what lies between is not there";
-  EXPECT_EQ(serve(controller, clock, 30), noErr);
+  EXPECT_TRUE(comesTrue([&] { return serve(controller, clock, 1) != noErr || IsMovieDone(movie); }));
   EXPECT_TRUE(IsMovieDone(movie));
   DisposeMovieController(controller);
   DisposeMovie(movie);

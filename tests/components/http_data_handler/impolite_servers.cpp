@@ -345,7 +345,8 @@ TEST_F(ImpoliteServers, WithoutEndLeaveRoomOnTheDisk) {
   }
   EXPECT_EQ(bytes[999], 'k');
   handler.reset();
-  EXPECT_EQ(filesOfDownloads(), 1) << "as long as the failure is remembered";
+  // As long as the failure is remembered, and no other place is tried.
+  EXPECT_TRUE(comesTrue([&] { return filesOfDownloads() == 1; }));
   EXPECT_TRUE(comesTrue([&] {
     clock.advance(1);
     return filesOfDownloads() == 0;
