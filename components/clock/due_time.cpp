@@ -69,14 +69,24 @@ wide timeOfChange(TimeBase base, wide now) {
   return error == noErr ? change.value : now;
 }
 
+// 1 or -1 when it plays, also when it has come to its end meanwhile, or else 0.
+int directionOf(TimeBase base) {
+  int direction = 1;
+  for (; base && direction != 0; base = GetTimeBaseMasterTimeBase(base)) {
+    const Fixed rate = GetTimeBaseRate(base);
+    direction = rate == 0 ? 0 : rate < 0 ? -direction : direction;
+  }
+  return direction;
+}
+
 // How long until the time base passes a time in a direction, in a loop perhaps in another round.
 std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow, bool hasChanged) {
   // Asked first, because a time base notices only then that it has gone round.
   const wide now = timeOf(base);
-  const Fixed rate = GetTimeBaseEffectiveRate(base);
+  const bool rests = GetTimeBaseEffectiveRate(base) == 0;
+  const int moving = directionOf(base);
   const Range range = rangeOf(base);
-  if (rate == 0 || !range.holds(time)) return never;
-  const int moving = rate > 0 ? 1 : -1;
+  if (moving == 0 || !range.holds(time)) return never;
   const std::int32_t flags = GetTimeBaseFlags(base);
   const bool turns = flags & timeBaseTurnsRound;
   if (direction != moving && !turns) return never;
@@ -89,8 +99,10 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow,
       const wide distance = distanceBetween(change, to, moving);
       return distance < 0 && flags & timeBaseLoops ? distance + length : distance;
     };
-    if (sinceChange(time) >= nearest && sinceChange(time) <= sinceChange(now)) return 0;
+    const bool hasMoved = !rests || change != now;
+    if (hasMoved && sinceChange(time) >= nearest && sinceChange(time) <= sinceChange(now)) return 0;
   }
+  if (rests) return never;
   wide distance = distanceBetween(now, time, moving);
   if (direction != moving) {
     // To the end and back.

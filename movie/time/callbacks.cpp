@@ -13,7 +13,7 @@ constexpr std::int16_t eventMask = 0x3FFF;
 // has taken it along.
 constinit LiveSet<KMCallBackHeader> references;
 
-// Queues the callback to its thread, also one that still runs on another. False: it may run at once.
+// Queues the callback to its thread, also one whose procedure still runs. False: it may run at once.
 bool queueToThread(CallBackRecord* record, bool isRunning) {
   std::lock_guard lock(timeBaseLinks);
   if (record->type & callBackAtOnce && !isRunning && !isHeld(record->base)) return false;
@@ -93,6 +93,12 @@ void disarm(CallBackRecord* record) {
   } else if (record->clockCallBack && !record->has(callBackNeedsNoClock)) {
     ClockCancelCallBack(record->clock, record->clockCallBack);
   }
+}
+
+void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon) {
+  record->isInProcedure = true;
+  procedure(record, refCon);
+  record->isInProcedure = false;
 }
 
 bool isCallBack(KMCallBack callBack) { return references.has(callBack); }
@@ -187,6 +193,7 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   // The procedure may also wait for a thread that just changes the time base, and so takes the callback's
   // mutex.
   std::unique_lock running(record->running, std::try_to_lock);
+  const bool isRunning = !running.owns_lock() || record->isInProcedure;
   KMCallBackUPP procedure = nullptr;
   Word refCon;
   bool isQueued = false;
@@ -194,13 +201,13 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
     const CallBackLock lock(record.get());
     if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return;
     disarm(record.get());
-    isQueued = queueToThread(record.get(), !running.owns_lock());
+    isQueued = queueToThread(record.get(), isRunning);
     procedure = record->procedure;
     refCon = record->refCon;
   }
-  if (!isQueued) procedure(record.get(), refCon);
+  if (!isQueued) callProcedure(record.get(), procedure, refCon);
   // What has fired while its procedure ran was queued, and comes when that is over.
-  const bool isOver = running.owns_lock() || running.try_lock();
+  const bool isOver = (running.owns_lock() || running.try_lock()) && !record->isInProcedure;
   running = {};
   if (isOver && !CallBackLock::isHeld()) callBackTask_priv(threadOf(base.get()), 1);
   if (isQueued && record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(base.get()));

@@ -36,6 +36,7 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   // Held while the procedure runs at once, so that whoever cancels or disposes of the callback waits for its
   // end. Taken before the other one.
   std::recursive_mutex running;
+  bool isInProcedure = false;  // of the thread that holds `running`
   std::atomic<std::uint16_t> flags{0};
   ComponentInstance clock = nullptr;
   KMCallBackUPP procedure = nullptr;
@@ -79,3 +80,6 @@ void disposeClockCallBack(CallBackRecord* record);
 
 // With the callback's mutex held: disarms it.
 void disarm(CallBackRecord* record);
+
+// With `running` held: calls the procedure. It is not called again before it returns.
+void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon);

@@ -73,22 +73,32 @@ Kept<CallBackRecord> nextChosen(MoviesPerThreadStorage* thread, std::uint32_t pa
 }
 
 // Takes the callback out of the queue and calls its procedure, unless another thread was faster, or cancelled
-// it and perhaps let it fire anew.
-void run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
+// it and perhaps let it fire anew. One that runs at once, and still does, stays there: whoever runs it looks
+// again afterwards.
+bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
+  std::unique_lock running(record->running, std::defer_lock);
+  const bool isBusy = !record->waitsForTasking() && (!running.try_lock() || record->isInProcedure);
   KMCallBackUPP procedure = nullptr;
   Word refCon;
   Kept<TimeBaseRecord> base;  // its own thread may dispose of it meanwhile
   {
     std::lock_guard hold(record->mutex);
     std::lock_guard lock(timeBaseLinks);
-    if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return;
+    if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return false;
+    record->flags &= ~callBackIsChosen;
+    if (isBusy) return false;
     Dequeue(&record->inThread, &thread->firedCallBacks);
-    record->flags &= ~(callBackIsArmed | callBackHasFired | callBackIsChosen);
+    record->flags &= ~(callBackIsArmed | callBackHasFired);
     procedure = record->procedure;
     refCon = record->refCon;
     base = Kept<TimeBaseRecord>(record->base);
   }
-  procedure(record, refCon);
+  if (running) {
+    callProcedure(record, procedure, refCon);
+  } else {
+    procedure(record, refCon);
+  }
+  return true;
 }
 
 KMSyncTask takeSyncTask(MoviesPerThreadStorage* thread) {
@@ -156,11 +166,13 @@ void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   if (pass == 0) runSyncTasks(thread);
   chooseCallBacks(thread, pass);
   bool ranOne = false;
-  while (const Kept<CallBackRecord> record = nextChosen(thread, pass)) {
-    run(record.get(), thread);
-    ranOne = true;
+  while (const Kept<CallBackRecord> record = nextChosen(thread, pass)) ranOne |= run(record.get(), thread);
+  if (!ranOne) return;
+  if (pass == 0) {
+    setupNextMoviesTaskTime(thread);
+  } else {
+    callBackTask_priv(thread, afterChange);  // what has fired again meanwhile
   }
-  if (ranOne && pass == 0) setupNextMoviesTaskTime(thread);
 }
 
 void setupNextMoviesTaskTime(MoviesPerThreadStorage* thread) {

@@ -20,36 +20,25 @@ wide timeOn(TimeBase base, const TimeRecord* time) {
   return convertedToScale(converted.value, converted.scale, base->scale);
 }
 
-// The source's time from which a time that is set now goes on. A pending change of rate comes first.
-void readSource(TimeBase base, TimeRecord* time) {
-  if (const Kept<TimeBaseRecord> master = masterOf(base)) {
-    *time = currentTime(master.get());
-  } else if (readClock(base->clock, time)) {
-    std::lock_guard lock(base->mutex);
-    if (base->rate != 0) time->value = std::max(time->value, base->changeSourceTime);
-  }
-}
-
-void recordTimeChange(TimeBase base, const TimeRecord& source) {
+// The source's time from which a time that is set now goes on, and the host's, in microseconds. A pending
+// change of rate comes first.
+std::uint64_t readSource(TimeBase base, TimeRecord* time) {
   std::uint64_t before = 0, after = 0;
   Microseconds(&before);
-  TimeRecord unpinned{};
-  const std::int32_t status = UpdateTimeBaseTime(base, &unpinned);
-  Microseconds(&after);
-
-  std::lock_guard lock(base->mutex);
-  if (base->tree.master) {
-    base->lastChangeHostTime = before;
-    base->lastChange = {source.value, source.scale, base};
-  } else if (base->clock) {
-    base->lastChangeHostTime = before + (after - before) / 2;
-    base->lastChange = unpinned;
-    if (status & timeBaseRateIsPending) {
-      base->lastChange.value = base->currentTime;
-      base->lastChangeHostTime -=
-          static_cast<std::uint64_t>(convertedToScale(unpinned.value, unpinned.scale, microseconds));
-    }
+  if (const Kept<TimeBaseRecord> master = masterOf(base)) {
+    *time = currentTime(master.get());
+    return before;
   }
+  const bool isRead = readClock(base->clock, time);
+  Microseconds(&after);
+  std::uint64_t hostTime = before + (after - before) / 2;
+  std::lock_guard lock(base->mutex);
+  if (isRead && base->rate != 0 && time->value < base->changeSourceTime) {
+    hostTime += static_cast<std::uint64_t>(
+        convertedToScale(WideSubtract(base->changeSourceTime, time->value), time->scale, microseconds));
+    time->value = base->changeSourceTime;
+  }
+  return hostTime;
 }
 
 // Moves the start or the stop, and the time with it when that would lie outside.
@@ -80,7 +69,7 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
   const Kept keep(*base);
   beginTimeChange(base);
   TimeRecord source{value, base->scale, nullptr};
-  readSource(base, &source);
+  const std::uint64_t hostTime = readSource(base, &source);
   {
     std::lock_guard lock(base->mutex);
     value = convertedToScale(value, base->scale, source.scale);
@@ -88,9 +77,13 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
     base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
     base->currentTime = value;
     base->isFrozen = false;
+    if (base->tree.master || base->clock) {
+      base->lastChangeHostTime = hostTime;
+      base->lastChange = {base->tree.master ? source.value : value, source.scale, base};
+    }
   }
   noteChange(base, value);
-  recordTimeChange(base, source);
+  UpdateTimeBaseTime(base, nullptr);
   endTimeChange(base);
 }
 

@@ -240,6 +240,21 @@ TEST_F(TimeCallBacks, AreListedByTheirClock) {
   EXPECT_EQ(GetNextCallBack(one), nullptr);
 }
 
+// A medley sets its next time in the procedure that was called for the last one: a call from inside that would
+// set it first, and then lose it to the older one.
+TEST_F(TimeCallBacks, RunAgainAfterTheirProcedureAndNotInsideIt) {
+  std::string order;
+  procedure = [&](KMCallBack callBack) {
+    order += '(';
+    if (order.size() < 6) CallMeWhen(callBack, callProcedure, 0, 0, 0, 0);
+    SetTimeBaseRate(base, GetTimeBaseRate(base) + normalSpeed);
+    order += ')';
+  };
+  CallMeWhen(NewCallBack(base, callBackAtRateChange | callBackAtOnce), callProcedure, 0, 0, 0, 0);
+  SetTimeBaseRate(base, normalSpeed);
+  EXPECT_EQ(order, "()()()()");
+}
+
 TEST_F(TimeCallBacks, NeedMemoryAndAClock) {
   for (int n = 1;; ++n) {
     MemoryFailure failure(n);
