@@ -5,6 +5,9 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/grevel/fonts/fonts.h"
@@ -69,12 +72,13 @@ std::int32_t numberOf(FcPattern* pattern) {
 }
 
 // The fonts of a family, and all others that have letters which those before them lack.
-FontList findFonts(const char* family, LetterStyle style) {
+FontList findFonts(const char* family, LetterStyle style, const char* language = nullptr) {
   FontList found;
   FcPattern* const wanted = FcPatternCreate();
   FcPatternAddString(wanted, FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
   FcPatternAddInteger(wanted, FC_WEIGHT, style.face & boldFace ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   FcPatternAddInteger(wanted, FC_SLANT, style.face & italicFace ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
+  if (language) FcPatternAddString(wanted, FC_LANG, reinterpret_cast<const FcChar8*>(language));
   FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
   FcDefaultSubstitute(wanted);
   FcResult result = FcResultMatch;
@@ -87,11 +91,10 @@ FontList findFonts(const char* family, LetterStyle style) {
   return found;
 }
 
-// By face: plain, bold, italic, both.
-const FontList& fontsFor(LetterStyle style) {
-  static Lasting<std::vector<FontList>> lists(4);
-  FontList& list = (*lists)[style.face & (boldFace | italicFace)];
-  if (list.empty()) list = findFonts("sans-serif", style);
+const FontList& fontsFor(LetterStyle style, const char* language) {
+  static Lasting<std::map<std::pair<int, std::string_view>, FontList>> lists;
+  FontList& list = (*lists)[{style.face & (boldFace | italicFace), language ? language : ""}];
+  if (list.empty()) list = findFonts("sans-serif", style, language);
   return list;
 }
 
@@ -111,10 +114,11 @@ std::int32_t firstWith(char32_t letter, const FontList& list) {
 
 const MachineFont& machineFont(std::int32_t number) { return fonts()[static_cast<std::size_t>(number - 1)]; }
 
-std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style) {
+std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style, const char* language) {
   std::int32_t number = isEmoji ? firstWith(letter, emojiFonts()) : 0;
-  if (!number) number = firstWith(letter, fontsFor(style));
-  if (!number && !fontsFor(style).empty()) number = fontsFor(style).front();
+  const FontList& list = fontsFor(style, language);
+  if (!number) number = firstWith(letter, list);
+  if (!number && !list.empty()) number = list.front();
   if (!number) return 0;
   MachineFont& font = fonts()[static_cast<std::size_t>(number - 1)];
   if (!font.shape) font.shape = openForShaping(font);

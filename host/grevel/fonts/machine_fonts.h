@@ -20,6 +20,6 @@ struct MachineFont {
 // Fonts are known by numbers from 1 on, and never given up.
 const MachineFont& machineFont(std::int32_t number);
 
-// The best font that has a letter. Where none does, the style's own one, number 0 if the machine has no fonts
-// at all.
-std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style);
+// The best font that has a letter, in the forms of a language unless that is NULL. Where none has it, the style's
+// own one, number 0 if the machine has no fonts at all.
+std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style, const char* language = nullptr);

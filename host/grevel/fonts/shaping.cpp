@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/grevel/fonts/fonts.h"
+#include "host/grevel/fonts/han.h"
 #include "host/grevel/fonts/machine_fonts.h"
 #include "host/text/marks.h"
 
@@ -69,6 +70,7 @@ std::vector<Run> runsOf(std::u16string_view text, LetterStyle style) {
   std::vector<Run> runs;
   const std::vector<FriBidiLevel> levels = levelsOf(text, style.face & runsToLeftFace);
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
+  const char* const language = hanLanguageOf(text);
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (i > 0 && belongsToLetterBefore(text, i)) {
       runs.back().end = i + 1;
@@ -92,7 +94,8 @@ std::vector<Run> runsOf(std::u16string_view text, LetterStyle style) {
     } else if (isNeutral) {
       script = HB_SCRIPT_COMMON;
     }
-    if (!font) font = fontFor(character, isEmojiAt(text, i, character), style);
+    if (!font)
+      font = fontFor(character, isEmojiAt(text, i, character), style, isHan(character) ? language : nullptr);
     if (!font) font = fontFor('a', false, style);
     if (!runs.empty() && runs.back().font == font && runs.back().script == script &&
         runs.back().level == level) {

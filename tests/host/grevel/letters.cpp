@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/grevel/fonts/fonts.h"
+#include "host/grevel/fonts/han.h"
 #include "host/grevel/pictures.h"
 #include "host/grevel/text_direction.h"
 #include "tests/host/grevel/scene.h"
@@ -120,6 +121,22 @@ TEST_F(MachineFonts, KnowWhereParagraphsRun) {
   constexpr TextSettings settings{0, runsToLeftFace, 20, 1};
   SetPortText(port, &settings);
   EXPECT_GT(placeOf(line, 0), placeOf(line, 4));
+}
+
+TEST(PartsOfLines, ShowWhichFormsOfHanTheyWant) {
+  const struct {
+    std::u16string_view text;
+    std::string_view language;
+  } cases[] = {{u"我们去看电影吧。", "zh-cn"},
+               {u"這部電影很好看", "zh-tw"},
+               {u"你好", "zh-cn"},
+               {u"東京物語です", "ja"},
+               {u"東京物語", ""},
+               {u"Tokyo", ""}};
+  for (const auto& each : cases) {
+    const char* const found = hanLanguageOf(each.text);
+    EXPECT_EQ(std::string_view(found ? found : ""), each.language);
+  }
 }
 
 TEST_F(MachineFonts, StaySharpInScaledPictures) {
