@@ -3,7 +3,6 @@
 #include "host/files/items.h"
 #include "host/files/names.h"
 #include "host/pascal_text.h"
-#include "host/text/units.h"
 
 namespace {
 
@@ -111,16 +110,14 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
   return error ? error : canonicalPath(joinPath(parent, last), path);
 }
 
-std::u16string wholeName(std::string_view name) {
-  if (const std::int32_t number = numberInName(name)) {
-    const std::string known = pathOfNumber(number);
-    Str63 cut;
-    if (!known.empty()) romanName(lastPart(known), number, cut);
-    if (!known.empty() && textOf(cut) == name) {
-      HFSUniStr255 whole;
-      unicodeName(lastPart(known), number, &whole);
-      return {whole.unicode, whole.length};
-    }
-  }
-  return unitsOf(name);
+std::optional<std::u16string> nameBeforeCut(std::string_view name) {
+  const std::int32_t number = numberInName(name);
+  const std::string known = number ? pathOfNumber(number) : std::string();
+  if (known.empty()) return {};
+  Str63 cut;
+  romanName(lastPart(known), number, cut);
+  if (textOf(cut) != name) return {};
+  HFSUniStr255 whole;
+  unicodeName(lastPart(known), number, &whole);
+  return std::u16string(whole.unicode, whole.length);
 }

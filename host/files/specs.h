@@ -1,6 +1,7 @@
 // From an FSSpec or names to paths, and back. A path that comes out is canonical, see items.h.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,5 +25,5 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
 // The root of the volume with this name in Halden Roman; fnfErr when there is none.
 OSErr pathOfVolume(std::string_view romanName, std::string* path);
 
-// The whole name behind one that was cut to fit into an FSSpec; any other one as it is.
-std::u16string wholeName(std::string_view romanName);
+// What the name was before it was cut to fit into an FSSpec; nothing for any other one.
+std::optional<std::u16string> nameBeforeCut(std::string_view romanName);

@@ -1,6 +1,7 @@
 #include "host/stored_names.h"
 
 #include "host/errors.h"
+#include "host/files/specs.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 
@@ -33,6 +34,10 @@ std::string storedForm(MRStringRef name, std::size_t room) {
 }  // namespace
 
 Owned<MRStringRef> nameFromStored(std::string_view stored) {
+  if (const auto whole = nameBeforeCut(stored)) {
+    return Owned<MRStringRef>(
+        MRStringCreateWithCharacters(nullptr, whole->data(), static_cast<MRIndex>(whole->size())));
+  }
   const Owned<MRStringRef> name = read(stored, encodingUTF8);
   return name ? name : read(stored, encodingRoman);
 }

@@ -110,7 +110,8 @@ OSErr OpaqueNavDialog::make() {
   error = makeList(listTop);
   if (error != noErr) return error;
   if (request_.saves) {
-    const std::u16string name = wholeName(charactersOf(request_.options.savedFileName));
+    const std::string_view proposed = charactersOf(request_.options.savedFileName);
+    const std::u16string name = nameBeforeCut(proposed).value_or(unitsOf(proposed));
     propose(Owned<MRStringRef>(
         MRStringCreateWithCharacters(nullptr, name.data(), static_cast<MRIndex>(name.size()))));
   }

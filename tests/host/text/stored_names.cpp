@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "host/files.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -37,4 +39,11 @@ TEST(StoredNames, KeepEveryLetter) {
   EXPECT_EQ(charactersOf(stored), repeated("я", 127)) << "no half letter at the end";
   copyStoredName(nullptr, stored);
   EXPECT_EQ(stored[0], 0);
+}
+
+// As error dialogs get the name of their file.
+TEST(StoredNames, AreWholeAlsoFromAnFSSpec) {
+  FSSpec file{};
+  NativePathNameToFSSpec((scratchFolder() / "東京 🎬.mov").c_str(), &file);
+  EXPECT_EQ(MRStringCompare(nameFromStored(charactersOf(file.name)), stringOf("東京 🎬.mov"), 0), 0);
 }
