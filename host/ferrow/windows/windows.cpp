@@ -6,6 +6,7 @@
 
 #include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
+#include "host/files/specs.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
@@ -14,6 +15,7 @@
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
+#include "host/text/units.h"
 #include "host/theme.h"
 #include "host/window_server.h"
 
@@ -168,7 +170,10 @@ EventTargetRef GetWindowEventTarget(WindowRef window) {
 void SetWTitle(WindowRef window, ConstStr255Param title) {
   if (!IsValidWindow(window)) return;
   withoutExceptions([&] {
-    const Owned<MRStringRef> name(MRStringCreateWithPString(nullptr, title, encodingRoman));
+    // Films have the names of their files, which may not fit into an FSSpec.
+    const std::u16string whole = nameBeforeCut(charactersOf(title)).value_or(unitsOf(charactersOf(title)));
+    const Owned<MRStringRef> name(
+        MRStringCreateWithCharacters(nullptr, whole.data(), static_cast<MRIndex>(whole.size())));
     setTitle(*window, title, name);
   });
 }

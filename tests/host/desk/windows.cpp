@@ -9,6 +9,7 @@
 #include "host/event_handlers.h"
 #include "host/events.h"
 #include "host/ferrow/input.h"
+#include "host/files.h"
 #include "host/grevel.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
@@ -85,6 +86,13 @@ TEST(Desktop, HasEachWindowOfTheProgram) {
     return shownPlace("First film") == Rect{120, 640, 360, 960};
   })) << "the program moves it";
   EXPECT_TRUE(becomes([&] { return display.pixel(950, 350) == red; }));
+
+  FSSpec file{};
+  NativePathNameToFSSpec("/tmp/東京.mov", &file);
+  SetWTitle(dialog, file.name);
+  EXPECT_TRUE(becomes([] { return isListed("東京.mov"); })) << "also where a program has only an FSSpec";
+  SetWTitle(dialog, PascalText("Question"));
+  EXPECT_TRUE(becomes([] { return isListed("Question"); }));
 
   outputOf("wmctrl -c Question");
   outputOf("wmctrl -c 'Second film'");
