@@ -1,12 +1,12 @@
 #include "host/grevel/notifications.h"
 
 #include <map>
-#include <mutex>
 #include <vector>
 
 #include "host/grevel/mapping.h"
 #include "host/grevel/ports/announce.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -36,9 +36,9 @@ using Id = std::uintptr_t;
 
 // All notifications, whose numbers are never used again. The lock is never held while a procedure runs.
 struct Registry {
-  std::mutex lock;
-  std::map<Id, Watch> watches;
-  Id last = 0;
+  Mutex lock;
+  std::map<Id, Watch> watches GUARDED_BY(lock);
+  Id last GUARDED_BY(lock) = 0;
 };
 
 Registry& registry() {
@@ -55,7 +55,7 @@ void call(GrevelPort& port, const SpanList& pixels, std::uint32_t kind) {
   const Rect area = pixels.bounds();
   std::vector<Id> ids;
   {
-    const std::lock_guard hold(all.lock);
+    const Lock hold(all.lock);
     for (const auto& [id, watch] : all.watches) {
       if (watch.port == &port) ids.push_back(id);
     }
@@ -63,7 +63,7 @@ void call(GrevelPort& port, const SpanList& pixels, std::uint32_t kind) {
   for (const Id id : ids) {
     Watch watch;
     {
-      const std::lock_guard hold(all.lock);
+      const Lock hold(all.lock);
       const auto found = all.watches.find(id);
       if (found == all.watches.end() || found->second.running || !meets(pixels, found->second.rect()))
         continue;
@@ -71,7 +71,7 @@ void call(GrevelPort& port, const SpanList& pixels, std::uint32_t kind) {
       watch = found->second;
     }
     watch.procedure(&port, &area, kind, watch.reference);
-    const std::lock_guard hold(all.lock);
+    const Lock hold(all.lock);
     if (const auto found = all.watches.find(id); found != all.watches.end()) found->second.running = false;
   }
 }
@@ -82,7 +82,7 @@ void call(GrevelPort& port, const SpanList& pixels, std::uint32_t kind) {
 struct PortNotifications {
   explicit PortNotifications(CGrafPtr port) : port(port) {}
   ~PortNotifications() {
-    const std::lock_guard hold(registry().lock);
+    const Lock hold(registry().lock);
     std::erase_if(registry().watches, [&](const auto& entry) { return entry.second.port == port; });
   }
   CGrafPtr port;
@@ -96,20 +96,20 @@ DrawingNotification RegisterDrawingNotification(CGrafPtr port, const Rect* rect,
     if (!port->notifications) port->notifications = std::make_shared<PortNotifications>(port);
     Watch watch{port, 0, 0, 0, 0, procedure, reference};
     watch.place(*rect);
-    const std::lock_guard hold(registry().lock);
+    const Lock hold(registry().lock);
     registry().watches.emplace(++registry().last, watch);
     return reinterpret_cast<DrawingNotification>(registry().last);
   });
 }
 
 void SetDrawingNotificationRect(DrawingNotification notification, const Rect* rect) {
-  const std::lock_guard hold(registry().lock);
+  const Lock hold(registry().lock);
   const auto found = registry().watches.find(idOf(notification));
   if (found != registry().watches.end()) found->second.place(*rect);
 }
 
 void UnregisterDrawingNotification(DrawingNotification notification) {
-  const std::lock_guard hold(registry().lock);
+  const Lock hold(registry().lock);
   registry().watches.erase(idOf(notification));
 }
 

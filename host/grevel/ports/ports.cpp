@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <new>
 #include <unordered_set>
 #include <utility>
@@ -21,13 +20,14 @@
 #include "host/grevel/worlds.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 
 namespace {
 
 // Every port there is, for when a screen changes its mode.
 struct AllPorts {
-  std::mutex mutex;
-  std::unordered_set<GrevelPort*> ports;
+  Mutex mutex;
+  std::unordered_set<GrevelPort*> ports GUARDED_BY(mutex);
   std::atomic<std::uint32_t> goneCount{0};  // of those that were taken out
 };
 AllPorts& allPorts() {
@@ -37,8 +37,8 @@ AllPorts& allPorts() {
 
 // Ports on a screen whose pixels somebody uses, as often as they are locked.
 struct LockedPorts {
-  std::mutex mutex;
-  std::vector<CGrafPtr> onScreen;
+  Mutex mutex;
+  std::vector<CGrafPtr> onScreen GUARDED_BY(mutex);
 };
 LockedPorts& lockedPorts() {
   static Lasting<LockedPorts> all;
@@ -82,7 +82,7 @@ GrevelPort* newPort() {
     auto port = std::make_unique<GrevelPort>();
     port->clip.setRect(wholePlane);
     AllPorts& all = allPorts();
-    const std::lock_guard lock(all.mutex);
+    const Lock lock(all.mutex);
     all.ports.insert(port.get());
     return port.release();
   });
@@ -99,7 +99,7 @@ bool IsValidPort(CGrafPtr port) {
   AllPorts& all = allPorts();
   const std::uint32_t goneCount = all.goneCount;
   if (port && known.port == port && known.goneCount == goneCount) return true;
-  const std::lock_guard lock(all.mutex);
+  const Lock lock(all.mutex);
   if (!all.ports.contains(port)) return false;
   known = {port, goneCount};
   return true;
@@ -110,7 +110,7 @@ void deletePort(GrevelPort* port) {
   leave(port);
   {
     AllPorts& all = allPorts();
-    const std::lock_guard lock(all.mutex);
+    const Lock lock(all.mutex);
     ++all.goneCount;
     all.ports.erase(port);
   }
@@ -137,7 +137,7 @@ void ClosePort(CGrafPtr port) {
   AllPorts& all = allPorts();
   GrevelPort* oldest = nullptr;
   {
-    const std::lock_guard lock(all.mutex);
+    const Lock lock(all.mutex);
     (first ? last->closedNext : first) = port;
     last = port;
     if (++count > most) {
@@ -163,7 +163,7 @@ CGrafPtr GetClosedPort() {
 void updateScreenPorts() {
   const PixMap& screen = **(**GetMainDevice()).pixMap;
   AllPorts& all = allPorts();
-  const std::lock_guard lock(all.mutex);
+  const Lock lock(all.mutex);
   for (GrevelPort* port : all.ports) {
     updateScreenPixMap(port->pixMap, screen);
     if (port->ownPixMap != port->pixMap) updateScreenPixMap(port->ownPixMap, screen);
@@ -325,7 +325,7 @@ bool IsPortOffscreen(CGrafPtr port) {
 // Ports may go while they are locked, and their locks must end all the same.
 static bool endLock(CGrafPtr port) {
   LockedPorts& locked = lockedPorts();
-  const std::lock_guard lock(locked.mutex);
+  const Lock lock(locked.mutex);
   const auto found = std::ranges::find(locked.onScreen, port);
   if (found == locked.onScreen.end()) return false;
   locked.onScreen.erase(found);
@@ -337,7 +337,7 @@ OSErr LockPortBits(CGrafPtr port) {
   return withoutExceptions([&]() -> OSErr {
     {
       LockedPorts& locked = lockedPorts();
-      const std::lock_guard lock(locked.mutex);
+      const Lock lock(locked.mutex);
       locked.onScreen.push_back(port);
     }
     beginScreenUse();

@@ -1,7 +1,6 @@
 #include "host/grevel/cursor.h"
 
 #include <map>
-#include <mutex>
 #include <optional>
 
 #include "host/errors.h"
@@ -9,59 +8,61 @@
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
-std::mutex guard;
-Lasting<std::vector<std::optional<Rect>>> hidden;  // with the rectangle where it was shielded
-Lasting<std::map<std::uint32_t, Rect>> kept;
-std::uint32_t lastToken;
-int needed = 0;
+Mutex guard;
+Lasting<std::vector<std::optional<Rect>>> hidden
+    GUARDED_BY(guard);  // with the rectangle where it was shielded
+Lasting<std::map<std::uint32_t, Rect>> kept GUARDED_BY(guard);
+std::uint32_t lastToken GUARDED_BY(guard);
+int needed GUARDED_BY(guard) = 0;
 
 }  // namespace
 
 CursorIsNeeded::CursorIsNeeded() {
-  const std::lock_guard hold(guard);
+  const Lock hold(guard);
   ++needed;
   noteChange();
 }
 CursorIsNeeded::~CursorIsNeeded() {
-  const std::lock_guard hold(guard);
+  const Lock hold(guard);
   --needed;
   noteChange();
 }
 
 void InitCursor() {
   showArrow();
-  const std::lock_guard hold(guard);
+  const Lock hold(guard);
   hidden->clear();
   noteChange();
 }
 
 void HideCursor() {
   withoutExceptions([&] {
-    const std::lock_guard hold(guard);
+    const Lock hold(guard);
     hidden->emplace_back();
     noteChange();
   });
 }
 
 void ShowCursor() {
-  const std::lock_guard hold(guard);
+  const Lock hold(guard);
   if (!hidden->empty()) hidden->pop_back();
   noteChange();
 }
 
 void ShieldCursor(const Rect* rect, Point offset) {
   withoutExceptions([&] {
-    const std::lock_guard hold(guard);
+    const Lock hold(guard);
     hidden->push_back(moved(*rect, -offset.h, -offset.v));
   });
 }
 
 std::uint32_t ProtectCursor(const Rect* rect) {
   return withoutExceptions([&] {
-    const std::lock_guard hold(guard);
+    const Lock hold(guard);
     do {
       ++lastToken;
     } while (lastToken == 0 || kept->contains(lastToken));
@@ -71,13 +72,13 @@ std::uint32_t ProtectCursor(const Rect* rect) {
 }
 
 void UnprotectCursor(std::uint32_t token) {
-  const std::lock_guard hold(guard);
+  const Lock hold(guard);
   kept->erase(token);
 }
 
 CursorState GetCursorState() {
   return withoutExceptions([&] {
-    const std::lock_guard hold(guard);
+    const Lock hold(guard);
     CursorState state{needed ? 0 : static_cast<int>(hidden->size()), {}, {}};
     for (const auto& rect : *hidden) {
       if (rect) state.shielded.push_back(*rect);

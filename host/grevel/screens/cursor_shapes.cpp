@@ -1,17 +1,17 @@
 #include "host/grevel/cursor_shapes.h"
 
-#include <mutex>
 #include <optional>
 
 #include "host/cursors.h"
 #include "host/grevel/screen_use.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/resources.h"
 
 namespace {
 
-std::mutex shapesGuard;
-std::optional<Cursor> shown;
+Mutex shapesGuard;
+std::optional<Cursor> shown GUARDED_BY(shapesGuard);
 
 struct Picture {
   const char* rows[16];  // '#' black, 'o' white
@@ -125,19 +125,19 @@ CursHandle GetCursor(std::int16_t id) {
 }
 
 void SetCursor(const Cursor* cursor) {
-  const std::lock_guard hold(shapesGuard);
+  const Lock hold(shapesGuard);
   if (cursor) shown = *cursor;
   noteChange();
 }
 
 bool GetShownCursor(Cursor* cursor) {
-  const std::lock_guard hold(shapesGuard);
+  const Lock hold(shapesGuard);
   if (shown && cursor) *cursor = *shown;
   return shown.has_value();
 }
 
 void showArrow() {
-  const std::lock_guard hold(shapesGuard);
+  const Lock hold(shapesGuard);
   shown.reset();
   noteChange();
 }

@@ -5,25 +5,25 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <mutex>
 #include <thread>
 
 #include "host/grevel/mapping.h"
 #include "host/grevel/port.h"
 #include "host/grevel/screens.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
 constexpr std::chrono::seconds patience{1};
 
 struct Use {
-  std::mutex mutex;
+  Mutex mutex;
   std::condition_variable changed;
-  int users = 0;    // of all threads
-  int changes = 0;  // nested ones of one thread
-  int waiting = 0;  // threads that want to change something
-  std::thread::id changer;
+  int users GUARDED_BY(mutex) = 0;    // of all threads
+  int changes GUARDED_BY(mutex) = 0;  // nested ones of one thread
+  int waiting GUARDED_BY(mutex) = 0;  // threads that want to change something
+  std::thread::id changer GUARDED_BY(mutex);
 };
 Use& use() {
   static Lasting<Use> only;
@@ -51,16 +51,21 @@ Rect shownArea() {
 
 void beginScreenUse() {
   Use& all = use();
-  std::unique_lock lock(all.mutex);
+  Lock lock(all.mutex);
   const bool isInside = ownUses > 0 || (all.changes && all.changer == std::this_thread::get_id());
-  if (!isInside) all.changed.wait_for(lock, patience, [&] { return !all.changes && !all.waiting; });
+  if (!isInside) {
+    all.changed.wait_for(lock.toWait(), patience, [&] {
+      all.mutex.isHeld();
+      return !all.changes && !all.waiting;
+    });
+  }
   ++all.users;
   ++ownUses;
 }
 
 void endScreenUse() {
   Use& all = use();
-  const std::lock_guard lock(all.mutex);
+  const Lock lock(all.mutex);
   --all.users;
   --ownUses;
   if (all.waiting) all.changed.notify_all();
@@ -68,11 +73,14 @@ void endScreenUse() {
 
 ScreenChange::ScreenChange() {
   Use& all = use();
-  std::unique_lock lock(all.mutex);
+  Lock lock(all.mutex);
   const auto me = std::this_thread::get_id();
   if (!all.changes || all.changer != me) {
     ++all.waiting;
-    all.changed.wait_for(lock, patience, [&] { return !all.changes && all.users <= std::max(ownUses, 0); });
+    all.changed.wait_for(lock.toWait(), patience, [&] {
+      all.mutex.isHeld();
+      return !all.changes && all.users <= std::max(ownUses, 0);
+    });
     --all.waiting;
   }
   ++all.changes;
@@ -81,7 +89,7 @@ ScreenChange::ScreenChange() {
 
 ScreenChange::~ScreenChange() {
   Use& all = use();
-  const std::lock_guard lock(all.mutex);
+  const Lock lock(all.mutex);
   if (--all.changes == 0) all.changed.notify_all();
 }
 

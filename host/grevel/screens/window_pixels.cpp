@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <atomic>
 #include <bitset>
-#include <mutex>
 
 #include "host/errors.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/screens/largest_screen.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -21,9 +21,9 @@ constexpr std::size_t allSize = mostWindows * largestScreen;
 
 Rect desktop{};
 std::atomic<std::uintptr_t> first = 0;
-std::mutex mutex;
-std::bitset<mostWindows> used;
-std::size_t next = 0;  // free ones come back late
+Mutex mutex;
+std::bitset<mostWindows> used GUARDED_BY(mutex);
+std::size_t next GUARDED_BY(mutex) = 0;  // free ones come back late
 
 std::int32_t rowBytes() { return static_cast<std::int32_t>(sizeof(Pixel)) * desktop.right; }
 
@@ -64,7 +64,7 @@ Surface windowSurface(const char* pixels) {
 }
 
 Ptr newWindowPixels() {
-  const std::lock_guard lock(mutex);
+  const Lock lock(mutex);
   if (used.all() || !reserve()) return nullptr;
   while (used[next]) next = (next + 1) % mostWindows;
   const auto pixels = reinterpret_cast<Ptr>(first + next * largestScreen);
@@ -76,7 +76,7 @@ Ptr newWindowPixels() {
 
 void freeWindowPixels(Ptr pixels) {
   if (!areWindowPixels(pixels)) return;
-  const std::lock_guard lock(mutex);
+  const Lock lock(mutex);
   madvise(pixels, largestScreen, MADV_DONTNEED);
   used[(reinterpret_cast<std::uintptr_t>(pixels) - first) / largestScreen] = false;
 }
