@@ -1,7 +1,7 @@
 // films [WORD]   prints what jobs with films cost, or those with the word in their names: with the library and the
 // example's decoder, and with ffmpeg, in seconds of processor time; how often the one contains the other, and how
-// often it may. Both run as processes of their own, with all that they load. The program fails when a row is over
-// its limit.
+// often it may; and how much memory both took, in megabytes. Both run as processes of their own, with all that they
+// load. The program fails when a row is over its limit.
 #include <dlfcn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -22,9 +22,13 @@ namespace {
 
 // --- Measuring
 
+struct Cost {
+  double seconds, megabytes;
+};
+
 // In a process of its own.
 template <typename Job>
-double run(Job job) {
+Cost run(Job job) {
   const pid_t process = fork();
   if (process == 0) {
     job();
@@ -34,13 +38,14 @@ double run(Job job) {
   rusage used{};
   if (process < 0 || wait4(process, &status, 0, &used) < 0 || status != 0) throw easy::Error{ioErr, "A job"};
   const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-  return seconds(used.ru_utime) + seconds(used.ru_stime);
+  return {seconds(used.ru_utime) + seconds(used.ru_stime), double(used.ru_maxrss) / 1024};
 }
 
 // What else the machine does counts little in the least of several rounds.
 template <typename Job>
-double costOf(Job job) {
-  return std::min({run(job), run(job), run(job)});
+Cost costOf(Job job) {
+  return std::min({run(job), run(job), run(job)},
+                  [](const Cost& a, const Cost& b) { return a.seconds < b.seconds; });
 }
 
 void ffmpeg(const std::string& arguments) {
@@ -200,18 +205,20 @@ int main(int count, char** arguments) {
   bool isAllFast = true;
   try {
     makeFilms();
-    std::printf("%-40s %8s %8s %8s %8s\n", "", "ours", "by hand", "ratio", "at most");
+    std::printf("%-40s %8s %8s %8s %8s %8s %8s\n", "", "ours", "by hand", "ratio", "at most", "MB",
+                "by hand");
     for (const Row& row : rows) {
       if (count > 1 && !std::strstr(row.name, arguments[1])) continue;
-      const double ours = costOf([&] {
+      const Cost ours = costOf([&] {
         registerDecoder();
         if (easy::run(row.ours) != 0) _exit(1);
       });
-      const double byHand = costOf([&] { ffmpeg(row.byHand); });
-      const bool isSlow = ours > byHand * row.atMost;
+      const Cost byHand = costOf([&] { ffmpeg(row.byHand); });
+      const double ratio = ours.seconds / byHand.seconds;
+      const bool isSlow = ratio > row.atMost;
       isAllFast = isAllFast && !isSlow;
-      std::printf("%-40s %8.2f %8.2f %8.2f %8.2f%s\n", row.name, ours, byHand, ours / byHand, row.atMost,
-                  isSlow ? "  TOO SLOW" : "");
+      std::printf("%-40s %8.2f %8.2f %8.2f %8.2f %8.0f %8.0f%s\n", row.name, ours.seconds, byHand.seconds,
+                  ratio, row.atMost, ours.megabytes, byHand.megabytes, isSlow ? "  TOO SLOW" : "");
       std::fflush(stdout);
     }
   } catch (const easy::Error& error) {
