@@ -150,8 +150,8 @@ OSErr CompressSequenceBegin(ICMSequence* sequence, PixMapHandle source, PixMapHa
                             OSType codecType, Component codec, std::uint32_t spatialQuality,
                             std::uint32_t temporalQuality, std::int32_t keyFrameRate, CTabHandle colors,
                             std::uint16_t flags, ImageDescriptionHandle description);
-// Compresses one frame, which has the size of the first one, into the caller's buffer. The similarity to the
-// frame before is 0 for a frame that stands for itself, up to 255 for one that is the same; its address may be
+// Compresses one frame, which has the size of the first one, into the caller's buffer. Only on one that was compressed
+// with frameBecomesPrevious can the next one build. The similarity to the frame before is 0 for a frame that stands for itself, up to 255 for one that is the same; its address may be
 // NULL.
 OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,

@@ -1,13 +1,14 @@
 // Data handlers ('dhlr'): reading and writing the bytes behind a data reference.
 //
 // Sizes and offsets behind an address have 64 bits where the name of the call ends in 64 or Async, and else 32.
-// Calls with a completion (a DataHCompletionUPP) work at once when it is NULL; otherwise a later DataHTask
-// finishes them and calls it.
+// Calls with a completion (a DataHCompletionUPP, see kinemo/callbacks.h) work at once when it is NULL; otherwise a
+// later DataHTask finishes them and calls it.
 //
 // Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead, DataHScheduleData64 (or
-// DataHScheduleData) and DataHGetFileSize64 (or DataHGetFileSize). The library also reads, and asks for the size, before DataHOpenForRead or without it. Where
-// data can be on its way, DataHGetAvailableFileSize64 says how much is there, and DataHGetFileSizeAsync how much
-// there will be: -2149 while that is not known, another error when no more will come.
+// DataHScheduleData) and DataHGetFileSize64 (or DataHGetFileSize). The library also reads, and asks for the size,
+// before DataHOpenForRead or without it. Where data can be on its way, DataHGetAvailableFileSize64 says how much is
+// there, and DataHGetFileSizeAsync how much there will be: -2149 while that is not known, another error when no more
+// will come.
 //
 // Who also writes needs DataHGetDataRef, DataHCreateFile, DataHOpenForWrite, DataHCloseForWrite, DataHWrite64,
 // DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.

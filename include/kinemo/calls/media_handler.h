@@ -4,6 +4,8 @@
 // A handler for a new kind of media can leave the samples to the generic handler, 'gnrc': it opens one for each of
 // its instances, and hands on every call that it does not answer itself, with that instance in place of its own in
 // the block (host/component_call.h). For that its table has a row for each selector here and in standard.h.
+// With 'vide', 'soun' or 'text' in place of 'gnrc' the samples are also seen or heard as there, and it answers only
+// what shall be otherwise. Exporters that take one type of media do not know the new one.
 //
 // Media that are seen need these of their own:
 //   MediaHasCharacteristic    with 'eyes'
