@@ -31,5 +31,6 @@ std::int32_t findLayoutTag(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t nameLayout(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t nameFormat(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t describeElementaryStream(const AudioBytes& specifier, AudioBytes* value);
+// 'esbr': how many bits a second an elementary stream descriptor tells of, as a std::uint32_t.
 std::int32_t findBitRate(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t listFormats(const AudioBytes& specifier, AudioBytes* value);
