@@ -227,7 +227,9 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
 inline Film open(const std::string& path, std::uint32_t flags = 0) {
   std::error_code ignored;
   if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
-  if (std::filesystem::is_directory(path, ignored)) throw Error{noMovieFound, path};
+  // A folder, a pipe or a device.
+  if (std::filesystem::exists(path, ignored) && !std::filesystem::is_regular_file(path, ignored))
+    throw Error{noMovieFound, path};
   const File file(path);
   Movie movie = nullptr;
   check(NewMovieFromDataRef(&movie, newMovieActive | flags, nullptr, file.dataRef, file.type), path);

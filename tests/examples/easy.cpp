@@ -55,3 +55,19 @@ TEST(Easy, AddressesMayHaveAnyLetters) {
   }
   ExitMovies();
 }
+
+// Each would be taken for a mistake of the program.
+TEST(Easy, WhatIsNoFileIsNoMovie) {
+  for (const std::string path : {"/dev/null", "/"}) {
+    OSErr error = noErr;
+    EXPECT_EQ(easy::run([&] {
+                try {
+                  easy::open(path);
+                } catch (const easy::Error& thrown) {
+                  error = thrown.number;
+                }
+              }),
+              0);
+    EXPECT_EQ(error, noMovieFound) << path;
+  }
+}
