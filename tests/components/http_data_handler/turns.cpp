@@ -13,13 +13,13 @@ TEST(Turns, BelongToWhatSomebodyNeedsNow) {
   Server server;
   StoppedClock clock;
   const std::string data(200'000, 'k');
-  constexpr std::size_t count = 5, first = 50'000, more = 1000;
+  constexpr std::size_t count = 5, first = 50'000;
   std::vector<OwnedInstance> readers;
   for (std::size_t i = 0; i < count; ++i) {
     const std::string path = "/" + std::to_string(i);
     server.answer(path, [&](const std::string& request) {
       Page page = partOf(data, request);
-      if (startOf(request) == 0) page.steps = {sendBytes(first), standStill(), sendBytes(more), standStill()};
+      if (startOf(request) == 0) page.steps = {sendBytes(first), standStill()};
       return page;
     });
     readers.push_back(openReader(server, path));
@@ -31,16 +31,15 @@ TEST(Turns, BelongToWhatSomebodyNeedsNow) {
   const std::int64_t missing = first;
   std::int64_t place = 0;
   Size lacks = 0;
-  EXPECT_EQ(DataHGetDataAvailability64(readers[0], &missing, more, &place, &lacks), noErr);
-  EXPECT_EQ(lacks, more);
+  std::string rest(data.size() - first, 0);
+  EXPECT_EQ(DataHGetDataAvailability64(readers[0], &missing, std::ssize(rest), &place, &lacks), noErr);
+  EXPECT_EQ(lacks, std::ssize(rest));
   server.goOn();
-  std::string bytes(more, 0);
-  EXPECT_EQ(readBytes(readers[0], missing, &bytes), noErr);
+  EXPECT_EQ(readBytes(readers[0], missing, &rest), noErr);
 
   for (std::size_t i = 1; i < count; ++i) server.goOn();
   EXPECT_TRUE(comesTrue([&] { return server.requests().size() == 2 * count - 1; }))
       << "the others find out whether the rest can be had later";
-  server.goOn();
   for (const auto& reader : readers) {
     std::int64_t available = 0;
     EXPECT_TRUE(comesTrue([&] {
