@@ -273,8 +273,16 @@ void Sound::readAhead() {
 }
 
 void Sound::preroll(TimeValue time, Fixed rate) {
-  if (handler_.display.rate == 0) turnRound(rate);
-  readAheadFrom(std::llround(static_cast<double>(time) / handler_.display.movieScale * source.frameRate()));
+  const Display& display = handler_.display;
+  const std::int64_t frame =
+      std::llround(static_cast<double>(time) / display.movieScale * source.frameRate());
+  if (display.rate == 0) {
+    turnRound(rate);
+    readAheadFrom(frame);
+  } else if (isConnected_ && !isSynchronous_ && cache_ && !(part_ && part_->loops)) {
+    // What is heard meanwhile keeps its room.
+    beginning_->fillFrom(goesBack_ ? -frame : frame, [this](auto... stretch) { return read(stretch...); });
+  }
 }
 
 void Sound::turnRound(Fixed rate) {

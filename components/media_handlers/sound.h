@@ -94,6 +94,7 @@ class Sound {
   std::vector<std::uint8_t> usedLayout_;
   std::optional<AudioPlayedPart> part_;  // as the context knows it
   std::unique_ptr<SoundCache<float>> cache_;
-  std::unique_ptr<SoundCache<float>> beginning_;  // of a loop, for the moment when that begins again
+  // Of a loop, for the moment when that begins again, or of what a playing film was prerolled for.
+  std::unique_ptr<SoundCache<float>> beginning_;
   std::unique_ptr<SoundCache<std::uint8_t>> frames_;
 };

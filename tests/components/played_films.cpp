@@ -146,6 +146,10 @@ class PlayedFilm {
       if (turn > 0) compare(before, now());
     });
   }
+  // ... and at once, since it must not notice anything.
+  void playOn(double seconds) {
+    takeTurns(seconds, [this](int, double before) { compare(before, now()); });
+  }
   // While there may be nothing to hear.
   void wait(double seconds) {
     takeTurns(seconds, [](int, double) {});
@@ -267,6 +271,12 @@ const struct Moment {
      }},
     {"has come to the end of a part",
      [](PlayedFilm& film) { SetMovieActiveSegment(film.movie, 0, at(0.6)); }},
+    {"gets ready for another place",
+     [](PlayedFilm& film) {
+       film.play(0.1);
+       EXPECT_EQ(PrerollMovie(film.movie, at(3.2), normalSpeed), noErr);
+       film.playOn(0.1);
+     }},
     {"changes its device", [](PlayedFilm& film) { film.useOtherDevice(); }},
     {"changes its context at another speed",
      [](PlayedFilm& film) {
