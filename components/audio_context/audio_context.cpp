@@ -127,7 +127,7 @@ bool canProcess(const AudioProcessorDescription& wanted) {
 // Each can be there once: that is how a client learns that a context is set up already.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
   if (count > 0 && !added) return paramErr;
-  const std::lock_guard lock(context->processorsMutex);
+  const Lock lock(context->processorsMutex);
   auto& all = context->processors;
   for (std::uint32_t i = 0; i < count; ++i) {
     if (!canProcess(added[i]) || find(all, added[i]) != all.end()) return paramErr;
@@ -154,7 +154,7 @@ void resetSetting(AudioContext* context, OSType processor) {
 
 OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* removed) {
   if (count > 0 && !removed) return paramErr;
-  const std::lock_guard lock(context->processorsMutex);
+  const Lock lock(context->processorsMutex);
   for (std::uint32_t i = 0; i < count; ++i) {
     const auto found = find(context->processors, removed[i]);
     if (found == context->processors.end()) return paramErr;
@@ -165,7 +165,7 @@ OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioPr
 }
 
 OSErr getProcessorCount(AudioContext* context, std::uint32_t* count) {
-  const std::lock_guard lock(context->processorsMutex);
+  const Lock lock(context->processorsMutex);
   *count = static_cast<std::uint32_t>(context->processors.size());
   return noErr;
 }

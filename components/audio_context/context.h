@@ -2,10 +2,10 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <vector>
 
 #include "host/components.h"
+#include "host/mutex.h"
 #include "kinemo/audio_engine.h"
 #include "kinemo/types.h"
 #include "tree.h"
@@ -17,8 +17,8 @@ struct AudioContext {
   ComponentInstance parent = nullptr;
   std::atomic<std::uint32_t> references{1};
   AudioContextProxy* proxy = nullptr;  // its place among all contexts, when the library has entered it
-  std::mutex processorsMutex;
-  std::vector<AudioProcessorDescription> processors;
+  Mutex processorsMutex;
+  std::vector<AudioProcessorDescription> processors GUARDED_BY(processorsMutex);
 
   std::shared_ptr<SoundTree> tree;  // all contexts from the root on share it
   Channel channel;

@@ -23,7 +23,7 @@ class Aheads {
     return aheads;
   }
   std::atomic<std::int64_t>& take() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (free_.empty()) return *all_.emplace_back(std::make_unique<std::atomic<std::int64_t>>(0));
     std::atomic<std::int64_t>& ahead = *free_.back();
     free_.pop_back();
@@ -31,14 +31,14 @@ class Aheads {
     return ahead;
   }
   void giveBack(std::atomic<std::int64_t>& ahead) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     free_.push_back(&ahead);
   }
 
  private:
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<std::atomic<std::int64_t>>> all_;
-  std::vector<std::atomic<std::int64_t>*> free_;
+  Mutex mutex_;
+  std::vector<std::unique_ptr<std::atomic<std::int64_t>>> all_ GUARDED_BY(mutex_);
+  std::vector<std::atomic<std::int64_t>*> free_ GUARDED_BY(mutex_);
 };
 
 }  // namespace
@@ -52,14 +52,14 @@ SoundTree::~SoundTree() {
 }
 
 void SoundTree::add(Channel* channel) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   all_.push_back(channel);
   const bool isMovie = channel->parent && !channel->parent->parent;
   if (isMovie && isExclusive_ && !owner_) owner_ = channel;
 }
 
 void SoundTree::remove(Channel* channel) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   letGo(channel);
   std::erase(all_, channel);
   for (Channel* each : all_) {
@@ -69,14 +69,14 @@ void SoundTree::remove(Channel* channel) {
 }
 
 OSErr SoundTree::change(const std::function<OSErr()>& change) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   const OSErr error = change();
   publish();
   return error;
 }
 
 OSErr SoundTree::read(const std::function<OSErr()>& read) const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return read();
 }
 
@@ -86,26 +86,30 @@ OSErr SoundTree::read(const std::function<OSErr()>& read) const {
 // A device that stands needs none: a film tells of each of its tracks while it opens and when it goes.
 void SoundTree::publish() {
   const bool isHeard = resets_ == 0 && (!hasDevice_ || shallRun());
-  auto mix = isHeard ? withoutExceptions([&] { return makeMix(); }) : nullptr;
+  auto mix = isHeard ? withoutExceptions([&] {
+    mutex_.isHeld();
+    return makeMix();
+  })
+                     : nullptr;
   isSilenced_ = !mix && isHeard;
   mix_.replace(std::move(mix));
   runOrStop();
 }
 
 MRStringRef SoundTree::deviceName() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return usedName_;
 }
 double SoundTree::sampleRate() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return sampleRate_;
 }
 std::uint32_t SoundTree::channels() const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return channels_;
 }
 std::vector<std::uint8_t> SoundTree::layoutFor(const Channel& channel) const {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return copyOfLayout(*deviceLayout(channel));
 }
 
@@ -113,7 +117,7 @@ OSErr SoundTree::setSampleRate(double rate) {
   if (!(rate > 0)) return paramErr;
   AudioDeviceID device = 0;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (rate == sampleRate_) return noErr;
     if (hasDevice_) {
       device = device_;
@@ -132,7 +136,7 @@ OSErr SoundTree::setSampleRate(double rate) {
 }
 
 void SoundTree::setLayout(const AudioChannelLayout& layout) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (hasDevice_) return;
   channels_ = countChannels(&layout);
   layout_ = copyOfLayout(layout);
@@ -226,11 +230,11 @@ std::int32_t SoundTree::render(Word reference, std::uint32_t* flags, const Audio
 // --- Who hears of changes
 
 void SoundTree::addListener(const AudioContextListener& listener) {
-  const std::lock_guard lock(telling_);
+  const Lock lock(telling_);
   listeners_.push_back(listener);
 }
 void SoundTree::removeListener(const AudioContextListener& listener) {
-  const std::lock_guard lock(telling_);
+  const Lock lock(telling_);
   const auto found = std::find_if(listeners_.begin(), listeners_.end(), [&](const auto& each) {
     return each.procedure == listener.procedure && each.refCon == listener.refCon &&
            each.listenerClass == listener.listenerClass && each.notification == listener.notification;
@@ -239,7 +243,7 @@ void SoundTree::removeListener(const AudioContextListener& listener) {
 }
 
 void SoundTree::tell(OSType notification) {
-  const std::lock_guard lock(telling_);
+  const Lock lock(telling_);
   for (const AudioContextListener& each : std::vector(listeners_)) {
     if (each.notification == notification)
       each.procedure(nullptr, each.listenerClass, notification, each.refCon);
@@ -248,13 +252,13 @@ void SoundTree::tell(OSType notification) {
 
 void SoundTree::endSilence() {
   if (!isSilenced_) return;
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   publish();
 }
 
 void SoundTree::task() {
   endSilence();
-  const std::lock_guard lock(telling_);
+  const Lock lock(telling_);
   const std::uint32_t late = late_;
   if (std::exchange(toldLate_, late) != late) tell('ovct');
 }

@@ -8,11 +8,12 @@
 #include <functional>
 
 #include "host/mirel/owned.h"
+#include "host/mutex.h"
 #include "host/published.h"
 #include "host/sound_devices.h"
 #include "mix.h"
 
-// What one context does with its sound. The tree's mutex guards it.
+// What one context does with its sound. Only SoundTree::change() and read() let others at it.
 struct Channel {
   Channel* parent = nullptr;  // NULL at the root
   AudioSupplier supplier{};
@@ -73,7 +74,11 @@ class SoundTree {
   MRStringRef deviceName() const;
 
   double sampleRate() const;
-  double sampleRateLocked() const { return sampleRate_; }  // inside change()
+  // Inside change().
+  double sampleRateLocked() const {
+    mutex_.isHeld();
+    return sampleRate_;
+  }
   OSErr setSampleRate(double rate);
   // Of the device, or what a client asked for.
   std::uint32_t channels() const;
@@ -106,43 +111,44 @@ class SoundTree {
   static void play(Word tree, const AudioTimeStamp* time, std::uint32_t frames, AudioBufferList* buffers);
   static void playFrame(Word tree, const AudioTimeStamp* time, void* frame, std::uint32_t* size);
   static void hardwareChanged(Word tree);
-  OSErr switchWire(bool carriesFrames);
-  void letGo(Channel* movie);
+  OSErr switchWire(bool carriesFrames) REQUIRES(mutex_);
+  void letGo(Channel* movie) REQUIRES(mutex_);
   void follow(const AudioTimeStamp& time, double sampleRate);
-  OSType followDevice();
-  void readDevice(const AudioStreamBasicDescription& format);
+  OSType followDevice() REQUIRES(mutex_);
+  void readDevice(const AudioStreamBasicDescription& format) REQUIRES(mutex_);
   void resetProcessors();
-  std::unique_ptr<const Mix> makeMix();
-  void noteWhatIsHeard(Mix* mix);
-  void publish();
+  std::unique_ptr<const Mix> makeMix() REQUIRES(mutex_);
+  void noteWhatIsHeard(Mix* mix) REQUIRES(mutex_);
+  void publish() REQUIRES(mutex_);
   void endSilence();
-  bool shallRun() const;
-  void runOrStop();
+  bool shallRun() const REQUIRES(mutex_);
+  void runOrStop() REQUIRES(mutex_);
   void tell(OSType notification);
-  MovieMix mixOf(Channel& movie);
-  TrackMix mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
-                 std::uint32_t toChannels);
-  const AudioChannelLayout* deviceLayout(const Channel& movie) const;
+  MovieMix mixOf(Channel& movie) REQUIRES(mutex_);
+  TrackMix mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to, std::uint32_t toChannels)
+      REQUIRES(mutex_);
+  const AudioChannelLayout* deviceLayout(const Channel& movie) const REQUIRES(mutex_);
 
-  mutable std::mutex mutex_;
-  std::vector<Channel*> all_;
-  bool hasDevice_ = false, isRunning_ = false;
-  std::uint32_t starts_ = 0;
-  bool isExclusive_ = false;
-  Channel* owner_ = nullptr;  // whom the device belongs to then
-  Owned<MRStringRef> name_, usedName_;
-  AudioDeviceID device_ = 0;
-  double sampleRate_ = 44100;
-  std::uint32_t channels_ = 2;
-  std::vector<std::uint8_t> layout_;
+  mutable Mutex mutex_;
+  std::vector<Channel*> all_ GUARDED_BY(mutex_);
+  std::atomic<bool> hasDevice_ = false;
+  bool isRunning_ GUARDED_BY(mutex_) = false;
+  std::uint32_t starts_ GUARDED_BY(mutex_) = 0;
+  bool isExclusive_ GUARDED_BY(mutex_) = false;
+  Channel* owner_ GUARDED_BY(mutex_) = nullptr;  // whom the device belongs to then
+  Owned<MRStringRef> name_ GUARDED_BY(mutex_), usedName_ GUARDED_BY(mutex_);
+  AudioDeviceID device_ GUARDED_BY(mutex_) = 0;
+  double sampleRate_ GUARDED_BY(mutex_) = 44100;
+  std::uint32_t channels_ GUARDED_BY(mutex_) = 2;
+  std::vector<std::uint8_t> layout_ GUARDED_BY(mutex_);
 
   Published<Mix> mix_;
-  std::atomic<bool> isSilenced_ = false;  // memory was too short for a mix
-  std::uint32_t resets_ = 0;              // of the clients' processors, which stand meanwhile
+  std::atomic<bool> isSilenced_ = false;         // memory was too short for a mix
+  std::uint32_t resets_ GUARDED_BY(mutex_) = 0;  // of the clients' processors, which stand meanwhile
   std::atomic<std::uint32_t> late_ = 0;
   // What follows the tracks that are heard.
-  std::vector<const TrackReader*> heard_;
-  std::uint32_t version_ = 0;
+  std::vector<const TrackReader*> heard_ GUARDED_BY(mutex_);
+  std::uint32_t version_ GUARDED_BY(mutex_) = 0;
   // Of the device's thread; made anew only while it stands.
   ChannelBuffers buffers_{0, 0};
   Joint joint_{0};
@@ -153,7 +159,7 @@ class SoundTree {
   double drift_ = 0, origin_ = 0;
   bool isFollowing_ = false;
 
-  std::recursive_mutex telling_;  // taken before the other one
-  std::vector<AudioContextListener> listeners_;
-  std::uint32_t toldLate_ = 0;
+  RecursiveMutex telling_;  // taken before the other one
+  std::vector<AudioContextListener> listeners_ GUARDED_BY(telling_);
+  std::uint32_t toldLate_ GUARDED_BY(telling_) = 0;
 };

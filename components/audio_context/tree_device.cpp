@@ -27,12 +27,12 @@ std::vector<std::uint8_t> deviceLoudspeakers(std::uint32_t channels) {
 
 void SoundTree::useDevice(MRStringRef name) {
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     hasDevice_ = true;
     name_ = Owned<MRStringRef>::retained(name);
   }
   AudioHardwareAddListener(hardwareChanged, this);
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   followDevice();
 }
 
@@ -83,11 +83,11 @@ OSType SoundTree::followDevice() {
 
 void SoundTree::hardwareChanged(Word reference) {
   auto& tree = *reference.to<SoundTree*>();
-  const std::lock_guard telling(tree.telling_);
+  const Lock telling(tree.telling_);
   OSType news = 0;
   double rateBefore = 0;
   {
-    const std::lock_guard lock(tree.mutex_);
+    const Lock lock(tree.mutex_);
     rateBefore = tree.sampleRate_;
     news = tree.followDevice();
   }
@@ -101,7 +101,7 @@ void SoundTree::resetProcessors() {
   std::vector<std::shared_ptr<Insert>> processors;
   double rate = 0;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     rate = sampleRate_;
     for (const Channel* each : all_) {
       for (const auto& processor : {each->insert, each->analyzer}) {
@@ -113,7 +113,7 @@ void SoundTree::resetProcessors() {
     publish();
   }
   for (const auto& each : processors) each->reset(rate);
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   --resets_;
   publish();
 }
@@ -138,13 +138,13 @@ void SoundTree::runOrStop() {
 }
 
 OSErr SoundTree::start() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   ++starts_;
   publish();
   return noErr;
 }
 OSErr SoundTree::stop() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (starts_ == 0) return paramErr;
   --starts_;
   runOrStop();
@@ -154,7 +154,7 @@ OSErr SoundTree::stop() {
 // --- A device for one movie, and its wire
 
 void SoundTree::makeExclusive() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   isExclusive_ = true;
 }
 
@@ -186,7 +186,7 @@ OSErr SoundTree::switchWire(bool carriesFrames) {
 }
 
 OSErr SoundTree::sendFrames(Channel* movie, bool isOn) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (isOn) {
     const OSErr error = switchWire(true);
     if (error != noErr) {

@@ -1,9 +1,10 @@
 #include "frame_clock.h"
 
-#include <mutex>
+#include <atomic>
 #include <vector>
 
 #include "host/fixed.h"
+#include "host/mutex.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
@@ -21,13 +22,13 @@ struct Armed {
 };
 
 struct FrameClock {
-  std::mutex mutex;
-  TimeRecord time{0, 1, nullptr};
-  Fixed rate = fixedOne;  // only its sign counts
-  std::vector<Armed> armed;
+  std::atomic<Fixed> rate = fixedOne;  // only its sign counts
+  Mutex mutex;
+  TimeRecord time GUARDED_BY(mutex){0, 1, nullptr};
+  std::vector<Armed> armed GUARDED_BY(mutex);
 
-  // Under the lock. False: it was not armed.
-  bool disarm(const ClockCallBack* callBack) {
+  // False: it was not armed.
+  bool disarm(const ClockCallBack* callBack) REQUIRES(mutex) {
     return std::erase_if(armed, [&](const Armed& each) { return each.callBack == callBack; }) > 0;
   }
 };
@@ -53,23 +54,23 @@ bool isDue(const Armed& armed, Fixed rate) {
 void fireDue(FrameClock* clock) {
   std::vector<Armed> armed;
   {
-    const std::lock_guard lock(clock->mutex);
+    const Lock lock(clock->mutex);
     armed = clock->armed;
   }
   for (const Armed& each : armed) {
     if (!isDue(each, clock->rate)) continue;
-    const std::lock_guard lock(clock->mutex);
+    const Lock lock(clock->mutex);
     if (clock->disarm(each.callBack)) schedule(each.callBack, clockTime());
   }
 }
 
 void disarm(FrameClock* clock, ClockCallBack* callBack) {
-  const std::lock_guard lock(clock->mutex);
+  const Lock lock(clock->mutex);
   clock->disarm(callBack);
 }
 
 OSErr getFrameTime(FrameClock* clock, TimeRecord* time) {
-  const std::lock_guard lock(clock->mutex);
+  const Lock lock(clock->mutex);
   time->value = clock->time.value;
   time->scale = clock->time.scale;
   return noErr;
@@ -78,7 +79,7 @@ OSErr getFrameTime(FrameClock* clock, TimeRecord* time) {
 OSErr setTime(FrameClock* clock, const TimeRecord* time) {
   if (time->scale < 1) return paramErr;
   {
-    const std::lock_guard lock(clock->mutex);
+    const Lock lock(clock->mutex);
     clock->time = *time;
   }
   fireDue(clock);
@@ -108,7 +109,7 @@ OSErr callMeAtFrame(FrameClock* clock, ClockCallBack* callBack, std::int32_t whi
   if (!callBack->isAtTimeOrEnd()) return noErr;
   if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
   {
-    const std::lock_guard lock(clock->mutex);
+    const Lock lock(clock->mutex);
     clock->armed.push_back({callBack, callBack->event, which, {time, scale, callBack->base}});
   }
   fireDue(clock);

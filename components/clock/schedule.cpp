@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <condition_variable>
-#include <mutex>
 #include <new>
 #include <thread>
 
 #include "host/clock.h"
+#include "host/mutex.h"
 #include "host/system.h"
 
 namespace {
@@ -25,7 +25,7 @@ class Schedule {
   std::uint64_t set(ClockCallBack* callBack, std::uint64_t time) {
     std::uint64_t before = never;
     {
-      std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       before = callBack->due;
       if (time == before) return before;
       if (before != never) remove(callBack);
@@ -36,10 +36,13 @@ class Schedule {
   }
 
   void forget(ClockCallBack* callBack) {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     if (callBack->due != never) remove(callBack);
     if (std::this_thread::get_id() == thread_) return;
-    fired_.wait(lock, [&] { return firing_ != callBack; });
+    fired_.wait(lock.toWait(), [&] {
+      mutex_.isHeld();
+      return firing_ != callBack;
+    });
   }
 
  private:
@@ -48,15 +51,15 @@ class Schedule {
                        [](Word schedule) { schedule.to<Schedule*>()->renew(); });
   }
 
-  void renew() {
-    new (&mutex_) std::mutex;
+  void renew() WITHOUT_THREAD_RULES {
+    new (&mutex_) Mutex;
     new (&fired_) std::condition_variable;
     changed_.renew();
     firing_ = nullptr;
   }
 
   // The list is in the order of the times.
-  void insert(ClockCallBack* callBack, std::uint64_t time) {
+  void insert(ClockCallBack* callBack, std::uint64_t time) REQUIRES(mutex_) {
     ClockCallBack** place = &first_;
     while (*place && (*place)->due <= time) place = &(*place)->next;
     callBack->due = time;
@@ -64,7 +67,7 @@ class Schedule {
     *place = callBack;
   }
 
-  void remove(ClockCallBack* callBack) {
+  void remove(ClockCallBack* callBack) REQUIRES(mutex_) {
     ClockCallBack** place = &first_;
     while (*place != callBack) place = &(*place)->next;
     *place = callBack->next;
@@ -72,13 +75,13 @@ class Schedule {
   }
 
   std::uint64_t nextTime() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return first_ ? first_->due : never;
   }
 
   void run() {
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       thread_ = std::this_thread::get_id();
     }
     for (;;) {
@@ -92,26 +95,27 @@ class Schedule {
   }
 
   void fireFirst() {
+    ClockCallBack* callBack = nullptr;
     {
-      std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (!first_ || first_->due > clockTime()) return;
-      firing_ = first_;
-      remove(firing_);
+      callBack = firing_ = first_;
+      remove(callBack);
     }
-    ExecuteCallBack(firing_);
-    std::lock_guard lock(mutex_);
+    ExecuteCallBack(callBack);
+    const Lock lock(mutex_);
     firing_ = nullptr;
     fired_.notify_all();
   }
 
   static inline std::atomic<Schedule*> current_;
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable fired_;
   Semaphore changed_;
-  std::thread::id thread_;
-  ClockCallBack* first_ = nullptr;
-  ClockCallBack* firing_ = nullptr;
+  std::thread::id thread_ GUARDED_BY(mutex_);
+  ClockCallBack* first_ GUARDED_BY(mutex_) = nullptr;
+  ClockCallBack* firing_ GUARDED_BY(mutex_) = nullptr;
 };
 
 }  // namespace

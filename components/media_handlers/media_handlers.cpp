@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <mutex>
 
 #include "apertures.h"
 #include "handler.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
@@ -31,8 +31,9 @@ constexpr MediaKind kinds[] = {
 };
 
 // Every open handler, for those that share their samples with another one's.
-std::mutex openHandlersMutex;
-Lasting<std::map<ComponentInstance, std::shared_ptr<MediaHandler>>> openHandlers;
+Mutex openHandlersMutex;
+Lasting<std::map<ComponentInstance, std::shared_ptr<MediaHandler>>> openHandlers
+    GUARDED_BY(openHandlersMutex);
 
 OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};
@@ -42,14 +43,14 @@ OSErr open(Word, ComponentInstance instance) {
                                [&](const MediaKind& kind) { return kind.type == description.subtype; });
   if (handler->kind->type == 'soun') handler->samples().setHoldSound();
   SetComponentInstanceStorage(instance, handler.get());
-  const std::lock_guard lock(openHandlersMutex);
+  const Lock lock(openHandlersMutex);
   (*openHandlers)[instance] = std::move(handler);
   return noErr;
 }
 
 OSErr close(Word, ComponentInstance instance) {
   std::shared_ptr<MediaHandler> handler;
-  const std::lock_guard lock(openHandlersMutex);
+  const Lock lock(openHandlersMutex);
   const auto found = openHandlers->find(instance);
   if (found == openHandlers->end()) return noErr;
   handler = std::move(found->second);
@@ -105,14 +106,14 @@ std::vector<ComponentOperation> allOperations(Operations ofKind, Operations more
 }  // namespace
 
 MediaHandler* mediaHandler(ComponentInstance instance) {
-  const std::lock_guard lock(openHandlersMutex);
+  const Lock lock(openHandlersMutex);
   const auto found = openHandlers->find(instance);
   return found == openHandlers->end() ? nullptr : found->second.get();
 }
 
 MediaHandler* handlerBehind(Media media) {
   if (MediaHandler* const own = mediaHandler(GetMediaHandler(media))) return own;
-  const std::lock_guard lock(openHandlersMutex);
+  const Lock lock(openHandlersMutex);
   const auto found =
       std::ranges::find_if(*openHandlers, [&](const auto& each) { return each.second->media == media; });
   return found == openHandlers->end() ? nullptr : found->second.get();

@@ -118,7 +118,7 @@ std::int32_t readDevice(AudioDeviceID id, std::uint32_t channel, bool isInput, O
       *value = valueOf(device->format());
       return 0;
     case 'goin': {
-      const std::lock_guard lock(device->changing);
+      const Lock lock(device->changing);
       *value = valueOf(std::uint32_t{!device->players.empty()});
       return 0;
     }
@@ -130,7 +130,7 @@ std::int32_t readDevice(AudioDeviceID id, std::uint32_t channel, bool isInput, O
 // The device pauses meanwhile. Everybody else who plays there hears of it afterwards.
 std::int32_t setSampleRate(AudioOutput& device, double rate) {
   {
-    const std::lock_guard lock(device.changing);
+    const Lock lock(device.changing);
     if (rate == device.sampleRate) return 0;
     if (device.isGone) return noSuchAudioDevice;
     const bool runs = !device.players.empty();

@@ -19,7 +19,7 @@ class AudioDeviceRegistry {
   void remove(AudioDeviceID device);
 
  private:
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<AudioOutput>> devices_;
-  AudioDeviceID lastID_ = 0, default_ = 0;
+  Mutex mutex_;
+  std::vector<std::shared_ptr<AudioOutput>> devices_ GUARDED_BY(mutex_);
+  AudioDeviceID lastID_ GUARDED_BY(mutex_) = 0, default_ GUARDED_BY(mutex_) = 0;
 };

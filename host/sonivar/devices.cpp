@@ -35,14 +35,15 @@ class Listeners {
     return *listeners;
   }
   void add(Listener listener) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     all_.push_back({listener, round_});
   }
   void remove(Listener listener) {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     const auto found = std::ranges::find(all_, listener, &Known::listener);
     if (found != all_.end()) all_.erase(found);
-    returned_.wait(lock, [&] {
+    returned_.wait(lock.toWait(), [&] {
+      mutex_.isHeld();
       const Call* call = running_;
       while (call && (!(call->listener == listener) || call->thread == std::this_thread::get_id()))
         call = call->next;
@@ -50,7 +51,7 @@ class Listeners {
     });
   }
   void tellAll() {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     const std::uint64_t round = ++round_;
     const auto isNext = [&](const Known& each) { return each.lastRound < round; };
     for (;;) {
@@ -70,15 +71,15 @@ class Listeners {
   }
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable returned_;
   struct Known {
     Listener listener;
     std::uint64_t lastRound;  // in which it was told
   };
-  std::vector<Known> all_;
-  std::uint64_t round_ = 0;
-  Call* running_ = nullptr;  // on the stacks of those who tell
+  std::vector<Known> all_ GUARDED_BY(mutex_);
+  std::uint64_t round_ GUARDED_BY(mutex_) = 0;
+  Call* running_ GUARDED_BY(mutex_) = nullptr;  // on the stacks of those who tell
 };
 
 }  // namespace
@@ -100,21 +101,21 @@ AudioDeviceRegistry& AudioDeviceRegistry::get() {
 }
 
 std::vector<AudioDeviceID> AudioDeviceRegistry::all() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::vector<AudioDeviceID> ids;
   for (const auto& each : devices_) ids.push_back(each->id);
   return ids;
 }
 
 AudioDeviceID AudioDeviceRegistry::defaultDevice() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return default_;
 }
 
 bool AudioDeviceRegistry::setDefaultDevice(AudioDeviceID device) {
   if (!find(device)) return false;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (std::exchange(default_, device) == device) return true;
   }
   Listeners::get().tellAll();
@@ -122,14 +123,14 @@ bool AudioDeviceRegistry::setDefaultDevice(AudioDeviceID device) {
 }
 
 std::shared_ptr<AudioOutput> AudioDeviceRegistry::find(AudioDeviceID device) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   const auto found =
       std::find_if(devices_.begin(), devices_.end(), [&](const auto& each) { return each->id == device; });
   return found == devices_.end() ? nullptr : *found;
 }
 
 std::shared_ptr<AudioOutput> AudioDeviceRegistry::findStream(AudioStreamID stream, AudioStream** found) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   for (const auto& device : devices_) {
     for (const auto& each : device->streams) {
       *found = each.get();
@@ -144,7 +145,7 @@ AudioDeviceID AudioDeviceRegistry::add(const AudioDeviceSetup& setup, AudioDrive
   device->setup = setup;
   device->driver = driver;
   device->sampleRate = setup.sampleRate;
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   device->id = ++lastID_;
   for (const AudioStreamSetup& each : setup.streams) {
     auto stream = std::make_unique<AudioStream>();
@@ -160,7 +161,7 @@ AudioDeviceID AudioDeviceRegistry::add(const AudioDeviceSetup& setup, AudioDrive
 }
 
 void AudioDeviceRegistry::remove(AudioDeviceID device) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   std::erase_if(devices_, [&](const auto& each) { return each->id == device; });
   if (default_ != device) return;
   const auto audible =
@@ -189,7 +190,7 @@ void RemoveAudioDevice(AudioDeviceID device) {
     const std::shared_ptr<AudioOutput> removed = findAudioDevice(device);
     if (!removed) return;
     {
-      const std::lock_guard lock(removed->changing);
+      const Lock lock(removed->changing);
       if (std::exchange(removed->isGone, true)) return;
       if (!removed->players.empty()) removed->driver->stop();
     }
@@ -222,7 +223,7 @@ std::int32_t AudioDeviceStart(AudioDeviceID device, AudioDeviceProcedure procedu
   return withoutExceptions([&]() -> std::int32_t {
     const auto output = findAudioDevice(device);
     if (!output) return noSuchAudioDevice;
-    const std::lock_guard lock(output->changing);
+    const Lock lock(output->changing);
     if (output->isGone) return noSuchAudioDevice;
     const AudioPlayer player{procedure, refCon};
     auto& players = output->players;
@@ -245,7 +246,7 @@ std::int32_t AudioDeviceStop(AudioDeviceID device, AudioDeviceProcedure procedur
   return withoutExceptions([&]() -> std::int32_t {
     const auto output = findAudioDevice(device);
     if (!output) return noSuchAudioDevice;
-    const std::lock_guard lock(output->changing);
+    const Lock lock(output->changing);
     auto& players = output->players;
     if (std::erase(players, AudioPlayer{procedure, refCon}) == 0 || output->isGone) return 0;
     if (players.empty()) output->driver->stop();

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
+#include "host/mutex.h"
 #include "host/published.h"
 #include "host/sound_drivers.h"
 
@@ -36,12 +36,12 @@ struct AudioOutput {
   std::vector<std::unique_ptr<AudioStream>> streams;
   std::atomic<double> sampleRate;
 
-  std::mutex changing;  // held while the driver is called; guards what follows
-  bool isGone = false;
-  std::vector<AudioPlayer> players;
+  Mutex changing;  // held while the driver is called
+  bool isGone GUARDED_BY(changing) = false;
+  std::vector<AudioPlayer> players GUARDED_BY(changing);
   Published<std::vector<AudioPlayer>> playing;  // the same for the device's thread
   // To stop must always be possible: so there is a list for the end of each player, with room for all.
-  std::vector<std::unique_ptr<std::vector<AudioPlayer>>> listsForEnds;
+  std::vector<std::unique_ptr<std::vector<AudioPlayer>>> listsForEnds GUARDED_BY(changing);
 
   AudioStreamBasicDescription format() const;
 };

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <thread>
 
+#include "host/mutex.h"
 #include "host/system/waiting.h"
 #include "host/testing/clock.h"
 
@@ -15,17 +16,18 @@ constexpr std::uint64_t second = 1'000'000'000;
 
 // The readings of the clock. Until a test has stopped it for the first time nobody needs the lock.
 std::atomic<bool> everStopped = false;
-std::mutex readingMutex;
-int stops = 0;                  // living StoppedClock objects
-std::thread::id stopper;        // the thread that made the first of them
-std::uint64_t stoppedTime = 0;  // the time while the clock stands
-std::uint64_t lead = 0;         // by how much tests have put the clock ahead of the machine's
-double stoppedDate = 0;         // the date at dateTime
-std::uint64_t dateTime = 0;
+Mutex readingMutex;
+int stops GUARDED_BY(readingMutex) = 0;                  // living StoppedClock objects
+std::thread::id stopper GUARDED_BY(readingMutex);        // the thread that made the first of them
+std::uint64_t stoppedTime GUARDED_BY(readingMutex) = 0;  // the time while the clock stands
+std::uint64_t lead GUARDED_BY(readingMutex) =
+    0;  // by how much tests have put the clock ahead of the machine's
+double stoppedDate GUARDED_BY(readingMutex) = 0;  // the date at dateTime
+std::uint64_t dateTime GUARDED_BY(readingMutex) = 0;
 
 // The threads that wait. Taken before the lock of any of them.
-std::mutex waitsMutex;
-ClockWait* waits = nullptr;
+Mutex waitsMutex;
+ClockWait* waits GUARDED_BY(waitsMutex) = nullptr;
 
 std::uint64_t machineTime() {
   return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -35,13 +37,13 @@ double machineDate() {
   return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
 }
 
-std::uint64_t timeLocked() { return stops ? stoppedTime : machineTime() + lead; }
+std::uint64_t timeLocked() REQUIRES(readingMutex) { return stops ? stoppedTime : machineTime() + lead; }
 
 }  // namespace
 
 std::uint64_t HostNanoseconds() {
   if (!everStopped) return machineTime();
-  std::lock_guard lock(readingMutex);
+  const Lock lock(readingMutex);
   return timeLocked();
 }
 
@@ -55,7 +57,7 @@ void Microseconds(std::uint64_t* time) { *time = HostNanoseconds() / 1000; }
 
 double WallClock() {
   if (everStopped) {
-    std::lock_guard lock(readingMutex);
+    const Lock lock(readingMutex);
     if (stops) return stoppedDate + static_cast<double>(stoppedTime - dateTime) / second;
   }
   return machineDate();
@@ -83,19 +85,19 @@ std::uint64_t timeAfter(double seconds) {
 
 bool clockIsStopped() {
   if (!everStopped) return false;
-  std::lock_guard lock(readingMutex);
+  const Lock lock(readingMutex);
   return stops > 0;
 }
 
 bool clockIsStoppedHere() {
   if (!everStopped) return false;
-  std::lock_guard lock(readingMutex);
+  const Lock lock(readingMutex);
   return stops > 0 && stopper == std::this_thread::get_id();
 }
 
 void moveStoppedClock(std::uint64_t time) {
   {
-    std::lock_guard lock(readingMutex);
+    const Lock lock(readingMutex);
     if (!stops || time <= stoppedTime) return;
     stoppedTime = time;
   }
@@ -104,7 +106,7 @@ void moveStoppedClock(std::uint64_t time) {
 
 StoppedClock::StoppedClock() {
   {
-    std::lock_guard lock(readingMutex);
+    const Lock lock(readingMutex);
     if (stops == 0) {
       stoppedTime = dateTime = timeLocked();
       stoppedDate = machineDate();
@@ -118,7 +120,7 @@ StoppedClock::StoppedClock() {
 
 StoppedClock::~StoppedClock() {
   {
-    std::lock_guard lock(readingMutex);
+    const Lock lock(readingMutex);
     const std::uint64_t machine = machineTime();
     if (--stops == 0) lead = stoppedTime > machine ? stoppedTime - machine : 0;
   }
@@ -128,20 +130,20 @@ StoppedClock::~StoppedClock() {
 void StoppedClock::advance(double seconds) { moveStoppedClock(timeAfter(seconds)); }
 
 void StoppedClock::setDate(double seconds) {
-  std::lock_guard lock(readingMutex);
+  const Lock lock(readingMutex);
   stoppedDate = seconds;
   dateTime = stoppedTime;
 }
 
 ClockWait::ClockWait(std::mutex& mutex, std::condition_variable& changed) : mutex_(mutex), changed_(changed) {
-  std::lock_guard lock(waitsMutex);
+  const Lock lock(waitsMutex);
   next_ = waits;
   if (next_) next_->previous_ = this;
   waits = this;
 }
 
 ClockWait::~ClockWait() {
-  std::lock_guard lock(waitsMutex);
+  const Lock lock(waitsMutex);
   (previous_ ? previous_->next_ : waits) = next_;
   if (next_) next_->previous_ = previous_;
 }
@@ -167,7 +169,7 @@ bool ClockWait::once(std::unique_lock<std::mutex>& lock, std::uint64_t limit) {
 }
 
 void ClockWait::wakeAll() {
-  std::lock_guard lock(waitsMutex);
+  const Lock lock(waitsMutex);
   for (ClockWait* wait = waits; wait; wait = wait->next_) {
     // Its lock is taken so that it cannot miss the change between looking at the clock and waiting.
     std::lock_guard held(wait->mutex_);
@@ -175,8 +177,8 @@ void ClockWait::wakeAll() {
   }
 }
 
-void ClockWait::forgetAll() {
-  new (&waitsMutex) std::mutex;
-  new (&readingMutex) std::mutex;
+void ClockWait::forgetAll() WITHOUT_THREAD_RULES {
+  new (&waitsMutex) Mutex;
+  new (&readingMutex) Mutex;
   waits = nullptr;
 }

@@ -40,13 +40,13 @@ void TimeChange(TimeBase base) {
 }
 
 void thaw(TimeBase base) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   base->isFrozen = false;
 }
 
-void changeHolds(std::int32_t& holds, std::int32_t change) {
-  std::lock_guard lock(timeBaseLinks);
-  holds += change;
+void changeHolds(TimeBase base, std::int32_t TimeBaseRecord::*holds, std::int32_t change) {
+  const Lock lock(timeBaseLinks);
+  base->*holds += change;
 }
 
 template <typename Procedure>
@@ -66,12 +66,12 @@ bool isHeld(const TimeBaseRecord* base) {
 void noteChange(TimeBase base, wide time) {
   TimeScale scale = 0;
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     base->announcedTime = time;
     scale = base->scale;
   }
   forEachSlave(base, bySource, [=](TimeBase slave) {
-    std::unique_lock lock(slave->mutex);
+    Lock lock(slave->mutex);
     const wide there =
         timeAtSource(convertedToScale(time, scale, slave->scale), slave->rate, slave->timeOffset);
     std::int32_t status = 0;
@@ -84,39 +84,39 @@ void noteChange(TimeBase base, wide time) {
 void announceRateChange(TimeBase base) {
   const Kept keep(*base);
   thaw(base);
-  changeHolds(base->holds, 1);
+  changeHolds(base, &TimeBaseRecord::holds, 1);
   RateChange(base);
   forEachSlave(base, bySource, announceRateChange);
-  changeHolds(base->holds, -1);
+  changeHolds(base, &TimeBaseRecord::holds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged) {
   const Kept keep(*base);
   thaw(base);
-  changeHolds(base->holds, 1);
+  changeHolds(base, &TimeBaseRecord::holds, 1);
   StartStopChanged(base, startChanged, stopChanged);
   forEachSlave(base, bySource,
                [=](TimeBase slave) { announceStartStopChange(slave, startChanged, stopChanged); });
-  changeHolds(base->holds, -1);
+  changeHolds(base, &TimeBaseRecord::holds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 
 void fireWhatIsDue(TimeBase base) {
-  changeHolds(base->holds, 1);
+  changeHolds(base, &TimeBaseRecord::holds, 1);
   StartStopChanged(base, true, true);
-  changeHolds(base->holds, -1);
+  changeHolds(base, &TimeBaseRecord::holds, -1);
 }
 
 void beginTimeChange(TimeBase base) {
   forTree(base, thaw);
-  changeHolds(base->treeHolds, 1);
+  changeHolds(base, &TimeBaseRecord::treeHolds, 1);
 }
 
 void endTimeChange(TimeBase base) {
   forTree(base, thaw);
   forTree(base, TimeChange);
-  changeHolds(base->treeHolds, -1);
+  changeHolds(base, &TimeBaseRecord::treeHolds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 

@@ -15,15 +15,15 @@ constinit LiveSet<KMCallBackHeader> references;
 
 // Queues the callback to its thread, also one whose procedure still runs. False: it may run at once.
 bool queueToThread(CallBackRecord* record, bool isRunning) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   if (record->type & callBackAtOnce && !isRunning && !isHeld(record->base)) return false;
   record->flags |= callBackIsArmed | callBackHasFired;
   if (record->base->owner) Enqueue(&record->inThread, &record->base->owner.load()->firedCallBacks);
   return true;
 }
 
-// With the callback's mutex held: lets the clock watch for its event.
-OSErr arm(CallBackRecord* record) {
+// Lets the clock watch for its event.
+OSErr arm(CallBackRecord* record) REQUIRES(record->mutex) {
   if (record->has(callBackSleeps)) {
     record->flags |= callBackWakesUp;
     return noErr;
@@ -48,7 +48,7 @@ KMCallBack listedAfter(TimeBase base, std::uint64_t number) {
 }  // namespace
 
 Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   for (QueueElement* at = base->callBacks.head; at; at = at->next) {
     CallBackRecord* record = static_cast<CallBackLink*>(at)->record;
     if (record->number > number) return Kept(*record);
@@ -73,7 +73,7 @@ void disposeClockCallBack(CallBackRecord* record) {
   if (record->has(callBackNeedsNoClock)) return;
   KMCallBack clockCallBack = nullptr;
   {
-    std::lock_guard lock(record->mutex);
+    const Lock lock(record->mutex);
     std::swap(clockCallBack, record->clockCallBack);
   }
   if (!clockCallBack) return;
@@ -88,7 +88,7 @@ void disarm(CallBackRecord* record) {
   const bool hadFired = record->has(callBackHasFired);
   record->flags &= ~(callBackIsArmed | callBackHasFired);
   if (hadFired) {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     if (record->base->owner) Dequeue(&record->inThread, &record->base->owner.load()->firedCallBacks);
   } else if (record->clockCallBack && !record->has(callBackNeedsNoClock)) {
     ClockCancelCallBack(record->clock, record->clockCallBack);
@@ -127,7 +127,7 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
     letGo(record);
     return nullptr;
   }
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   record->number = ++base->lastCallBackNumber;
   Enqueue(&record->inTimeBase, &base->callBacks);
   if (type & callBackStaysOnThread) ++base->threadBoundCallBacks;
@@ -141,7 +141,7 @@ void DisposeCallBack_priv(KMCallBack callBack) {
   record->flags |= callBackSleeps;
   CancelCallBack_priv(record);
   {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     Dequeue(&record->inTimeBase, &record->base->callBacks);
     if (record->type & callBackStaysOnThread) --record->base->threadBoundCallBacks;
   }
@@ -176,7 +176,7 @@ void CancelCallBack_priv(KMCallBack callBack) {
   const Kept record(*recordOf(callBack));
   bool waited = false;
   {
-    const std::lock_guard end(record->running);
+    const Lock end(record->running);
     const CallBackLock lock(record.get());
     waited = record->has(callBackHasFired) && record->waitsForTasking();
     disarm(record.get());

@@ -5,8 +5,6 @@
 // A callback that runs at once skips the queue, unless its time base is just being changed.
 #pragma once
 
-#include <mutex>
-
 #include "movie/time/record.h"
 #include "movie/time_callbacks.h"
 
@@ -32,15 +30,15 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   std::uint64_t number = 0;  // in the order of the time base's list
   CallBackLink inTimeBase{}, inThread{};
 
-  std::recursive_mutex mutex;  // guards arming, firing and the rest; see CallBackLock
+  RecursiveMutex mutex;  // for arming, firing and the rest; see CallBackLock
   // Held while the procedure runs at once, so that whoever cancels or disposes of the callback waits for its
   // end. Taken before the other one.
-  std::recursive_mutex running;
+  RecursiveMutex running;
   bool isInProcedure = false;  // of the thread that holds `running`
   std::atomic<std::uint16_t> flags{0};
   ComponentInstance clock = nullptr;
-  KMCallBackUPP procedure = nullptr;
-  Word refCon, param1, param2, param3;
+  KMCallBackUPP procedure GUARDED_BY(mutex) = nullptr;
+  Word refCon GUARDED_BY(mutex), param1 GUARDED_BY(mutex), param2 GUARDED_BY(mutex), param3 GUARDED_BY(mutex);
   TimeRecord sleepsSince{};  // on its time base
 
   bool has(std::uint16_t flag) const { return flags & flag; }
@@ -49,10 +47,13 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
 };
 
 // Holds a callback's mutex while its clock is called. Call tellOfLoops() afterwards.
-class CallBackLock {
+class THREAD_RULE(scoped_lockable) CallBackLock {
  public:
-  explicit CallBackLock(CallBackRecord* record) : hold_(record->mutex) { ++held_; }
-  ~CallBackLock() { --held_; }
+  explicit CallBackLock(CallBackRecord* record) THREAD_RULE(acquire_capability(record->mutex))
+      : hold_(record->mutex) {
+    ++held_;
+  }
+  ~CallBackLock() THREAD_RULE(release_capability()) { --held_; }
   CallBackLock(const CallBackLock&) = delete;
   CallBackLock& operator=(const CallBackLock&) = delete;
 
@@ -78,8 +79,7 @@ Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number);
 bool makeClockCallBack(CallBackRecord* record);
 void disposeClockCallBack(CallBackRecord* record);
 
-// With the callback's mutex held: disarms it.
-void disarm(CallBackRecord* record);
+void disarm(CallBackRecord* record) REQUIRES(record->mutex);
 
 // With `running` held: calls the procedure. It is not called again before it returns.
 void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon);

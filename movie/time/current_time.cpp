@@ -16,7 +16,7 @@ std::uint64_t distance(wide from, wide to) {
 }
 
 // Brings a time that has left the loop back into it, and answers how often it went round.
-std::uint64_t goRound(const TimeBaseRecord& base, wide* time) {
+std::uint64_t goRound(const TimeBaseRecord& base, wide* time) REQUIRES(base.mutex) {
   if (base.stopTime <= base.startTime) {
     *time = base.startTime;
     return 0;
@@ -37,7 +37,7 @@ std::uint64_t goRound(const TimeBaseRecord& base, wide* time) {
 }
 
 // Keeps the time in the loop; the mapping from the source's time then gives the new time.
-Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) {
+Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) REQUIRES(base->mutex) {
   const bool turns = base->flags & timeBaseTurnsRound;
   // At the stop time it has turned already, or rests at its turn.
   if (turns && base->rate <= 0 && *time == base->stopTime) return Loop::stays;
@@ -81,13 +81,13 @@ Source masterTime(TimeBase master, bool unpinned) {
   if (status & timeBaseRateIsPending) {
     source.status = status;
     source.timeLeft = source.time.value;
-    std::lock_guard lock(master->mutex);
+    const Lock lock(master->mutex);
     source.time.value = master->changeTime;
   }
   return source;
 }
 
-void recordLoop(TimeBase base, const Source& source, wide time) {
+void recordLoop(TimeBase base, const Source& source, wide time) REQUIRES(base->mutex) {
   base->lastChangeHostTime = source.hostTime;
   if (source.status & timeBaseRateIsPending) {
     base->lastChangeHostTime -= convertedToScale(source.timeLeft, base->scale, microseconds);
@@ -100,7 +100,7 @@ void tellOfLoop(TimeBase base) {
   Loop loop = Loop::stays;
   wide now = 0;
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     std::swap(loop, base->untoldLoop);
     now = base->currentTime;
   }
@@ -149,7 +149,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
 
   bool wentRound = false;
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     if (!hasSource) {
       if (unpinned) *unpinned = {base->currentTime, base->scale, base};
       return 0;
@@ -187,11 +187,11 @@ TimeRecord currentTime(TimeBase base) {
   const Kept keep(*base);
   const auto isFrozen = [&] {
     if (base->rate != 0) return false;  // also without the lock, which all threads want of the wall clock
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     return base->rate == 0 && base->isFrozen;
   };
   if (!isFrozen()) UpdateTimeBaseTime(base, nullptr);
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   base->isFrozen = base->rate == 0 && base->untoldLoop == Loop::stays;
   return {base->currentTime, base->scale, base};
 }

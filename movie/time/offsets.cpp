@@ -25,7 +25,11 @@ void ScheduleOffsetTimeBaseStart(TimeBase base, Fixed rate) {
   if (rate != base->rate) changeRate(base, rate, {.delay = longestLead(base)});
   forEachSlave(base, byOffset, [&](TimeBase slave) {
     if (rate == slave->rate) return;
-    const wide time = WideAdd(base->changeSourceTime, offsetIn(base->scale, slave->startOffset));
+    wide time = offsetIn(base->scale, slave->startOffset);
+    {
+      const Lock lock(base->mutex);
+      time = WideAdd(base->changeSourceTime, time);
+    }
     changeRate(slave, rate, {.isExact = true, .time = convertedToScale(time, base->scale, slave->scale)});
   });
 }

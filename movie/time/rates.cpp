@@ -83,7 +83,7 @@ Moment masterMoment(TimeBase master) {
 
 // Nothing drives the time base: it stands where it is, and has the new rate when a clock or a master comes.
 static wide keepRate(TimeBase base, Fixed rate) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   base->rate = base->requestedRate = rate;
   base->prerollRate = 0;
   base->isFrozen = false;
@@ -101,7 +101,7 @@ static wide UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const Rat
     waitForStop(base->clock, &moment);
   }
 
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   if (moment.now.scale != base->scale) changeScale(base, moment.now.scale);
   const bool earlierChangeIsPending =
       base->clock && base->rate != 0 && moment.now.value < base->changeSourceTime;
@@ -160,12 +160,12 @@ Fixed GetTimeBaseEffectiveRate_priv(TimeBase base) {
 }
 
 Fixed GetTimeBasePrerollRate_priv(TimeBase base) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   return base->prerollRate;
 }
 
 void SetTimeBasePrerollRate_priv(TimeBase base, Fixed rate) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   base->prerollRate = rate;
 }
 
@@ -176,7 +176,7 @@ OSErr GetTimeBaseRateChangeStatus_priv(TimeBase base, TimeScale scale, Fixed* ra
     const std::int32_t found = GetTimeBaseStatus_priv(base, unpinned);
     if (status) *status = found;
   }
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   if (rate) *rate = base->requestedRate;
   const auto inScale = [&](wide time) -> TimeRecord {
     if (scale == 0) return {time, base->scale, base};

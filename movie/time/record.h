@@ -2,10 +2,10 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 
 #include "host/components.h"
 #include "host/kept.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "kinemo/types.h"
 
@@ -14,6 +14,10 @@ struct MoviesPerThreadStorage;
 constexpr wide earliestTime = INT64_MIN;  // a time base without a start
 constexpr wide latestTime = INT64_MAX;    // ... and without a stop
 constexpr TimeScale microseconds = 1000000;
+
+// For what ties time bases, callbacks and threads together: the lists of each thread and of each time base. Held
+// for a few instructions only.
+extern Mutex timeBaseLinks;
 
 // How a time base hangs in a tree of them. New slaves come first. Changed under timeBaseLinks, and only by
 // the thread that owns the time base, which reads them without it.
@@ -42,37 +46,38 @@ struct TimeBaseRecord : KeptRecord {
   TreeLinks offsetTree;
   TimeRecord startOffset{};
 
-  std::mutex mutex;     // guards this group; nothing else is called while it is held
-  wide timeOffset = 0;  // time = source time * rate + timeOffset, then kept between start and stop
-  wide currentTime = 0;
-  bool isFrozen = false;          // it stands still, and currentTime holds until something changes
-  Loop untoldLoop = Loop::stays;  // the time went round, but its clocks have not heard of it yet
-  wide startTime = earliestTime, stopTime = latestTime;
-  Fixed prerollRate = 0;
-  Fixed requestedRate = 0;    // by the last change of rate
-  wide changeSourceTime = 0;  // when that takes effect on the source
-  wide changeTime = 0;        // ... and on the time base
-  wide announcedTime = 0;     // where it was when the change took effect that clocks hear of just now
-  TimeRecord lastChange{};    // of rate or time: the own time with a clock, the master's with a master
-  std::uint64_t lastChangeHostTime = 0;  // the same moment in microseconds of the host; 0: not known
-  KMUUID uuid{};
+  Mutex mutex;  // nothing else is called while it is held
+  // time = source time * rate + timeOffset, then kept between start and stop
+  wide timeOffset GUARDED_BY(mutex) = 0;
+  wide currentTime GUARDED_BY(mutex) = 0;
+  // It stands still, and currentTime holds until something changes.
+  bool isFrozen GUARDED_BY(mutex) = false;
+  // The time went round, but its clocks have not heard of it yet.
+  Loop untoldLoop GUARDED_BY(mutex) = Loop::stays;
+  wide startTime GUARDED_BY(mutex) = earliestTime, stopTime GUARDED_BY(mutex) = latestTime;
+  Fixed prerollRate GUARDED_BY(mutex) = 0;
+  // By the last change of rate, and when that takes effect on the source and on the time base.
+  Fixed requestedRate GUARDED_BY(mutex) = 0;
+  wide changeSourceTime GUARDED_BY(mutex) = 0, changeTime GUARDED_BY(mutex) = 0;
+  // Where it was when the change took effect that clocks hear of just now.
+  wide announcedTime GUARDED_BY(mutex) = 0;
+  // Of rate or time: the own time with a clock, the master's with a master. The same moment in microseconds
+  // of the host; 0: not known.
+  TimeRecord lastChange GUARDED_BY(mutex){};
+  std::uint64_t lastChangeHostTime GUARDED_BY(mutex) = 0;
+  KMUUID uuid GUARDED_BY(mutex){};
 
   std::atomic<Movie> movie{nullptr};  // whose time it is, if any's
 
-  // Guarded by timeBaseLinks; the owner may be read without it.
-  std::atomic<MoviesPerThreadStorage*> owner{nullptr};
-  TimeBase nextInThread = nullptr;
-  QueueHeader callBacks{};
-  std::uint64_t lastCallBackNumber = 0;
-  std::int32_t threadBoundCallBacks = 0;
+  std::atomic<MoviesPerThreadStorage*> owner{nullptr};  // changes only under timeBaseLinks
+  TimeBase nextInThread GUARDED_BY(timeBaseLinks) = nullptr;
+  QueueHeader callBacks GUARDED_BY(timeBaseLinks){};
+  std::uint64_t lastCallBackNumber GUARDED_BY(timeBaseLinks) = 0;
+  std::int32_t threadBoundCallBacks GUARDED_BY(timeBaseLinks) = 0;
   // Changes that are being announced, of this time base and of all below it: meanwhile no callback runs at
   // once.
-  std::int32_t holds = 0, treeHolds = 0;
+  std::int32_t holds GUARDED_BY(timeBaseLinks) = 0, treeHolds GUARDED_BY(timeBaseLinks) = 0;
 };
-
-// Guards what ties time bases, callbacks and threads together: the lists of each thread and of each time
-// base. Held for a few instructions only.
-extern std::mutex timeBaseLinks;
 
 // --- tree.cpp
 
@@ -124,14 +129,14 @@ wide timeAtSource(wide sourceTime, Fixed rate, wide offset);
 // Reads the source and works out the time anew. Answers bits of TimeBaseStatus; `unpinned` may be NULL.
 std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned);
 // A time moved between start and stop. Adds to the status where that was needed.
-wide pinnedTime(TimeBase base, wide time, std::int32_t* status);
+wide pinnedTime(TimeBase base, wide time, std::int32_t* status) REQUIRES(base->mutex);
 // Announces that the time base or one of its masters went round. Waits with that while this thread holds a
 // callback's mutex, because it takes those of other callbacks.
 void tellOfLoops(TimeBase base);
 // The current time in the time base's own scale.
 TimeRecord currentTime(TimeBase base);
-// Puts all times of the time base into another scale. With its mutex held.
-void changeScale(TimeBase base, TimeScale scale);
+// Puts all times of the time base into another scale.
+void changeScale(TimeBase base, TimeScale scale) REQUIRES(base->mutex);
 
 // --- rates.cpp
 
@@ -159,8 +164,8 @@ void SetTimeBaseCompValue(TimeBase base, wide value);
 // --- announcements.cpp. Each tells the clocks of the time base and of all its slaves, whose callbacks then
 // are due, and at the end runs those that were held back.
 
-// Whether the time base or a tree that it is in is held. With timeBaseLinks locked.
-bool isHeld(const TimeBaseRecord* base);
+// Whether the time base or a tree that it is in is held.
+bool isHeld(const TimeBaseRecord* base) REQUIRES(timeBaseLinks);
 void announceRateChange(TimeBase base);
 // Notes for the time base and its slaves that a change took effect at this time of it. They go on while one
 // clock after the other hears of that, and what they pass meanwhile counts as reached. Comes before each

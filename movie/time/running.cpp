@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint32_t afterChange = 0x1, inDeferredTask = 0x2;  // passes of callBackTask_priv
 constexpr std::int16_t runsSoon = 0x4000;
 
-bool deferredTaskIsInstalled = false;  // guarded by timeBaseLinks
+bool deferredTaskIsInstalled GUARDED_BY(timeBaseLinks) = false;
 
 // Without the lock, for which all threads with movies would wait in each pass.
 bool isEmpty(QueueHeader& queue) { return !std::atomic_ref(queue.head).load(); }
@@ -24,7 +24,8 @@ void forEachFired(MoviesPerThreadStorage* thread, Procedure procedure) {
 }
 
 // Deferred tasks serve the movies that threads share. A thread with its own runs its callbacks itself.
-bool runsInPass(const CallBackRecord* record, const MoviesPerThreadStorage* thread, std::uint32_t pass) {
+bool runsInPass(const CallBackRecord* record, const MoviesPerThreadStorage* thread, std::uint32_t pass)
+    REQUIRES(timeBaseLinks) {
   if (pass == 0) return record->waitsForTasking();
   if (record->waitsForTasking() || isHeld(record->base)) return false;
   const bool isForDeferredTask = record->type & runsSoon && thread->enterNesting == 0;
@@ -33,7 +34,7 @@ bool runsInPass(const CallBackRecord* record, const MoviesPerThreadStorage* thre
 
 void toolBoxDeferredTask(Word) {
   {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     deferredTaskIsInstalled = false;
   }
   callBackTask_priv(MoviesGetPerThreadStorage(), inDeferredTask);
@@ -50,8 +51,9 @@ void installDeferredTask() {
 void chooseCallBacks(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   bool needsDeferredTask = false;
   {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     forEachFired(thread, [&](CallBackRecord* record) {
+      timeBaseLinks.isHeld();
       if (runsInPass(record, thread, pass)) {
         record->flags |= callBackIsChosen;
       } else if (pass == afterChange && runsInPass(record, thread, inDeferredTask)) {
@@ -64,9 +66,10 @@ void chooseCallBacks(MoviesPerThreadStorage* thread, std::uint32_t pass) {
 }
 
 Kept<CallBackRecord> nextChosen(MoviesPerThreadStorage* thread, std::uint32_t pass) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   CallBackRecord* first = nullptr;
   forEachFired(thread, [&](CallBackRecord* record) {
+    timeBaseLinks.isHeld();
     if (!first && record->has(callBackIsChosen) && runsInPass(record, thread, pass)) first = record;
   });
   return Kept<CallBackRecord>(first);
@@ -82,8 +85,8 @@ bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
   Word refCon;
   Kept<TimeBaseRecord> base;  // its own thread may dispose of it meanwhile
   {
-    std::lock_guard hold(record->mutex);
-    std::lock_guard lock(timeBaseLinks);
+    const Lock hold(record->mutex);
+    const Lock lock(timeBaseLinks);
     if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return false;
     record->flags &= ~callBackIsChosen;
     if (isBusy) return false;
@@ -102,14 +105,14 @@ bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
 }
 
 KMSyncTask takeSyncTask(MoviesPerThreadStorage* thread) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   QueueElement* task = thread->syncTasks.head;
   if (task) Dequeue(task, &thread->syncTasks);
   return reinterpret_cast<KMSyncTask>(task);
 }
 
 std::size_t countSyncTasks(MoviesPerThreadStorage* thread) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   std::size_t count = 0;
   for (QueueElement* at = thread->syncTasks.head; at; at = at->next) ++count;
   return count;
@@ -126,7 +129,7 @@ void runSyncTasks(MoviesPerThreadStorage* thread) {
 }
 
 bool hasWork(MoviesPerThreadStorage* thread) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   bool found = thread->syncTasks.head;
   forEachFired(thread, [&](const CallBackRecord* record) { found |= record->waitsForTasking(); });
   return found;
@@ -141,7 +144,7 @@ bool isQueued(KMSyncTask task, const MoviesPerThreadStorage* thread) {
 OSErr queueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
   if (!task || !thread) return paramErr;
   {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     // A second time it would close the queue to a ring.
     if (!isQueued(task, thread)) Enqueue(task, &thread->syncTasks);
   }
@@ -152,7 +155,7 @@ OSErr queueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
 OSErr dequeueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
   if (!task || !thread) return paramErr;
   {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     if (const OSErr error = Dequeue(task, &thread->syncTasks); error != noErr) return error;
   }
   setupNextMoviesTaskTime(thread);

@@ -32,7 +32,7 @@ std::uint64_t readSource(TimeBase base, TimeRecord* time) {
   const bool isRead = readClock(base->clock, time);
   Microseconds(&after);
   std::uint64_t hostTime = before + (after - before) / 2;
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   if (isRead && base->rate != 0 && time->value < base->changeSourceTime) {
     hostTime += static_cast<std::uint64_t>(
         convertedToScale(WideSubtract(base->changeSourceTime, time->value), time->scale, microseconds));
@@ -45,7 +45,7 @@ std::uint64_t readSource(TimeBase base, TimeRecord* time) {
 void setLimit(TimeBase base, TimeField limit, wide value) {
   const wide now = currentTime(base).value;
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     base->*limit = value;
     base->isFrozen = false;
   }
@@ -56,7 +56,7 @@ void setLimit(TimeBase base, TimeField limit, wide value) {
 }
 
 TimeValue answerTime(TimeBase base, TimeField field, TimeScale scale, TimeRecord* time) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   if (scale == 0) scale = base->scale;
   const wide value = convertedToScale(base->*field, base->scale, scale);
   if (time) *time = {value, scale, base};
@@ -71,7 +71,7 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
   TimeRecord source{value, base->scale, nullptr};
   const std::uint64_t hostTime = readSource(base, &source);
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     value = convertedToScale(value, base->scale, source.scale);
     if (source.scale != base->scale) changeScale(base, source.scale);
     base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
@@ -167,7 +167,7 @@ void SetTimeBaseFlags_priv(TimeBase base, std::int32_t flags) {
   UpdateTimeBaseTime(base, nullptr);
   base->flags = static_cast<std::uint16_t>(flags);
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     base->isFrozen = false;
   }
   tellMedia(base);

@@ -43,7 +43,7 @@ void setOwnTime(TimeBase base, const TimeRecord* slaveZero) {
   TimeRecord now{};
   const bool isDriven = readClock(getMasterClock(base), &now);
   {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     if (isDriven) changeScale(base, now.scale);
     base->timeOffset = slaveZero ? -convertedToScale(slaveZero->value, slaveZero->scale, base->scale) : 0;
     base->isFrozen = false;
@@ -94,7 +94,7 @@ void tellMoviesOfRate(TimeBase base) {
 
 ComponentInstance getMasterClock(TimeBase base) {
   if (const ComponentInstance own = base ? base->clock.load() : nullptr) return own;
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   while (base && !base->clock) base = base->tree.master;
   return base ? base->clock.load() : nullptr;
 }

@@ -8,7 +8,7 @@ namespace {
 
 // A change of rate that was scheduled on the old clock does not hold the time base back any more.
 void forgetPendingChange(TimeBase base) {
-  std::lock_guard lock(base->mutex);
+  const Lock lock(base->mutex);
   if (base->rate != 0) base->changeSourceTime = 0;
 }
 
@@ -34,7 +34,7 @@ void hibernate(TimeBase base) {
 }
 
 // Whether the time base came past the callback's time while it slept. No clock will tell of that.
-bool wasMissed(const CallBackRecord& record, const TimeRecord& now) {
+bool wasMissed(const CallBackRecord& record, const TimeRecord& now) REQUIRES(record.mutex) {
   constexpr std::int16_t eventMask = 0x3FF;
   if ((record.type & eventMask) != callBackAtTime || record.param3.to<TimeScale>() <= 0) return false;
   const wide at = convertedToScale(record.param2.to<TimeValue>(), record.param3.to<TimeScale>(), now.scale);
@@ -88,7 +88,7 @@ void forAllThatMove(TimeBase base, const Procedure& procedure) {
 bool CallbacksAreSafeToMigrate(TimeBase base) {
   bool areSafe = true;
   forAllThatMove(base, [&](TimeBase moving) {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     if (moving->threadBoundCallBacks > 0) areSafe = false;
   });
   return areSafe;
@@ -99,7 +99,7 @@ bool CallbacksAreSafeToMigrate(TimeBase base) {
 MoviesPerThreadStorage* threadOf(TimeBase base) { return base->owner; }
 
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   if (base->owner) return;
   base->owner = thread;
   base->nextInThread = thread->timeBases;
@@ -107,7 +107,7 @@ void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
 }
 
 void removeFromThread(TimeBase base) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   if (!base->owner) return;
   TimeBase* place = &base->owner.load()->timeBases;
   while (*place != base) place = &(*place)->nextInThread;
@@ -117,7 +117,7 @@ void removeFromThread(TimeBase base) {
 }
 
 TimeBase nextTimeBase(TimeBase base) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   return base->nextInThread;
 }
 

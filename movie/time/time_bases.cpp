@@ -102,7 +102,7 @@ OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* 
   const Kept<TimeBaseRecord> master = masterOf(base);
   if (!master && !base->clock) return paramErr;
   if (scale == 0) scale = base->scale;
-  std::unique_lock lock(base->mutex);
+  Lock lock(base->mutex);
   TimeRecord change = base->lastChange;
   std::uint64_t changeHostTime = base->lastChangeHostTime;
   if (master) {
@@ -145,7 +145,7 @@ OSErr KMTimeBaseGetProperty(TimeBase base, OSType propertyClass, OSType property
   if (property == 'uuid') {
     std::memcpy(value, &base->uuid, sizeof(KMUUID));
   } else {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     const TimeRecord change{base->announcedTime, base->scale, base};
     std::memcpy(value, &change, sizeof change);
   }

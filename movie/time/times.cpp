@@ -19,7 +19,7 @@ struct Mapping {
 Mapping mappingFrom(TimeBase above, TimeBase base) {
   Mapping mapping;
   for (; base != above; base = base->tree.master) {
-    std::lock_guard lock(base->mutex);
+    const Lock lock(base->mutex);
     mapping.offset = WideAdd(mapping.offset, timeAtSource(base->timeOffset, mapping.rate, 0));
     mapping.rate = FixMul(mapping.rate, base->rate);
   }
@@ -41,7 +41,7 @@ Component clockComponentOf(TimeBase base) {
 // False when there is none, or when the value's own time base stands still, so that its times say nothing
 // about that.
 bool carryOver(TimeRecord* time, TimeBase base) {
-  std::unique_lock lock(timeBaseLinks);
+  Lock lock(timeBaseLinks);
   const TimeBase common = commonMaster(time->base, base);
   if (!common && clockComponentOf(time->base) != clockComponentOf(base)) return false;
   const Mapping from = mappingFrom(common, time->base), to = mappingFrom(common, base);
@@ -106,7 +106,7 @@ void ConvertTimeToClockTime_priv(TimeRecord* time) {
   if (!base) return;
   ConvertTimeScale_priv(time, base->scale);
   const Mapping mapping = [=] {
-    std::lock_guard lock(timeBaseLinks);
+    const Lock lock(timeBaseLinks);
     return mappingFrom(nullptr, base);
   }();
   if (mapping.rate == 0) {

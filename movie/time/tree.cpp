@@ -1,10 +1,10 @@
 // Masters and their slaves.
 #include "movie/time/record.h"
 
-std::mutex timeBaseLinks;
+Mutex timeBaseLinks;
 
 void joinMaster(TimeBase base, TimeBase master, Tree tree) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   TreeLinks& links = base->*tree;
   const TimeBase newest = (master->*tree).firstSlave;
   links.master = master;
@@ -14,7 +14,7 @@ void joinMaster(TimeBase base, TimeBase master, Tree tree) {
 }
 
 void leaveMaster(TimeBase base, Tree tree) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   TreeLinks& links = base->*tree;
   if (!links.master) return;
   TimeBase* place = &(links.master->*tree).firstSlave;
@@ -26,7 +26,7 @@ void leaveMaster(TimeBase base, Tree tree) {
 Kept<TimeBaseRecord> masterOf(TimeBase base) {
   // Most have none, and then movies of different threads need not wait for each other.
   if (!base->tree.master.load()) return {};
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   return Kept(base->tree.master.load());
 }
 
@@ -41,7 +41,7 @@ bool isOrDependsOn(TimeBase base, TimeBase master) {
 }
 
 Kept<TimeBaseRecord> slaveBefore(TimeBase master, Tree tree, std::uint64_t* number) {
-  std::lock_guard lock(timeBaseLinks);
+  const Lock lock(timeBaseLinks);
   TimeBase slave = (master->*tree).firstSlave;
   while (slave && (slave->*tree).number >= *number) slave = (slave->*tree).nextSlave;
   if (slave) *number = (slave->*tree).number;

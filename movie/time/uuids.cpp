@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 
 #include "host/clock.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/uuid.h"
+#include "host/mutex.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -123,10 +123,10 @@ OSErr UUIDToString(const KMUUID* uuid, char* buffer, std::uint32_t size, std::ui
 }
 
 double GetCurrentAbsoluteTime() {
-  static std::mutex mutex;
+  static Mutex mutex;
   static double bootTime = 0, lastSynchronised = -1e20;
   const double seconds = static_cast<double>(HostNanoseconds()) / 1e9;
-  std::lock_guard lock(mutex);
+  const Lock lock(mutex);
   if (seconds - lastSynchronised > 0.5) {
     bootTime = WallClock() - referenceDate - seconds;
     lastSynchronised = seconds;
@@ -135,8 +135,8 @@ double GetCurrentAbsoluteTime() {
 }
 
 KMUUID timeBasedUUID(const std::uint8_t* node, const std::uint64_t* time) {
-  static std::mutex mutex;
-  std::lock_guard lock(mutex);
+  static Mutex mutex;
+  const Lock lock(mutex);
   static Generator generator;
   return generator.next(node, time ? *time : timestampNow());
 }
