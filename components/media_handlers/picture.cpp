@@ -73,6 +73,17 @@ FAST_LOOP void copyAlong(const std::uint8_t* pixels, std::ptrdiff_t rowBytes, st
     std::memcpy(to + 4 * i, pixels + (y >> 16) * rowBytes + 4 * (x >> 16), 4);
 }
 
+// Colours without their alpha values, and what these leave out, as a matte.
+FAST_LOOP void splitAlpha(const std::uint8_t* __restrict from, int count, std::uint8_t* __restrict colors,
+                          std::uint8_t* __restrict matte) {
+  for (int i = 0; i < 4 * count; i += 4) {
+    const auto hidden = static_cast<std::uint8_t>(255 - from[i]);
+    colors[i] = 0;
+    for (int part = 1; part < 4; ++part) colors[i + part] = from[i + part];
+    for (int part = 0; part < 4; ++part) matte[i + part] = hidden;
+  }
+}
+
 // Reads rows of a turned picture: each pixel is taken from where its centre comes from.
 class TurnedRows {
  public:
@@ -390,6 +401,7 @@ OSErr Picture::scaleWithAlpha(const Placement& place, const Rect& part, Picture*
   for (std::int32_t y = 0; y < part.bottom - part.top; ++y) {
     std::uint8_t* pixel = scaled->row(y);
     for (std::int32_t x = part.left; x < part.right; ++x, pixel += 4) {
+      if (pixel[0] == 0 || pixel[0] == 255) continue;
       for (int i = 1; i < 4; ++i) pixel[i] = unmixed(pixel[i], pixel[0], false);
     }
   }
@@ -407,6 +419,10 @@ OSErr Picture::drawWithAlpha(const Placement& place) const {
   for (std::int32_t y = 0; y < all.bottom; ++y) {
     const std::uint8_t *from = row(y), *limit = place.matte ? place.matte->row(y) : nullptr;
     std::uint8_t *color = colors.row(y), *share = matte.row(y);
+    if (!isMixed && !limit) {
+      splitAlpha(from, all.right, color, share);
+      continue;
+    }
     std::memcpy(color, from, std::size_t{4} * static_cast<std::size_t>(all.right));
     for (std::int32_t x = 0; x < all.right; ++x, from += 4, color += 4, share += 4) {
       const int alpha = from[0];
