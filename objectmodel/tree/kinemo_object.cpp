@@ -116,16 +116,12 @@ constexpr Entry messages[] = {
 
 }  // namespace
 
-KMOKinemoObject::KMOKinemoObject() : KMOGenericObject('kmim', noObject), tokens_(TickCount() ^ 'objt') {}
+KMOKinemoObject::KMOKinemoObject()
+    : KMOGenericObject('kmim', noObject),
+      tokens_(TickCount() ^ 'objt'),
+      settings_(std::make_shared<KMOSettingsObject>()) {}
 
-OSErr KMOKinemoObject::Init() {
-  const auto settings = std::make_shared<KMOSettingsObject>();
-  {
-    const Lock lock(children_);
-    settings_ = settings;
-  }
-  return AllocateObjectToken(&tokens_, rootObject);
-}
+OSErr KMOKinemoObject::Init() { return AllocateObjectToken(&tokens_, rootObject); }
 
 // ---- Movies
 
