@@ -1,10 +1,12 @@
 #include "sound.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "handler.h"
 #include "host/memory.h"
+#include "host/service_role.h"
 #include "host/sound_samples.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/idle_managers.h"
@@ -51,6 +53,9 @@ void endWithMasters(TimeBase base, bool goesBack, AudioPlayedPart* part) {
 
 }  // namespace
 
+// Threads of clocks and devices set the time of a movie only, which its sound hears of in the movie's next turn.
+[[maybe_unused]] static bool isOnThreadOfMovie() { return !IsServiceThread(); }
+
 // --- The context
 
 OSErr Sound::setParent(KMAudioContext parent) {
@@ -88,6 +93,7 @@ bool Sound::isUsed() const {
 }
 
 void Sound::connect() {
+  assert(isOnThreadOfMovie());
   if (!context_ || !isOn_) return;
   if (!isUsed()) return disconnect();
   if (std::exchange(isStale_, false)) {
@@ -177,6 +183,7 @@ void soundFormatHasChanged(Movie movie) {
 
 // Nobody fetches sound any more when this returns.
 void Sound::disconnect() {
+  assert(isOnThreadOfMovie());
   AudioSupplier none{};
   AudioFrameSupplier noFrames{};
   if (!std::exchange(isConnected_, false)) return;
@@ -219,6 +226,7 @@ void Sound::setSynchronous(bool isOn) {
 // --- Reading ahead
 
 void Sound::forget() {
+  assert(isOnThreadOfMovie());
   if (!cache_) return;
   cache_->forget();
   beginning_->forget();
@@ -247,6 +255,7 @@ FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* c
 }
 
 void Sound::readAheadFrom(std::int64_t movieFrame) {
+  assert(isOnThreadOfMovie());
   connect();
   if (!isConnected_ || isSynchronous_) return;
   if (hasFrames()) {
