@@ -112,17 +112,18 @@ std::size_t TextPage::endOfLine(std::u16string_view paragraph, std::size_t start
   int smallest = settings_.size;
   for (const TextStyle& style : styles) smallest = std::min<int>(smallest, sizeOf(style));
   int room = cut(std::int64_t{whole} * settings_.size / std::max(smallest, 1));
-  while (true) {
+  for (std::size_t last = 0;;) {
     setText(settings_);
     const auto next = static_cast<std::size_t>(
         UnicodeLineEnd(paragraph.data(), static_cast<std::int32_t>(paragraph.size()),
                        static_cast<std::int32_t>(start), static_cast<std::int16_t>(room)));
-    if (styles.empty() || next <= start + 1) return next;
+    if (styles.empty() || next == last) return next;  // a line has one letter at least
+    last = next;
     const std::u16string_view line = withoutBlanks(paragraph.substr(start, next - start));
     const int alike = widthOf(line);
     int width = 0;
     for (const Run& run : runsOf(line, styles)) width += run.width;
-    if (width <= whole || alike <= 1) return next;
+    if (width <= whole) return next;
     room = std::min(alike - 1, static_cast<int>(std::int64_t{room} * whole / width));
   }
 }

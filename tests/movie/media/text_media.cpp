@@ -193,6 +193,8 @@ TEST(TextMedia, ShowsPartsInTheirSize) {
   EXPECT_GT(usual, 8);
   EXPECT_NEAR(rows(32), 2 * usual, 2);
   EXPECT_EQ(rows(100), usual) << "there is no room for more";
+  // A letter of several units that no line has room for.
+  EXPECT_NE(shownWithStyle("e\u0301\u0301\u0301", 4, 255, std::string("\0\0\0\xFF", 4)), "");
 }
 
 TEST(TextMedia, ShowsPartsOfHebrewFromTheRight) {
