@@ -19,7 +19,6 @@
 namespace {
 
 constexpr int longestExtended = 9, mostExtended = 1000;
-constexpr Fixed fixed(int pixels) { return static_cast<Fixed>(static_cast<std::uint32_t>(pixels) << 16); }
 
 // Greys are told from other tables of a depth by their seed.
 OSType withGreys(const PixMap& map) {

@@ -175,8 +175,12 @@ TEST(ImageProperties, GiveAColourSpace) {
   ASSERT_EQ(ICMCheckChromelProfileColorSpace(bytes, &colors, 32, &matches), noErr);
   EXPECT_EQ(colors, OSType{'RGB '});
   EXPECT_TRUE(matches);
-  ICMCheckChromelProfileColorSpace(bytes, nullptr, 40, &matches);
-  EXPECT_FALSE(matches);
+  ICMCheckChromelProfileColorSpace(bytes, nullptr, 'BGRA', &matches);
+  EXPECT_TRUE(matches);
+  for (const OSType other : {OSType{40}, OSType{'b16g'}, OSType{'2vuy'}, OSType{'none'}}) {
+    ICMCheckChromelProfileColorSpace(bytes, nullptr, other, &matches);
+    EXPECT_FALSE(matches) << other;
+  }
   QRMemSetHandleSize(bytes, 19);
   EXPECT_EQ(ICMCheckChromelProfileColorSpace(bytes, nullptr, 40, &matches), paramErr);
 }
