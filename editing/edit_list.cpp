@@ -79,12 +79,14 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   if (isYetToCome(first) || isYetToCome(second)) return false;
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
   if (first.mediaRate != second.mediaRate) return false;
+  // Films can have thousands of edits, and what follows asks the media.
+  const TimeValue64 end = mediaTimeAfter(track, first, first.trackDuration);
+  if (std::abs(second.mediaTime - end) > mediaTimeAfter(track, first, 1) - first.mediaTime + 1) return false;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   if (next.end == first.trackDuration) return true;
   // Both play parts of one unit, and the joined edit still finds that one where the second began.
-  return TimeValue64{first.trackDuration} + second.trackDuration <= next.end &&
-         second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
+  return TimeValue64{first.trackDuration} + second.trackDuration <= next.end && second.mediaTime == end;
 }
 
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
