@@ -1,6 +1,7 @@
 #include "editing/media_copy.h"
 
 #include <algorithm>
+#include <cstring>
 #include <span>
 
 #include "editing/progress.h"
@@ -13,6 +14,7 @@
 #include "kinemo/sample_table.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/media.h"
+#include "movie/media_samples.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
@@ -307,18 +309,82 @@ OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::in
       result = DataHScheduleData(from, *Handle{buffer_}, place, part, 0, nullptr, nullptr);
     }
     std::int64_t added = 0;
-    if (result == noErr) result = DataHAppend64(to, *Handle{buffer_}, &added, part);
-    if (notImplemented(result)) {
-      std::int32_t place32 = 0;
-      result = DataHPutData(to, Handle{buffer_}, 0, &place32, part);
-      added = place32;
-    }
+    if (result == noErr) result = append(to, buffer_, part, &added);
     if (result != noErr) return static_cast<OSErr>(result);
     if (done == 0) *newOffset = added;
     if (const OSErr error = report(part)) return error;
     done += part;
   }
   return noErr;
+}
+
+OSErr MediaCopy::append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset) {
+  const ComponentResult result = DataHAppend64(to, *bytes, offset, size);
+  if (!notImplemented(result)) return static_cast<OSErr>(result);
+  std::int32_t offset32 = 0;
+  const auto error = static_cast<OSErr>(DataHPutData(to, bytes, 0, &offset32, size));
+  *offset = offset32;
+  return error;
+}
+
+OSErr MediaCopy::assureSilence(std::uint32_t frames, std::uint32_t frameSize, int byte, std::int16_t index) {
+  if (silence_.frames >= frames) return noErr;
+  const std::uint32_t size = frames * frameSize;
+  OSErr error = noErr;
+  if (place_) {
+    silence_.offset = *place_;
+    *place_ += size;
+  } else {
+    const OwnedHandle bytes(QRMemNewHandle(static_cast<Size>(size), &error));
+    const HandleLock lock(bytes);
+    if (error == noErr) std::memset(*bytes, byte, size);
+    ComponentInstance to = nullptr;
+    if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
+    if (error == noErr) error = append(to, bytes, size, &silence_.offset);
+  }
+  if (error == noErr) silence_.frames = frames;
+  return error;
+}
+
+OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
+  *mediaTime = -1;
+  if (!fillsGaps_ || copied_.empty() || duration <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
+  if ((*to_)->mediaType != 'soun' || (*from_)->timeScale != (*to_)->timeScale) return noErr;
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  AudioStreamBasicDescription format{};
+  if (error == noErr) {
+    error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description), 'sdes',
+                                          'asbd', sizeof format, &format, nullptr);
+  }
+  if (error != noErr) return error == memFullErr ? error : OSErr{noErr};
+  const bool isPlain =
+      format.format == 'lpcm' && format.bytesPerFrame > 0 && format.sampleRate == (*to_)->timeScale;
+  const bool zeroIsSilent = format.formatFlags & (audioIsSigned | audioIsFloat);
+  if (!isPlain || (!zeroIsSilent && format.bitsPerChannel != 8)) return noErr;
+
+  // Damaged films claim to have gaps of years.
+  constexpr TimeValue64 mostSeconds = 1 << 16;
+  const auto second = static_cast<TimeValue64>(format.sampleRate);
+  if (silence_.filled + duration > mostSeconds * second) return noErr;
+  silence_.filled += duration;
+  error = chooseDataRef(description);
+  const std::uint32_t frameSize = format.bytesPerFrame;
+  if (error == noErr) {
+    error = assureSilence(static_cast<std::uint32_t>(std::min(duration, second)), frameSize,
+                          zeroIsSilent ? 0 : 0x80, (*description)->dataRefIndex);
+  }
+  Owned<KMSampleTable> table;
+  if (error == noErr) error = KMSampleTableCreateMutable(nullptr, (*to_)->timeScale, nullptr, table.out());
+  for (TimeValue64 left = duration; error == noErr && left > 0; left -= silence_.frames) {
+    const auto frames = static_cast<std::uint32_t>(std::min<TimeValue64>(left, silence_.frames));
+    error = KMSampleTableAddEntry(table, silence_.offset, frames * frameSize, 1, 0, frames, 0, nullptr);
+  }
+  if (error == noErr) error = addTable(description, table, mediaTime);
+  if (error == noErr) copied_.push_back({INT32_MAX, 0, 0});  // no stretch ends at the destination's end now
+  return error;
 }
 
 OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {

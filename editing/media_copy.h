@@ -16,13 +16,20 @@ class MediaCopy {
   // The destination refers to the data of the source, or gets a copy of the data in its own storage.
   enum Mode { byReference, withData };
   MediaCopy(Media from, Media to, Mode mode) : from_(from), to_(to), mode_(mode) {}
-  // Copies no data, but finds out where it would lie if it were written from this place on, which is moved
-  // on.
-  MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) { place_ = place; }
+  // For a file of its own. With a place it copies no data, but finds out where that would lie if it were
+  // written from there on, and moves the place on.
+  MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) {
+    place_ = place;
+    fillsGaps_ = true;
+  }
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
   // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
   OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
+
+  // The same for a gap between what was copied and what follows. In a file of its own plain sound has silence
+  // there: many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
+  OSErr addGap(TimeValue64 duration, TimeValue64* mediaTime);
 
  private:
   // Samples that the destination has already. Sample numbers count from 1.
@@ -42,6 +49,8 @@ class MediaCopy {
   OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
   OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset, std::uint32_t size,
                   std::int64_t* newOffset);
+  OSErr assureSilence(std::uint32_t frames, std::uint32_t frameSize, int byte, std::int16_t index);
+  static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset);
   OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
   OSErr report(std::int64_t amount) const;
 
@@ -52,4 +61,10 @@ class MediaCopy {
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::int64_t* place_ = nullptr;
+  bool fillsGaps_ = false;
+  struct {
+    std::int64_t offset;
+    std::uint32_t frames;
+    TimeValue64 filled;  // of all gaps
+  } silence_{};          // in the destination's data, used again and again
 };

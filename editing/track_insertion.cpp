@@ -79,13 +79,20 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     if (time + newEnd > INT32_MAX) return badDuration;
     TimeValue64 mediaTime = -1;
     OSErr error = noErr;
-    if (piece.mediaTime >= 0) error = copy->add(piece, &mediaTime);
+    Fixed rate = piece.mediaRate;
+    if (piece.mediaTime >= 0) {
+      error = copy->add(piece, &mediaTime);
+    } else if (const Media media = (*to)->media) {
+      const auto inMedia = [&](TimeValue64 end) {
+        return convertedToScale(time + end, toScale, (*media)->timeScale);
+      };
+      error = copy->addGap(inMedia(newEnd) - inMedia(newStart), &mediaTime);
+      rate = fixedOne;
+    }
     if (error != noErr) return error;
     const auto begin = static_cast<TimeValue>(time + newStart), length = static_cast<TimeValue>(duration);
-    const bool goesOn =
-        piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, piece.mediaRate);
-    error = goesOn ? extendLastEdit(to, length)
-                   : InsertIntoTrack_priv(to, begin, length, mediaTime, piece.mediaRate);
+    const bool goesOn = piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, rate);
+    error = goesOn ? extendLastEdit(to, length) : InsertIntoTrack_priv(to, begin, length, mediaTime, rate);
     if (error != noErr) return error;
   }
   return noErr;

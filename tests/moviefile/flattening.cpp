@@ -14,6 +14,7 @@
 #include "kinemo/opening.h"
 #include "kinemo/track_references.h"
 #include "tests/editing/film.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/sound_movie.h"
 
@@ -210,6 +211,26 @@ TEST_F(Flattening, DoesNotCutSoundBetweenSlices) {
   const Track track = GetMovieIndTrack(flat, 1);
   EXPECT_EQ(GetTrackEditIndex(track, 499), GetTrackEditIndex(track, 500)) << editsOf(track);
   DisposeMovie(flat);
+}
+
+// Many programs know no gap inside of a track: they play one from its beginning again, or go on too early.
+TEST_F(Flattening, FillsGapsInSoundWithSilence) {
+  constexpr TimeValue second = 600, hour = 3600 * second;
+  for (const std::uint32_t flags : {0u, std::uint32_t{flattenForceMovieResourceBeforeMovieData}}) {
+    const Film film;
+    for (int i = 0; i < 2; ++i) {
+      const Track track = addSoundTrack(film, 8000, 1, 16000, tone(440, 8000));
+      ASSERT_EQ(InsertEmptyTrackSegment(track, second / 2, second / 2), noErr);
+      ASSERT_EQ(InsertEmptyTrackSegment(track, 2 * second, hour), noErr);
+    }
+    const Movie flat = flatten(film, flattenAddMovieToDataFork | flags, createMovieFileDeleteCurFile);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), std::to_string(hour + 5 * second / 2) + "@0");
+    EXPECT_LT(std::filesystem::file_size(path_), 300000u) << "the same second lasts for all";
+    for (const TimeValue start : {0, 2 * second - 100, hour + 2 * second - 100})
+      EXPECT_TRUE(extractSound(flat, start, 4000) == extractSound(film, start, 4000)) << start;
+    DisposeMovie(flat);
+  }
 }
 
 TEST_F(Flattening, LeavesOutDisabledTracks) {
