@@ -113,6 +113,7 @@ class Conversion {
 
   // For files the next exporter goes on when one fails.
   OSErr tryExporters(Handle target) {
+    MoviesErrorScope steps;
     for (const std::uint32_t flags : {exportsMovies + 0u, kinds}) {
       const bool mustMatch = flags == kinds;
       ExporterSearch search(request_.movie, request_.onlyTrack, description(flags),
@@ -121,6 +122,7 @@ class Conversion {
       while (search.next(&opened_)) {
         request_.exporter = opened_;
         failure = run(target, 'alis');
+        if (failure == noErr) steps.forget();
         if (failure == noErr || failure == stoppedByProgress || !isMovie(request_.movie)) return failure;
       }
       if (failure == noErr) failure = search.error();

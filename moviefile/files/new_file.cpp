@@ -13,6 +13,11 @@
 
 namespace {
 
+// A hidden file, which nobody else would remove when memory is short once.
+void deleteHidden(const FSRef& file) {
+  if (FSDeleteObject(&file) == memFullErr) FSDeleteObject(&file);
+}
+
 OSErr forgiveExisting(OSErr error) { return error == dupFNErr ? OSErr{noErr} : error; }
 
 OSErr createFile(const FSRef& folder, const HFSUniStr255& name, OSType creator, FSRef* item) {
@@ -91,7 +96,7 @@ OSErr NewFile::replace(OSType creator, std::uint32_t flags) {
   if (error == noErr) error = FSExchangeObjects(&made, &item);
   hasFormer_ = error == noErr;
   former_ = made;
-  if (error != noErr) FSDeleteObject(&made);
+  if (error != noErr) deleteHidden(made);
   return error == fnfErr ? make(creator, flags) : error;  // somebody else has deleted it meanwhile
 }
 
@@ -102,12 +107,12 @@ OSErr NewFile::makeAlias(Handle* alias) const {
 }
 
 void NewFile::keep() {
-  if (hasFormer_) FSDeleteObject(&former_);
+  if (hasFormer_) deleteHidden(former_);
   hasFormer_ = false;
 }
 
 NewFile::~NewFile() {
   FSRef item;
   if (hasFormer_ && getItem(&item) == noErr && FSExchangeObjects(&former_, &item) == noErr)
-    FSDeleteObject(&former_);
+    deleteHidden(former_);
 }

@@ -63,9 +63,10 @@ OSErr ReplacingFile::takePlace(Movie movie) {
   return noErr;
 }
 
-// What is left there is the old file, or a new one that is not whole.
+// What is left there is the old file, or a new one that is not whole. It is hidden, and nobody else would remove
+// it while this program runs: so one refused request for memory does not count.
 ReplacingFile::~ReplacingFile() {
-  if (target_) DataHDeleteFile(handler_);
+  if (target_ && DataHDeleteFile(handler_) == memFullErr) DataHDeleteFile(handler_);
 }
 
 bool keepsDataOf(Movie movie, Handle dataRef, OSType type) {

@@ -9,12 +9,14 @@
 #include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
 #include "movie/records.h"
 #include "moviefile/open/importers.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"
+#include "tests/support/slowness.h"
 
 namespace {
 
@@ -120,6 +122,25 @@ TEST_F(Exporting, ReplacesAFileOnlyByAWholeOne) {
   EXPECT_EQ(toFile("new"), noErr);
   EXPECT_EQ(read("new"), "v");
   EXPECT_EQ(typeOf("new"), OSType{'abcd'});
+}
+
+// An error means that the old file is there, and nothing stays hidden beside it.
+TEST_F(Exporting, ReplacesAFileOrSaysWhyNotWhenMemoryIsShort) {
+  write("out", "old");
+  FSSpec file = specOf("out");
+  bool happened = true;
+  int n = 1;
+  for (constexpr int most = 5000; happened && n < most; n += slownessOfTests) {
+    {
+      const MemoryFailure failure(n);
+      ConvertMovieToFile(film, nullptr, &file, 'abcd', 0, 0, nullptr, conversionReplacesFile, nullptr);
+      happened = failure.happened();
+    }
+    EXPECT_EQ(read("out") == "old", GetMoviesError() != noErr) << n;
+    EXPECT_EQ(filesThere(), "out ") << n;
+    write("out", "old");
+  }
+  EXPECT_FALSE(happened);
 }
 
 TEST_F(Exporting, GoesOnInAFileThatIsNotReplaced) {

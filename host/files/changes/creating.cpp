@@ -79,8 +79,10 @@ OSErr removeItem(const std::string& path) {
   if (unlink(path.c_str()) != 0) return errorFromErrno(errno);
   holdTemporary(path);
   if (side.empty()) return noErr;
-  // The file is gone by now. A side file that stays for want of memory does no harm.
-  const OSErr error = withoutExceptions([&] { return removeSideFile(side); });
+  // The file is gone by now. A side file that stays for want of memory does no harm, but nobody removes it.
+  const auto removeSide = [&] { return removeSideFile(side); };
+  OSErr error = withoutExceptions(removeSide);
+  if (error == memFullErr) error = withoutExceptions(removeSide);
   return error == memFullErr ? noErr : error;
 }
 

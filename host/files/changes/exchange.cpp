@@ -105,7 +105,7 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     hold();
     error = withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
     if (!error) {
-      error = flushFolders(folders);
+      error = withoutExceptions([&] { return flushFolders(folders); });
       if (error) withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
     }
     if (error) {
