@@ -46,7 +46,7 @@ std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
 }
 
 OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
-  const std::int64_t sample = shown.number, time = timeOf(sample);
+  const std::int64_t sample = shown.number;
   const bool isThere = findKept(sample) != kept_.end() || (last_.sample == sample && last_.hasPicture);
   if (!isThere) {
     goTo(sample);
@@ -61,7 +61,7 @@ OSErr VideoDecoder::render(const ShownSample& shown, Picture* picture) {
   wanted_ = sample;
   const auto kept = findKept(sample);
   const OSErr error = hand(kept != kept_.end() ? *kept : last_, picture);
-  if (goesOn) dropBefore(time);
+  if (goesOn) dropUnneeded();
   return error;
 }
 
@@ -215,10 +215,12 @@ void VideoDecoder::drop(Frames::iterator frame) {
   kept_.erase(frame);
 }
 
-void VideoDecoder::dropBefore(std::int64_t time) {
+// What a film that goes on forward does not show next. Behind a jump that is also what lies far ahead.
+void VideoDecoder::dropUnneeded() {
+  const std::int64_t time = timeOf(wanted_);
   for (auto frame = kept_.begin(); frame != kept_.end();) {
     const auto next = std::next(frame);
-    if (timeOf(frame->sample) < time) drop(frame);
+    if (timeOf(frame->sample) < time || frame->sample > wanted_ + mostKept) drop(frame);
     frame = next;
   }
 }

@@ -54,7 +54,7 @@ class VideoDecoder {
   Frames::iterator findKept(std::int64_t sample);
   void keepLast(std::int64_t wantedTime);
   void drop(Frames::iterator frame);
-  void dropBefore(std::int64_t time);
+  void dropUnneeded();
 
   OSErr hand(const Frame& frame, Picture* picture);
   void keepShownPicture();
