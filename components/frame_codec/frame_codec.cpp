@@ -21,7 +21,7 @@ std::string abilities() {
 struct Codec {
   const std::string reads = abilities();
   const ComponentResource resources[1] = {{'ccha', 1, reads}};
-  static constexpr std::uint32_t flags = componentIsThreadSafe | 0x400;  // frames build on others
+  static constexpr std::uint32_t flags = componentIsThreadSafe | compressesTemporally;
   const ComponentRegistration all[2] = {
       {{'imdc', codecType, 'vlmr', flags, 0}, 1, name, decompressorOperations(), resources},
       {{'imco', codecType, 'vlmr', flags, 0}, 1, name, compressorOperations(), {}}};
@@ -30,7 +30,7 @@ struct Codec {
 }  // namespace
 
 OSErr describeCodec(Word, CodecInfo* info) {
-  constexpr std::uint32_t compressesTemporally = 0x400, has32Bits = 0x20;
+  constexpr std::uint32_t has32Bits = 0x20;
   *info = {};
   info->typeName[0] = static_cast<std::uint8_t>(name.size());
   std::copy(name.begin(), name.end(), info->typeName + 1);

@@ -34,7 +34,8 @@ template <const ImageKind& kind>
 struct Registrations {
   const std::string abilities = abilitiesOf(kind), formats = formatsOf(kind);
   const ComponentResource reads[1] = {{'ccha', 1, abilities}}, writes[1] = {{'cpix', 1, formats}};
-  static constexpr std::uint32_t flags = componentIsThreadSafe | (kind.hasDifferences ? 0x400 : 0);
+  static constexpr std::uint32_t flags =
+      componentIsThreadSafe | (kind.hasDifferences ? compressesTemporally : 0);
   const ComponentRegistration decompressor{
       {'imdc', kind.type, 'vlmr', flags, 0}, 1, kind.name, decompressorOperations<kind>(), reads};
   const ComponentRegistration compressor{

@@ -16,7 +16,6 @@ namespace {
 
 // What the sequence's compressor will be like. It is opened again when the first frame comes.
 OSErr findCompressor(OSType codecType, Component codec, bool isTemporal, CodecInfo* info) {
-  constexpr std::uint32_t compressesTemporally = 1024;
   const CodecFlags flags = isTemporal ? CodecFlags{compressesTemporally, compressesTemporally} : CodecFlags{};
   OSErr error;
   bool isOpened;

@@ -97,7 +97,7 @@ void Compression::chooseKeyFrame() {
 
 // For an image that was compressed before, one that knows how to treat it, if there is such.
 CachedCodec* Compression::findCompressor(OSErr* error) {
-  constexpr std::uint32_t compressesTemporally = 0x400, knowsCompressedImages = 0x200000;
+  constexpr std::uint32_t knowsCompressedImages = 0x200000;
   const std::uint32_t wanted = isTemporal() ? compressesTemporally : 0;
   if (sequence_->flags & wasCompressedBefore) {
     CachedCodec* const codec = CacheChannelCodecs(sequence_, {wanted | knowsCompressedImages}, error);

@@ -126,7 +126,6 @@ OSErr makeDescription(Encoder& encoder, OSType codecType, const CodecInfo& info,
   OSErr error;
   encoder.descriptionHandle.reset(QRMemNewHandleClear(sizeof(ImageDescription), &error));
   if (!encoder.descriptionHandle) return error;
-  constexpr std::uint32_t compressesTemporally = 0x400;
   constexpr Fixed screenResolution = 0x480000;
   const auto depth = static_cast<std::int16_t>(values.depth);
   ImageDescription& image = **encoder.description();

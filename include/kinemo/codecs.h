@@ -29,6 +29,9 @@ struct CodecInfo {
   std::uint8_t more[10];       // of the codec's own
 };
 static_assert(sizeof(CodecInfo) == 72);
+// A compressor whose frames can build on each other says it in `compressFlags`, for compression sessions, and in the
+// flags of its component's description, for image sequences.
+inline constexpr std::uint32_t compressesTemporally = 0x400;
 
 // The installed compressors by name. Packed where addresses have 4 bytes: the layout that callers there know.
 #if __SIZEOF_POINTER__ == 4

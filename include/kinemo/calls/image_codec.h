@@ -9,8 +9,8 @@
 // for each frame, ImageCodecBandCompress. The bits of `formatFlags` in its information are the depths that it
 // takes: 0x1, 0x2, 0x4, 0x8, 0x10, 0x20 and 0x40 for 1, 2, 4, 8, 16, 32 and 24 bits, and from 0x80 on 1, 2, 4 and
 // 8 bits of grey. Without any the answer is -50. ImageCodecGetMaxCompressionSize tells clients how large their
-// buffers must be; they get -32766 without it. Only a compressor with the flag 0x400 in its description is asked
-// for frames that build on each other.
+// buffers must be; they get -32766 without it. Only a compressor that says compressesTemporally (kinemo/codecs.h) is
+// asked for frames that build on each other.
 //
 // In place of the second and the third call a compressor can take whole frames, and keep some of them back: see
 // kinemo/compressor_frames.h.
