@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "editing/alternates.h"
@@ -14,6 +13,7 @@
 #include "editing/editing.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/activation.h"
@@ -51,8 +51,8 @@ struct EditState {
 };
 
 // Clients may keep a reference too long, so none is followed that is not in here.
-std::mutex statesMutex;
-std::map<const void*, std::unique_ptr<EditState>>& states() {
+Mutex statesMutex;
+std::map<const void*, std::unique_ptr<EditState>>& states() REQUIRES(statesMutex) {
   static Lasting<std::map<const void*, std::unique_ptr<EditState>>> all;
   return *all;
 }
@@ -74,14 +74,14 @@ TrackSnapshot snapshotOf(Track track) {
 }
 
 EditState* keep(std::unique_ptr<EditState> state) {
-  const std::lock_guard lock(statesMutex);
+  const Lock lock(statesMutex);
   EditState* const address = state.get();
   states()[address] = std::move(state);
   return address;
 }
 
 EditState* find(const void* state) {
-  const std::lock_guard lock(statesMutex);
+  const Lock lock(statesMutex);
   const auto found = states().find(state);
   return found == states().end() ? nullptr : found->second.get();
 }
@@ -103,7 +103,7 @@ OSErr dispose(const void* reference) {
   if (!state) return recorded(noSuchEditState);
   const bool isStale = !state->movie;
   letGoOfTracks(*state);
-  const std::lock_guard lock(statesMutex);
+  const Lock lock(statesMutex);
   states().erase(reference);
   return isStale ? recorded(staleEditState) : OSErr{noErr};
 }
@@ -275,7 +275,7 @@ OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); 
 
 void forgetEditStates(Movie movie) {
   const auto next = [&]() -> EditState* {
-    const std::lock_guard lock(statesMutex);
+    const Lock lock(statesMutex);
     const auto found =
         std::ranges::find_if(states(), [&](const auto& each) { return each.second->movie == movie; });
     return found == states().end() ? nullptr : found->second.get();

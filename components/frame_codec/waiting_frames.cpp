@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/mutex.h"
 #include "kinemo/errors.h"
 #include "kinemo/time_bases.h"
 
@@ -65,7 +66,7 @@ OSErr WaitingFrames::prepare(const CodecDecompressParams& parameters, List* fram
   frame->front().owner = this;
   if (!frame->front().callBack || watch(parameters.time->base) != noErr) return frameNotScheduled;
   // Where the picture of another one lies that waits, there is no place.
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return std::any_of(frames_.begin(), frames_.end(),
                      [&](const WaitingFrame& each) { return each.pixels == frame->front().pixels; })
              ? frameNotScheduled
@@ -78,7 +79,7 @@ void WaitingFrames::add(List made) {
   ICMCompletionProcRecord completion = frame->completion;
   const bool isLate = isDue(*frame, timeOf(base_));
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     frames_.splice(frames_.end(), made);
   }
   const auto comesDue = [](KMCallBack, Word reference) {
@@ -94,7 +95,7 @@ void WaitingFrames::add(List made) {
 void WaitingFrames::show(const WaitingFrame* frame) {
   List shown;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto place = std::find_if(frames_.begin(), frames_.end(),
                                     [&](const WaitingFrame& each) { return &each == frame; });
     if (place == frames_.end()) return;
@@ -112,7 +113,7 @@ void WaitingFrames::showDue() {
     const TimeRecord now = timeOf(base_);
     const WaitingFrame* due = nullptr;
     {
-      const std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       const auto place = std::find_if(frames_.begin(), frames_.end(),
                                       [&](const WaitingFrame& each) { return isDue(each, now); });
       if (place == frames_.end()) return;
@@ -125,7 +126,7 @@ void WaitingFrames::showDue() {
 void WaitingFrames::drop() {
   List dropped;
   {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     dropped.swap(frames_);
   }
   for (WaitingFrame& frame : dropped) DisposeCallBack(std::exchange(frame.callBack, nullptr));

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <list>
-#include <mutex>
 
+#include "host/mutex.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/time_callbacks.h"
 
@@ -42,8 +42,8 @@ class WaitingFrames {
   void show(const WaitingFrame* frame);
   void showDue();
 
-  std::mutex mutex_;
-  List frames_;
+  Mutex mutex_;
+  List frames_ GUARDED_BY(mutex_);
   TimeBase base_ = nullptr;  // that they all wait for
   KMCallBack end_ = nullptr;
 };

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <functional>
 #include <map>
-#include <mutex>
 
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "mp4.h"
 
 namespace {
@@ -45,7 +45,7 @@ class DataInMemory {
  public:
   Handle holding(const std::string& bytes) {
     const std::size_t hash = std::hash<std::string>()(bytes);
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto [first, last] = all_.equal_range(hash);
     const auto found = std::find_if(first, last, [&](const auto& one) { return begins(one.second, bytes); });
     if (found != last) return found->second;
@@ -60,8 +60,8 @@ class DataInMemory {
     return GetHandleSize(data) >= static_cast<Size>(bytes.size()) &&
            std::memcmp(*data, bytes.data(), bytes.size()) == 0;
   }
-  std::mutex mutex_;
-  std::multimap<std::size_t, Handle> all_;
+  Mutex mutex_;
+  std::multimap<std::size_t, Handle> all_ GUARDED_BY(mutex_);
 };
 Lasting<DataInMemory> dataInMemory;
 

@@ -6,20 +6,21 @@
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/system.h"
 #include "host/thread_owned.h"
 
 namespace {
 
-std::mutex loopsMutex;
-std::vector<std::weak_ptr<EventLoop>>& loops() {
+Mutex loopsMutex;
+std::vector<std::weak_ptr<EventLoop>>& loops() REQUIRES(loopsMutex) {
   static Lasting<std::vector<std::weak_ptr<EventLoop>>> all;
   return *all;
 }
 
 std::shared_ptr<EventLoop> newLoop() {
   auto loop = std::make_shared<EventLoop>();
-  std::lock_guard lock(loopsMutex);
+  const Lock lock(loopsMutex);
   std::erase_if(loops(), [](const auto& other) { return other.expired(); });
   loops().push_back(loop);
   return loop;
@@ -44,7 +45,7 @@ std::shared_ptr<EventLoop> EventLoop::current() {
 }
 
 std::shared_ptr<EventLoop> EventLoop::find(const EventLoop* loop) {
-  std::lock_guard lock(loopsMutex);
+  const Lock lock(loopsMutex);
   for (const auto& each : loops()) {
     if (auto found = each.lock(); found.get() == loop) return found;
   }
@@ -53,7 +54,7 @@ std::shared_ptr<EventLoop> EventLoop::find(const EventLoop* loop) {
 
 void EventLoop::addTimer(std::shared_ptr<LoopTimer> timer, std::uint64_t first, std::uint64_t interval) {
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     timer->due_ = first;
     timer->interval_ = interval == never ? 0 : interval;
     timers_.push_back(std::move(timer));
@@ -63,7 +64,7 @@ void EventLoop::addTimer(std::shared_ptr<LoopTimer> timer, std::uint64_t first, 
 
 bool EventLoop::setTimer(const LoopTimer* timer, std::uint64_t next) {
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto found = findItem(timers_, timer);
     if (found == timers_.end()) return false;
     (*found)->due_ = next;
@@ -74,7 +75,7 @@ bool EventLoop::setTimer(const LoopTimer* timer, std::uint64_t next) {
 
 bool EventLoop::removeTimer(const LoopTimer* timer) {
   std::shared_ptr<LoopTimer> removed;  // goes when the lock is free: its end may call the loop
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   const auto found = findItem(timers_, timer);
   if (found == timers_.end()) return false;
   removed = std::move(*found);
@@ -84,7 +85,7 @@ bool EventLoop::removeTimer(const LoopTimer* timer) {
 
 void EventLoop::addSource(std::shared_ptr<LoopSource> source) {
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     const auto place = std::upper_bound(sources_.begin(), sources_.end(), source,
                                         [](const auto& a, const auto& b) { return a->order < b->order; });
     sources_.insert(place, std::move(source));
@@ -94,7 +95,7 @@ void EventLoop::addSource(std::shared_ptr<LoopSource> source) {
 
 bool EventLoop::removeSource(const LoopSource* source) {
   std::shared_ptr<LoopSource> removed;
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   const auto found = findItem(sources_, source);
   if (found == sources_.end()) return false;
   removed = std::move(*found);
@@ -103,13 +104,13 @@ bool EventLoop::removeSource(const LoopSource* source) {
 }
 
 void EventLoop::wake() {
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   woken_ = true;
   changed_.notify_all();
 }
 
 void EventLoop::stop() {
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   stopped_ = woken_ = true;
   changed_.notify_all();
 }
@@ -132,7 +133,7 @@ EventLoop::End EventLoop::takeTurns(const Run& run) {
     });
     if (!isAsked) wake();
     {
-      std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (std::exchange(stopped_, false)) return End::stopped;
     }
     if (run.isDone && run.isDone()) return End::done;
@@ -147,7 +148,7 @@ void EventLoop::fireTimers(LoopMode mode) {
   const auto isReady = [&](const LoopTimer& timer) {
     return timer.due_ <= now && !timer.firing_ && timer.runsIn(mode) && !timer.isHeld();
   };
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   std::vector<std::shared_ptr<LoopTimer>> ready;
   std::copy_if(timers_.begin(), timers_.end(), std::back_inserter(ready),
                [&](const auto& timer) { return isReady(*timer); });
@@ -171,14 +172,14 @@ void EventLoop::fireTimers(LoopMode mode) {
 bool EventLoop::serveSources(LoopMode mode) {
   std::vector<std::shared_ptr<LoopSource>> sources;
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::copy_if(sources_.begin(), sources_.end(), std::back_inserter(sources),
                  [&](const auto& source) { return source->runsIn(mode); });
   }
   bool served = false;
   for (const auto& source : sources) {
     {
-      std::lock_guard lock(mutex_);
+      const Lock lock(mutex_);
       if (findItem(sources_, source.get()) == sources_.end()) continue;
     }
     served |= withoutExceptions([&] { return source->perform(); });
@@ -196,13 +197,16 @@ std::uint64_t EventLoop::nextTime(LoopMode mode) const {
 
 void EventLoop::waitForWork(const Run& run) {
   ClockWait place(mutex_, changed_);
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   const std::uint64_t next = std::min(run.until, nextTime(run.mode));
   if (!woken_ && next != never && clockIsStopped() && (run.until != never || clockIsStoppedHere())) {
     lock.unlock();
     moveStoppedClock(next);
     return;
   }
-  place.until(lock, next, [this] { return woken_; });
+  place.until(lock.toWait(), next, [this] {
+    mutex_.isHeld();
+    return woken_;
+  });
   woken_ = false;
 }

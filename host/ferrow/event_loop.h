@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "host/mutex.h"
 #include "host/system/waiting.h"
 
 // Which of its timers and sources a loop serves. Without a token it serves those of the common modes, and all
@@ -91,12 +91,12 @@ struct EventLoop {
   void fireTimers(LoopMode mode);
   bool serveSources(LoopMode mode);
   void waitForWork(const Run& run);
-  std::uint64_t nextTime(LoopMode mode) const;
+  std::uint64_t nextTime(LoopMode mode) const REQUIRES(mutex_);
 
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable changed_;
-  std::vector<std::shared_ptr<LoopTimer>> timers_;
-  std::vector<std::shared_ptr<LoopSource>> sources_;
-  bool woken_ = false;
-  bool stopped_ = false;
+  std::vector<std::shared_ptr<LoopTimer>> timers_ GUARDED_BY(mutex_);
+  std::vector<std::shared_ptr<LoopSource>> sources_ GUARDED_BY(mutex_);
+  bool woken_ GUARDED_BY(mutex_) = false;
+  bool stopped_ GUARDED_BY(mutex_) = false;
 };

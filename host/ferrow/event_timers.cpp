@@ -5,28 +5,29 @@
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
 class Timer;
 
 // Clients hold numbers in pointer clothing, so that a timer which is gone is told from a newer one.
-std::mutex timersMutex;
-std::map<EventLoopTimerRef, std::weak_ptr<Timer>>& timers() {
+Mutex timersMutex;
+std::map<EventLoopTimerRef, std::weak_ptr<Timer>>& timers() REQUIRES(timersMutex) {
   static Lasting<std::map<EventLoopTimerRef, std::weak_ptr<Timer>>> all;
   return *all;
 }
-std::uintptr_t lastNumber = 0;
+std::uintptr_t lastNumber GUARDED_BY(timersMutex) = 0;
 
 class Timer : public LoopTimer {
  public:
   Timer(std::weak_ptr<EventLoop> loop, EventLoopTimerProcedure procedure, void* data, bool isIdle)
       : loop(std::move(loop)), procedure_(procedure), data_(data), isIdle_(isIdle) {
-    std::lock_guard lock(timersMutex);
+    const Lock lock(timersMutex);
     reference = reinterpret_cast<EventLoopTimerRef>(++lastNumber);
   }
   ~Timer() override {
-    std::lock_guard lock(timersMutex);
+    const Lock lock(timersMutex);
     timers().erase(reference);
   }
 
@@ -43,7 +44,7 @@ class Timer : public LoopTimer {
 };
 
 std::shared_ptr<Timer> findTimer(EventLoopTimerRef reference) {
-  std::lock_guard lock(timersMutex);
+  const Lock lock(timersMutex);
   const auto found = timers().find(reference);
   return found == timers().end() ? nullptr : found->second.lock();
 }
@@ -55,7 +56,7 @@ OSErr install(EventLoopRef target, double firstDelay, double interval, EventLoop
   auto timer = std::make_shared<Timer>(loop, procedure, data, isIdle);
   const EventLoopTimerRef reference = timer->reference;
   {
-    std::lock_guard lock(timersMutex);
+    const Lock lock(timersMutex);
     timers()[reference] = timer;
   }
   if (out) *out = reference;  // before the loop's thread can call the procedure

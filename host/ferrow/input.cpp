@@ -3,30 +3,32 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
-#include <mutex>
 
 #include "host/clock.h"
 #include "host/desk/desk.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/text/units.h"
 
 namespace {
 
 using Arrival = std::function<void(InputState&, std::uint64_t time)>;
 
-std::mutex inputMutex;
+Mutex inputMutex;
 
 struct Input {
-  InputState state;
-  std::multimap<std::uint64_t, Arrival> coming;
+  InputState state GUARDED_BY(inputMutex);
+  std::multimap<std::uint64_t, Arrival> coming GUARDED_BY(inputMutex);
 
-  // Call with the lock held.
-  InputState& now() {
+  InputState& now() REQUIRES(inputMutex) {
     while (!coming.empty() && coming.begin()->first <= HostNanoseconds()) {
       const auto next = coming.extract(coming.begin());
-      withoutExceptions([&] { next.mapped()(state, next.key()); });
+      withoutExceptions([&] {
+        inputMutex.isHeld();
+        next.mapped()(state, next.key());
+      });
     }
     return state;
   }
@@ -95,21 +97,21 @@ EventRecord InputState::event(std::uint16_t what, Word message, std::uint64_t ti
 LockedInput::LockedInput() : lock_(inputMutex), state(input().now()) {}
 
 bool isInputPending() {
-  std::lock_guard lock(inputMutex);
+  const Lock lock(inputMutex);
   const auto& queue = input().now().queue;
   return std::any_of(queue.begin(), queue.end(),
                      [](const auto& event) { return event.what <= eventAutoKey; });
 }
 
 std::uint64_t nextInputTime() {
-  std::lock_guard lock(inputMutex);
+  const Lock lock(inputMutex);
   const auto& coming = input().coming;
   return coming.empty() ? never : coming.begin()->first;
 }
 
 void addInput(std::uint64_t time, Arrival arrive) {
   {
-    std::lock_guard lock(inputMutex);
+    const Lock lock(inputMutex);
     input().coming.emplace(time, std::move(arrive));
     input().now();
   }
@@ -117,7 +119,7 @@ void addInput(std::uint64_t time, Arrival arrive) {
 }
 
 void resetInput() {
-  std::lock_guard lock(inputMutex);
+  const Lock lock(inputMutex);
   input().coming.clear();
   input().state = {};
 }

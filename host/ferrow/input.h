@@ -3,10 +3,10 @@
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <vector>
 
 #include "host/events.h"
+#include "host/mutex.h"
 
 // The wheel was turned; the message is the number of steps, as turnWheel() has them. No mask has this kind,
 // so programs don't get it.
@@ -54,10 +54,10 @@ struct InputState {
 // Reads or changes the state after all input whose time has come has arrived. Nothing inside may call the
 // host.
 class LockedInput {
-  std::lock_guard<std::mutex> lock_;
+  const Lock<std::mutex> lock_;
 
  public:
-  LockedInput();
+  LockedInput() WITHOUT_THREAD_RULES;
   InputState& state;
 };
 template <typename Access>

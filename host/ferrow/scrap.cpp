@@ -1,23 +1,23 @@
 #include "host/scrap.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "host/desk/desk.h"
 #include "host/ferrow/scrap_contents.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 
 namespace {
 
-std::mutex scrapMutex;
-ScrapContents& contents() {
+Mutex scrapMutex;
+ScrapContents& contents() REQUIRES(scrapMutex) {
   static Lasting<ScrapContents> all;
   return *all;
 }
 
 // Other programs may have copied since. SDL tells only the last owner of that, so ask each time.
-void update() {
+void update() REQUIRES(scrapMutex) {
   std::string text;
   const Desk* const machine = desk();
   if (!machine || !machine->getClipboardText(&text)) return;
@@ -27,7 +27,7 @@ void update() {
 }
 
 // The machine gets a text in any case, if only an empty one: that ends what another program had there.
-void share() {
+void share() REQUIRES(scrapMutex) {
   const Desk* const machine = desk();
   if (!machine || !machine->connectDisplay()) return;
   contents().text = machineTextOf(contents());
@@ -36,7 +36,7 @@ void share() {
 }
 
 OSErr put(ScrapFlavor flavor) {
-  const std::lock_guard lock(scrapMutex);
+  const Lock lock(scrapMutex);
   withoutExceptions(update);
   std::vector<ScrapFlavor>& all = contents().flavors;
   const auto known = std::ranges::find(all, flavor.type, &ScrapFlavor::type);
@@ -56,7 +56,7 @@ std::string bytesAt(const void* bytes, Size size) {
 // Calls it with the flavour, under the lock.
 template <typename Use>
 OSErr with(OSType type, Use use) {
-  const std::lock_guard lock(scrapMutex);
+  const Lock lock(scrapMutex);
   withoutExceptions(update);
   const ScrapFlavor* const flavor = contents().find(type);
   return flavor ? use(flavor->bytes) : noTypeErr;
@@ -70,7 +70,7 @@ const ScrapFlavor* ScrapContents::find(OSType type) const {
 }
 
 void ClearScrap() {
-  const std::lock_guard lock(scrapMutex);
+  const Lock lock(scrapMutex);
   contents() = {};
   withoutExceptions(share);
 }
@@ -83,7 +83,7 @@ OSErr PutOwnScrapFlavor(OSType type, const void* bytes, Size size) {
 }
 
 std::vector<OSType> GetScrapFlavors() {
-  const std::lock_guard lock(scrapMutex);
+  const Lock lock(scrapMutex);
   withoutExceptions(update);
   std::vector<OSType> types;
   for (const ScrapFlavor& each : contents().flavors) types.push_back(each.type);

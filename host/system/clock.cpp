@@ -172,12 +172,12 @@ void ClockWait::wakeAll() {
   const Lock lock(waitsMutex);
   for (ClockWait* wait = waits; wait; wait = wait->next_) {
     // Its lock is taken so that it cannot miss the change between looking at the clock and waiting.
-    std::lock_guard held(wait->mutex_);
+    const std::lock_guard held(wait->mutex_);
     wait->changed_.notify_all();
   }
 }
 
-void ClockWait::forgetAll() WITHOUT_THREAD_RULES {
+void ClockWait::forgetAll() {
   new (&waitsMutex) Mutex;
   new (&readingMutex) Mutex;
   waits = nullptr;

@@ -1,10 +1,11 @@
 #include <new>
 
 #include "host/clock.h"
+#include "host/mutex.h"
 #include "host/system/waiting.h"
 
 void Semaphore::signal() {
-  std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   ++signals_;
   changed_.notify_one();
 }
@@ -15,17 +16,21 @@ bool Semaphore::wait(std::int64_t milliseconds) {
 
 bool Semaphore::waitUntil(std::uint64_t limit) {
   {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     if (signals_ > 0) return --signals_, true;
   }
   ClockWait place(mutex_, changed_);
-  std::unique_lock lock(mutex_);
-  if (!place.until(lock, limit, [this] { return signals_ > 0; })) return false;
+  Lock lock(mutex_);
+  if (!place.until(lock.toWait(), limit, [this] {
+        mutex_.isHeld();
+        return signals_ > 0;
+      }))
+    return false;
   --signals_;
   return true;
 }
 
 void Semaphore::renew() {
-  new (&mutex_) std::mutex;
+  new (&mutex_) Mutex;
   new (&changed_) std::condition_variable;
 }

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "host/mutex.h"
+
 constexpr std::uint64_t never = UINT64_MAX;
 
 // `never` for anything beyond some thirty years, 0 for anything below 0.
@@ -46,7 +48,7 @@ class ClockWait {
   // Wakes every thread that waits, so that it looks at the clock again.
   static void wakeAll();
   // In a child made by fork, whose other threads are gone.
-  static void forgetAll();
+  static void forgetAll() WITHOUT_THREAD_RULES;
 
  private:
   // Waits for a change. False: the limit is reached.

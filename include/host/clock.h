@@ -3,8 +3,8 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <mutex>
 
+#include "host/mutex.h"
 #include "host/types.h"
 
 // The host's only clock: nanoseconds since the machine started. It never goes back.
@@ -47,7 +47,7 @@ class Semaphore {
   void renew();
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   std::condition_variable changed_;
-  int signals_;
+  int signals_ GUARDED_BY(mutex_);
 };

@@ -3,12 +3,12 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "host/errors.h"
+#include "host/mutex.h"
 
 template <typename T>
 class Published {
@@ -43,12 +43,13 @@ class Published {
 
   // When this returns, nobody reads the old value any more. Only the reading thread itself may go on with it.
   void replace(std::unique_ptr<const T> value) {
-    const std::lock_guard lock(writing_);
+    const Lock lock(writing_);
     std::unique_ptr<const T> old(value_.exchange(value.release()));
     while (old && read_ == old.get()) {
       if (reader_ == std::this_thread::get_id()) {
         // Rather lost than read when it is gone.
         const bool isKept = withoutExceptions([&] {
+          writing_.isHeld();
           retired_.push_back(std::move(old));
           return true;
         });
@@ -63,6 +64,6 @@ class Published {
  private:
   std::atomic<const T*> value_ = nullptr, read_ = nullptr;
   std::atomic<std::thread::id> reader_;
-  std::mutex writing_;
-  std::vector<std::unique_ptr<const T>> retired_;
+  Mutex writing_;
+  std::vector<std::unique_ptr<const T>> retired_ GUARDED_BY(writing_);
 };

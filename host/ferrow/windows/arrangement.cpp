@@ -1,6 +1,5 @@
 // Which window is seen where.
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "host/ferrow/menus/menu_bar.h"
@@ -18,6 +17,7 @@
 #include "host/grevel/thread_state.h"
 #include "host/grevel/transfer.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/window_server.h"
 
 namespace {
@@ -26,7 +26,7 @@ constexpr RGBColor desktopColor{0xFFFF, 0xFFFF, 0xFFFF};
 constexpr std::uint32_t windowsMove = 0x20;  // the kind of these notifications
 
 // Only the main thread changes the list, but any thread may ask whether a window is there.
-std::recursive_mutex changingWindows;  // the level of a sheet depends on whether its parent is there
+RecursiveMutex changingWindows;  // the level of a sheet depends on whether its parent is there
 
 std::vector<WindowRef>& windows() {
   static Lasting<std::vector<WindowRef>> all;
@@ -238,7 +238,7 @@ SpanList visibleArea() { return isOnDesktop() ? SpanList(desktopArea()) : screen
 
 const std::vector<WindowRef>& allWindows() { return windows(); }
 bool IsValidWindow(WindowRef window) {
-  const std::lock_guard lock(changingWindows);
+  const Lock lock(changingWindows);
   return std::ranges::count(windows(), window) > 0;
 }
 
@@ -266,14 +266,14 @@ std::int32_t levelOf(const OpaqueWindow& window) {
 
 void addWindow(WindowRef window, WindowRef behind) {
   {
-    const std::lock_guard lock(changingWindows);
+    const Lock lock(changingWindows);
     windows().push_back(window);
   }
   placeWindow(window, behind);
 }
 
 void placeWindow(WindowRef window, WindowRef behind) {
-  const std::lock_guard lock(changingWindows);
+  const Lock lock(changingWindows);
   auto& all = windows();
   const auto own = std::ranges::find(all, window), last = all.end() - 1;
   std::rotate(own, own + 1, all.end());
@@ -285,7 +285,7 @@ void placeWindow(WindowRef window, WindowRef behind) {
 
 void removeWindow(WindowRef window) {
   {
-    const std::lock_guard lock(changingWindows);
+    const Lock lock(changingWindows);
     std::erase(windows(), window);
   }
   if (activation.told == window) activation.told = nullptr;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 #include "host/clock.h"
 #include "host/desk/desk.h"
@@ -18,6 +17,7 @@
 #include "host/grevel/screen_use.h"
 #include "host/grevel/screens.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/plavo/displays.h"
 #include "host/system.h"
 #include "host/window_server.h"
@@ -33,8 +33,8 @@ bool hasShownWindows = false;
 std::uint32_t pressed = 0;
 
 struct Displays {
-  std::mutex mutex;
-  std::vector<Rect> places;
+  Mutex mutex;
+  std::vector<Rect> places GUARDED_BY(mutex);
 };
 Displays& displays() {
   static Lasting<Displays> all;
@@ -42,9 +42,10 @@ Displays& displays() {
 }
 
 struct Shown {
-  std::mutex mutex;
-  ShownWindows windows = std::make_shared<std::vector<ShownWindow>>();
-  ShownWindows withScreen;  // the same behind the screen itself; NULL: that is not shown
+  Mutex mutex;
+  ShownWindows windows GUARDED_BY(mutex) = std::make_shared<std::vector<ShownWindow>>();
+  // The same behind the screen itself; NULL: that is not shown.
+  ShownWindows withScreen GUARDED_BY(mutex);
 };
 Shown& shown() {
   static Lasting<Shown> only;
@@ -216,7 +217,7 @@ OSErr takeDisplays() {
   const OSErr error = setDesktop(all, places.front());
   if (error != noErr && !isFirst) return error;
   places.front() = (**GetMainDevice()).rect;  // a very large display is cut
-  const std::lock_guard lock(displays().mutex);
+  const Lock lock(displays().mutex);
   displays().places = places;
   return error;
 }
@@ -247,7 +248,7 @@ void lookForDesktop() {
 }
 bool isOnDesktop() { return isThere; }
 std::vector<Rect> desktopDisplays() {
-  const std::lock_guard lock(displays().mutex);
+  const Lock lock(displays().mutex);
   return displays().places;
 }
 
@@ -258,7 +259,7 @@ void showOnDesktop() {
   }
   hasShownWindows |= !windows->empty();
   {
-    const std::lock_guard lock(shown().mutex);
+    const Lock lock(shown().mutex);
     shown().windows = std::move(windows);
     shown().withScreen = nullptr;
   }
@@ -279,7 +280,7 @@ bool hasDesktopGone() { return isGone && hasShownWindows; }
 
 ShownWindows shownWindows() {
   const bool isScreenSeen = isScreenItselfDrawn() && PVDisplayIsCaptured(PVMainDisplayID());
-  const std::lock_guard lock(shown().mutex);
+  const Lock lock(shown().mutex);
   const auto& windows = *shown().windows;
   if (!isScreenSeen || std::ranges::count(windows, true, &ShownWindow::fillsScreen)) return shown().windows;
   if (!shown().withScreen) shown().withScreen = withScreen(windows);

@@ -1,4 +1,3 @@
-#include <mutex>
 
 #include "host/grevel/colors.h"
 
@@ -10,6 +9,7 @@
 #include "host/grevel/surface.h"
 #include "host/grevel/thread_state.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 
 std::uint32_t GetCTSeed() {
   static std::atomic<std::uint32_t> next = 1024;
@@ -38,8 +38,8 @@ void MakeITable(CTabHandle colors, ITabHandle inverse, std::int16_t resolution) 
     if (!colors) colors = (**device.pixMap).colorTable;
     if (!inverse) inverse = device.inverseTable;
     // Threads share the devices of the screens.
-    static std::mutex lock;
-    const std::lock_guard hold(lock);
+    static Mutex lock;
+    const Lock hold(lock);
     if (resolution == 0 && device.inverseTable) resolution = (**device.inverseTable).resolution;
     setDrawingError(fillInverseTable(colors, inverse, resolution));
   });

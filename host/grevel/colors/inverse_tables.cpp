@@ -3,11 +3,11 @@
 #include <cstddef>
 #include <cstring>
 #include <map>
-#include <mutex>
 
 #include "host/grevel/colors/color_tables.h"
 #include "host/lasting.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -32,9 +32,9 @@ void fillNew(InverseTable& table, std::span<const ColorSpec> entries) {
       std::memcmp(standard.data(), entries.data(), entries.size_bytes()) != 0) {
     return fillCells(ColorMatcher(entries), firstResolution, table.cells);
   }
-  static std::mutex mutex;
+  static Mutex mutex;
   static Lasting<std::map<std::uint32_t, std::vector<std::uint8_t>>> known;
-  const std::lock_guard lock(mutex);
+  const Lock lock(mutex);
   auto found = known->find(table.seed);
   if (found == known->end()) {
     std::vector<std::uint8_t> cells(1 << 3 * firstResolution);

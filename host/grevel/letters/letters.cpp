@@ -1,12 +1,12 @@
 #include "host/grevel/letters/letters.h"
 
 #include <functional>
-#include <mutex>
 
 #include "host/grevel/fonts/fonts.h"
 #include "host/grevel/letters/recent.h"
 #include "host/grevel/text/face.h"
 #include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 
@@ -52,9 +52,9 @@ struct HashOfGlyph {
 };
 
 struct Letters {
-  std::mutex lock;  // also for the fonts, which are for one thread
-  Recent<LineKey, std::shared_ptr<const LaidLine>, HashOfLine> lines{16 << 20};
-  Recent<GlyphKey, std::shared_ptr<const GlyphPicture>, HashOfGlyph> pictures{8 << 20};
+  Mutex lock;  // also for the fonts, which are for one thread
+  Recent<LineKey, std::shared_ptr<const LaidLine>, HashOfLine> lines GUARDED_BY(lock){16 << 20};
+  Recent<GlyphKey, std::shared_ptr<const GlyphPicture>, HashOfGlyph> pictures GUARDED_BY(lock){8 << 20};
 };
 Letters& letters() {
   static Lasting<Letters> all;
@@ -74,7 +74,7 @@ constexpr int largestKept = 400 * 64;
 
 std::shared_ptr<const LaidLine> layOut(std::u16string_view text, LetterStyle style) {
   Letters& all = letters();
-  const std::lock_guard guard(all.lock);
+  const Lock guard(all.lock);
   if (const auto* found = all.lines.find(WantedLine{text, style})) return *found;
   const auto line = std::make_shared<LaidLine>();
   line->edges.reserve(text.size());
@@ -86,12 +86,12 @@ std::shared_ptr<const LaidLine> layOut(std::u16string_view text, LetterStyle sty
 }
 
 bool runsToLeft(std::u16string_view text) {
-  const std::lock_guard guard(letters().lock);
+  const Lock guard(letters().lock);
   return haveFonts() && runsToLeftInFonts(text);
 }
 
 LineMetrics metricsOf(LetterStyle style) {
-  const std::lock_guard guard(letters().lock);
+  const Lock guard(letters().lock);
   return haveFonts() ? metricsOfFont(style) : metricsOfFace;
 }
 
@@ -104,7 +104,7 @@ std::vector<PlacedPicture> weightsOf(const LaidLine& line, LetterStyle style, co
                                      Point at, const Rect& limits) {
   std::vector<PlacedPicture> pictures;
   Letters& all = letters();
-  const std::lock_guard guard(all.lock);
+  const Lock guard(all.lock);
   const int reach = 2 * size.across / 64 + 2;  // no letter goes further on either side of its place
   constexpr int quarter = wholeSize * 16;
   for (const PlacedGlyph& glyph : line.glyphs) {

@@ -13,8 +13,8 @@
 namespace {
 
 Mutex guard;
-Lasting<std::vector<std::optional<Rect>>> hidden
-    GUARDED_BY(guard);  // with the rectangle where it was shielded
+// With the rectangle where it was shielded.
+Lasting<std::vector<std::optional<Rect>>> hidden GUARDED_BY(guard);
 Lasting<std::map<std::uint32_t, Rect>> kept GUARDED_BY(guard);
 std::uint32_t lastToken GUARDED_BY(guard);
 int needed GUARDED_BY(guard) = 0;
