@@ -88,6 +88,7 @@ struct AudioFormatListItem {
 //   'fnam'  an AudioStreamBasicDescription             the name of its format, a new string
 //   'essd'  the elementary stream descriptor of        an AudioStreamBasicDescription
 //           MPEG-4 sound
+//   'esbr'  the same                                   its bits a second, a std::uint32_t
 //   'flst'  an AudioFormatInfo                         AudioFormatListItems: the format, and before it richer
 //                                                      ones that a better decoder makes of the same data
 // `size` is the room for the value and receives its size. The result is 0 or a four-character code: 'prop'

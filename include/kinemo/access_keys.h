@@ -9,7 +9,7 @@ extern "C" {
 // Registration flag: for all programs of the user.
 enum : std::uint32_t { accessKeyIsSystemWide = 1 };
 
-// A key that is there already is not added again. -2020 before the library was entered.
+// A key that is there already is not added again. noMoviesOnThread before the library was entered.
 OSErr KMRegisterAccessKey(ConstStr255Param type, std::uint32_t flags, Handle key);
 OSErr KMUnregisterAccessKey(ConstStr255Param type, std::uint32_t flags, Handle key);
 // All keys of a type as atoms 'acky' in a new container: the program's own first. The caller disposes of it.

@@ -45,8 +45,8 @@ OSErr DorvikFSResolveAlias2WithFlags(Handle alias, Handle from, std::uint32_t ru
 
 // Finds a media's file while a movie is opened, and asks the user when all searches fail. `movieFlags` are
 // those that the movie is opened with: 0x2 no wide search, 0x4 do not ask, 0x2000 mount nothing at first.
-// userCanceledErr when the user gave up, now or for another file of the same movie; -2000 when no file was
-// chosen.
+// userCanceledErr when the user gave up, now or for another file of the same movie; unresolvedDataRef when no
+// file was chosen.
 OSErr DKResolveAlias(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed, Media media,
                      std::int16_t dataRefIndex);
 

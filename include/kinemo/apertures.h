@@ -32,7 +32,8 @@ OSErr GenerateTrackApertureModeDimensions(Track track);
 OSErr GenerateMovieApertureModeDimensions(Movie movie);
 // The same from one description; NULL stands for the media's first.
 OSErr SetTrackApertureModeDimensionsUsingSampleDescription(Track track, SampleDescriptionHandle description);
-// Takes them over from another track. -50 when one of them is empty: those before it are taken over then.
+// Takes them over from another track. paramErr when one of them is empty: those before it are taken over
+// then.
 OSErr SetTrackApertureModeDimensionsUsingTrack(Track track, Track source);
 
 // Back to the classic dimensions alone.

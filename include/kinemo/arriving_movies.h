@@ -22,8 +22,8 @@ OSErr KMMovieNeedsTimeToExtentTable(Movie movie, bool* needs);
 OSErr GetMaxLoadedTimeInMovie(Movie movie, TimeValue* time);
 OSErr PrivateGetMaxLoadedTimeInMovie(Movie movie, TimeValue* time, std::uint32_t flags,
                                      ComponentInstance exceptImporter);
-// How many bytes of a data reference the movie uses, at most 0x7FFFFFFF. -50 when all of it is there, -2012
-// when the movie does not use it.
+// How many bytes of a data reference the movie uses, at most 0x7FFFFFFF. paramErr when all of it is there,
+// invalidDataRef when the movie does not use it.
 OSErr KMGetDataRefMaxFileOffset(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset);
 
 // Whether the movie can play to its end without waiting for data. The loaded time, NULL when the caller does
@@ -35,8 +35,8 @@ OSErr SetMovieUseTrackForTimeTableCallBack(Movie movie, UseThisTrackForTimeTable
 inline const auto useAllTracksForTimeTable = reinterpret_cast<UseThisTrackForTimeTableUPP>(std::intptr_t{-1});
 
 // Fill a handle with a row of numbers for each data reference from `first` to `last`, counted from 1: how
-// many bytes of it are needed until each step of time. `rowLength` tells how long a row is. -2014 for no
-// time.
+// many bytes of it are needed until each step of time. `rowLength` tells how long a row is. badDuration for
+// no time.
 OSErr MakeTrackTimeTable(Track track, Handle offsets, TimeValue start, TimeValue end, TimeValue increment,
                          std::int16_t first, std::int16_t last, std::int32_t* rowLength);
 OSErr MakeMediaTimeTable(Media media, Handle offsets, TimeValue start, TimeValue end, TimeValue increment,
@@ -78,8 +78,8 @@ OSErr KMMovieStatusSetDataContainerProperty(KMMovieStatus status, std::int32_t i
 // Looks again how the movie is doing, once somebody has asked. `value` becomes 0.
 OSErr KMMovieStatusTask(KMMovieStatus status, std::uint32_t flags, std::uint32_t* value);
 
-// --- For the system's log: what the user did with an arriving movie, at what playability and movie time. -50
-// when all of it is there. The last two arguments mean nothing.
+// --- For the system's log: what the user did with an arriving movie, at what playability and movie time.
+// paramErr when all of it is there. The last two arguments mean nothing.
 OSErr KMStreamingQOSLogPlay(Movie movie, std::int32_t level, float seconds, std::int32_t a, std::int32_t b);
 OSErr KMStreamingQOSLogPause(Movie movie, std::int32_t level, float seconds, std::int32_t a, std::int32_t b);
 // The player waits for data.

@@ -5,9 +5,10 @@
 // counted from 1. A KMAtom is the place of an atom in the handle: it holds only until the container changes.
 // 0 is the root.
 //
-// Atom errors: -2102 the atom has children; -2103 the types differ; -2104 an index beyond the children of the
-// type; -2105 the ID is taken; -2106 no container, or no such atom; -2107 no container; -2108 type 0; -2109
-// the parent holds data; memLockedErr while the container is locked.
+// Errors of atoms: atomNotFound for none, or no container; containerMissing and atomTypeInvalid where one is
+// needed; atomIndexInvalid for an index beyond the children of the type; atomIDTaken; atomTypesDiffer;
+// atomHasChildren for an atom that cannot have data, atomHoldsData for a parent that cannot have children;
+// memLockedErr while the container is locked.
 #pragma once
 
 #include "kinemo/types.h"

@@ -113,7 +113,7 @@ OSErr AudioEngineCreateContextWithDeviceDescription(AudioEngine* engine,
 OSErr AudioEngineCreateContextWithPlist(AudioEngine* engine, MRTypeRef propertyList,
                                         ComponentInstance* context);
 
-// Sends a message as KMAudioContextSendMessage does. -2209 while there is no engine.
+// Sends a message as KMAudioContextSendMessage does. notPossibleNow while there is no engine.
 OSErr AudioContextSendMessage(ComponentInstance context, OSType messageClass, OSType message,
                               std::uint32_t flags, const std::int64_t* parameter, const void* element,
                               void* data);

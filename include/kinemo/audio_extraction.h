@@ -34,7 +34,7 @@ enum MovieAudioExtractionFlags : std::uint32_t { movieAudioExtractionComplete = 
 
 extern "C" {
 
-// A movie has at most one extraction; for a second one the answer is -2209. Flags are 0.
+// A movie has at most one extraction; for a second one the answer is notPossibleNow. Flags are 0.
 OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction);
 // Has to be called also when the movie has gone. NULL is nothing to end.
 OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction);
@@ -47,12 +47,12 @@ OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction);
 // What comes out, class 'xaud':
 //   'asbd'  the format, an AudioStreamBasicDescription, and 'clay' its AudioChannelLayout: at first those of
 //           the movie. After a format with another number of channels a layout has to follow, or filling
-//           answers -2209
+//           answers notPossibleNow
 //   'dura'  what is left, a TimeRecord
 //   'mssz'  the largest size of a sample in the movie, a std::uint32_t in bits
 //   'qual'  how carefully it is mixed, a std::uint32_t
 //   'regm' 'regt'  the same as 'regi', and a TrackAudioInsert
-// All but the time can be set until the first buffer is filled; then the answer is -2191.
+// All but the time can be set until the first buffer is filled; then the answer is propertyIsReadOnly.
 OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction extraction, OSType propertyClass,
                                           OSType property, OSType* type, std::uint32_t* size,
                                           std::uint32_t* flags);

@@ -10,8 +10,8 @@ extern "C" {
 AudioStreamBasicDescription* EndianAudioStreamBasicDescription_NtoB(AudioStreamBasicDescription* description);
 AudioStreamBasicDescription* EndianAudioStreamBasicDescription_BtoN(AudioStreamBasicDescription* description);
 
-// `size` is that of the whole layout. One that does not fit into it, or is none, gives -2184 and stays as it
-// was.
+// `size` is that of the whole layout. One that does not fit into it, or is none, gives badPropertySize and
+// stays as it was.
 OSErr EndianAudioChannelLayout_NtoB(AudioChannelLayout* layout, std::uint32_t size);
 OSErr EndianAudioChannelLayout_BtoN(AudioChannelLayout* layout, std::uint32_t size);
 

@@ -24,14 +24,14 @@ void ClearMovieSelection(Movie movie);
 
 // Puts the movie on the clipboard with a picture of what it shows now, in place of what is there.
 void PutMovieOnScrap(Movie movie, std::uint32_t flags);
-// -102 when there is none.
+// noTypeErr when there is none.
 Movie NewMovieFromScrap(std::uint32_t flags);
 // The importer that can take what is on the clipboard, or NULL; with a track only one for its media.
 Component IsScrapMovie(Track track);
 
 // Lets an importer put data of some type into the movie, in place of the selection; or beside what is there,
 // and then it gets the length of the selection. Without a handle the data is that of the clipboard. Importer
-// and, for the clipboard, type may be 0: then the library chooses. -2003 when there is no importer.
+// and, for the clipboard, type may be 0: then the library chooses. noHandlerFound when there is no importer.
 void PasteHandleIntoMovie(Handle data, OSType type, Movie movie, std::uint32_t flags,
                           ComponentInstance importer);
 

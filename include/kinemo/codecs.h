@@ -29,8 +29,8 @@ struct CodecInfo {
   std::uint8_t more[10];       // of the codec's own
 };
 static_assert(sizeof(CodecInfo) == 72);
-// A compressor whose frames can build on each other says it in `compressFlags`, for compression sessions, and in the
-// flags of its component's description, for image sequences.
+// A compressor whose frames can build on each other says it in `compressFlags`, for compression sessions, and
+// in the flags of its component's description, for image sequences.
 inline constexpr std::uint32_t compressesTemporally = 0x400;
 
 // The installed compressors by name. Packed where addresses have 4 bytes: the layout that callers there know.
@@ -65,7 +65,7 @@ extern "C" {
 OSErr CodecManagerVersion(std::uint32_t* version);
 
 // Finds a compressor, a decompressor or both for a codec type; either address may be NULL. `which` is one of
-// the values above. -8961 when there is neither.
+// the values above. noCodec when there is neither.
 OSErr FindCodec(OSType codecType, Component which, Component* compressor, Component* decompressor);
 
 // What a decompressor says about itself, or without one a compressor.

@@ -25,7 +25,7 @@ OSErr SetCompressedPixMapInfo(PixMap* map, ImageDescriptionHandle description, c
                               std::int32_t bufferSize, const ICMDataProcRecord* dataProc,
                               const ICMProgressProcRecord* progress);
 
-// What was set. Any address but the first may be NULL. -50: this is no compressed image.
+// What was set. Any address but the first may be NULL. paramErr: this is no compressed image.
 OSErr GetCompressedPixMapInfo(const PixMap* map, ImageDescriptionHandle* description, Ptr* data,
                               std::int32_t* bufferSize, ICMDataProcRecord* dataProc,
                               ICMProgressProcRecord* progress);

@@ -1,8 +1,8 @@
 // What a presentation and its conductor tell each other: records for those who write conductors.
 //
 // A conductor is a component of type 'conr', or 'cons' for presentations that send; its subtype is the type
-// of the data that it reads. It needs KMSCondInitialize (kinemo/calls/stream_conductor.h). Clients get -32766
-// from calls that it does not answer.
+// of the data that it reads. It needs KMSCondInitialize (kinemo/calls/stream_conductor.h). Clients get
+// plugInLacksCall from calls that it does not answer.
 //
 // A conductor reports to the procedure that it was initialised with, with the type of a notification and its
 // parameters. The presentation understands those below and hands them all on to the client.

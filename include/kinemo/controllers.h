@@ -33,7 +33,7 @@ OSErr SetMovieMovieControllerAssociationForIdleManager(Movie movie, ComponentIns
 OSErr AddMovieExecuteWiredActionsProc(Movie movie, MovieExecuteWiredActionsUPP procedure, Word refCon);
 OSErr RemoveMovieExecuteWiredActionsProc(Movie movie, MovieExecuteWiredActionsUPP procedure, Word refCon);
 // Calls all procedures. Flag 0x1 tells those behind the first one that answered 0 that the actions are done.
-// The result is 0 then, else that of the last procedure; -2157 without procedures.
+// The result is 0 then, else that of the last procedure; noActionProcedure without procedures.
 OSErr MovieExecuteWiredActions(Movie movie, std::int32_t flags, KMAtomContainer actions);
 
 // --- The track of another movie in which this one is shown. paramErr when something is NULL.

@@ -12,7 +12,7 @@
 #include "kinemo/types.h"
 
 enum ConversionFlags : std::uint32_t {
-  conversionShowsDialog = 0x2,          // the user is asked, and can cancel: -128
+  conversionShowsDialog = 0x2,          // the user is asked, and can cancel: userCanceledErr
   conversionOffersOnlyExporters = 0x4,  // the dialog has no movie files
   // What is there already, as when the user has said so in the dialog. Else exporters may write on it; those
   // for 'MooV' and 'WAVE' answer dupFNErr.
@@ -40,8 +40,8 @@ extern "C" {
 
 // --- To movies. A file that is a movie already gives a movie that refers to it, and so does one whose data
 // plays from where it lies, such as a WAVE file: it must stay, unless you flatten the movie
-// (kinemo/flattening.h). The progress procedure may be NULL, or defaultMovieProgress. -2003: no importer
-// takes the file; -50: it would be replaced itself.
+// (kinemo/flattening.h). The progress procedure may be NULL, or defaultMovieProgress. noHandlerFound: no
+// importer takes the file; paramErr: it would be replaced itself.
 
 // The new movie goes into the data fork, or with an `id` other than movieInDataForkResID becomes a resource;
 // 0 chooses its ID and tells it. A creator of 0 is that of the input.

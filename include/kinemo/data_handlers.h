@@ -22,14 +22,14 @@ enum : std::uint32_t {
 
 extern "C" {
 
-// The component that suits best, or NULL: then the movies error tells why. -1856 when there is none.
+// The component that suits best, or NULL: then the movies error tells why. noDataHandler when there is none.
 Component GetDataHandler(Handle dataRef, OSType type, std::uint32_t wanted);
 
 // Chooses a data handler and opens it for the data reference. The caller closes the instance, which is NULL
 // after an error. With an anchor, the data reference is read relative to it, and the handler is one for the
 // anchor. Anchor, time base and policy may be NULL; without a policy the one of the process counts.
-// -2003 when there is no handler, -9472 when the policy refuses. A file that is missing is no error for a
-// caller that wants to write.
+// noHandlerFound when there is no handler, refusedByPolicy when the policy refuses. A file that is missing is
+// no error for a caller that wants to write.
 OSErr OpenADataHandler(Handle dataRef, OSType type, Handle anchor, OSType anchorType, TimeBase base,
                        std::uint32_t wanted, ComponentInstance* handler);
 OSErr OpenADataHandler2(Handle dataRef, OSType type, Handle anchor, OSType anchorType, TimeBase base,

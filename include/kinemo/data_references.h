@@ -63,7 +63,7 @@ OSErr KMNewDataReferenceFromRelativePathMRString(Handle anchor, OSType anchorTyp
                                                  std::int32_t style, std::uint32_t flags, Handle* dataRef,
                                                  OSType* type);
 
-// A name in the folder that a data reference names. -2003 for a folder of another kind.
+// A name in the folder that a data reference names. noHandlerFound for a folder of another kind.
 OSErr KMNewDataReferenceWithDirectory(Handle folder, OSType folderType, const char* name,
                                       std::uint32_t length, std::uint32_t flags, Handle* dataRef,
                                       OSType* type);

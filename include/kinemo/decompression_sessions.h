@@ -93,7 +93,8 @@ OSErr ICMDecompressionSessionSwitchOffVisualContext(ICMDecompressionSessionRef s
 OSErr ICMDecompressionSessionQueueEmptyFrame(ICMDecompressionSessionRef session,
                                              const ICMFrameTimeRecord* time);
 
-// --- Properties. -2195: there is none of this name; -2184: the size is wrong; -2191: it cannot be set.
+// --- Properties. noSuchProperty: there is none of this name; badPropertySize: the size is wrong;
+// propertyIsReadOnly: it cannot be set.
 //
 // Of sessions, class 'icds':
 //   'codc'  ComponentInstance: the decompressor                             read
@@ -114,8 +115,8 @@ OSErr ICMDecompressionSessionQueueEmptyFrame(ICMDecompressionSessionRef session,
 //           the first frame; the session's
 //   'rtch'  Fixed                                                           read, write
 //   'timb'  TimeBase                                                        write
-//   'unco'  VIPixelBufferPoolRef for uncompressed frames; -157 when there   read
-//           can be none
+//   'unco'  VIPixelBufferPoolRef for uncompressed frames                    read
+//           (unknownPixelFormat when there can be none)
 struct ICMImageQueueTracking {
   Word procedure, refCon;  // a KMImageQueueTrackingCallback and its constant
 };

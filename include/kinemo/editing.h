@@ -31,9 +31,9 @@ OSErr ScaleTrackSegment(Track track, TimeValue time, TimeValue oldDuration, Time
 
 // Inserts what another track of the same kind of media plays, or this one itself, and nothing where that one
 // has ended. Samples of other media are added to the destination's: between BeginMediaEdits and EndMediaEdits
-// with their data, else as references to it. -2018 for media of different types, and for sound that needs a
-// track of its own: it is for other loudspeakers, or its frames last for no whole number of the destination's
-// time units.
+// with their data, else as references to it. differentMediaTypes for media of different types, and for sound
+// that needs a track of its own: it is for other loudspeakers, or its frames last for no whole number of the
+// destination's time units.
 OSErr InsertTrackSegment(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
 
 // How many bytes of data a part of the track uses; what lies outside the track uses none, and is no error.
@@ -82,8 +82,9 @@ OSErr CopyTrackSettings(Track from, Track to);
 // Whether one track can play what the other one plays: they look and sound alike and have media of one kind.
 bool KMCompareTrackMediaCompatibility(Track a, Track b);
 
-// --- Undoing. -2023 for a snapshot that there is not, -2024 for one of another track or movie, -2025 when
-// the track or the movie is gone. A snapshot can be used many times, and whoever takes it disposes of it.
+// --- Undoing. noSuchEditState for a snapshot that there is not, otherEditState for one of another track or
+// movie, staleEditState when the track or the movie is gone. A snapshot can be used many times, and whoever
+// takes it disposes of it.
 
 // What a track plays. NULL after an error.
 TrackEditState NewTrackEditState(Track track);

@@ -21,7 +21,7 @@ KMExportSession KMExportSessionRetain(KMExportSession session);
 void KMExportSessionRelease(KMExportSession session);
 
 // Lets the user choose format, settings and target. The default reference, the track and the exporter may be
-// NULL; flags and the rest are those of ConvertMovieToDataRef. -128 when the user has cancelled.
+// NULL; flags and the rest are those of ConvertMovieToDataRef. userCanceledErr when the user has cancelled.
 OSErr KMExportSessionShowUI(KMExportSession session, Movie movie, Track onlyTrack, Handle defaultRef,
                             OSType defaultType, OSType fileType, OSType creator, std::uint32_t flags,
                             ComponentInstance exporter);
@@ -32,8 +32,8 @@ OSErr KMExportSessionGetTargetDataRef(KMExportSession session, Handle* target, O
 // not the movies error.
 OSErr KMExportSessionPerform(KMExportSession session, MovieProgressUPP progress, Word refCon);
 
-// The session as an XML property list in the caller's handle, and back. -2201 for exporters without settings
-// that can be kept; the choice of a movie file cannot be kept either.
+// The session as an XML property list in the caller's handle, and back. exporterHasNoSettings for exporters
+// without settings that can be kept; the choice of a movie file cannot be kept either.
 OSErr KMExportSessionConvertToHandle(KMExportSession session, Handle stored);
 KMExportSession KMExportSessionCreateFromHandle(Handle stored);
 

@@ -34,7 +34,7 @@ extern "C" {
 // The handle belongs to the file afterwards; with NULL the file has no preview any more.
 OSErr AddFilePreview(std::int16_t reference, OSType type, Handle data);
 // Lets a plug-in make the preview. The reference is of either fork. `progress` is a record of whom to tell,
-// NULL, or -1 for the library's own window. -50 when no plug-in knows such files.
+// NULL, or -1 for the library's own window. paramErr when no plug-in knows such files.
 OSErr MakeFilePreview(std::int16_t reference, Word progress);
 
 // Let the user choose a file of these types; a count of 0 or less shows all. The filter, which may be NULL,

@@ -45,12 +45,12 @@ OSErr DKOpenUnicodeResWithFlags(Handle alias, std::uint32_t permission, std::int
                                 bool* changed, const FSSpec* spec, const FSRef* file, FSSpec* resolved,
                                 std::uint32_t flags);
 
-// 0 is no reference, and closing it does nothing. -2021 for one that these calls did not open.
+// 0 is no reference, and closing it does nothing. movieFileNotOpen for one that these calls did not open.
 OSErr DKClose(std::int16_t reference);
 
 // --- Reading and writing at a place from the start of the file. `count` comes back as how many bytes there
 // were. With a request, which stays the caller's, the call answers at once and the request's completion tells
-// the rest. The forms without 64 answer -2125 for what is beyond 32 bits.
+// the rest. The forms without 64 answer needs64BitPlace for what is beyond 32 bits.
 OSErr DKRead(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset, ForkRequest* request);
 OSErr DKReadWithFlags(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
                       ForkRequest* request, std::uint32_t flags);

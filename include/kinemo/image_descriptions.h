@@ -30,13 +30,13 @@ extern "C" {
 
 // --- Making descriptions. The caller disposes of the handle, which is NULL after an error.
 
-// Of the pixels of a pixel map, as uncompressed data. -8976 when its bounds are empty.
+// Of the pixels of a pixel map, as uncompressed data. emptyImage when its bounds are empty.
 OSErr MakeImageDescriptionForPixMap(PixMapHandle map, ImageDescriptionHandle* description);
 // Of an effect without sources.
 OSErr MakeImageDescriptionForEffect(OSType effect, ImageDescriptionHandle* description);
 
 // --- Extensions: what else is known of the image, in atoms of a type each. There may be several of a type;
-// an index counts from 1. Type 0 stands for every type. -8971: there is no such extension.
+// an index counts from 1. Type 0 stands for every type. noSuchExtension: there is no such extension.
 
 // Adds a copy of the data behind all others.
 OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle data, OSType type);
@@ -53,9 +53,10 @@ OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, O
 
 // --- Colours
 
-// The gamma that the pixel values are encoded with; 0 is stored as not stated, which reads as -8971.
+// The gamma that the pixel values are encoded with; 0 is stored as not stated, which reads as
+// noSuchExtension.
 OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* gamma);
-// -50 when the description states more than one.
+// paramErr when the description states more than one.
 OSErr SetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed gamma);
 
 // A new copy of the image's colour table, or of the usual one of its depth.

@@ -60,16 +60,18 @@ static_assert(sizeof(ColorStep) == 16);
 
 extern "C" {
 
-// What kind of value a property has, with the flags of kinemo/properties.h. Each address may be NULL. -2195
-// for an unknown class or property.
+// What kind of value a property has, with the flags of kinemo/properties.h. Each address may be NULL.
+// noSuchProperty for an unknown class or property.
 OSErr ICMImageDescriptionGetPropertyInfo(ImageDescriptionHandle description, OSType propertyClass,
                                          OSType property, OSType* type, std::uint32_t* size,
                                          std::uint32_t* flags);
-// -2184 when the size is too small, -8971 or -2195 when the description does not tell.
+// badPropertySize when the size is too small, noSuchExtension or noSuchProperty when the description does not
+// tell.
 OSErr ICMImageDescriptionGetProperty(ImageDescriptionHandle description, OSType propertyClass,
                                      OSType property, std::uint32_t size, void* value,
                                      std::uint32_t* sizeUsed);
-// -2184 for any size but the value's own, -2191 for a property that follows from others.
+// badPropertySize for any size but the value's own, propertyIsReadOnly for a property that follows from
+// others.
 OSErr ICMImageDescriptionSetProperty(ImageDescriptionHandle description, OSType propertyClass,
                                      OSType property, std::uint32_t size, const void* value);
 

@@ -43,7 +43,7 @@ enum ImporterFlags : std::uint32_t {
   subtypeIsExtension = 0x1000,
   declaresMIMETypes = 0x4000,  // in its resource 'mime' 1
   importsWithoutBlocking =
-      0x8000,                    // needs MovieImportSetDontBlock, and answers -2149 while data is on its way
+      0x8000,                    // needs MovieImportSetDontBlock; dataStillArriving while data is on its way
   declaresBrands = 0x20000,      // of atoms 'ftyp', in its resource 'ftyp' 1
   importsDataRefs = 0x40000,     // needs MovieImportDataRef
   importsWhileIdled = 0x100000,  // bit by bit while the movie plays: needs MovieImportIdle
@@ -61,19 +61,19 @@ OSErr CanKinemoOpenFile(const FSSpec* file, OSType fileType, OSType extension, b
 OSErr CanKinemoOpenDataRef(Handle dataRef, OSType dataRefType, bool* asImage, bool* asMovie,
                            bool* betterAsImage, std::uint32_t flags);
 
-// The importer that would make a movie of the data. -2003 when there is none.
+// The importer that would make a movie of the data. noHandlerFound when there is none.
 OSErr GetMovieImporterForDataRef(OSType dataRefType, Handle dataRef, std::uint32_t flags,
                                  Component* importer);
 
 // The extension of a file's name in capitals, filled up with blanks: 'MOV '. 0 for a name without one, for a
 // longer one, and for a file whose type tells what it is. What follows a ";" is a version and does not count.
 OSErr KMGetFileNameExtension(ConstStr255Param name, OSType fileType, OSType* extension);
-// Type and creator of files with this extension; -2026 when it is not known.
+// Type and creator of files with this extension; userDataNotFound when it is not known.
 OSErr KMFileExtensionToFileType(OSType extension, OSType* fileType, OSType* creator);
 
 // What a MIME type says: with the selector 'moov' whether it is that of movies, with 'dumb' whether it tells
-// nothing about the data. The answer is a bool, and `infoSize` must be 1. -2003 without the component that
-// knows the types; then only 'moov' has an answer.
+// nothing about the data. The answer is a bool, and `infoSize` must be 1. noHandlerFound without the
+// component that knows the types; then only 'moov' has an answer.
 OSErr KMGetMIMETypeInfo(const char* type, std::uint16_t length, OSType selector, void* info,
                         std::uint32_t* infoSize);
 

@@ -34,7 +34,8 @@ void GetMediaNextInterestingDisplayTime(Media media, std::int16_t flags, TimeVal
 void GetTrackNextInterestingTime(Track track, std::int16_t flags, TimeValue time, Fixed rate,
                                  TimeValue* interestingTime, TimeValue* interestingDuration);
 // Of the enabled tracks. With a list only of those whose media has one of these types or characteristics;
-// -2030 when there is no such track. Forward, the end of a track that ends before the movie counts too.
+// noTrackInMovie when there is no such track. Forward, the end of a track that ends before the movie counts
+// too.
 void GetMovieNextInterestingTime(Movie movie, std::int16_t flags, std::int16_t typeCount, const OSType* types,
                                  TimeValue time, Fixed rate, TimeValue* interestingTime,
                                  TimeValue* interestingDuration);

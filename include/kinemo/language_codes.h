@@ -16,7 +16,7 @@ enum LanguageCodeKind : std::int32_t {
 
 extern "C" {
 
-// The other codes of a language; any address may be NULL. -50 for a code that is not known.
+// The other codes of a language; any address may be NULL. paramErr for a code that is not known.
 OSErr KMGetLanguageCodeInfo(std::uint32_t code, std::int32_t kind, std::uint32_t* letters3,
                             std::uint16_t* letters2, std::uint16_t* packed, std::uint16_t* classic,
                             std::uint16_t* further);

@@ -29,7 +29,7 @@ void SetTrackLayer(Track track, std::int16_t layer);
 
 // The enabled tracks that are used now, also those without a picture, from back to front and from front to
 // back. NULL for the track begins, and NULL is answered at the end. The movie may be NULL when there is a
-// track; -2030 when the track is not the movie's.
+// track; noTrackInMovie when the track is not the movie's.
 Track GetNextTrackForCompositing(Movie movie, Track track);
 Track GetPrevTrackForCompositing(Movie movie, Track track);
 

@@ -25,8 +25,8 @@ OSErr KMAddStashedData(...);
 OSErr KMRemoveStashedData(...);
 OSErr KMGetStashedData(Word, Word, Word, Word, Word, void* buffer, Size size);
 
-// Streaming calls that do nothing here. The first four answer -8962, the others 0 or NULL, and all of them
-// leave the movies error as it is.
+// Streaming calls that do nothing here. The first four answer unimplementedEntry, the others 0 or NULL, and
+// all of them leave the movies error as it is.
 OSErr KMSTrackHinterSetSettingsFromAtomContainerAtAtom(...);
 OSErr KMSTrackHinterGetSettingsIntoAtomContainerAtAtom(...);
 OSErr KMSNewPresentationFromAtomContainer(...);

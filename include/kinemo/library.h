@@ -21,7 +21,8 @@ OSErr KMRemoveFrequentTimer();
 
 // --- For programs that begin before they enter. EnterMovies does the first and the last too.
 
-// Starts the library if that has not happened, and answers how it went: 0, or -193 without a resource file.
+// Starts the library if that has not happened, and answers how it went: 0, or resFNotFound without a resource
+// file.
 OSErr INIT_KinemoLib();
 // Whether the library writes trace points, by the debug key "KMTrace".
 bool isKMTraceEnabled();

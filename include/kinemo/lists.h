@@ -7,8 +7,8 @@
 // Elements and attributes are reached through references, which the caller makes and disposes of. A reference
 // holds until something that lies before its element in the list changes.
 //
-// Errors beside those of atoms: listItemNotFound; -2102 an element with children has no value; -2104 an index
-// beyond the children; -2109 an element with a value takes no children here.
+// Errors beside those of atoms: listItemNotFound; atomHasChildren: an element with children has no value;
+// atomHoldsData: one with a value takes no children; atomIndexInvalid: there are not so many children.
 #pragma once
 
 #include "kinemo/types.h"

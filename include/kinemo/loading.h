@@ -14,7 +14,7 @@ extern "C" {
 // told how far it is. The flags go to the media handlers. A movie loads two seconds of all its tracks at a
 // time; with any of the flags 0x1E it loads one track after the other. The first error ends the loading and
 // is answered and recorded; noSampleAtTime for a media that ends before the time. A movie that still grows
-// (kinemo/opening.h) cannot be loaded up to its present end (-2149).
+// (kinemo/opening.h) cannot be loaded up to its present end (dataStillArriving).
 OSErr LoadMovieIntoRam(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags);
 OSErr LoadTrackIntoRam(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
 OSErr LoadMediaIntoRam(Media media, TimeValue time, TimeValue duration, std::uint32_t flags);

@@ -47,7 +47,7 @@ void AlignMatrix(MatrixRecord* matrix, const Rect* rect, Fixed x, Fixed y);
 // inverse are limited.
 bool InverseMatrix(const MatrixRecord* matrix, MatrixRecord* inverse);
 
-// --- Mapping in place. 0, or -50 for a point that does not fit and -1 for one behind the eye of a
+// --- Mapping in place. 0, or paramErr for a point that does not fit and -1 for one behind the eye of a
 // perspective.
 
 std::int16_t TransformFixedPoints(const MatrixRecord* matrix, FixedPoint* points, std::int32_t count);

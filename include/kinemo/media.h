@@ -15,7 +15,7 @@ extern "C" {
 // lie; NULL stands for the movie's default. A movie that was not made in a file or storage has none, and then
 // the media takes no samples (noSuchDataRef): memory will do, a data reference of type 'hndl' that holds the
 // address of a handle.
-// -2006 for a type of 0, noSampleAtTime for a scale that is not above 0.
+// mediaTypeMissing for a type of 0, noSampleAtTime for a scale that is not above 0.
 Media NewTrackMedia(Track track, OSType type, TimeScale timeScale, Handle dataRef, OSType dataRefType);
 void DisposeTrackMedia(Media media);
 
@@ -42,8 +42,8 @@ TimeValue64 GetMediaDisplayDuration(Media media);
 TimeValue64 GetMediaAdvanceDecodeTime(Media media);
 // Whether samples are shown at another time than they are decoded.
 bool MediaContainsDisplayOffsets(Media media);
-// For media that are shown as they are decoded; others leave -9461. A duration of more than 31 bits answers
-// the largest number and leaves -9464.
+// For media that are shown as they are decoded; others leave mediaIsReordered. A duration of more than 31
+// bits answers the largest number and leaves needs64BitCall.
 TimeValue GetMediaDuration(Media media);
 
 // For media handlers, which tell the times of their samples with these. Addresses may be NULL.

@@ -30,11 +30,12 @@ OSErr SetMediaDataRefAttributes(Media media, std::int16_t index, std::uint32_t a
 // one that there is not.
 OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 
-// --- Adding data: only in between does the media take samples with their data, which goes to its data reference.
-// noMovieFound where that would be written into a file of another format, such as the WAVE file that the movie was
-// made of. What comes from another movie keeps its data reference, also in a new movie (InsertMovieSegment):
-// samples that are added to such a media would go into that other movie's file. Put yours into a track of their own
-// (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data reference.
+// --- Adding data: only in between does the media take samples with their data, which goes to its data
+// reference. noMovieFound where that would be written into a file of another format, such as the WAVE file
+// that the movie was made of. What comes from another movie keeps its data reference, also in a new movie
+// (InsertMovieSegment): samples that are added to such a media would go into that other movie's file. Put
+// yours into a track of their own (NewTrackMedia), or let SetMediaDefaultDataRefIndex choose another data
+// reference.
 
 OSErr BeginMediaEdits(Media media);
 OSErr EndMediaEdits(Media media);
@@ -42,8 +43,8 @@ OSErr EndMediaEdits(Media media);
 // --- Data handlers, one for each data reference. They belong to the media.
 
 ComponentInstance GetMediaDataHandler(Media media, std::int16_t index);
-// Lets a component of type 'dhlr' serve the data reference. -2005 for a component of another type, -2004 for
-// one that does not open.
+// Lets a component of type 'dhlr' serve the data reference. unsuitableComponent for a component of another
+// type, handlerNotOpened for one that does not open.
 OSErr SetMediaDataHandler(Media media, std::int16_t index, Component component);
 OSErr GetMediaDataHandlerDescription(Media media, std::int16_t index, OSType* type, Str255 name,
                                      OSType* manufacturer);

@@ -14,9 +14,9 @@
 
 extern "C" {
 
-// Lets another component serve the media; samples, descriptions and data references go over to it. -2005 for
-// a component that is no media handler, -2004 for one that does not open. After an error the media has the
-// handler that it had.
+// Lets another component serve the media; samples, descriptions and data references go over to it.
+// unsuitableComponent for a component that is no media handler, handlerNotOpened for one that does not open.
+// After an error the media has the handler that it had.
 OSErr SetMediaHandler(Media media, Component component);
 // Every address may be NULL.
 OSErr GetMediaHandlerDescription(Media media, OSType* mediaType, Str255 name, OSType* manufacturer);
@@ -37,7 +37,8 @@ OSErr SetMediaInputMap(Media media, KMAtomContainer map);
 // In the flags of the component's description, which films keep with the media.
 enum MediaHandlerFlags : std::uint32_t {
   // A film with such media opens also where the plug-in is missing: GetMovieStatus and
-  // KMGetMovieMissingComponents tell that it is. Without this, all of the film is refused there (-2003).
+  // KMGetMovieMissingComponents tell that it is. Without this, all of the film is refused there
+  // (noHandlerFound).
   mediaOpensWithoutHandler = 0x1,
 };
 

@@ -146,7 +146,7 @@ OSErr KMDisplayTimeRangeToCopyBoundaryDecodeTimeRange(Media media, TimeValue64 d
                                                       TimeValue64* decodeStart, TimeValue64* decodeDuration);
 
 // --- Sync samples that stand in for samples that are not, for media whose handler keeps any. The library's
-// own handlers do not: -32766.
+// own handlers do not: plugInLacksCall.
 
 OSErr SetMediaShadowSync(Media media, std::int32_t sampleNum, std::int32_t syncSampleNum);
 OSErr GetMediaShadowSync(Media media, std::int32_t sampleNum, std::int32_t* syncSampleNum);

@@ -20,7 +20,7 @@ struct AudioFrequencyLevels {
 
 extern "C" {
 
-// -2200 when there is nothing to meter, or it is not metered.
+// propertyNotAvailable when there is nothing to meter, or it is not metered.
 OSErr SetMovieAudioVolumeMeteringEnabled(Movie movie, OSType kind, bool isEnabled);
 OSErr GetMovieAudioVolumeMeteringEnabled(Movie movie, OSType kind, bool* isEnabled);
 // The average, and the highest of late. Either may be NULL. A movie that stands still is silent.

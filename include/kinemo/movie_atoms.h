@@ -2,8 +2,8 @@
 //
 // An atom begins with its size, itself included, and its type, four bytes each and big-endian. What follows
 // is data or further atoms. The calls work on the states of kinemo/stored_movies.h, at the state's offset.
-// They answer -2002 for what is no atom, and the errors of whoever brings the bytes or takes them. After an
-// error the offset means nothing. Every address must be there.
+// They answer badMovieAtom for what is no atom, and the errors of whoever brings the bytes or takes them.
+// After an error the offset means nothing. Every address must be there.
 #pragma once
 
 #include "kinemo/stored_movies.h"

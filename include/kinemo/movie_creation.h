@@ -8,10 +8,10 @@
 
 // One wish: a property, and the address of its value, whose size must be exactly that of its type. The call
 // stores in `status` what became of it: 0, or
-//   -9465  it was not looked at
-//   -2184  another size
-//   -2195  there is no such property
-//   -50    there was one of its kind before
+//   propertyNotLookedAt  it was not looked at
+//   badPropertySize      another size
+//   noSuchProperty       there is no such property
+//   paramErr             there was one of its kind before
 //
 // Where the movie is, class 'dloc'. One at most; without any, an empty movie is made.
 //   'dref'                       NewMovieDataRef

@@ -27,8 +27,8 @@ extern "C" {
 //
 // With createMovieFileDeleteCurFile an older film is gone as soon as the call has succeeded, long before the
 // new one is saved. To keep it until then, record under another name, save, close the file, and exchange the
-// two (FSExchangeObjects). A movie that plays parts of the older film is flattened in its place instead. Where
-// the name is a symbolic link, all this is about the film behind it.
+// two (FSExchangeObjects). A movie that plays parts of the older film is flattened in its place instead.
+// Where the name is a symbolic link, all this is about the film behind it.
 OSErr CreateMovieFile(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
                       std::int16_t* reference, Movie* movie);
 // The alias may lead to a file that does not exist yet.
@@ -72,7 +72,8 @@ OSErr RemoveMovieFromStorage(ComponentInstance dataHandler);
 // movie's own.
 OSErr PutMovieIntoHandle(Movie movie, Handle stored);
 OSErr PutMovieForDataRefIntoHandle(Movie movie, Handle dataRef, OSType dataRefType, Handle stored);
-// At a place of a fork or storage, and not more bytes than `size`; 0 is no limit. -34 when they do not fit.
+// At a place of a fork or storage, and not more bytes than `size`; 0 is no limit. dskFulErr when they do not
+// fit.
 OSErr PutMovieIntoDataFork(Movie movie, std::int16_t fork, std::uint32_t offset, std::uint32_t size);
 OSErr PutMovieIntoDataFork64(Movie movie, std::int16_t fork, std::int64_t offset, std::uint32_t size);
 OSErr PutMovieIntoStorage(Movie movie, ComponentInstance dataHandler, std::int64_t offset,

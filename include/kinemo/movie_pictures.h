@@ -21,8 +21,8 @@ OSErr InvalidateMovieRegion(Movie movie, RgnHandle region);
 OSErr UpdateMovie(Movie movie);
 
 // Whether the movie would draw something now. `flags` is not read. With a track nothing is asked: only that
-// the track belongs to the movie, else -2030. Movie, track and `outFlags` may be NULL, but not both of the
-// first two.
+// the track belongs to the movie, else noTrackInMovie. Movie, track and `outFlags` may be NULL, but not both
+// of the first two.
 OSErr PreflightMovie(Movie movie, Track track, std::int32_t flags, std::uint32_t* outFlags);
 
 // --- Pictures. The caller disposes of them with KillPicture; NULL after a failure, which is recorded. The

@@ -23,7 +23,7 @@
 //   'netw'  'ntdg' 'srto' (w)   'cach'  'pers' (w): how data is fetched from the network
 //   'wire'  '!url' '!usr' '!wir' bool: the movie's own actions may not do this (w)
 //
-// -2010 for what is no movie, -2195 for a property that movies do not have.
+// invalidMovie for what is no movie, noSuchProperty for a property that movies do not have.
 #pragma once
 
 #include "host/mirel/object.h"
@@ -37,23 +37,23 @@ extern "C" {
 OSErr KMGetMoviePropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
                              std::uint32_t* size, std::uint32_t* flags);
 
-// -210 when the buffer is too small, -2200 when the value cannot be read now. `sizeUsed` may be NULL; some
-// properties of a fixed size leave it alone.
+// bufferTooSmall when the buffer is too small, propertyNotAvailable when the value cannot be read now.
+// `sizeUsed` may be NULL; some properties of a fixed size leave it alone.
 OSErr KMGetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size, void* value,
                          std::uint32_t* sizeUsed);
 
-// -210 for any other size than the value's, -2191 when it cannot be set now. The listeners hear of it once;
-// of most properties also when the value stays the same, but not of 'nope', the aperture mode and the levels
-// of class 'audi'.
+// bufferTooSmall for any other size than the value's, propertyIsReadOnly when it cannot be set now. The
+// listeners hear of it once; of most properties also when the value stays the same, but not of 'nope', the
+// aperture mode and the levels of class 'audi'.
 OSErr KMSetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                          const void* value);
 
 // The listener gets the movie, the class, the identifier and the reference constant; it reads the new value
 // itself. It is called on the movie's thread, for what other threads report when the movie is next served.
-// -2053 for a property that tells nobody of its changes.
+// propertyDoesNotNotify for a property that tells nobody of its changes.
 OSErr KMAddMoviePropertyListener(Movie movie, OSType propertyClass, OSType property,
                                  KMMoviePropertyListenerUPP listener, Word refCon);
-// All arguments must be those with which it was added; -2195 when there is no such listener.
+// All arguments must be those with which it was added; noSuchProperty when there is no such listener.
 OSErr KMRemoveMoviePropertyListener(Movie movie, OSType propertyClass, OSType property,
                                     KMMoviePropertyListenerUPP listener, Word refCon);
 

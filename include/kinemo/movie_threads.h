@@ -6,7 +6,8 @@
 
 extern "C" {
 
-// paramErr when the movie already has a thread; -2098 when a media handler is not thread-safe.
+// paramErr when the movie already has a thread; componentNotThreadSafeErr when a media handler is not
+// thread-safe.
 OSErr AttachMovieToCurrentThread(Movie movie);
 // paramErr when it is not this thread's. After an error the movie stays where it was.
 OSErr DetachMovieFromCurrentThread(Movie movie);

@@ -44,7 +44,7 @@ OSErr UXMovieViewPlay(UXViewRef view);
 OSErr UXMovieViewPause(UXViewRef view);
 
 // The library does both for the program. Calls are counted: the first registers the classes of views, the
-// last one takes them away. -2209 without a registration.
+// last one takes them away. notPossibleNow without a registration.
 OSErr UXMovieViewRegister();
 OSErr UXMovieViewUnregister();
 

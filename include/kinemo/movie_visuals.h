@@ -25,7 +25,7 @@ extern "C" {
 // is set afterwards shows the movie there; the context comes back with SetMovieGWorld to the port that
 // GetMovieGWorld answered while the movie had it.
 OSErr SetMovieVisualContext(Movie movie, KMVisualContext context);
-// Not retained. -9458 and NULL when the movie draws into a port.
+// Not retained. movieDrawsIntoPort and NULL when the movie draws into a port.
 OSErr GetMovieVisualContext(Movie movie, KMVisualContext* context);
 
 // How the colours are adjusted. 0, 1, 1 and 0 leave them as they are: brightness from -1, black, to 1, white;

@@ -71,9 +71,9 @@ void ClearMovieChanged(Movie movie);
 // --- Tracks
 
 std::int32_t GetMovieTrackCount(Movie movie);
-// By position, from 1; -2028 outside.
+// By position, from 1; noTrackAtIndex outside.
 Track GetMovieIndTrack(Movie movie, std::int32_t index);
-// By the track's own number, which it keeps while others come and go; -2029 when there is none.
+// By the track's own number, which it keeps while others come and go; noTrackWithID when there is none.
 Track GetMovieTrack(Movie movie, std::int32_t trackID);
 // The index-th track of a kind, from 1, among those that are used in what the movie shows now; NULL when
 // there are fewer. paramErr without a type or flags, and for flags that ask for both matches.

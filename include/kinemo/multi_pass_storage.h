@@ -41,8 +41,8 @@ OSErr ICMMultiPassStorageCreateWithCallbacks(MRAllocatorRef allocator,
                                              const ICMMultiPassStorageCallbacks* callbacks,
                                              ICMMultiPassStorageRef* storage);
 // In a file, which goes with the storage unless a flag says otherwise. Without a folder it lies among the
-// temporary files, without a name it has one of its own. dupFNErr: there is such a file; -208: it is no such
-// storage, or damaged.
+// temporary files, without a name it has one of its own. dupFNErr: there is such a file; noStorageFile: it is
+// no such storage, or damaged.
 OSErr ICMMultiPassStorageCreateWithTemporaryFile(MRAllocatorRef allocator, const FSRef* folder,
                                                  MRStringRef name, std::uint32_t flags,
                                                  ICMMultiPassStorageRef* storage);

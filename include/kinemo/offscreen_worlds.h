@@ -15,7 +15,7 @@ extern "C" {
 // A new world whose pixels are not cleared. Grevel makes those of its own depths; any other registered format
 // can be read and written by codecs (CodecCopyBits, DecompressImage), and drawn in as far as Grevel knows it.
 // The planes of a format that has several lie behind one PlaneRecord each. The flags are those of NewGWorld.
-// -157: no such format.
+// unknownPixelFormat: no such format.
 OSErr KMNewGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTabHandle colors,
                   GDHandle device, std::uint32_t flags);
 

@@ -1,12 +1,12 @@
 // Opening movies.
 //
 // All calls answer a new movie, or NULL and an error, which is the movies error too. A movie lies in a file
-// or in other data in the form that the saving calls of kinemo/movie_files.h write. -2048 when there is none.
-// A server can answer that it has no such data (-43), that it does not give it (-54), or something else
-// (-36); none answers: -2131.
+// or in other data in the form that the saving calls of kinemo/movie_files.h write. noMovieFound when there
+// is none. A server can answer that it has no such data (fnfErr), that it does not give it (permErr), or
+// something else (ioErr); none answers: transferFailed.
 //
 // A movie opens when the data of some of its tracks is missing; these are disabled, and GetMovieStatus
-// (kinemo/movie_status.h) tells. -2000 when none of its data is found.
+// (kinemo/movie_status.h) tells. unresolvedDataRef when none of its data is found.
 //
 // `changed`, which may be NULL, tells that the movie's data was found elsewhere than it says; save the movie
 // to keep the new places.
@@ -24,7 +24,7 @@
 // How a movie is opened, beside what kinemo/movies.h has. Only the low 16 bits count.
 inline constexpr MovieFlags          //
     newMovieInPlaceOfThis{0x40},     // `movie` holds a movie that gets the content
-    newMovieAsyncOK{0x100},          // the data may still be arriving: -2149 while there is too little of it
+    newMovieAsyncOK{0x100},          // data may still arrive: dataStillArriving while it is too little
     newMovieNoPartialImport{0x200},  // then no importer is asked to begin with what is there
     newMovieIdleImportOK{0x400},     // an importer may go on while the movie plays, see below
     newMovieWithoutUser{0x800},      // nothing is asked and shown, now or later on
@@ -34,7 +34,7 @@ inline constexpr MovieFlags          //
 // A movie in fragments grows while they arrive. Without newMovieIdleImportOK or newMovieAsyncOK the call
 // returns when all are there. With them it returns at once, and MoviesTask adds the others: until
 // GetMovieLoadState says that the movie is complete, it cannot be saved or exported, or be copied up to its
-// present end (-2149).
+// present end (dataStillArriving).
 
 // How long each sample is to be that an importer makes. The version is 0.
 struct ImportSampleDuration {

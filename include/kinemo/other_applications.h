@@ -15,10 +15,10 @@ extern "C" {
 // updates, 'advt' advanced; any other code leaves the tab as it is. Always 0.
 OSErr KMOpenControlPanel(OSType tab);
 
-// Shows the file, selected, in the file browser. -600: none runs.
+// Shows the file, selected, in the file browser. noSuchProcessErr: none runs.
 OSErr KMOpenSelection(const FSSpec* file);
 
-// -43: there is no such program.
+// fnfErr: there is no such program.
 OSErr KMOpenUpdater(std::uint32_t flags);
 
 // Brings the movie player to the front, or starts it, and lets it open the address, which may be NULL.

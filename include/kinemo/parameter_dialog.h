@@ -68,8 +68,8 @@ struct ParameterDialogRun {
 
 extern "C" {
 
-// Without a list all installed effects are offered. The dialog appears with the first event. -128 where
-// nobody could answer.
+// Without a list all installed effects are offered. The dialog appears with the first event. userCanceledErr
+// where nobody could answer.
 OSErr KMCreateStandardParameterDialog(KMAtomContainer effects, KMAtomContainer parameters,
                                       std::uint32_t options, KMParameterDialog* dialog);
 // One of the answers above, 0 when the dialog has taken the event, or an error. NULL: it fetches its events

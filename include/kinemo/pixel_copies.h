@@ -12,7 +12,7 @@ extern "C" {
 OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                     std::int16_t mode, RgnHandle mask);
 
-// Maps a region in place, by any matrix. -50 when the result does not fit.
+// Maps a region in place, by any matrix. paramErr when the result does not fit.
 OSErr TransformRgn(const MatrixRecord* matrix, RgnHandle region);
 
 // The matrix that maps four corners onto four others.

@@ -2,7 +2,8 @@
 //
 // A format below 65536 is one of Grevel's depths: 1, 2, 4, 8, 16, 24 and 32 in colour, 33, 34, 36 and 40 in
 // grey. All others are four-character codes, which codecs may add to: a format that nobody has registered yet
-// is asked of the codecs of that type, which register it while they are opened. -157: nobody knows it.
+// is asked of the codecs of that type, which register it while they are opened. unknownPixelFormat: nobody
+// knows it.
 #pragma once
 
 #include "host/component_call.h"
@@ -30,7 +31,7 @@ static_assert(sizeof(ICMPixelFormatInfo) == 100);
 
 extern "C" {
 
-// Registers a format for good. -50 when it is there already.
+// Registers a format for good. paramErr when it is there already.
 OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info);
 // Fills in as much of the record as its size says, and sets the size to what is known.
 OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info);
@@ -44,12 +45,12 @@ Fixed KMGetPixelFormatGammaLevelForDimensions(OSType format, std::int32_t width,
 std::int16_t KMGetPixelFormatDepthForImageDescription(OSType format);
 
 // For codecs that list the formats they want: appends the one for a depth of the destination at the cursor.
-// `indexed` stands for depth 8 unless it is 0. -50 for other depths than 8, 16, 24 and 32.
+// `indexed` stands for depth 8 unless it is 0. paramErr for other depths than 8, 16, 24 and 32.
 OSErr ICMListWantedPixelFormats(std::int16_t depth, Big<OSType>** cursor, OSType indexed);
 
 // In which format an image is best handed to a compressor of another type, with which quality to decompress
 // it, and whether half its rows will do. The compressor or its type may be 0, and so may the size; a hint
-// other than 0, 16, 24 and 32 is taken as it is. Each result may be NULL. -8961: no such compressor.
+// other than 0, 16, 24 and 32 is taken as it is. Each result may be NULL. noCodec: no such compressor.
 OSErr SuggestIntermediatePixelFormatForRecompression(ImageDescriptionHandle description, Component compressor,
                                                      OSType compressorType, std::int32_t width,
                                                      std::int32_t height, OSType formatHint,

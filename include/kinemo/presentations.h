@@ -2,7 +2,8 @@
 //
 // A presentation and each of its streams have a number, which is never 0. Where a call takes both, stream 0
 // stands for the presentation itself, and presentation 0 for the one that the stream belongs to. All calls
-// belong to one thread. They answer -50 for a number that nothing has, and -5401 while there is no conductor.
+// belong to one thread. They answer paramErr for a number that nothing has, and noConductor while there is no
+// conductor.
 #pragma once
 
 #include "host/components.h"
@@ -141,7 +142,8 @@ extern "C" {
 
 // The type says what the data is: 'fspc' an FSSpec, 'alis' an alias, 'dref' a type and a data
 // reference, 'kmac' an atom container, 'kmat' a container and an atom in it, or what an importer or a
-// conductor reads. -5402: the data is not understood, -5403: there is no conductor for it.
+// conductor reads. unknownStreamData: the data is not understood, dataWithoutConductor: there is no conductor
+// for it.
 //
 // A container has an atom 'pres' in its root, or below the atom that is given. In it 'phdr' holds three
 // numbers of 32 bits, high byte first: flags, the type of the data, and the type of the atom beside it that
@@ -155,7 +157,7 @@ OSErr KMSNewPresentationFromDataRef(Handle dataRef, OSType dataRefType,
                                     const KMSNewPresentationParams* params, KMSPresentation* presentation);
 OSErr KMSNewPresentation(const KMSPresParams* params, KMSPresentation* presentation);
 OSErr KMSDisposePresentation(KMSPresentation presentation, std::uint32_t flags);
-// Always -5405.
+// Always streamingNotSupported.
 OSErr KMSNewSourcer(const void* params, const void* initParams, std::uint32_t flags, Word* sourcer);
 
 // --- Streams

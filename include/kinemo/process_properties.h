@@ -5,20 +5,20 @@
 
 extern "C" {
 
-// Type, size and flags of a property; any address may be NULL. -2195 for one that does not exist, here and
-// below.
+// Type, size and flags of a property; any address may be NULL. noSuchProperty for one that does not exist,
+// here and below.
 OSErr KMGetProcessPropertyInfo(OSType propertyClass, OSType property, OSType* type, std::uint32_t* size,
                                std::uint32_t* flags);
 
-// -210 when the buffer is too small, -50 for a property that can only be set. A core object that is answered
-// belongs to the caller. `sizeUsed` may be NULL.
+// bufferTooSmall when the buffer is too small, paramErr for a property that can only be set. A core object
+// that is answered belongs to the caller. `sizeUsed` may be NULL.
 OSErr KMGetProcessProperty(OSType propertyClass, OSType property, std::uint32_t size, void* value,
                            std::uint32_t* sizeUsed);
 
-// -210 for another size, -2191 for a property that can only be read.
+// bufferTooSmall for another size, propertyIsReadOnly for a property that can only be read.
 OSErr KMSetProcessProperty(OSType propertyClass, OSType property, std::uint32_t size, const void* value);
 
-// Nobody can listen to these properties: -2195. Removing a listener answers 0 all the same.
+// Nobody can listen to these properties: noSuchProperty. Removing a listener answers 0 all the same.
 OSErr KMAddProcessPropertyListener(OSType propertyClass, OSType property,
                                    KMProcessPropertyListenerUPP listener, Word refCon);
 OSErr KMRemoveProcessPropertyListener(OSType propertyClass, OSType property,

@@ -7,8 +7,8 @@
 extern "C" {
 
 // The atom 'rmra', whole, gives a new container of atoms 'rdrf', the best movie first: four bytes of flags,
-// of which 1 stands for the movie in the same file, then type, size and bytes of a data reference. -2048: it
-// is no such atom.
+// of which 1 stands for the movie in the same file, then type, size and bytes of a data reference.
+// noMovieFound: it is no such atom.
 OSErr KMParseReferenceAtom(Handle atom, KMAtomContainer* choices);
 
 // From 100 to 1000, measured once. 0 and an error when the computer cannot show the clip for it.

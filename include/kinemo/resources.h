@@ -6,7 +6,8 @@
 
 extern "C" {
 
-// `reserved` is not used, and `error` may be NULL. resNotFound (-192) when neither file has the resource.
+// `reserved` is not used, and `error` may be NULL. resNotFound when neither file has the
+// resource.
 Handle KMGetDorvikResource(OSType type, std::int16_t id, std::int32_t reserved, OSErr* error);
 // The resources of a type by number, from 1: those of the localized file, then those of the main one.
 Handle KMGetDorvikIndResource(OSType type, std::int16_t index, std::int32_t reserved, OSErr* error);

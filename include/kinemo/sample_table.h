@@ -132,7 +132,7 @@ OSErr KMSampleTableReplaceEntries(KMSampleTable table, std::uint32_t firstEntry,
 
 // Replaces samples by samples of another table, with their descriptions and in this table's time scale. A
 // count of -1 means up to the end, a first sample of -1 appends. Without a source the samples are removed.
-// -2037 for samples that a table does not have.
+// noSuchSample for samples that a table does not have.
 OSErr KMSampleTableReplaceRange(KMSampleTable table, std::int64_t firstSample, std::int64_t sampleCount,
                                 KMSampleTable source, std::int64_t firstSourceSample,
                                 std::int64_t sourceSampleCount);
@@ -147,8 +147,8 @@ std::int32_t KMSampleTableGetSampleDescriptionID(KMSampleTable table, std::int64
 std::uint32_t KMSampleTableGetSampleFlags(KMSampleTable table, std::int64_t sampleNum);
 
 // The first sample after this one that differs from it in one of the attributes, or one more than there are
-// samples. Without attributes it is the first sample of the next entry. -2037 for a sample that there is not,
-// also without a table.
+// samples. Without attributes it is the first sample of the next entry. noSuchSample for a sample that there
+// is not, also without a table.
 OSErr KMSampleTableGetNextAttributeChange(KMSampleTable table, std::int64_t sampleNum,
                                           std::uint32_t attributes, std::int64_t* nextSampleNum);
 
@@ -161,7 +161,7 @@ OSErr KMSampleTableEntryRangeToSampleNumRange(KMSampleTable table, std::uint32_t
                                               std::uint32_t entryCount, std::int64_t* firstSampleNum,
                                               std::int64_t* lastSampleNum);
 
-// --- Times. -2015 for a time outside the samples, -2037 for a sample that there is not.
+// --- Times. noSampleAtTime for a time outside the samples, noSuchSample for a sample that there is not.
 
 OSErr KMSampleTableDecodeTimeToSampleNum(KMSampleTable table, std::int64_t decodeTime, STSampleInfo* info);
 OSErr KMSampleTableSampleNumToDecodeTime(KMSampleTable table, std::int64_t sampleNum, STSampleInfo* info);
@@ -175,7 +175,8 @@ OSErr KMSampleTableSampleNumRangeToDisplayTimeRange(KMSampleTable table, std::in
                                                     std::int64_t* earliestSample, std::int64_t* latestSample);
 
 // --- Sample descriptions. The table keeps copies, and hands out copies that the caller disposes of. The
-// media description ID is a number of the caller's own. -2039 for a description that there is not.
+// media description ID is a number of the caller's own. noSuchSampleDescription for a description that there
+// is not.
 
 // A description that the table has already is not added again; its ID is answered.
 OSErr KMSampleTableAddSampleDescription(KMSampleTable table, SampleDescriptionHandle description,
@@ -186,7 +187,7 @@ OSErr KMSampleTableCopySampleDescription(KMSampleTable table, std::int32_t descr
                                          std::int32_t* mediaDescriptionID,
                                          SampleDescriptionHandle* description);
 
-// --- Data references, kept in the same way. -2050 for one that there is not.
+// --- Data references, kept in the same way. noSuchDataRef for one that there is not.
 
 OSErr KMSampleTableAddDataRef(KMSampleTable table, Handle dataRef, OSType type, std::int16_t* index);
 OSErr KMSampleTableSetDataRef(KMSampleTable table, std::int16_t index, Handle dataRef, OSType type);

@@ -35,7 +35,7 @@ std::int32_t DragAlignedGrayRgn(RgnHandle region, Point start, const Rect* limit
 // The screen for a new window: the deepest one, and the part of it below the menu bar. Either may be NULL.
 OSErr GetBestDeviceRect(GDHandle* device, Rect* rect);
 
-// -155: no screen. -157: the screen cannot have this depth.
+// noScreen: no screen. unknownPixelFormat: the screen cannot have this depth.
 OSErr GDHasScale(GDHandle device, std::int16_t depth, Fixed* scale);
 OSErr GDGetScale(GDHandle device, Fixed* scale, std::int16_t* flags);
 OSErr GDSetScale(GDHandle device, Fixed scale);

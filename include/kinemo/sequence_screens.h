@@ -34,8 +34,8 @@ OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP procedure,
 OSErr WindowMoved(CGrafPtr port);
 
 // --- Video outputs: components of type 'vout', which know the best codecs for their device. One serves the
-// sequences of a port, or one sequence; 0 for any. -2090 when another output has the same device, port or
-// sequence already.
+// sequences of a port, or one sequence; 0 for any. videoOutputTaken when another output has the same device,
+// port or sequence already.
 OSErr ICMInstallVideoOutput(ComponentInstance output, std::uint32_t device, CGrafPtr port,
                             ICMSequence sequence);
 OSErr ICMRemoveVideoOutput(ComponentInstance output);

@@ -39,8 +39,8 @@ struct SoundDescriptionV2 : SoundDescription {
 };
 static_assert(sizeof(SoundDescriptionV2) == 72);
 
-// --- Extensions. -2166 is answered for a description that is none, -8969 when its extensions are damaged,
-// and -8971 when there is none of the type.
+// --- Extensions. noSoundDescription is answered for a description that is none, damagedFrame when its
+// extensions are damaged, and noSuchExtension when there is none of the type.
 
 extern "C" {
 
@@ -91,7 +91,8 @@ OSErr KMSoundDescriptionConvert(OSType fromVersion, SoundDescriptionHandle from,
 //   'mgck'                           a Handle, the codec's settings
 //   'chan'                           an existing Handle that receives the channel layout
 //   'sdtx' 'smtx' 'sgti' 'sgto'      an MRStringRef, a text for users
-// `outputSize` is the room for the output and receives the size that was written or, with -50, is needed.
+// `outputSize` is the room for the output and receives the size that was written or, with paramErr, is
+// needed.
 OSErr KMConvertSoundDescription(const void* input, void* output, OSType inputKind, OSType outputKind,
                                 std::uint32_t inputSize, std::uint32_t* outputSize);
 

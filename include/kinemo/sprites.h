@@ -59,7 +59,8 @@ enum SpriteHitTestFlags : std::uint32_t {
 extern "C" {
 
 // Either a background colour or a background port is needed. The port must have the size and depth of the
-// sprite layer (-2066); it is painted with the colour, or black, and the client draws in it afterwards.
+// sprite layer (otherSpriteBackground); it is painted with the colour, or black, and the client draws in it
+// afterwards.
 OSErr NewSpriteWorld(SpriteWorld* world, GWorldPtr destination, GWorldPtr spriteLayer,
                      const RGBColor* backgroundColor, GWorldPtr background);
 void DisposeSpriteWorld(SpriteWorld world);  // with all of its sprites
@@ -85,7 +86,7 @@ OSErr NewSprite(Sprite* sprite, SpriteWorld world, ImageDescriptionHandle descri
                 const MatrixRecord* matrix, bool visible, std::int16_t layer);
 void DisposeSprite(Sprite sprite);
 void DisposeAllSprites(SpriteWorld world);
-// -2065: there is no such property.
+// noSpriteProperty: there is no such property.
 OSErr SetSpriteProperty(Sprite sprite, std::int16_t property, Word value);
 OSErr GetSpriteProperty(Sprite sprite, std::int16_t property, void* value);
 // The image is another one now, in the same place.

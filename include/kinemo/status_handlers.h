@@ -61,7 +61,7 @@ OSErr KMSStatusHRemovePresentation(KMSStatusHandler handler, KMSPresentation pre
 OSErr KMSStatusHRemovePresDontSetPres(KMSStatusHandler handler, KMSPresentation presentation);
 OSErr KMSStatusHRemoveAllPresentations(KMSStatusHandler handler);
 std::int32_t KMSStatusHGetNumPresentations(KMSStatusHandler handler);
-// From 1; -5402 when there is none.
+// From 1; unknownStreamData when there is none.
 OSErr KMSStatusHGetIndPresentation(KMSStatusHandler handler, std::int32_t index,
                                    KMSPresentation* presentation);
 // Where the edit list is empty, nothing is shown. It stays the caller's.
@@ -97,7 +97,8 @@ OSErr KMSStatusHGetPicture(KMSStatusHandler handler, PicHandle* picture);      /
 void KMSStatusHSetSendDataProc(KMSStatusHandler handler, const KMSSendDataRecord* record);
 
 // 'mstd' and 'nstd', of every handler: the width and the height that suit one with its movie and one without,
-// two Big<Fixed>. 'ssng' fills a KMSStatusRecord with the usual texts. -5400 for anything else.
+// two Big<Fixed>. 'ssng' fills a KMSStatusRecord with the usual texts. unknownStreamSelector for anything
+// else.
 OSErr KMSStatusHGetInfo(KMSStatusHandler handler, OSType what, void* value);
 // 'iomd', a byte: the movie is not shown as long as it is 1.
 OSErr KMSStatusHSetInfo(KMSStatusHandler handler, OSType what, const void* value);

@@ -23,7 +23,7 @@ struct PublicMovieReadState {
   Handle parentDataRef;
 
   // Lets the bytes at `offset`, as many as said, be in the buffer: it may move them to its beginning and set
-  // `offset` to 0. An error, of which -2002 says that there are no more bytes.
+  // `offset` to 0. An error, of which badMovieAtom says that there are no more bytes.
   OSErr (*fillProc)(PublicMovieReadState* state, std::uint32_t size);
 
   std::int64_t startPosition;  // of the stored movie in the file

@@ -49,8 +49,8 @@ extern "C" {
 // The characteristics may be NULL. With a description only packetizers suit that accept it.
 OSErr KMSFindMediaPacketizer(const KMSPacketizerSearchInfo* info, SampleDescriptionHandle description,
                              const KMSCharacteristics* characteristics, KMAtomContainer* found);
-// For all that the track does, and for one of its sample descriptions or, with 0, all of them. -2003 for a
-// track of chapters, which is not sent.
+// For all that the track does, and for one of its sample descriptions or, with 0, all of them. noHandlerFound
+// for a track of chapters, which is not sent.
 OSErr KMSFindMediaPacketizerForTrack(Track track, std::int32_t descriptionIndex,
                                      const KMSCharacteristics* characteristics, KMAtomContainer* found);
 OSErr KMSFindMediaPacketizerForPayloadID(std::uint32_t payload, const KMSCharacteristics* characteristics,

@@ -2,8 +2,8 @@
 //
 // Modules are joined by pairs of link ends, one at each module. What a module sends through its end of a pair
 // arrives at the module with the other end. All these calls belong to the thread that drives the stream, and
-// answer -5402 for a link end or a module that they do not know. Every address must be there that is not said
-// to be NULL.
+// answer unknownStreamData for a link end or a module that they do not know. Every address must be there that
+// is not said to be NULL.
 #pragma once
 
 #include "host/components.h"
@@ -65,7 +65,8 @@ void KMSModIdleStream(ComponentInstance module);
 
 OSErr KMSModSendData(KMSLinkEndID end, KMSStreamBuffer* message);
 OSErr KMSModSendControl(KMSLinkEndID end, OSType what, Word parameters, std::uint32_t flags);
-// Through all ends of a type. The answer is that of the last receiver; -5400 when control reaches none.
+// Through all ends of a type. The answer is that of the last receiver; unknownStreamSelector when control
+// reaches none.
 OSErr KMSModSendDataToLinkEndType(ComponentInstance module, std::uint32_t type, KMSStreamBuffer* message);
 OSErr KMSModSendControlToLinkEndType(ComponentInstance module, std::uint32_t type, OSType what,
                                      Word parameters, std::uint32_t flags);
@@ -83,7 +84,7 @@ OSErr KMSModGetComponent(KMSLinkEndID end, ComponentInstance* module);
 OSErr KMSModGetLinkEndRefCon(KMSLinkEndID end, Word* refCon);
 OSErr KMSModSetLinkEndRefCon(KMSLinkEndID end, Word refCon);
 OSErr KMSModGetOtherLinkEnd(KMSLinkEndID end, KMSLinkEndInfo* other);
-// The end after this one, or the first one after 0; the newest comes first. -50 when there is none.
+// The end after this one, or the first one after 0; the newest comes first. paramErr when there is none.
 OSErr KMSModGetNextLinkEnd(ComponentInstance module, KMSLinkEndID end, KMSLinkEndInfo* next);
 std::int32_t KMSModGetNumLinkEnds(ComponentInstance module, std::uint32_t type);  // 0: of any type
 
@@ -94,7 +95,7 @@ OSErr KMSOpenStreamModuleProcComponent(Word procedure, Word refCon, ComponentIns
 void KMSSMPHInitialize(KMSSMPH* helper);
 OSErr KMSSMPHInstallProc(KMSSMPH* helper, Word procedure, Word refCon);
 // Joins the module to one of a type, or to a new instance of a component: in direction 1 it sends to that
-// one, else it receives. -50 without a procedure, or when it is joined already. `end` may be NULL.
+// one, else it receives. paramErr without a procedure, or when it is joined already. `end` may be NULL.
 OSErr KMSSMPHCreateStreamT(KMSSMPH* helper, OSType type, OSType subtype, std::uint32_t direction,
                            KMSLinkEndID* end);
 OSErr KMSSMPHCreateStreamC(KMSSMPH* helper, std::uint32_t direction, KMSLinkEndID* end, Component component);

@@ -18,8 +18,9 @@ std::uint32_t KMSGetLocalUniqueID();
 // What an error means to the user, zero-terminated in at most `size` bytes. False when there is no text.
 bool KMSGetErrorString(std::int32_t error, std::uint32_t size, char* text);
 
-// The tag of the language of a region, such as "de-de", zero-terminated in a new handle; -5402 when there is
-// none. The other way a tag without its own region finds one of the same language, and 0 stands for none.
+// The tag of the language of a region, such as "de-de", zero-terminated in a new handle; unknownStreamData
+// when there is none. The other way a tag without its own region finds one of the same language, and 0 stands
+// for none.
 OSErr KMSRegionTagToLanguageTagString(std::int32_t region, Handle* tag);
 OSErr KMSLanguageTagStringToRegionTag(const char* tag, std::int32_t* region);
 
@@ -28,7 +29,7 @@ OSErr KMSLanguageTagStringToRegionTag(const char* tag, std::int32_t* region);
 std::uint32_t KMSGetBase64MaxEncodeLength(std::uint32_t length);
 std::uint32_t KMSGetBase64MaxDecodeLength(std::uint32_t length);
 OSErr KMSBase64Encode(const void* bytes, std::uint32_t length, Handle* text);
-// `size` is that of the buffer and becomes the length of what is in it. -50 when it does not all fit.
+// `size` is that of the buffer and becomes the length of what is in it. paramErr when it does not all fit.
 OSErr KMSBase64EncodeToBuffer(const void* bytes, std::uint32_t length, char* text, std::uint32_t* size);
 // What does not belong to the text, such as line breaks, is passed over.
 OSErr KMSBase64Decode(const char* text, std::uint32_t length, Handle* bytes);

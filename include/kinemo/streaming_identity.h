@@ -24,10 +24,10 @@ OSErr KMSVersionToString(std::uint32_t version, std::uint32_t size, char* text);
 // --- Handles that components find by a number. They stay their owner's; NULL removes the entry.
 
 OSErr KMSSetTaggedHandle(std::uint32_t tag, Handle handle);
-OSErr KMSGetTaggedHandle(std::uint32_t tag, Handle* handle);  // -50, or -108 when there are none at all
+OSErr KMSGetTaggedHandle(std::uint32_t tag, Handle* handle);  // paramErr; memFullErr when there are none
 
-// --- Connections are not configured by themselves: the first call answers -5405, and the others have nothing
-// to do.
+// --- Connections are not configured by themselves: the first call answers streamingNotSupported, and the
+// others have nothing to do.
 
 OSErr KMSAutoConfigConnection(Word* result);
 OSErr KMSAutoConfigIdle(Word config, bool* isDone);
@@ -35,7 +35,7 @@ OSErr KMSAutoConfigCancel(Word config);
 
 // A copy, in a new block, of a record whose fifth word is its size.
 OSErr KMSCopyNetInitInfo(const std::uint32_t* info, Ptr* copy);
-// How the first stream described in an atom container travels; -5402 when that is not there.
+// How the first stream described in an atom container travels; unknownStreamData when that is not there.
 OSErr KMSGetMediaTransportFromContainer(KMAtomContainer container, KMAtom parent, OSType* transport);
 
 }  // extern "C"

@@ -39,7 +39,7 @@ OSErr KMSLogRelease(KMSLogRef log);
 OSErr KMSLogDisposeLog(KMSLogRef log);  // the same
 std::int32_t KMSLogGetRefCount(KMSLogRef log);
 
-// All answer -50 for NULL.
+// All answer paramErr for NULL.
 OSErr KMSLogWriteChars(KMSLogRef log, const void* text, std::uint32_t length, std::uint32_t flags);
 OSErr KMSLogWriteString(KMSLogRef log, const char* text, std::uint32_t flags);
 OSErr KMSLogWritePString(KMSLogRef log, ConstStr255Param text, std::uint32_t flags);

@@ -46,7 +46,7 @@ extern "C" {
 void* KMSAllocMemPtr(std::uint32_t size, std::uint32_t flags);
 // Ignores NULL and what has been released already.
 void KMSReleaseMemPtr(void* block);
-// The selector 'mafm' stores the free memory in the second word; -5400 for any other.
+// The selector 'mafm' stores the free memory in the second word; unknownStreamSelector for any other.
 OSErr KMSMemAllocGetInfo(OSType selector, std::uint32_t* info);
 OSErr KMSMemAllocSetInfo(OSType selector, std::uint32_t* info);
 OSErr KMSMemAllocSetHints(std::uint32_t hints);

@@ -67,7 +67,7 @@ OSErr KMSPrefsAddConnectionSetting(OSType protocol, std::int32_t port, std::uint
                                    std::int32_t seed);
 OSErr KMSPrefsFindConnectionByType(OSType protocol, std::uint32_t flags, std::uint32_t mask, Handle found,
                                    std::int16_t* count);
-// -50 when it is not active. There always is one for protocol 0.
+// paramErr when it is not active. There always is one for protocol 0.
 OSErr KMSPrefsGetActiveConnection(KMSTransportPref* setting, OSType protocol);
 // With flag 1 it gets the port, too.
 OSErr KMSPrefsSetActiveConnection(OSType protocol, std::int32_t port, std::uint32_t flags);

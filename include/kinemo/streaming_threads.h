@@ -21,8 +21,8 @@ inline constexpr std::int32_t kmsRemoveCallback = -2222;
 
 extern "C" {
 
-// --- The thread, which starts when it is first needed and runs as long as the process. All calls answer -50
-// for another reference.
+// --- The thread, which starts when it is first needed and runs as long as the process. All calls answer
+// paramErr for another reference.
 
 OSErr KMSNetworkThreadCreate(std::uint32_t flags, KMSNetworkThreadRef* thread);
 OSErr KMSNetworkThreadRetain(KMSNetworkThreadRef thread);

@@ -1,6 +1,6 @@
 // Unicode text in samples, subtitles and metadata, and the encodings of languages. Encodings are the host's
 // numbers (host/text.h); here 0x08000100 is UTF-8, and encodings of Unicode without format or with format 4
-// or 5 are 16-bit text with the high or the low byte first. -50 for any other encoding, and for missing
+// or 5 are 16-bit text with the high or the low byte first. paramErr for any other encoding, and for missing
 // arguments.
 #pragma once
 
@@ -46,8 +46,8 @@ OSErr KMGetTextEncodingFromISOLangCode(std::uint32_t language, std::uint32_t* en
                                        std::uint32_t* windowsEncoding, std::int16_t* script);
 
 // The codes in the name of a locale such as "de_CH": the language and the region as letters, the packed
-// language code and the classic one. Any address may be NULL; -50, and nothing stored, for a language that is
-// not known.
+// language code and the classic one. Any address may be NULL; paramErr, and nothing stored, for a language
+// that is not known.
 OSErr KMGetLanguageCodeInfoFromLocale(const char* locale, std::int32_t length, std::uint32_t* language,
                                       std::uint32_t* region, std::uint16_t* packed, std::uint16_t* classic);
 

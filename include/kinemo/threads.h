@@ -50,8 +50,8 @@ void KMRegisterCooperativeThread();
 void KMRegisterThreadWithGarbageCollector();
 
 // Gives the calling thread movies and errors of its own. Unless bit 0x1 is set it then accepts thread-safe
-// components only. Calls nest; the last exit gives the thread back to the shared movies. -2020 for an exit
-// too many.
+// components only. Calls nest; the last exit gives the thread back to the shared movies. noMoviesOnThread for
+// an exit too many.
 OSErr EnterMoviesOnThread(std::uint32_t flags);
 OSErr ExitMoviesOnThread();
 

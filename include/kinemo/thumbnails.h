@@ -7,7 +7,7 @@
 extern "C" {
 
 // The depth is one of 1, 2, 4, 8, 16, 24 and 32, one of 33, 34, 36 and 40 for greys, or 0 for one that suits
-// the source; -50 for any other. Thumbnails of 8 and more bits are compressed. The result replaces the
+// the source; paramErr for any other. Thumbnails of 8 and more bits are compressed. The result replaces the
 // contents of `thumbnail`, a handle of the caller's, which stays as it was after an error.
 //
 // A progress record may be NULL or `defaultProgress`. Its procedure can stop the work, which then answers

@@ -92,16 +92,17 @@ TimeBase GetTimeBaseMasterTimeBase(TimeBase base);
 void SetTimeBaseMasterTimeBase(TimeBase base, TimeBase master, const TimeRecord* slaveZero);
 
 // An offset time base keeps a clock of its own but starts, stops and jumps with its master, each time so much
-// later; a negative offset is earlier, for an output that needs that long. paramErr without an offset, -2098
-// when the two belong to different threads. NULL as the master only sets the offset.
+// later; a negative offset is earlier, for an output that needs that long. paramErr without an offset,
+// componentNotThreadSafeErr when the two belong to different threads. NULL as the master only sets the
+// offset.
 OSErr SetTimeBaseOffsetTimeBase(TimeBase base, TimeBase master, const TimeRecord* offset);
 TimeBase GetTimeBaseMasterOffsetTimeBase(TimeBase base);
 
 // --- Threads. A time base moves with all its slaves: detach it on its thread, then attach it on the new one.
 // Its callbacks sleep meanwhile: they can be armed and cancelled, but hear of nothing.
 
-// paramErr for a time base that is a slave or has no thread; -2098 when it is another thread's, or when a
-// callback or clock cannot move.
+// paramErr for a time base that is a slave or has no thread; componentNotThreadSafeErr when it is another
+// thread's, or when a callback or clock cannot move.
 OSErr DetachTimeBaseFromCurrentThread(TimeBase base);
 // paramErr for a time base that is a slave or has a thread.
 OSErr AttachTimeBaseToCurrentThread(TimeBase base);

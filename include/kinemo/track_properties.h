@@ -9,7 +9,7 @@
 //   'visu'  'cldi' 'cadi' 'prdi' 'endi' its size in each aperture mode, FixedPoint (w)
 //           bool: 'nspc' it takes no space (w)     'hamd' it has apertures
 //
-// -2009 for what is no track, -2195 for a property that neither of them has.
+// invalidTrack for what is no track, noSuchProperty for a property that neither of them has.
 #pragma once
 
 #include "kinemo/callbacks.h"
@@ -22,23 +22,24 @@ extern "C" {
 OSErr KMGetTrackPropertyInfo(Track track, OSType propertyClass, OSType property, OSType* type,
                              std::uint32_t* size, std::uint32_t* flags);
 
-// -210 when the buffer is too small, -2200 when the value cannot be read. `sizeUsed` may be NULL.
+// bufferTooSmall when the buffer is too small, propertyNotAvailable when the value cannot be read. `sizeUsed`
+// may be NULL.
 OSErr KMGetTrackProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size, void* value,
                          std::uint32_t* sizeUsed);
 
-// -2191 for a property that can only be read. Listeners do not hear of it.
+// propertyIsReadOnly for a property that can only be read. Listeners do not hear of it.
 OSErr KMSetTrackProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
                          const void* value);
 
-// The listener gets the track, the class, the identifier and the reference constant. -2053 for a property
-// that tells nobody of its changes, which is all of the track's own.
+// The listener gets the track, the class, the identifier and the reference constant. propertyDoesNotNotify
+// for a property that tells nobody of its changes, which is all of the track's own.
 OSErr KMAddTrackPropertyListener(Track track, OSType propertyClass, OSType property,
                                  KMTrackPropertyListenerUPP listener, Word refCon);
 OSErr KMRemoveTrackPropertyListener(Track track, OSType propertyClass, OSType property,
                                     KMTrackPropertyListenerUPP listener, Word refCon);
 
 // A part of the movie's audio context for this track alone, for whoever plays its sound. The flags must be 0.
-// -2209 when the movie has no audio context.
+// notPossibleNow when the movie has no audio context.
 OSErr PrivateAllocateTrackAudioSubContext(Track track, std::uint32_t flags, KMAudioContext* context);
 OSErr PrivateReleaseTrackAudioSubContext(Track track, std::uint32_t flags, KMAudioContext context);
 

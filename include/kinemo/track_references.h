@@ -22,8 +22,8 @@ std::int32_t GetTrackReferenceCount(Track track, OSType type);
 // left.
 OSType GetNextTrackReferenceType(Track track, OSType type);
 
-// Who refers to this track: the index-th reference in the movie, of one type or with 0 of any. -2046 when
-// there are fewer. The addresses may be NULL.
+// Who refers to this track: the index-th reference in the movie, of one type or with 0 of any.
+// noTrackReference when there are fewer. The addresses may be NULL.
 OSErr GetTrackIndReferenced(Track track, OSType type, std::int32_t index, Track* referring,
                             OSType* referenceType, std::int32_t* referenceIndex);
 

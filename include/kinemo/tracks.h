@@ -17,8 +17,8 @@ extern "C" {
 
 // A new last track without a media, enabled and used everywhere. The volume is 8.8 fixed; below 0 is off.
 Track NewMovieTrack(Movie movie, Fixed width, Fixed height, std::int16_t volume);
-// Takes the track's media with it, and lets references of other tracks to it refer to nothing. -2030 for a
-// track that is no longer in its movie.
+// Takes the track's media with it, and lets references of other tracks to it refer to nothing. noTrackInMovie
+// for a track that is no longer in its movie.
 void DisposeMovieTrack(Track track);
 
 // --- About the track
@@ -34,7 +34,8 @@ void GetTrackDimensions(Track track, Fixed* width, Fixed* height);
 std::uint32_t GetTrackCreationTime(Track track);
 std::uint32_t GetTrackModificationTime(Track track);
 
-// A disabled track neither shows nor sounds. -2035 for one whose data was not found: it stays disabled.
+// A disabled track neither shows nor sounds. trackDataMissing for one whose data was not found: it stays
+// disabled.
 bool GetTrackEnabled(Track track);
 void SetTrackEnabled(Track track, bool enabled);
 // What GetTrackEnabled answered when this was first asked.
@@ -62,7 +63,7 @@ void BumpTrackSeed(Track track);
 std::int32_t GetTrackEditCount(Track track);
 // The edit that holds the time, from 1; 0 for none.
 std::int32_t GetTrackEditIndex(Track track, TimeValue time);
-// -2033 when there is no such edit; a media time of -1 is an edit that plays nothing.
+// noEditAtIndex when there is no such edit; a media time of -1 is an edit that plays nothing.
 OSErr GetTrackEditInfo(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
                        TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate);
 // noSampleAtTime outside the track. Edits that play nothing have a rate too.

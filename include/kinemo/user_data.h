@@ -2,7 +2,7 @@
 // own settings.
 //
 // A list has items of bytes, each under a type. Several items may share a type; they are counted from 1 in
-// the order in which they were made. -2026 when there is no such item.
+// the order in which they were made. userDataNotFound when there is no such item.
 //
 // An item can hold texts instead, one for each language. Types whose first character is "\251" do.
 #pragma once

@@ -21,12 +21,12 @@ KMWorkContext KMWorkContextRetain(KMWorkContext context);
 void KMWorkContextRelease(KMWorkContext context);
 MRTypeID KMWorkContextGetTypeID();
 
-// `value` is the address of the value's bytes; the old value under the same name is let go. -123 for another
-// size.
+// `value` is the address of the value's bytes; the old value under the same name is let go.
+// workContextMismatch for another size.
 OSErr KMWorkContextSetValue(KMWorkContext context, OSType propertyClass, OSType property, std::uint32_t size,
                             const void* value, const KMWorkContextReleaseInfo* release);
-// A reference that is read stays the context's. -2195 without such a value, -210 when the buffer is too
-// small.
+// A reference that is read stays the context's. noSuchProperty without such a value, bufferTooSmall when the
+// buffer is too small.
 OSErr KMWorkContextGetValue(KMWorkContext context, OSType propertyClass, OSType property, std::uint32_t size,
                             void* value, std::uint32_t* sizeUsed);
 bool KMWorkContextHasValue(KMWorkContext context, OSType propertyClass, OSType property, std::uint32_t* size);
@@ -46,7 +46,8 @@ OSErr KMWorkContextGetProperty(KMWorkContext context, OSType propertyClass, OSTy
                                std::uint32_t size, void* value, std::uint32_t* sizeUsed);
 OSErr KMWorkContextSetProperty(KMWorkContext context, OSType propertyClass, OSType property,
                                std::uint32_t size, const void* value);
-// The context that was made last among those with this identifier, retained. -123 when there is none.
+// The context that was made last among those with this identifier, retained. workContextMismatch when there
+// is none.
 OSErr KMWorkContextCopyForMediaContextID(const KMUUID* identifier, KMWorkContext* context);
 
 }  // extern "C"

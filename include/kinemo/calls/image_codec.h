@@ -1,19 +1,20 @@
 // Image compressors ('imco') and decompressors ('imdc'), and effects, which are decompressors as well.
 //
-// A decompressor needs ImageCodecPreDecompress, which says what it draws into, and ImageCodecBandDecompress, which
-// draws. What both get is in kinemo/codec_parameters.h. In movies frames come in the order in which they are
-// stored, without a completion record: the picture of each must be there when the call returns.
+// A decompressor needs ImageCodecPreDecompress, which says what it draws into, and ImageCodecBandDecompress,
+// which draws. What both get is in kinemo/codec_parameters.h. In movies frames come in the order in which
+// they are stored, without a completion record: the picture of each must be there when the call returns.
 // `wantedPixelFormats` adds to `wantedPixelSize`, so who wants only '2vuy' sets the size to 0.
 //
-// A compressor needs ImageCodecGetCodecInfo, or compressing answers -32766; then come ImageCodecPreCompress and,
-// for each frame, ImageCodecBandCompress. The bits of `formatFlags` in its information are the depths that it
-// takes: 0x1, 0x2, 0x4, 0x8, 0x10, 0x20 and 0x40 for 1, 2, 4, 8, 16, 32 and 24 bits, and from 0x80 on 1, 2, 4 and
-// 8 bits of grey. Without any the answer is -50. ImageCodecGetMaxCompressionSize tells clients how large their
-// buffers must be; they get -32766 without it. Only a compressor that says compressesTemporally (kinemo/codecs.h) is
-// asked for frames that build on each other.
+// A compressor needs ImageCodecGetCodecInfo, or compressing answers plugInLacksCall; then come
+// ImageCodecPreCompress and, for each frame, ImageCodecBandCompress. The bits of `formatFlags` in its
+// information are the depths that it takes: 0x1, 0x2, 0x4, 0x8, 0x10, 0x20 and 0x40 for 1, 2, 4, 8, 16, 32
+// and 24 bits, and from 0x80 on 1, 2, 4 and 8 bits of grey. Without any the answer is paramErr.
+// ImageCodecGetMaxCompressionSize tells clients how large their buffers must be; they get plugInLacksCall
+// without it. Only a compressor that says compressesTemporally (kinemo/codecs.h) is asked for frames that
+// build on each other.
 //
-// In place of the second and the third call a compressor can take whole frames, and keep some of them back: see
-// kinemo/compressor_frames.h.
+// In place of the second and the third call a compressor can take whole frames, and keep some of them back:
+// see kinemo/compressor_frames.h.
 #pragma once
 
 #include "kinemo/calls/call.h"
