@@ -8,6 +8,12 @@ constexpr std::uint64_t lifeWithoutReaders = 5 * second;
 
 // When something came, in any download, for which somebody waits.
 constinit std::atomic<std::uint64_t> neededAt = 0;
+// For a while, so that others do not come and go.
+bool isAnyNeeded() {
+  const std::uint64_t now = HostNanoseconds();
+  return now - std::min(neededAt.load(), now) < second;
+}
+constexpr int few = 3;
 }  // namespace
 
 void Arrival::end(OSErr result, bool canGoOn) {
@@ -151,17 +157,19 @@ void Arrival::waitForReaders() {
   while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
 }
 
-bool Arrival::yields() {
-  constexpr int few = 3;
-  constexpr std::uint64_t aWhile = second;  // so that they do not come and go
+bool Arrival::isNeededNow() const {
   const std::uint64_t now = HostNanoseconds();
-  const bool isNeededNow = waiting > 0 || now - std::min(missedAt.load(), now) < second;
-  if (isNeededNow) neededAt = now;
-  return !isNeededNow && coming > few && now - std::min(neededAt.load(), now) < aWhile;
+  const bool isNeeded = waiting > 0 || now - std::min(missedAt.load(), now) < second;
+  if (isNeeded) neededAt = now;
+  return isNeeded;
 }
+bool Arrival::yields() const { return !isNeededNow() && unfinished > few && (coming > few || isAnyNeeded()); }
 void Arrival::letOthersPass() {
-  while (yields() && waitUntil(HostNanoseconds() + second / 5)) {
+  for (--coming; !isNeededNow() && isWanted(); waitUntil(HostNanoseconds() + second / 5)) {
+    int others = coming;
+    if (others < few && !isAnyNeeded() && coming.compare_exchange_strong(others, others + 1)) return;
   }
+  ++coming;
 }
 
 bool Arrival::waitForQuestion() {
@@ -192,6 +200,7 @@ void Arrival::renew() {
   new (&lock) Mutex;
   new (&changed) std::condition_variable;
   readersChanged_.renew();
+  unfinished = coming = 0;  // their threads count themselves again
   const Lock hold(lock);
   isOver_ = true;
   isAskedAgain_ = false;

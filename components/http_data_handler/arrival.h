@@ -32,9 +32,9 @@ class Arrival {
   const std::string url;
   const Route route;
   const std::uint64_t begunAt = HostNanoseconds();
-  static inline constinit std::atomic<int> coming = 0;  // threads that receive
-  std::atomic<bool> isNeeded = false;                   // somebody has waited for it
-  std::atomic<int> waiting = 0;                         // readers who wait for it now
+  static inline constinit std::atomic<int> unfinished = 0, coming = 0;  // of all: the rest have made room
+  std::atomic<bool> isNeeded = false;                                   // somebody has waited for it
+  std::atomic<int> waiting = 0;                                         // readers who wait for it now
   std::atomic<std::uint64_t> missedAt = 0;  // when a reader who does not wait last missed something
 
   // Only for the thread that receives.
@@ -92,8 +92,8 @@ class Arrival {
   bool waitUntil(std::uint64_t time);
   // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
   void waitForReaders();
-  // Where many come at once, those that nobody needs now make room for others.
-  bool yields();
+  // Where many come at once, those that nobody needs now make room for others, and go on a few at a time.
+  bool yields() const;
   void letOthersPass();
   // For the thread after an error: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
@@ -103,6 +103,7 @@ class Arrival {
   void renew();
 
  private:
+  bool isNeededNow() const;
   std::uint64_t wantedUntil() const REQUIRES(lock);
   std::uint64_t errorIsFreshUntil() const REQUIRES(lock);
 

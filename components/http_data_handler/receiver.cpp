@@ -17,13 +17,13 @@ constexpr int mostRedirections = 10;
 }  // namespace
 
 Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
-    : arrival_(arrival), file_(std::move(file)), requests_(arrival.route) {
+    : arrival_(arrival), file_(std::move(file)), requests_(std::in_place, arrival.route) {
   known_.url = known_.firstURL = arrival.url;
   known_.isKept = arrival.kept && !arrival.kept->validator.empty();
 }
 
 void Receiver::run() {
-  const Counted receiving(Arrival::coming);
+  const Counted unfinished(Arrival::unfinished), coming(Arrival::coming);
   known_.url = known_.firstURL;
   if (known_.parts == Parts::allOrNothing) known_.parts = Parts::sent;
   error_ = noErr;
@@ -39,7 +39,11 @@ OSErr Receiver::receive() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
   for (AnswerEnd last = {AnswerEnd::complete, noErr}; !isWhole_;) {
-    if (isLeft_) arrival_.letOthersPass();
+    if (isLeft_ && arrival_.yields()) {
+      requests_.reset();  // it takes open files
+      arrival_.letOthersPass();
+      requests_.emplace(arrival_.route);
+    }
     const Next next = nextStep(known_, last, wanted());
     if (next.kind == Next::giveUp) return next.error;
     if (next.kind == Next::pause) {
@@ -76,7 +80,7 @@ AnswerEnd Receiver::ask() {
   isLeft_ = false;
   takenSince_ = 0;
   byteAt_ = HostNanoseconds();
-  const AnswerEnd end = requests_.ask(known_.url, known_.start, partEnd_, headers, *this);
+  const AnswerEnd end = requests_->ask(known_.url, known_.start, partEnd_, headers, *this);
   const bool isAll = meaning_.kind == AnswerMeaning::take && end.kind == AnswerEnd::complete;
   if (isAll && known_.size < 0 && place_ >= received()) finish();  // only its end tells the size
   {
@@ -229,7 +233,7 @@ void Receiver::beginData(const AnswerHead& head) {
   arrival_.validator = known_.validator;
   arrival_.source = known_.url;
   arrival_.hasAnswered = true;
-  arrival_.localAddress = requests_.localAddress();
+  arrival_.localAddress = requests_->localAddress();
 }
 
 void Receiver::useKept() {

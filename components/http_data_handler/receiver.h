@@ -1,6 +1,8 @@
 // The thread's part of a download: it asks until all is there, or until asking has no use.
 #pragma once
 
+#include <optional>
+
 #include "arrival.h"
 #include "next_step.h"
 
@@ -37,7 +39,7 @@ class Receiver final : AnswerReader {
 
   Arrival& arrival_;  // what it knows of the data changes only here
   const std::shared_ptr<ArrivingFile> file_;
-  HttpRequests requests_;
+  std::optional<HttpRequests> requests_;
   KnownData known_;
   AnswerMeaning meaning_{};
   std::string type_;
