@@ -1,6 +1,7 @@
 // What was saved opens again as it was, whatever was done to the movie before.
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <random>
 #include <utility>

@@ -110,7 +110,7 @@ Server::Server() {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address);
+  if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) std::perror("bind");
   listen(socket_, 16);
   socklen_t size = sizeof address;
   getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
