@@ -1,10 +1,12 @@
 #include "host/files/open_references.h"
 
-#include "host/lasting.h"
-#include "host/mutex.h"
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <map>
+
+#include "host/lasting.h"
+#include "host/mutex.h"
 
 namespace {
 

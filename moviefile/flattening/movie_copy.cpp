@@ -10,6 +10,7 @@
 #include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "movie/edits.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/movie_settings.h"
