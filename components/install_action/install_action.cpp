@@ -42,7 +42,8 @@ OSErr findPlace(OSType folderKind, const std::string& name, FSSpec* place) {
   std::int16_t volume = 0;
   std::int32_t folder = 0;
   const OSErr error = FindFolder(onSystemDisk, folderKind, true, &volume, &folder);
-  return error != noErr ? error : FSMakeFSSpec(volume, folder, PascalText(name), place);
+  if (error != noErr) return error == fnfErr ? dirNFErr : error;
+  return FSMakeFSSpec(volume, folder, PascalText(name), place);
 }
 
 OSErr readBytes(std::int16_t file, std::int64_t offset, std::int64_t size, std::string* bytes) {

@@ -54,7 +54,7 @@ struct Wave {
     constexpr std::uint32_t headOfChannel = 4;
     if (kind() != ima || format.channels == 0) return 1;
     const std::uint32_t bytes = std::uint32_t{format.bytesPerFrame} / std::uint32_t{format.channels};
-    return bytes > headOfChannel ? 2 * (bytes - headOfChannel) + 1 : 0;
+    return bytes > headOfChannel ? 2 * (bytes - headOfChannel) + 1 : 1;  // the head holds a frame
   }
   bool isKnown() const {
     const std::uint16_t bits = format.bits, frame = format.bytesPerFrame, channels = format.channels;
@@ -68,7 +68,7 @@ struct Wave {
       case muLaw:
         return bits == 8 && frame == channels;
       case ima:
-        return bits == 4 && frame % (4 * channels) == 0 && framesInBlock() > 0;
+        return bits == 4 && frame % (4 * channels) == 0 && framesInBlock() > 1;
       default:
         return false;
     }
