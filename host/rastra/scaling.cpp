@@ -1,5 +1,6 @@
 // Scaling whole images. What becomes smaller is weighed, what becomes larger lies between two samples.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <type_traits>
 #include <vector>
@@ -28,8 +29,8 @@ struct Places {
     const double step = static_cast<double>(length) / static_cast<double>(all);
     for (std::size_t i = 0; i < count; ++i) {
       const double place = (static_cast<double>(first + i) + 0.5) * step - 0.5;
-      const auto parts = std::clamp<std::int64_t>(static_cast<std::int64_t>(place * 256 + 0.5), 0,
-                                                  static_cast<std::int64_t>(length - 1) * 256);
+      const auto parts =
+          std::clamp<std::int64_t>(std::lround(place * 256), 0, static_cast<std::int64_t>(length - 1) * 256);
       samples[i] = static_cast<std::uint32_t>(parts >> 8);
       shares[i] = static_cast<std::uint32_t>(parts & 0xFF);
     }

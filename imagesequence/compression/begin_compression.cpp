@@ -53,7 +53,7 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
     return paramErr;
   }
   const SavedWorld before;
-  CodecInfo info;
+  CodecInfo info{};
   if (const OSErr error = findCompressor(codecType, codec, temporalQuality != 0, &info)) return error;
   const std::int16_t bestDepth =
       GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth ? depth : imageDepthOf(**source));

@@ -458,7 +458,8 @@ void pixelsToPairs(OSType format, const std::uint8_t* pixels, std::size_t count,
   gather(format, pixels, count / 2, pairs);
   if (count % 2 == 0) return;
   std::uint8_t last[8];
-  for (std::uint8_t* const pixel : {last, last + 4}) std::memcpy(pixel, pixels + 4 * (count - 1), 4);
+  std::memcpy(last, pixels + 4 * (count - 1), 4);
+  std::memcpy(last + 4, last, 4);
   gather(format, last, 1, pairs + 2 * (count - 1));
 }
 
