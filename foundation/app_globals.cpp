@@ -91,6 +91,7 @@ OSErr enterApplication(bool* isNew) {
   globals->audioPacketMutex = KMMLCreateMutex();
   globals->frequentTaskProc = frequentlyTaskMovies;
   process.applications[process.applicationCount++] = {globals->applicationID, globals};
+  process.ownApplication = globals;
   *isNew = true;
   return noErr;
 }
@@ -151,6 +152,7 @@ void takeDown(AppGlobals* globals) {
   disposeAudioPacketInfo(globals);
   dispose(globals->audioPacketMutex);
   globals->isDestroyed = true;
+  processRecord().ownApplication = nullptr;
 }
 
 void forget(AppGlobals* globals) {
@@ -169,7 +171,7 @@ void forget(AppGlobals* globals) {
 }  // namespace
 
 std::uint32_t GetAppID() { return 1; }
-AppGlobals* GetAppGlobals_priv() { return findGlobals(GetAppID()); }
+AppGlobals* GetAppGlobals_priv() { return processRecord().ownApplication; }
 AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID) {
   return findGlobals(applicationID);
 }

@@ -72,10 +72,12 @@ struct ProcessRecord {
   std::uint32_t libraryVersion = 0;  // major, minor and bug-fix revision, stage, non-release revision
 
   KMMLMutex* enteringMutex = KMMLCreateMutex();     // held while an application is counted or taken down
-  KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table, look-ups included
+  KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table
   std::int32_t applicationCount = 0;
   std::int32_t applicationCapacity = 0;
   AppTableEntry* applications = nullptr;
+  // The one that looks itself up in nearly every call, which must not wait for other threads.
+  std::atomic<AppGlobals*> ownApplication{nullptr};
 
   // preferences
   KMMLMutex* preferencesMutex = KMMLCreateMutex();
