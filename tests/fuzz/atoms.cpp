@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int deepest = 100;
+// No container has room for more: each atom takes 20 bytes.
+constexpr int deepest = 10'000;
 
 // Whether data or children fill every atom exactly.
 bool isSound(const AtomView& view, KMAtom atom, int depth) {

@@ -33,6 +33,10 @@ bool takesMuchMemory(const std::uint8_t* data, std::size_t size) {
     Rect place{0, 0, 20, 20};
     TransformRect(&matrix, &place, nullptr);
     if (isLarge(place.right - place.left, place.bottom - place.top)) return true;
+    // A matte gets its pixels before anybody looks for its codec.
+    const std::size_t headSize = *opcode == matteOpcode ? sizeof(MatteHead) : sizeof(CompressedImageHead);
+    const auto* matte = recordAt<ImageDescription>(data, size, i + 6 + headSize);
+    if (head->matteSize > 0 && matte && isLarge(matte->width, matte->height)) return true;
   }
   return false;
 }
