@@ -27,7 +27,8 @@ target_compile_options(kinemo_warnings INTERFACE
   $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 
 if(KINEMO_SANITIZE)
-  string(REPLACE "-O2 -g " "-O1 -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  # Such builds are for tests only, and check what their code asserts.
+  string(REPLACE "-O2 -g -DNDEBUG" "-O1 -g1" CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
   add_compile_options(-fsanitize=${KINEMO_SANITIZE} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${KINEMO_SANITIZE})
   if(KINEMO_SANITIZE STREQUAL thread)

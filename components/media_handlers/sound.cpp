@@ -53,9 +53,6 @@ void endWithMasters(TimeBase base, bool goesBack, AudioPlayedPart* part) {
 
 }  // namespace
 
-// Threads of clocks and devices set the time of a movie only, which its sound hears of in the movie's next turn.
-[[maybe_unused]] static bool isOnThreadOfMovie() { return !IsServiceThread(); }
-
 // --- The context
 
 OSErr Sound::setParent(KMAudioContext parent) {
@@ -93,7 +90,7 @@ bool Sound::isUsed() const {
 }
 
 void Sound::connect() {
-  assert(isOnThreadOfMovie());
+  assert(!IsServiceThread());
   if (!context_ || !isOn_) return;
   if (!isUsed()) return disconnect();
   if (std::exchange(isStale_, false)) {
@@ -183,7 +180,7 @@ void soundFormatHasChanged(Movie movie) {
 
 // Nobody fetches sound any more when this returns.
 void Sound::disconnect() {
-  assert(isOnThreadOfMovie());
+  assert(!IsServiceThread());
   AudioSupplier none{};
   AudioFrameSupplier noFrames{};
   if (!std::exchange(isConnected_, false)) return;
@@ -226,7 +223,7 @@ void Sound::setSynchronous(bool isOn) {
 // --- Reading ahead
 
 void Sound::forget() {
-  assert(isOnThreadOfMovie());
+  assert(!IsServiceThread());
   if (!cache_) return;
   cache_->forget();
   beginning_->forget();
@@ -255,7 +252,7 @@ FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* c
 }
 
 void Sound::readAheadFrom(std::int64_t movieFrame) {
-  assert(isOnThreadOfMovie());
+  assert(!IsServiceThread());
   connect();
   if (!isConnected_ || isSynchronous_) return;
   if (hasFrames()) {

@@ -1,6 +1,7 @@
 #include "player.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -15,6 +16,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/service_role.h"
 #include "host/stored_names.h"
 #include "kinemo/activation.h"
 #include "kinemo/arriving_movies.h"
@@ -57,6 +59,7 @@ constexpr struct {
 }  // namespace
 
 void Player::setMovie(Movie movie) {
+  assert(!IsServiceThread());
   const Movie former = this->movie();
   const Fixed waited = waits_ != 0 ? rate() : 0;
   waits_ = 0;
@@ -104,6 +107,7 @@ bool Player::tell(std::uint32_t when, ControllerAction action, Word parameter) {
 }
 
 std::int32_t Player::act(ControllerAction action, Word parameter) {
+  assert(!IsServiceThread());
   if (action == controllerAddNotification) {
     auto* notification = parameter.to<ControllerNotification*>();
     notifications_.push_back(*notification);
@@ -181,6 +185,7 @@ void Player::tellChanges() {
 }
 
 void Player::serveMovie() const {
+  assert(!IsServiceThread());
   if (GetMovieActive(movie())) {
     TaskMovie(movie(), movieTaskGoesOnLater, nullptr);
   } else {

@@ -32,8 +32,8 @@ Cost areaOf(const Rect& rect) {
          std::max<std::int64_t>(rect.bottom - rect.top, 0);
 }
 
-// Formats of the same worth, in the order in which they are preferred. Others of the table come last; of those that
-// only codecs know nothing speaks against any.
+// Formats of the same worth, in the order in which they are preferred. Others of the table come last. Nothing speaks
+// against those that keep more of the colours, nor against those that only codecs know.
 Cost preferenceOf(OSType format) {
   constexpr struct {
     OSType format;
@@ -47,7 +47,8 @@ Cost preferenceOf(OSType format) {
     if (each.format == format) return each.cost;
   }
   constexpr std::int64_t last = 100;
-  return findPixelFormat(format) ? last : 0;
+  const PixelFormat* const own = findPixelFormat(format);
+  return own && !own->hasDeepColors() ? last : 0;
 }
 
 // In which a buffer keeps all of an image; indices need the colours of their image.

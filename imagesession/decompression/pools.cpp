@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/errors.h"
+#include "host/pixel_formats.h"
 #include "imagesession/decompression/session.h"
 #include "imagesession/numbers.h"
 #include "kinemo/pixel_transfers.h"
@@ -103,8 +104,12 @@ OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* duct, std::i
     return error;
   }
   // 16 bits for each colour are only worth their memory when the decompressor has so many.
-  const bool widens = getFirstPixelFormatFromPixelBufferAttributes(wanted) == 'b64a' &&
-                      getFirstPixelFormatFromPixelBufferAttributes(delivered) != 'b64a';
+  const auto isDeep = [](MRDictionaryRef attributes) {
+    const PixelFormat* const format =
+        findPixelFormat(getFirstPixelFormatFromPixelBufferAttributes(attributes));
+    return format && format->hasDeepColors();
+  };
+  const bool widens = isDeep(wanted) && !isDeep(delivered);
   const std::uint32_t mode = widens ? 1 : 0;
   const OSErr error = renewPool({mode, delivered, wanted}, width, height, &duct->pool, &duct->poolFormat);
   return error == noErr ? renewPool({mode * 2, wanted, delivered}, width, height, &duct->outputPool, nullptr)

@@ -63,6 +63,7 @@ struct PixelFormat {
     for (const PixelPart& part : parts) most = std::max<int>(most, part.bits);
     return most;
   }
+  bool hasDeepColors() const { return kind == PixelKind::colors && mostBits() > 8; }
   // What a pixel takes in memory, in all planes. A part of a bit counts as one.
   int bitsPerPixel() const {
     int bits = 0;

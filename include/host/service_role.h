@@ -1,7 +1,8 @@
 // Telling the library's own threads from those of its clients.
 #pragma once
 
-// Whether the caller runs on a service thread, or does the work of one.
+// Whether the caller runs on a service thread, or does the work of one. What only a film's own thread may do
+// asserts that it is none.
 bool IsServiceThread();
 
 // Does such work for as long as it lives: a sound card, for example, asks for samples on a thread that the

@@ -1,11 +1,13 @@
 // How a movie follows its time base: when rate or time change, its sound and its media hear of it.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "foundation/debug_keys.h"
 #include "foundation/idle_manager.h"
 #include "foundation/log.h"
 #include "foundation/movie_list.h"
+#include "host/service_role.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/time_bases.h"
@@ -193,6 +195,7 @@ TimeBase GetMovieTimeBase_priv(Movie movie) {
 
 // Another thread may change the time base meanwhile: so the callback is armed before anything is read.
 void movieRateCallBackProc(KMCallBack callBack, Word reference) {
+  assert(!IsServiceThread());
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
   follow(movie, callBack, movieRateCallBackProc);
@@ -209,6 +212,7 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
 }
 
 void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
+  assert(!IsServiceThread());
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
   follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
