@@ -89,6 +89,32 @@ double textByHand(int size) {
 }
 const Comparison text("a text sample, by characters", 10000, 3, textSample, textByHand);
 
+// Comes before those that stop the clock: from then on each look at the time takes a lock.
+double passes(int count) {
+  EnterMoviesOnThread(0);
+  double cost = 0;
+  {
+    const Film film('gnrc');
+    StartMovie(film.movie);
+    cost = processorTime(CLOCK_THREAD_CPUTIME_ID);
+    for (int i = 0; i < count; ++i) MoviesTask(film.movie, 0);
+    cost = processorTime(CLOCK_THREAD_CPUTIME_ID) - cost;
+  }
+  ExitMoviesOnThread();
+  return cost;
+}
+template <int threads>
+double onThreads(int count) {
+  double costs[threads]{};
+  std::vector<std::thread> all;
+  for (double& cost : costs) all.emplace_back([&cost, count] { cost = passes(count); });
+  for (std::thread& thread : all) thread.join();
+  double sum = 0;
+  for (const double cost : costs) sum += cost;
+  return sum / threads;
+}
+const Comparison together("one of 8 threads with movies, by turns", 20000, 3, onThreads<8>, onThreads<1>);
+
 // How often a movie that is over asks for service in so many seconds.
 double turnsAtTheEnd(int seconds) {
   StoppedClock clock;
@@ -137,30 +163,5 @@ double callsWhileStill(int seconds) {
 }
 double onceASecond(int seconds) { return seconds; }
 const Comparison still("timer calls while nothing plays, by seconds", 100, 2, callsWhileStill, onceASecond);
-
-double passes(int count) {
-  EnterMoviesOnThread(0);
-  double cost = 0;
-  {
-    const Film film('gnrc');
-    StartMovie(film.movie);
-    cost = processorTime(CLOCK_THREAD_CPUTIME_ID);
-    for (int i = 0; i < count; ++i) MoviesTask(film.movie, 0);
-    cost = processorTime(CLOCK_THREAD_CPUTIME_ID) - cost;
-  }
-  ExitMoviesOnThread();
-  return cost;
-}
-template <int threads>
-double onThreads(int count) {
-  double costs[threads]{};
-  std::vector<std::thread> all;
-  for (double& cost : costs) all.emplace_back([&cost, count] { cost = passes(count); });
-  for (std::thread& thread : all) thread.join();
-  double sum = 0;
-  for (const double cost : costs) sum += cost;
-  return sum / threads;
-}
-const Comparison together("one of 8 threads with movies, by turns", 20000, 3, onThreads<8>, onThreads<1>);
 
 }  // namespace
