@@ -52,16 +52,6 @@ void removeLegacyCodecs() {
   }
 }
 
-AppGlobals* findGlobals(std::uint32_t applicationID) {
-  ProcessRecord& process = processRecord();
-  MutexHold hold(process.applicationMutex);
-  for (std::int32_t i = 0; i < process.applicationCount; ++i) {
-    const AppTableEntry& entry = process.applications[i];
-    if (entry.applicationID == applicationID && !entry.globals->isDestroyed) return entry.globals;
-  }
-  return nullptr;
-}
-
 bool growApplicationTable(ProcessRecord& process) {
   constexpr std::int32_t step = 2;
   const std::size_t capacity = static_cast<std::size_t>(process.applicationCapacity) + step;
@@ -151,7 +141,6 @@ void takeDown(AppGlobals* globals) {
   if (globals->audioEngine) AudioEngineRelease(globals->audioEngine, nullptr);
   disposeAudioPacketInfo(globals);
   dispose(globals->audioPacketMutex);
-  globals->isDestroyed = true;
   processRecord().ownApplication = nullptr;
 }
 
@@ -173,7 +162,7 @@ void forget(AppGlobals* globals) {
 std::uint32_t GetAppID() { return 1; }
 AppGlobals* GetAppGlobals_priv() { return processRecord().ownApplication; }
 AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID) {
-  return findGlobals(applicationID);
+  return applicationID == GetAppID() ? GetAppGlobals_priv() : nullptr;
 }
 
 OSErr EnterMovies_priv() {

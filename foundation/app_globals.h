@@ -21,7 +21,6 @@ struct AppGlobals {
   std::uint32_t applicationID = 0;
   std::atomic<std::int32_t> enterCount{0};  // EnterMovies calls without their ExitMovies
   std::atomic<bool> isBeingDestroyed{false};
-  std::atomic<bool> isDestroyed{false};  // look-ups pass over such a record
 
   // movie tasking
   std::uint16_t taskResumeIndex = 0;
@@ -76,7 +75,8 @@ struct ProcessRecord {
   std::int32_t applicationCount = 0;
   std::int32_t applicationCapacity = 0;
   AppTableEntry* applications = nullptr;
-  // The one that looks itself up in nearly every call, which must not wait for other threads.
+  // Looked up in nearly every call, which must not wait for other threads. NULL once it is taken down, though
+  // the table still has it.
   std::atomic<AppGlobals*> ownApplication{nullptr};
 
   // preferences

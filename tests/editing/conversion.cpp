@@ -292,15 +292,16 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
     if (property == 'mfid') *static_cast<TimeRecord*>(value) = {10, 600, nullptr};
     return property == 'mfrg' || property == 'mfid' ? OSErr{noErr} : flattenNotGiven;
   };
+  const auto save = [&](Movie movie, bool hasFragments) {
+    return hasFragments ? FlattenMovieDataWithProc(movie, refOf("out.mov"), 'alis', inFragments, {})
+                        : ConvertMovieToDataRef(movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
+                                                conversionReplacesFile, nullptr);
+  };
   for (const MovieProgressUPP procedure : procedures) {
     for (const bool hasFragments : {false, true}) {
       MovieIn source("in.mov");
       hear(source.movie, procedure);
-      EXPECT_EQ(hasFragments
-                    ? FlattenMovieDataWithProc(source.movie, refOf("out.mov"), 'alis', inFragments, {})
-                    : ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
-                                            conversionReplacesFile, nullptr),
-                noErr);
+      EXPECT_EQ(save(source.movie, hasFragments), noErr);
       EXPECT_NE(GetMovieTrackCount(source.movie), 2);
       if (!isMovie(source.movie)) source.movie = nullptr;
       const MovieIn saved("out.mov");
@@ -325,11 +326,7 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
     for (const bool hasFragments : {false, true}) {
       const MovieIn source("in.mov");
       hear(source.movie, procedure);
-      EXPECT_EQ(hasFragments
-                    ? FlattenMovieDataWithProc(source.movie, refOf("out.mov"), 'alis', inFragments, {})
-                    : ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
-                                            conversionReplacesFile, nullptr),
-                error);
+      EXPECT_EQ(save(source.movie, hasFragments), error);
       EXPECT_TRUE(read("out.mov") == old);
     }
   }
