@@ -201,7 +201,5 @@ void Arrival::renew() {
   new (&changed) std::condition_variable;
   readersChanged_.renew();
   unfinished = coming = 0;  // their threads count themselves again
-  const Lock hold(lock);
-  isOver_ = true;
-  isAskedAgain_ = false;
+  isCutOff = true;
 }

@@ -41,6 +41,7 @@ class Arrival {
   std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
   std::vector<EarlierData> earlier;      // that somebody may still read
   std::vector<EarlierData> alike;        // counts as replaced, and has been the same until now
+  bool isCutOff = false;                 // a thread that is no more has begun it
 
   mutable Mutex lock;
   mutable std::condition_variable changed;
@@ -99,7 +100,7 @@ class Arrival {
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
   void linger();
-  // In a child made by fork, which has to ask anew.
+  // In a child made by fork. The connection is the parent's, so the rest is asked for anew.
   void renew();
 
  private:

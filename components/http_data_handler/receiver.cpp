@@ -20,6 +20,16 @@ Receiver::Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file)
     : arrival_(arrival), file_(std::move(file)), requests_(std::in_place, arrival.route) {
   known_.url = known_.firstURL = arrival.url;
   known_.isKept = arrival.kept && !arrival.kept->validator.empty();
+  if (arrival.isCutOff) learnFromArrival();
+}
+
+// Whether the server sends parts turns out when one is needed.
+void Receiver::learnFromArrival() {
+  const Lock hold(arrival_.lock);
+  known_.size = arrival_.size;
+  known_.validator = arrival_.validator;
+  type_ = arrival_.mimeType;
+  if (known_.size >= 0 && !known_.validator.empty()) known_.parts = Parts::promised;
 }
 
 void Receiver::run() {
@@ -38,7 +48,9 @@ void Receiver::run() {
 OSErr Receiver::receive() {
   bool somebodyAnswers = false;
   newByteAt_ = HostNanoseconds();
-  for (AnswerEnd last = {AnswerEnd::complete, noErr}; !isWhole_;) {
+  AnswerEnd last = {AnswerEnd::complete, noErr};
+  if (std::exchange(arrival_.isCutOff, false)) last = {AnswerEnd::broken, ioErr};
+  while (!isWhole_) {
     if (isLeft_ && arrival_.yields()) {
       requests_.reset();  // it takes open files
       arrival_.letOthersPass();

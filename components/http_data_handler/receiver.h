@@ -13,6 +13,7 @@ class Receiver final : AnswerReader {
   void run();
 
  private:
+  void learnFromArrival();
   OSErr receive();
   bool begin(const AnswerHead& head) override;
   bool take(const char* bytes, std::size_t count) override;

@@ -96,19 +96,19 @@ bool hasEnded(const Arrival& arrival) {
 void receive(Word parameter) {
   const std::unique_ptr<Work> work(parameter.to<Work*>());
   Arrival& arrival = *work->arrival;
-  if (!hasEnded(arrival)) {
-    const OSErr error = withoutExceptions([&] {
-      Receiver receiver(arrival, work->file);
+  const OSErr error = withoutExceptions([&] {
+    Receiver receiver(arrival, work->file);
+    if (!hasEnded(arrival)) {  // before the fork that has made this process
       if (!arrival.isWanted()) return OSErr{ioErr};
       receiver.run();
-      turns().end(arrival);
-      while (arrival.waitForQuestion()) receiver.run();
-      return OSErr{noErr};
-    });
-    if (error != noErr) {
-      const Change change(arrival);
-      arrival.end(error);
     }
+    turns().end(arrival);
+    while (arrival.waitForQuestion()) receiver.run();
+    return OSErr{noErr};
+  });
+  if (error != noErr) {
+    const Change change(arrival);
+    arrival.end(error);
   }
   turns().end(arrival);
   work->file.reset();

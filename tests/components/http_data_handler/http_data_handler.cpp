@@ -1,10 +1,12 @@
 // Data that comes from web servers.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 
 #include "host/clock.h"
 #include "host/pascal_text.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
@@ -106,6 +108,30 @@ TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
   EXPECT_EQ(readBytes(open("/same"), 0, &bytes), noErr);
   EXPECT_EQ(bytes, body);
   EXPECT_NE(readBytes(open("/changed"), 0, &bytes), noErr);
+}
+
+// As a program has that goes into the background after it has opened its films.
+TEST_F(HTTPData, GoesOnInAChildOfTheProcess) {
+  const std::string page = std::string(500, 'a') + std::string(500, 'b');
+  server.answer("/page", [&](const std::string& request) {
+    Page part = partOf(page, request);
+    if (startOf(request) == 0) part.steps = {sendBytes(500), standStill()};
+    return part;
+  });
+  const OwnedInstance handler = open("/page");
+  std::string bytes(500, 0);
+  EXPECT_EQ(readBytes(handler, 0, &bytes), noErr);
+  const auto readInChild = [&] {
+    StoppedClock clock;
+    bytes.resize(page.size());
+    const bool isThere = comesTrue([&] {
+      clock.advance(0.1);
+      std::int64_t available = 0;
+      return DataHGetAvailableFileSize64(handler, &available) == noErr && available == std::ssize(page);
+    });
+    _exit(isThere && readBytes(handler, 0, &bytes) == noErr && bytes == page ? 0 : 1);
+  };
+  EXPECT_EXIT(readInChild(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
