@@ -104,9 +104,8 @@ OSErr ChangedResource(Handle resource) {
 }
 
 OSErr WriteResource(Handle resource) {
-  return runResourceCall(resource, [](const Link& link, std::size_t place) {
-    return link.file->isChanged(place) ? link.file->update() : noErr;
-  });
+  return runResourceCall(resource,
+                         [](const Link& link, std::size_t place) { return link.file->update(place); });
 }
 
 OSErr GetResInfo(Handle resource, std::int16_t* id, OSType* type, Str255 name) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string_view>
 
 #include "host/files/items.h"
 #include "host/files/side_files.h"
@@ -84,7 +85,8 @@ void OpenResourceFile::collect(std::size_t place) {
   Lent& lent = lent_[place];
   if (!lent.changed) return;
   if (const Handle handle = lent.handle.get(); handle && *handle) {
-    edit(place).bytes.assign(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle)));
+    const std::string_view now(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle)));
+    if (now != resource(place).bytes) edit(place).bytes = now;
   }
   lent.changed = false;
 }
@@ -166,9 +168,13 @@ OSErr OpenResourceFile::write(const std::string& kept, ResourceFile* contents, W
   return error;
 }
 
-OSErr OpenResourceFile::update() {
+OSErr OpenResourceFile::update(std::size_t finished) {
   { const std::lock_guard wait(saving_); }  // another thread may be writing the file, and fail
-  for (std::size_t place = 0; place < lent_.size(); ++place) collect(place);
+  for (std::size_t place = 0; place < lent_.size(); ++place) {
+    const bool staysMarked = finished != none && finished != place && isChanged(place);
+    collect(place);
+    if (staysMarked) markChanged(place);
+  }
   if (!unsaved_) return noErr;
   return writable ? save() : permErr;
 }

@@ -34,7 +34,6 @@ class OpenResourceFile final : public OpenFile {
   void add(Handle handle, Resource resource);
   void remove(std::size_t place);
   void markChanged(std::size_t place) { lent_[place].changed = true; }
-  bool isChanged(std::size_t place) const { return lent_[place].changed; }
   // Takes over what was changed in the handle.
   void collect(std::size_t place);
 
@@ -45,8 +44,9 @@ class OpenResourceFile final : public OpenFile {
     return contents_.resources[place];
   }
 
-  // Others may use the resource manager while the disk writes: its lock is given up meanwhile.
-  OSErr update();
+  // Others may use the resource manager while the disk writes: its lock is given up meanwhile. Where only one
+  // resource is finished, the client may still be filling in others that it marked as changed: they stay so.
+  OSErr update(std::size_t finished = none);
   // Updates the file and frees its handles. After memFullErr it is still open, so that nothing is lost.
   OSErr close();
   bool isClosed() const { return closed_; }
@@ -61,6 +61,7 @@ class OpenResourceFile final : public OpenFile {
     bool changed = false;
   };
 
+  bool isChanged(std::size_t place) const { return lent_[place].changed; }
   OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
   OSErr save();
   OSErr write(const std::string& kept, ResourceFile* contents, WritingRight* right,

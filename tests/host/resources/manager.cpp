@@ -189,6 +189,18 @@ TEST(Resources, PartsAreReadAndWrittenWithoutLoading) {
   DisposeHandle(resource);
 }
 
+TEST(Resources, CanBeFilledInWhileAnotherOneIsWritten) {
+  const FSRef item = makeFile("filled");
+  const std::int16_t file = FSOpenResFile(&item, openForReadingAndWriting);
+  const Handle first = add('text', 1, ""), second = add('text', 2, "");
+  PtrToXHand("first", first, 5);
+  EXPECT_EQ(WriteResource(first), noErr);
+  PtrToXHand("second", second, 6);
+  EXPECT_EQ(WriteResource(second), noErr);
+  EXPECT_EQ(onDisk(item, 'text', 1) + onDisk(item, 'text', 2), "firstsecond");
+  CloseResFile(file);
+}
+
 TEST(Resources, FilesAndForksThatAreNotThereAndOtherWriters) {
   const fs::path path = scratchFolder() / "plain";
   std::ofstream(path) << "no resources";
@@ -258,7 +270,7 @@ TEST(Resources, AFailedUpdateLeavesTheOldFile) {
   failDiskAt(DiskFailure::refuses, 0);
   EXPECT_EQ(onDisk(item, 'file', 0), "resource(");
 
-  EXPECT_EQ(UpdateResFile(file), noErr);
+  EXPECT_EQ(WriteResource(resource), noErr);
   EXPECT_EQ(onDisk(item, 'file', 0), "new");
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
   struct stat status;
