@@ -39,7 +39,8 @@ std::int32_t chapterAt(const std::vector<TimeValue>& starts, TimeValue time) {
 void MovieChanges::watch(Movie movie) {
   *this = {};
   if (!movie) return;
-  loadState_ = GetMovieLoadState(movie);
+  // Its server may have broken off before anybody watched, and its viewer must hear of that too.
+  loadState_ = std::max<std::int32_t>(GetMovieLoadState(movie), loadStateLoading);
   duration_ = GetMovieDuration(movie);
   isNew_ = chaptersMayDiffer_ = true;
 }

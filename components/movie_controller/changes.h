@@ -17,7 +17,7 @@ class MovieChanges {
     Word parameter;
   };
 
-  // Another movie, or none: what it is like now is no change.
+  // Another movie, or none: what it is like now is no change, unless its data does not come.
   void watch(Movie movie);
   // Takes the next change, until there is none. `waits`: for data.
   std::optional<Change> take(Movie movie, bool waits);

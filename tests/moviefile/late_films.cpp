@@ -401,6 +401,30 @@ TEST_F(LateFilms, InFragmentsSayWhyTheyBreakOff) {
   DisposeMovie(movie);
 }
 
+// Also when the server has gone before there is a viewer.
+TEST_F(LateFilms, SayWhyThereIsNoMoreToWhoeverComesLater) {
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 8000, 1, 16000, tone(440, 8000));
+  const std::string film = storedForServers(made, "film.mov");
+  server.answer("/film.mov",
+                {film, "video/x-kinemo", 200, "", {sendBytes(film.size() / 2), cutConnection()}});
+  const Movie movie = open("/film.mov");
+  ASSERT_NE(movie, nullptr);
+  EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateError; }));
+  const Rect place{0, 0, 16, 200};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  int errors = 0;
+  const MCActionFilterWithRefConUPP note = [](Word, Word action, Word state, Word count) {
+    if (action == Word(controllerLoadStateChanged) && state.to<std::int32_t>() < 0) ++*count.to<int*>();
+    return ComponentResult{0};
+  };
+  MCSetActionFilterWithRefCon(controller, note, &errors);
+  for (int i = 0; i < 3; ++i) MCIdle(controller);
+  EXPECT_EQ(errors, 1);
+  DisposeMovieController(controller);
+  DisposeMovie(movie);
+}
+
 // Who may not wait is told that the film is not all there.
 TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
   if (!hasFFmpeg()) GTEST_SKIP();
