@@ -232,6 +232,7 @@ void MediaData::serve(Place& place, ComponentInstance instance) {
   place.handler.reset(instance);
   place.isRead = false;
   place.arrived = 0;
+  place.missedAt = -1;
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
@@ -322,9 +323,21 @@ OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int6
     result = askForData(instance, offset, size);
     if (!notImplemented(result)) return static_cast<OSErr>(result);
     result = getFinalDataSize(instance, &whole);
+    if (result == noErr && end > whole) place(index)->missedAt = whole;
     if (result == noErr) return end > whole ? eofErr : dataStillArriving;
   }
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+int MediaData::timesGrown() {
+  for (Place& each : places_) {
+    std::int64_t size = 0;
+    if (each.missedAt < 0 || getArrivedDataSize(each.handler, &size) != noErr || size <= each.missedAt)
+      continue;
+    each.missedAt = -1;
+    ++timesGrown_;
+  }
+  return timesGrown_;
 }
 
 OSErr MediaData::hasBegun(std::int16_t index) {

@@ -64,6 +64,8 @@ class MediaData {
   // Whether any of it has come: noErr; dataStillArriving; or why it does not. Unlike the others this hurries no
   // server.
   OSErr hasBegun(std::int16_t index);
+  // How often a file has got longer after something was wanted from behind its end, as while it is copied.
+  int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.
   OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
 
@@ -72,7 +74,8 @@ class MediaData {
     std::uint32_t attributes = 0;
     OwnedInstance handler;
     bool isRead = false;
-    std::int64_t arrived = 0;  // so many bytes are known to be there
+    std::int64_t arrived = 0;    // so many bytes are known to be there
+    std::int64_t missedAt = -1;  // how long it was when something behind its end was wanted; -1: never
     OwnedHandle copies;
     std::optional<std::uint64_t> storedIn;
   };
@@ -90,4 +93,5 @@ class MediaData {
   KMSampleTable table_;
   const std::vector<Media>& media_;
   std::vector<Place> places_;
+  int timesGrown_ = 0;
 };

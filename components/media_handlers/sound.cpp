@@ -264,7 +264,12 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
   if (source.channels() == 0) return;
   tellPart();
   const auto read = [this](auto... stretch) { return this->read(stretch...); };
-  cache_->fillFrom(goesBack_ ? -movieFrame : movieFrame, read);
+  const std::int64_t frame = goesBack_ ? -movieFrame : movieFrame;
+  if (const int times = handler_.data().timesGrown(); std::exchange(timesGrown_, times) != times) {
+    cache_->forgetFrom(frame + std::llround(source.sampleRate() / 4));  // the device needs what comes next
+    beginning_->forget();
+  }
+  isComing_ = !cache_->fillFrom(frame, read);
   if (part_ && part_->loops) beginning_->fillFrom(std::llround(part_->start * source.sampleRate()), read);
 }
 
@@ -324,7 +329,8 @@ void Sound::task(TimeValue time) {
   if (!context_ || display.rate == 0) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
   } else {
-    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 4);  // a small part of what is there
+    // A small part of what is there goes by meanwhile.
+    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, isComing_ ? 50 : 4);
   }
 }
 

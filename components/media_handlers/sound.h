@@ -92,6 +92,8 @@ class Sound {
   double rate_ = 0;       // the format that was asked for last
   std::uint32_t channels_ = 0;
   std::vector<std::uint8_t> usedLayout_;
+  int timesGrown_ = 0;                   // the data, as far as it was read ahead
+  bool isComing_ = false;                // some of what is heard soon has yet to arrive
   std::optional<AudioPlayedPart> part_;  // as the context knows it
   std::unique_ptr<SoundCache<float>> cache_;
   // Of a loop, for the moment when that begins again, or of what a playing film was prerolled for.

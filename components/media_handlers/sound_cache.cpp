@@ -17,6 +17,12 @@ template <typename Sample>
 void SoundCache<Sample>::forget() {
   for (Chunk& each : chunks_) empty(each);
 }
+template <typename Sample>
+void SoundCache<Sample>::forgetFrom(std::int64_t frame) {
+  for (Chunk& each : chunks_) {
+    if (each.number >= chunkOf(frame)) empty(each);
+  }
+}
 
 // False when there is nothing yet: the chunk stays empty, and is filled later.
 template <typename Sample>
@@ -37,9 +43,12 @@ bool SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
 
 // What was heard last stays a little: sound at another rate needs what lies before.
 template <typename Sample>
-void SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
+bool SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
   const std::int64_t first = chunkOf(frame) - 1;
-  for (std::int64_t i = 0; i < chunkCount - 1 && fill(first + i, read); ++i) continue;
+  for (std::int64_t i = 0; i < chunkCount - 1; ++i) {
+    if (!fill(first + i, read)) return false;
+  }
+  return true;
 }
 
 template <typename Sample>

@@ -467,6 +467,24 @@ TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
   }
 }
 
+// It is read ahead of its time, and then the file may not have it yet.
+TEST_F(PlayedFilms, SoundWholeWhileTheirFileIsCopied) {
+  const Movie made = NewMovie(0);
+  SetMovieTimeScale(made, scale);
+  oneClip(made);
+  const std::string whole = storedForServers(made, "whole.mov");
+  write("copy.mov", whole.substr(0, whole.size() / 3));
+  const Content copied{"what is there of a file", [](Movie movie) {
+                         const MovieIn copy("copy.mov");
+                         EXPECT_EQ(InsertMovieSegment(copy.movie, movie, 0, at(4), 0), noErr);
+                       }};
+  PlayedFilm film(copied);
+  StartMovie(film.movie);
+  film.play(0.5);
+  write("copy.mov", whole);
+  film.play(3);
+}
+
 // What is pasted behind a film goes on in its track, or gets one of its own.
 TEST_F(PlayedFilms, KeepClipsApartThatDoNotGoTogether) {
   const auto forLoudspeaker = [](std::uint32_t label) {

@@ -174,18 +174,23 @@ class Audience : public testing::Test {
       for (std::int32_t row = 0; row < side; ++row)
         pictures.append(GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels),
                         std::size_t{4} * side);
-      const std::size_t before = heard().size();
       StartMovie(movie);
-      for (int i = 0; i < 10; ++i) {
-        clock.advance(0.05);
-        WaitForSound(device_);
-        MoviesTask(movie, 0);
-      }
+      const std::vector<float> now = listen(movie);
       StopMovie(movie);
-      const std::vector<float> all = heard();
-      sound.insert(sound.end(), all.begin() + static_cast<std::ptrdiff_t>(before), all.end());
+      sound.insert(sound.end(), now.begin(), now.end());
     }
     return {pictures, sound};
+  }
+  // What is heard in the next half second.
+  std::vector<float> listen(Movie movie) {
+    const std::size_t before = heard().size();
+    for (int i = 0; i < 10; ++i) {
+      clock.advance(0.05);
+      WaitForSound(device_);
+      MoviesTask(movie, 0);
+    }
+    const std::vector<float> all = heard();
+    return {all.begin() + static_cast<std::ptrdiff_t>(before), all.end()};
   }
 
   StoppedClock clock;
@@ -280,4 +285,23 @@ TEST_F(Audience, IsNeverHeldUpByAServer) {
       DisposeMovie(movie);
     }
   }
+}
+
+TEST_F(Audience, HearsWhatComesJustInTime) {
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 48000, 1, 48000, [](std::uint32_t, std::uint32_t) { return 0.5; });
+  const std::string film = storedForServers(made, "film.mov");
+  constexpr std::size_t tenth = 9600;
+  server.answer("/film.mov",
+                {film, "video/x-kinemo", 200, "", {sendBytes(film.find("mdat") + tenth), standStill()}});
+  const Movie movie = open(server.dataRef("/film.mov"), 'url ');
+  ASSERT_TRUE(server.hasPaused());
+  StartMovie(movie);
+  MoviesTask(movie, 0);
+  server.goOn();
+  EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
+  const std::vector<float> sound = listen(movie);
+  constexpr std::ptrdiff_t moment = 480;  // it begins softly
+  EXPECT_NEAR(*std::min_element(sound.begin() + moment, sound.end()), 0.5, 0.01);
+  DisposeMovie(movie);
 }
