@@ -13,7 +13,9 @@
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
+#include "host/mirel/strings/name_order.h"
 #include "host/pascal_text.h"
+#include "host/same_letters.h"
 #include "host/text.h"
 
 namespace {
@@ -288,7 +290,7 @@ bool OpaqueNavDialog::chooseByKey(const EventRecord& event) {
   return true;
 }
 
-// The first name that is no less than what was typed, in the order of the list; else the last one.
+// The first name that begins with what was typed; else the first that comes behind that, or the last one.
 bool OpaqueNavDialog::chooseByName(const EventRecord& event) {
   if (!TypeSelectNewKey(&event, &typed_)) return false;
   if (typed_.typed[0] == 1) typedName_.clear();  // the first key, or the first after a while
@@ -296,9 +298,16 @@ bool OpaqueNavDialog::chooseByName(const EventRecord& event) {
   const Owned<MRStringRef> typed(
       MRStringCreateWithCharacters(nullptr, typedName_.data(), static_cast<MRIndex>(typedName_.size())));
   if (!typed || entries_.empty()) return true;
-  const auto found = std::ranges::find_if(entries_, [&](const FolderEntry& entry) {
-    return MRStringCompare(entry.name, typed, kMRCompareCaseInsensitive) >= 0;
+  auto found = std::ranges::find_if(entries_, [&](const FolderEntry& entry) {
+    MRRange place{};
+    return FindSameLetters(entry.name, typed, {0, MRStringGetLength(entry.name)}, kMRCompareCaseInsensitive,
+                           &place) &&
+           place.location == 0;
   });
+  if (found == entries_.end()) {
+    found = std::ranges::find_if(
+        entries_, [&](const FolderEntry& entry) { return compareNames(entry.name, typed) >= 0; });
+  }
   select(static_cast<int>(std::min(found, entries_.end() - 1) - entries_.begin()));
   return true;
 }

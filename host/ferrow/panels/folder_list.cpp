@@ -5,6 +5,7 @@
 
 #include "host/ferrow/controls/control.h"
 #include "host/files/folder_names.h"
+#include "host/mirel/strings/name_order.h"
 #include "host/text.h"
 
 namespace {
@@ -69,8 +70,7 @@ std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wante
     if (name[0] != '.' && describe(whole, &entry) && shows(wanted, entry))
       entries.push_back(std::move(entry));
   }
-  std::ranges::sort(entries, [](const FolderEntry& a, const FolderEntry& b) {
-    return MRStringCompare(a.name, b.name, kMRCompareCaseInsensitive) < 0;
-  });
+  std::ranges::sort(
+      entries, [](const FolderEntry& a, const FolderEntry& b) { return compareNames(a.name, b.name) < 0; });
   return entries;
 }

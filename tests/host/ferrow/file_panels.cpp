@@ -65,6 +65,22 @@ TEST(FilePanels, ChooseByKeys) {
   EXPECT_EQ(chosenBy({'f', 'i', 'l', 'm', ' ', '3', '3', down, enter}), "film 34");
 }
 
+TEST(FilePanels, SortNamesAsPeopleDo) {
+  constexpr char enter = 13, down = 31;
+  const std::filesystem::path folder = scratchFolder() / "sorted";
+  std::filesystem::create_directory(folder);
+  setenv("HOME", folder.c_str(), 1);
+  const std::vector<std::string> names = {"2 films", "10 films", "film",    "Film 1b",
+                                          "film 02", "Film 2b",  "film 10", "films"};
+  for (const std::string& name : names) std::ofstream{folder / name};
+  std::vector<char> keys{enter};
+  for (const std::string& name : names) {
+    keys.insert(keys.begin(), down);
+    EXPECT_EQ(chosenBy(keys), name);
+  }
+  EXPECT_EQ(chosenBy({'1', enter}), "10 films");
+}
+
 // Whatever is left of them in an FSSpec.
 TEST(FilePanels, ListFilesByTheirWholeNames) {
   const std::filesystem::path folder = scratchFolder() / "foreign";

@@ -7,6 +7,7 @@
 #include "host/mirel/array.h"
 #include "host/mirel/data.h"
 #include "host/mirel/number.h"
+#include "host/same_letters.h"
 #include "tests/host/mirel/support.h"
 
 namespace {
@@ -196,6 +197,32 @@ TEST(Strings, ComparingAndSearching) {
   EXPECT_TRUE(MRCharacterIsUppercase(u'Ä') && MRCharacterIsUppercase(u'Z') && MRCharacterIsUppercase(u'Ÿ'));
   EXPECT_FALSE(MRCharacterIsUppercase(u'ä') || MRCharacterIsUppercase(u'1') || MRCharacterIsUppercase(u'ſ'));
 }
+
+#ifndef __powerpc__  // which is built without HarfBuzz
+TEST(Strings, FindingLettersWithAccentsHoweverTheyAreWritten) {
+  const struct {
+    const char *text, *find;
+    std::uint32_t options;
+    MRIndex place, length;
+  } cases[] = {
+      {"un cafe\u0301 noir", "caf\u00E9", 0, 3, 5},
+      {"un caf\u00E9 noir", "cafe\u0301 n", 0, 3, 6},
+      {"CAFE\u0301", "caf\u00E9", kMRCompareCaseInsensitive, 0, 5},
+      {"\u00E9 e\u0301 \u00E9 e", "\u00E9", kMRCompareBackwards, 5, 1},
+      {"a\u0323\u0302", "\u1EAD", 0, 0, 3},       // two accents
+      {"\u00E2\u0323", "\u1EAD", 0, 0, 2},        // the upper one was typed first
+      {"\uD55C", "\u1112\u1161\u11AB", 0, 0, 1},  // a syllable
+      {"a \u1EAD", "\u00E2", 0, -1, 0},           // another letter
+      {"cafe", "caf\u00E9", 0, -1, 0},
+  };
+  for (const auto& c : cases) {
+    MRRange found{-1, 0};
+    FindSameLetters(str(c.text), str(c.find), all, c.options, &found);
+    EXPECT_EQ(found.location, c.place) << c.text << ", " << c.find;
+    EXPECT_EQ(found.length, c.length) << c.text << ", " << c.find;
+  }
+}
+#endif
 
 TEST(Strings, Changing) {
   const struct {
