@@ -53,6 +53,12 @@ struct TextMark {
   RGBColor color{};
 };
 
+// What was found last in the sample that is shown at a time.
+struct FoundLetters {
+  TimeValue time = -1;
+  std::int32_t first = 0, sought = 0, count = 0;
+};
+
 // Whoever hears of drawing may dispose of the media: what draws holds the handler meanwhile.
 struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   const MediaKind* kind;
@@ -65,6 +71,7 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   std::map<std::int32_t, bool> codecAnswers;  // whether it takes the first frame of each description
   SpriteScene scene;
   TextMark mark;
+  FoundLetters found;
   bool showsCleanAperture = false;
   Sound sound{*this};
   Preroll preroll{*this};

@@ -6,6 +6,7 @@
 #include "handler.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/same_letters.h"
 #include "kinemo/calls/media_kinds.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/tracks.h"
@@ -13,8 +14,12 @@
 
 namespace {
 
+// Who looked for a text marks as many characters as that has. What was found may have more, or fewer.
 OSErr mark(MediaHandler* handler, TimeValue time, std::int16_t first, std::int16_t end,
            const RGBColor* color) {
+  const FoundLetters& found = handler->found;
+  if (time == found.time && first == found.first && end == first + found.sought)
+    end = static_cast<std::int16_t>(first + found.count);
   handler->mark = {time, first, end, color ? *color : usualTextMark};
   handler->display.renderAgain();
   return noErr;
@@ -32,7 +37,7 @@ enum FindFlags : std::int16_t {
 
 struct FoundText {
   TimeValue time = -1, duration = 0;
-  std::int32_t offset = 0;
+  std::int32_t offset = 0, length = 0;
 };
 
 class TextSearch {
@@ -78,20 +83,22 @@ class TextSearch {
     if (shown.number == 0 || copyTextOf(handler_, shown, &string) != noErr) return false;
     const bool backward = flags_ & findBackward;
     MRRange range{0, MRStringGetLength(string)};
-    if (offset >= 0 && backward) {
-      range.length = std::min(range.length, offset + MRStringGetLength(text_) - 1);
-    } else if (offset >= 0) {
+    if (offset >= 0 && !backward) {
       range.location = std::min<MRIndex>(offset, range.length);
       range.length -= range.location;
     }
     const std::uint32_t options = (flags_ & findWithCase ? 0u : std::uint32_t{kMRCompareCaseInsensitive}) |
                                   (backward ? std::uint32_t{kMRCompareBackwards} : 0u);
     MRRange place{};
-    const bool isThere = MRStringFind(string, text_, range, options, &place);
+    bool isThere = FindSameLetters(string, text_, range, options, &place);
+    while (isThere && offset >= 0 && backward && place.location >= offset) {
+      range.length = place.location + place.length - 1;
+      isThere = FindSameLetters(string, text_, range, options, &place);
+    }
     MRRelease(string);
     if (isThere) {
       *found = {static_cast<TimeValue>(shown.start), static_cast<TimeValue>(shown.end - shown.start),
-                static_cast<std::int32_t>(place.location)};
+                static_cast<std::int32_t>(place.location), static_cast<std::int32_t>(place.length)};
     }
     return isThere;
   }
@@ -108,6 +115,8 @@ OSErr findNextText(MediaHandler* handler, MRStringRef text, std::int16_t flags, 
   store(time, found.time);
   store(duration, found.duration);
   if (found.time >= 0) store(offset, found.offset);
+  handler->found = {found.time, found.offset, static_cast<std::int32_t>(MRStringGetLength(text)),
+                    found.length};
   return noErr;
 }
 

@@ -9,6 +9,7 @@
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
+#include "kinemo/text_search.h"
 #include "tests/movie/video.h"
 
 namespace {
@@ -241,6 +242,22 @@ TEST(TextMedia, DrawsLinesWhereTheyBelong) {
   EXPECT_GT(ink("Averylongwordwithoutanyplacetobreakit", alignTextLeft).rows, left.rows + 5);
   EXPECT_EQ(ink("", alignTextLeft).rows, 0);
 }
+
+#ifndef __powerpc__  // which does not know such letters
+TEST(TextMedia, MarksWhatWasFoundHoweverItsLettersAreWritten) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'text', {0, 0, 30, 120});
+  SetMediaLanguage(track.media, 0x55C4);  // none: in UTF-8
+  addText(track, "cafe\u0301 au lait", 100);
+  std::int32_t offset = 0;
+  EXPECT_EQ(MovieSearchText(movie, "caf\u00E9 au", 8, 0, nullptr, nullptr, &offset), noErr);
+  EXPECT_EQ(offset, 0);
+  const std::string found = screen(movie.port, 120, 30);
+  TextMediaHiliteTextSample(GetMediaHandler(track.media), 0, 0, 8, nullptr);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(found, screen(movie.port, 120, 30));
+}
+#endif
 
 TEST(TextMedia, MarksCharacters) {
   const PictureMovie movie;
