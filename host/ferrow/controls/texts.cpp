@@ -50,7 +50,7 @@ class StaticText : public ControlState {
     for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
       const LineInUse use(line);
       const int bottom = top + font.ascent + font.descent + font.leading;
-      drawLine({cut(top), rect.left, cut(bottom), rect.right}, visiblePart(text, line), side_,
+      drawLine({cut(top), rect.left, cut(bottom), rect.right}, visiblePart(text, line), line.sideOfStart(),
                inkOf(drawState()));
       top = bottom;
     }
@@ -68,9 +68,6 @@ class StaticText : public ControlState {
     return isText(tag) ? giveText(title, tag, size, data, actual)
                        : ControlState::getData(tag, size, data, actual);
   }
-
- private:
-  int side_ = -1;
 };
 
 class EditText : public ControlState {

@@ -11,6 +11,8 @@ struct TextLine {
   int start, end;  // with the blanks at its end
   int visibleEnd;  // without those behind which the line was broken, and without the carriage return
   bool runsToLeft;
+
+  int sideOfStart() const { return runsToLeft ? 1 : -1; }  // as drawLine takes it
 };
 // The current port draws and measures text as a part of the line while this lives.
 class LineInUse {

@@ -64,11 +64,18 @@ std::vector<TextLine> linesOf(const TERec& edit) {
 // Of the first line, in the port; it may lie far outside.
 int topOf(const TERec& edit) { return edit.destination.top - edit.scrolled; }
 
+constexpr int caretWidth = 1;
+
 int leftOf(const TERec& edit, const TextLine& line) {
-  const int free =
-      edit.destination.right - edit.destination.left - widthOfLine(visiblePart(textOf(edit), line));
-  const int share = edit.justification == center ? free / 2 : edit.justification == flushRight ? free : 0;
-  return edit.destination.left + std::max(share, 0);
+  const Rect& all = edit.destination;
+  const int width = widthOfLine(visiblePart(textOf(edit), line));
+  const bool isToRight =
+      edit.justification == flushRight || (edit.justification == flushDefault && line.runsToLeft);
+  // A single line that goes on beyond the edge begins at that of its view.
+  if (isToRight && all.right <= all.left && width < edit.view.right - edit.view.left - caretWidth)
+    return edit.view.right - caretWidth - width;
+  const int free = all.right - all.left - width;
+  return all.left + std::max(isToRight ? free - caretWidth : edit.justification == center ? free / 2 : 0, 0);
 }
 
 // Where the caret before an offset stands, and the offset whose caret is nearest to a place.
@@ -89,6 +96,12 @@ std::size_t lineAt(const std::vector<TextLine>& lines, int offset) {
   std::size_t line = 0;
   while (line + 1 < lines.size() && lines[line + 1].start <= offset) ++line;
   return line;
+}
+
+bool runsToLeftAt(const TERec& edit, int offset) {
+  const EditPort port(edit);
+  const std::vector<TextLine> lines = linesOf(edit);
+  return lines[lineAt(lines, offset)].runsToLeft;
 }
 
 Point pointOf(const TERec& edit, int offset) {
@@ -301,9 +314,9 @@ std::optional<int> offsetAfterKey(TEHandle handle, int offset, UniChar key) {
     case end:
       return edit.length;
     case left:
-      return letterBefore(textOf(edit), offset);
     case right:
-      return letterAfter(textOf(edit), offset);
+      return (key == left) != runsToLeftAt(edit, offset) ? letterBefore(textOf(edit), offset)
+                                                         : letterAfter(textOf(edit), offset);
     case up:
     case down:
       return offsetInOtherLine(edit, offset, key == up ? -1 : 1);
@@ -332,7 +345,7 @@ void typeInto(TEHandle handle, UniChar character) {
       default:
         if (const auto offset = offsetAfterKey(handle, edit.selectionEnd, character)) {
           // Sideways a selection is left at its edge.
-          const int edge = character == left ? edit.selectionStart : edit.selectionEnd;
+          const int edge = *offset < edit.selectionEnd ? edit.selectionStart : edit.selectionEnd;
           const bool isLeft = hasSelection && (character == left || character == right);
           TESetSelect(isLeft ? edge : *offset, isLeft ? edge : *offset, handle);
         } else {

@@ -78,7 +78,8 @@ void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds) {
     for (const TextLine& each : breakLines(units, bounds->right - bounds->left)) {
       const LineInUse use(each);
       const int bottom = top + lineHeight();
-      drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visiblePart(units, each), -1, ink);
+      drawLine({cut(top), bounds->left, cut(bottom), bounds->right}, visiblePart(units, each),
+               each.sideOfStart(), ink);
       top = bottom;
       if (top >= bounds->bottom) break;
     }

@@ -40,3 +40,40 @@ TEST(TextEdit, LongTextsAreWholeAndCanBeScrolledToTheirEnd) {
   TEDispose(edit);
   DisposeGWorld(port);
 }
+
+#ifndef __powerpc__  // which has no fonts, and one direction
+TEST(TextEdit, ParagraphsThatRunToTheLeftBeginAtTheRight) {
+  setenv("HALDEN_FONTS", "", 1);
+  constexpr Rect bounds{0, 0, 40, 300};
+  constexpr char16_t text[] = u"\u05D0\u05D1\u05D2\rabc \u05D0\u05D1";
+  GWorldPtr port = nullptr;
+  ASSERT_EQ(NewGWorld(&port, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(port, nullptr);
+  const TEHandle edit = TENew(&bounds, &bounds);
+  ASSERT_TRUE(edit);
+  TESetUnicodeText(text, 10, edit);
+  const auto offsetAt = [&](std::int16_t line, std::int16_t h) {
+    return TEGetOffset({static_cast<std::int16_t>(line * (*edit)->lineHeight + 2), h}, edit);
+  };
+  EXPECT_EQ(offsetAt(0, 299), 0);
+  EXPECT_EQ(offsetAt(0, 150), 3);
+  EXPECT_EQ(offsetAt(1, 0), 4);
+  TESetAlignment(flushLeft, edit);
+  EXPECT_EQ(offsetAt(0, 150), 0);
+  // Arrows move as they point.
+  constexpr char arrowLeft = 28;
+  for (const auto& [from, to] : {std::pair(1, 2), std::pair(6, 5)}) {
+    TESetSelect(from, from, edit);
+    TEKey(arrowLeft, edit);
+    EXPECT_EQ((*edit)->selectionStart, to);
+  }
+  // A field of one line goes on beyond its edge.
+  TESetAlignment(flushDefault, edit);
+  (*edit)->destination.right = 0;
+  EXPECT_EQ(offsetAt(0, 299), 0);
+  EXPECT_EQ(offsetAt(0, 150), 3);
+  TEDispose(edit);
+  DisposeGWorld(port);
+  setenv("HALDEN_FONTS", "built-in", 1);
+}
+#endif
