@@ -14,13 +14,6 @@ namespace {
 
 constexpr char nextLine[] = "                  ";  // 18 blanks, under the first line of a value
 
-template <typename T>
-T read(const void* value) {
-  T result;
-  std::memcpy(&result, value, sizeof result);
-  return result;
-}
-
 void printText(const TextOutput& output, std::string_view text) {
   constexpr std::size_t pieceLength = 64;
   for (std::size_t at = 0; at < text.size(); at += pieceLength) {
@@ -72,45 +65,45 @@ double numberIn(MRNumberRef object) {
 void printValue(const TextOutput& output, OSType type, std::uint32_t size, const void* value) {
   switch (type) {
     case 'bool':
-      return output.print("%s", read<std::uint8_t>(value) ? "true" : "false");
+      return output.print("%s", readValue<std::uint8_t>(value) ? "true" : "false");
     case 'int8':
     case 'uin8':
-      return output.print("%d", read<std::uint8_t>(value));
+      return output.print("%d", readValue<std::uint8_t>(value));
     case 'shor':
     case 'ui16':
-      return output.print("%d", read<std::uint16_t>(value));
+      return output.print("%d", readValue<std::uint16_t>(value));
     case 'long':
     case 'tscl':
-      return output.print("%d", read<std::int32_t>(value));
+      return output.print("%d", readValue<std::int32_t>(value));
     case 'ui32':
-      return output.print("0x%x", read<std::uint32_t>(value));
+      return output.print("0x%x", readValue<std::uint32_t>(value));
     case 'code':
-      return output.print("%s", fourCharacters(read<OSType>(value)).c_str());
+      return output.print("%s", fourCharacters(readValue<OSType>(value)).c_str());
     case 'GVpt': {
-      const auto point = read<Point>(value);
+      const auto point = readValue<Point>(value);
       return output.print("%d,%d", point.h, point.v);
     }
     case 'gvrt': {
-      const auto rect = read<Rect>(value);
+      const auto rect = readValue<Rect>(value);
       return output.print("%d,%d,%d,%d", rect.left, rect.top, rect.right, rect.bottom);
     }
     case 'fixd':
-      return output.print("%s", number(read<Fixed>(value) / 65536.0).c_str());
+      return output.print("%s", number(readValue<Fixed>(value) / 65536.0).c_str());
     case 'sing':
-      return output.print("%s", number(read<float>(value)).c_str());
+      return output.print("%s", number(readValue<float>(value)).c_str());
     case 'doub':
-      return output.print("%s", number(read<double>(value)).c_str());
+      return output.print("%s", number(readValue<double>(value)).c_str());
     case 'mrnm':
-      return output.print("%s", number(numberIn(read<MRNumberRef>(value))).c_str());
+      return output.print("%s", number(numberIn(readValue<MRNumberRef>(value))).c_str());
     case 'matr':
-      return printMatrix(output, read<MatrixRecord>(value));
+      return printMatrix(output, readValue<MatrixRecord>(value));
     case 'mrst':
     case 'mrms':
     case 'mrdt':
     case 'mrdr':
     case 'mrmd':
     case 'mrty':
-      return MRShow(read<MRTypeRef>(value));
+      return MRShow(readValue<MRTypeRef>(value));
     case 'cstr': {
       const char* text = static_cast<const char*>(value);
       return printText(output, {text, strnlen(text, size)});
@@ -121,56 +114,15 @@ void printValue(const TextOutput& output, OSType type, std::uint32_t size, const
                        {text + 1, std::min<std::size_t>(static_cast<unsigned char>(*text), size - 1)});
     }
     case 'text':
-      return printText(output, contentsOf(read<Handle>(value)));
+      return printText(output, contentsOf(readValue<Handle>(value)));
     case 'hndl':
-      return printBytes(output, contentsOf(read<Handle>(value)));
+      return printBytes(output, contentsOf(readValue<Handle>(value)));
     case 'pict':
     case 'kmat':
-      return output.print("0x%lx", read<unsigned long>(value));
+      return output.print("0x%lx", readValue<unsigned long>(value));
     default:
-      if (size == 4) return output.print("0x%x", read<std::uint32_t>(value));
+      if (size == 4) return output.print("0x%x", readValue<std::uint32_t>(value));
       return printBytes(output, {static_cast<const char*>(value), size});
-  }
-}
-
-// How many bytes printValue() reads at least; a shorter value is shown as its bytes.
-std::uint32_t leastSize(OSType type) {
-  switch (type) {
-    case 'bool':
-    case 'int8':
-    case 'uin8':
-    case 'pstr':
-      return 1;
-    case 'shor':
-    case 'ui16':
-      return 2;
-    case 'long':
-    case 'tscl':
-    case 'ui32':
-    case 'code':
-    case 'GVpt':
-    case 'fixd':
-    case 'sing':
-      return 4;
-    case 'gvrt':
-    case 'doub':
-      return 8;
-    case 'matr':
-      return sizeof(MatrixRecord);
-    case 'mrnm':
-    case 'mrst':
-    case 'mrms':
-    case 'mrdt':
-    case 'mrdr':
-    case 'mrmd':
-    case 'mrty':
-    case 'text':
-    case 'hndl':
-    case 'pict':
-    case 'kmat':
-      return sizeof(Word);
-    default:
-      return 0;
   }
 }
 
@@ -181,7 +133,8 @@ void printParameter(const TextOutput& output, std::uint32_t index, OSType name,
   output.print("           size:  %u\n", parameter->size);
   output.print("           type:  %4.4s\n", fourCharacters(parameter->type).c_str());
   output.print("           value: ");
-  const bool isWhole = parameter->size >= leastSize(parameter->type);
+  // A value that is shorter than its type is shown as its bytes. A text needs its length byte.
+  const bool isWhole = parameter->size >= std::max(sizeOfValueType(parameter->type), 1u);
   printValue(output, isWhole ? parameter->type : 0, parameter->size, parameter->value());
   output.print("\n");
 }
