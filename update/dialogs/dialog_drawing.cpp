@@ -5,57 +5,21 @@
 #include "host/fixed.h"
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/owned_world.h"
 #include "host/grevel/pictures.h"
-#include "host/grevel/worlds.h"
 #include "host/system.h"
 #include "host/text_edit.h"
 #include "host/theme.h"
 #include "update/dialogs/dialogs.h"
+#include "update/dialogs/drawing.h"
 #include "update/texts.h"
 
 namespace {
-
-Rect boundsOf(DialogRef dialog, std::int16_t item) {
-  Rect bounds{};
-  GetDialogItem(dialog, item, nullptr, nullptr, &bounds);
-  return bounds;
-}
 
 bool hasThemes() {
   std::uint32_t appearance = 0;
   return Gestalt('appr', &appearance) == noErr && appearance & 1;
 }
-
-// Draws in the dialog's port, and leaves all as it was.
-class DrawingInDialog {
- public:
-  explicit DrawingInDialog(DialogRef dialog) {
-    GetGWorld(&port_, &device_);
-    SetGWorld(GetDialogPort(dialog), nullptr);
-    GetPortText(GetDialogPort(dialog), &text_);
-    GetForeColor(&fore_);
-    GetBackColor(&back_);
-    GetClip(clip_.get());
-  }
-  ~DrawingInDialog() {
-    CGrafPtr own;
-    GetPort(&own);
-    SetPortText(own, &text_);
-    RGBForeColor(&fore_);
-    RGBBackColor(&back_);
-    SetClip(clip_.get());
-    SetGWorld(port_, device_);
-  }
-  DrawingInDialog(const DrawingInDialog&) = delete;
-  DrawingInDialog& operator=(const DrawingInDialog&) = delete;
-
- private:
-  CGrafPtr port_ = nullptr;
-  GDHandle device_ = nullptr;
-  TextSettings text_{};
-  RGBColor fore_{}, back_{};
-  const OwnedRgn clip_{NewRgn()};
-};
 
 void drawText(DialogRef dialog, std::int16_t item, const std::u16string& text) {
   if (text.empty()) return;
@@ -99,24 +63,19 @@ void updateCheckDrawKMPict(DialogRef dialog, std::int16_t item) {
   const Rect place = boundsOf(dialog, item);
   Rect bounds = place;
   OffsetRect(&bounds, static_cast<std::int16_t>(-place.left), static_cast<std::int16_t>(-place.top));
-  GWorldPtr world = nullptr;
+  GWorldPtr made = nullptr;
   constexpr std::int16_t depth = 32;
-  if (NewGWorld(&world, depth, &bounds, nullptr, nullptr, 0) != noErr) return;
+  if (NewGWorld(&made, depth, &bounds, nullptr, nullptr, 0) != noErr) return;
+  const OwnedWorld world(made);
   {
-    CGrafPtr port;
-    GDHandle device;
-    GetGWorld(&port, &device);
-    SetGWorld(world, nullptr);
+    const SavedWorld before;
+    SetGWorld(made, nullptr);
     drawLibraryPicture(bounds);
-    SetGWorld(port, device);
   }
-  {
-    const DrawingInDialog drawing(dialog);
-    ForeColor(blackColor);
-    BackColor(whiteColor);
-    CopyBits(pixelsOf(world), pixelsOf(GetDialogPort(dialog)), &bounds, &place, 0, nullptr);
-  }
-  DisposeGWorld(world);
+  const DrawingInDialog drawing(dialog);
+  ForeColor(blackColor);
+  BackColor(whiteColor);
+  CopyBits(pixelsOf(made), pixelsOf(GetDialogPort(dialog)), &bounds, &place, 0, nullptr);
 }
 
 void updateCheckDrawMessage(DialogRef dialog, std::int16_t item) {
@@ -135,8 +94,7 @@ void packageInstallDrawPackageListBox(DialogRef dialog, std::int16_t item) {
   GetListViewBounds(state->list, &view);
   BackColor(whiteColor);
   EraseRect(&view);
-  constexpr TextSettings listText{applicationFont, plainFace, 12, 1};
-  SetPortText(GetDialogPort(dialog), &listText);
+  SetPortText(GetDialogPort(dialog), &dialogText);
   const OwnedRgn visible(NewRgn());
   GetPortVisRgn(GetDialogPort(dialog), visible.get());
   LUpdate(visible.get(), state->list);

@@ -3,9 +3,9 @@
 #include <climits>
 
 #include "host/grevel.h"
-#include "host/grevel/text.h"
 #include "host/text_edit.h"
 #include "update/dialogs/dialogs.h"
+#include "update/dialogs/drawing.h"
 #include "update/installing/installation.h"
 #include "update/texts.h"
 
@@ -16,15 +16,11 @@ constexpr std::int16_t textItem = 4, scrollItem = 5;
 TEHandle textOfBar(ControlRef bar) { return GetControlReference(bar).to<TEHandle>(); }
 
 void scrollTo(int line, TEHandle text) {
-  CGrafPtr port;
-  GetPort(&port);
+  const SavedWorld before;
   SetPort((*text)->port);
-  RGBColor background;
-  GetBackColor(&background);
+  const SavedColors colors;
   BackColor(whiteColor);
   TEScroll(0, (*text)->scrolled - line * (*text)->lineHeight, text);
-  RGBBackColor(&background);
-  SetPort(port);
 }
 
 // By how many lines each part of the bar scrolls.
@@ -52,8 +48,7 @@ void followThumb(ControlRef bar, Point start) {
 bool packageLicenseDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   const bool isHandled = KMStdDialogFilterProc_priv(dialog, event, item);
   if (isHandled || event->what != eventMouseDown) return isHandled;
-  CGrafPtr port;
-  GetPort(&port);
+  const SavedWorld before;
   SetPort(GetDialogPort(dialog));
   Point where = event->where;
   GlobalToLocal(&where);
@@ -67,7 +62,6 @@ bool packageLicenseDialogFilterProc(DialogRef dialog, EventRecord* event, std::i
       HandleControlClick(hit, where, event->modifiers, packageLicenseScrollBarAction);
     }
   }
-  SetPort(port);
   return isHandled;
 }
 
@@ -77,15 +71,9 @@ struct DisposesText {
 
 // The text in the item's place, with room around it.
 TEHandle makeText(DialogRef dialog, const std::u16string& contents) {
-  CGrafPtr port;
-  GetPort(&port);
-  SetPort(GetDialogPort(dialog));
-  TextSettings before;
-  GetPortText(GetDialogPort(dialog), &before);
-  constexpr TextSettings readable{applicationFont, plainFace, 12, 1};
-  SetPortText(GetDialogPort(dialog), &readable);
-  Rect bounds;
-  GetDialogItem(dialog, textItem, nullptr, nullptr, &bounds);
+  const DrawingInDialog drawing(dialog);
+  SetPortText(GetDialogPort(dialog), &dialogText);
+  Rect bounds = boundsOf(dialog, textItem);
   constexpr std::int16_t margin = 4;
   InsetRect(&bounds, margin, margin);
   const TEHandle text = TENew(&bounds, &bounds);
@@ -96,8 +84,6 @@ TEHandle makeText(DialogRef dialog, const std::u16string& contents) {
     TESetUnicodeText(contents.data(), static_cast<std::int32_t>(contents.size()), text);
     TECalText(text);
   }
-  SetPortText(GetDialogPort(dialog), &before);
-  SetPort(port);
   return text;
 }
 
@@ -114,8 +100,7 @@ OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees) {
   const int height = std::max<int>(1, record.lineHeight), room = record.view.bottom - record.view.top;
   const int beyond = std::max(0, record.lineCount * height - room);
   const int mostLines = std::min((beyond + height - 1) / height, INT16_MAX);
-  Rect place;
-  GetDialogItem(dialog, scrollItem, nullptr, nullptr, &place);
+  const Rect place = boundsOf(dialog, scrollItem);
   const ControlRef bar = NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
                                     static_cast<std::int16_t>(mostLines), scrollBar, text.get());
   if (!bar) return memFullErr;

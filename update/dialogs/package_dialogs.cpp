@@ -1,7 +1,7 @@
 // The dialogs around packages that arrive.
 #include "host/grevel.h"
-#include "host/grevel/text.h"
 #include "update/dialogs/dialogs.h"
+#include "update/dialogs/drawing.h"
 #include "update/texts.h"
 
 namespace {
@@ -14,8 +14,7 @@ enum : std::int16_t { okButton = 1, cancelButton = 2, logoItem = 3 };
 class NameList {
  public:
   NameList(DialogRef dialog, std::int16_t item, const std::vector<std::string>& names) {
-    Rect view;
-    GetDialogItem(dialog, item, nullptr, nullptr, &view);
+    Rect view = boundsOf(dialog, item);
     constexpr std::int16_t cellHeight = 16, scrollBarWidth = 16;
     const Point cell{cellHeight, static_cast<std::int16_t>(view.right - view.left)};
     view = {static_cast<std::int16_t>(view.top + 1), static_cast<std::int16_t>(view.left + 1),
@@ -43,24 +42,14 @@ class NameList {
 
 void scrollList(DialogRef dialog, ListHandle list) {
   if (!list) return;
-  CGrafPtr port;
-  GetPort(&port);
-  SetPort(GetDialogPort(dialog));
-  TextSettings before;
-  GetPortText(GetDialogPort(dialog), &before);
-  constexpr TextSettings listText{applicationFont, plainFace, 12, 1};
-  SetPortText(GetDialogPort(dialog), &listText);
-  RGBColor background;
-  GetBackColor(&background);
+  const DrawingInDialog drawing(dialog);
+  SetPortText(GetDialogPort(dialog), &dialogText);
   BackColor(whiteColor);
   Point mouse;
   GetMouse(&mouse);
   Rect view;
   GetListViewBounds(list, &view);
   if (!PtInRect(mouse, &view)) LClick(mouse, 0, list);  // nothing is chosen here
-  RGBBackColor(&background);
-  SetPortText(GetDialogPort(dialog), &before);
-  SetPort(port);
 }
 
 // Asks what to do about the package that did not arrive.
