@@ -139,9 +139,9 @@ OSErr loadAgainIfChanged() {
     QRMemDisposeHandle(loaded.container);
     loaded.container = nullptr;
   }
-  error = readContainer(file, &loaded.container);
-  if (error == noErr) loaded.info = infoOf(file);
-  return error;
+  // What another program saves while this one reads is a change that the next call has to see.
+  loaded.info = infoOf(file);
+  return readContainer(file, &loaded.container);
 }
 
 // The file is written beside the old one and then takes its place, and only its owner can read it: it holds

@@ -19,6 +19,7 @@
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
 
@@ -101,6 +102,22 @@ TEST(Preferences, TwoProgramsMaySaveAtOnce) {
   for (const KMAtomType type : {first, second}) {
     for (int i = 0; i < count; ++i) EXPECT_EQ(stored(type + static_cast<KMAtomType>(i)), "there") << i;
   }
+}
+
+TEST(Preferences, AnotherProgramMaySaveWhileTheyAreRead) {
+  static const fs::path newer = scratchFolder() / "newer";
+  store('othr', "theirs");
+  fs::copy_file(file(), newer);
+  EXPECT_EQ(SetKinemoPreference_priv('othr', nullptr), 0);
+  fs::last_write_time(file(), fs::file_time_type::clock::now() + std::chrono::hours(1));  // to be read anew
+  afterRead = [](ssize_t count) {
+    if (static_cast<std::uintmax_t>(count) != fs::file_size(file())) return;
+    afterRead = nullptr;
+    fs::rename(newer, file());
+  };
+  EXPECT_EQ(stored('othr'), "");
+  store('test', "ours");
+  EXPECT_EQ(stored('othr'), "theirs");
 }
 
 TEST(Preferences, AFileThatCannotBeReadIsNotLost) {

@@ -256,6 +256,7 @@ void limitDisk(unsigned lacks) { lacking = lacks; }
 void limitRoom(std::int64_t bytes) { room = bytes; }
 
 void (*beforeFlush)() = nullptr;
+void (*afterRead)(ssize_t count) = nullptr;
 void (*beforeOwnerChanges)(int file) = nullptr;
 
 void failDiskAt(DiskFailure failure, int n) {
@@ -269,6 +270,12 @@ void losePower() { endWith({}); }
 
 // --- The system calls
 
+ssize_t pread(int file, void* bytes, std::size_t count, off_t place) {
+  static auto* const next = real(pread, "pread64");
+  const ssize_t result = next(file, bytes, count, place);
+  if (afterRead) afterRead(result);
+  return result;
+}
 ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t place) {
   struct stat status;
   if (lacking & cannotGrow && fstat(file, &status) == 0 &&

@@ -1,6 +1,8 @@
 // A disk that fails: it takes the place of the system calls that change files, in the whole process.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <string>
 
@@ -29,6 +31,8 @@ const std::string& diskOperations();
 
 // Called before each flush, while it is set.
 extern void (*beforeFlush)();
+// Called after each read with the number of its bytes, while it is set.
+extern void (*afterRead)(ssize_t count);
 // Called with each file that is about to get an owner, while it is set.
 extern void (*beforeOwnerChanges)(int file);
 
