@@ -111,7 +111,7 @@ OSType formatOfPictures(const MediaHandler& handler) {
   if (!display.port || display.output.context() || display.matte.isSet() || !isOnlyPlaced(place)) return 32;
   const PixelFormat* const format = findPixelFormat((*GetPortPixMap(display.port))->pixelFormat.to<OSType>());
   const bool isVideo = format && format->kind == PixelKind::video;
-  if (!isVideo && !(format && format->mostBits() > 8)) return 32;
+  if (!isVideo && !(format && format->isDeep())) return 32;
   // What is scaled smoothly has a byte for each value.
   if (GetMatrixType(&display.matrix) > translateMatrixType) return isVideo ? OSType{'v408'} : OSType{32};
   return format->code;

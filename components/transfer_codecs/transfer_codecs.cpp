@@ -48,9 +48,7 @@ OSErr getInfo(Word, CodecInfo* info) {
 
 // Whether something is lost where 32 bits lie between the two.
 bool needDirectWay(const PixelFormat& from, const PixelFormat& to) {
-  const bool isVideo = from.kind == PixelKind::video;
-  return isVideo == (to.kind == PixelKind::video) &&
-         (isVideo || std::min(from.mostBits(), to.mostBits()) > 8);
+  return (from.kind == PixelKind::video && to.kind == PixelKind::video) || (from.isDeep() && to.isDeep());
 }
 
 // What a codec draws into. 32 bits lead everywhere; the fewer other ways there are the fewer chains lead

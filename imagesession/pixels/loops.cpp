@@ -217,25 +217,12 @@ void writePairs(OSType format, const std::uint8_t* argb, std::size_t count, bool
 
 }  // namespace
 
-bool isTransferFormat(OSType format) {
-  return std::find(std::begin(transferFormats), std::end(transferFormats), format) !=
-         std::end(transferFormats);
+bool isVideoOfBytes(OSType format) {
+  return isPairFormat(format) || format == 'a2vy' || format == 'r408' || format == 'v408';
 }
 bool isPairFormat(OSType format) { return format == '2vuy' || format == 'yuvs'; }
 
 namespace {
-
-// The nearest of 256 to one of 65536.
-FAST_LOOP void narrow(const std::uint8_t* __restrict words, std::size_t count,
-                      std::uint8_t* __restrict bytes) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::uint32_t value = std::uint32_t{words[2 * i]} << 8 | words[2 * i + 1];
-    bytes[i] = static_cast<std::uint8_t>((value * 255 + 32895) >> 16);
-  }
-}
-FAST_LOOP void widen(const std::uint8_t* __restrict bytes, std::size_t count, LooseHalf* __restrict words) {
-  for (std::size_t i = 0; i < count; ++i) words[i] = static_cast<std::uint16_t>(bytes[i] * 257);
-}
 
 // Video with alpha and all colours of each pixel.
 FAST_LOOP void readQuads(const LooseWord* __restrict row, std::size_t count, bool isVideo, ToRGB to,
@@ -266,17 +253,11 @@ FAST_LOOP void writeQuads(const LooseWord* __restrict argb, std::size_t count, b
   }
 }
 
-constexpr ByteOrder backwards{3, 2, 1, 0};
-
 }  // namespace
 
 void readPixels(OSType format, const std::uint8_t* row, const std::uint8_t* alpha, std::size_t count,
                 bool is709, std::uint8_t* argb) {
   switch (format) {
-    case 'BGRA':
-      return reorderBytes(row, count, backwards, argb);
-    case 'b64a':
-      return narrow(row, count * 4, argb);
     case '2vuy':
     case 'yuvs':
       return readPairs(format, row, count, is709, argb);
@@ -284,22 +265,15 @@ void readPixels(OSType format, const std::uint8_t* row, const std::uint8_t* alph
       readPairs(format, row, count, is709, argb);
       for (std::size_t i = 0; i < count; ++i) argb[4 * i] = alpha[i];
       return;
-    case 'r408':
-    case 'v408':
+    default:
       return readQuads(reinterpret_cast<const LooseWord*>(row), count, format == 'v408',
                        is709 ? toRGB709 : toRGB601, reinterpret_cast<LooseWord*>(argb));
-    default:
-      std::memcpy(argb, row, count * 4);
   }
 }
 
 void writePixels(OSType format, const std::uint8_t* argb, std::size_t count, bool is709, std::uint8_t* row,
                  std::uint8_t* alpha) {
   switch (format) {
-    case 'BGRA':
-      return reorderBytes(argb, count, backwards, row);
-    case 'b64a':
-      return widen(argb, count * 4, reinterpret_cast<LooseHalf*>(row));
     case '2vuy':
     case 'yuvs':
       return writePairs(format, argb, count, is709, row);
@@ -307,12 +281,9 @@ void writePixels(OSType format, const std::uint8_t* argb, std::size_t count, boo
       writePairs(format, argb, count, is709, row);
       for (std::size_t i = 0; i < count; ++i) alpha[i] = argb[4 * i];
       return;
-    case 'r408':
-    case 'v408':
+    default:
       return writeQuads(reinterpret_cast<const LooseWord*>(argb), count, format == 'v408',
                         is709 ? fromRGB709 : fromRGB601, reinterpret_cast<LooseWord*>(row));
-    default:
-      std::memcpy(row, argb, count * 4);
   }
 }
 

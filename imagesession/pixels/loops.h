@@ -11,11 +11,10 @@
 
 #include "host/types.h"
 
-inline constexpr OSType transferFormats[] = {32, 'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408'};
-bool isTransferFormat(OSType format);
-bool isPairFormat(OSType format);  // '2vuy' and 'yuvs'
+bool isVideoOfBytes(OSType format);  // '2vuy', 'yuvs', 'a2vy', 'r408' and 'v408'
+bool isPairFormat(OSType format);    // '2vuy' and 'yuvs'
 
-// To and from 32. `alpha` is the row of the second plane of 'a2vy', and NULL for other formats.
+// Video of bytes to and from 32. `alpha` is the row of the second plane of 'a2vy', and NULL for other formats.
 void readPixels(OSType format, const std::uint8_t* row, const std::uint8_t* alpha, std::size_t count,
                 bool is709, std::uint8_t* argb);
 void writePixels(OSType format, const std::uint8_t* argb, std::size_t count, bool is709, std::uint8_t* row,

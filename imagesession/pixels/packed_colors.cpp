@@ -1,6 +1,10 @@
 #include "imagesession/pixels/packed_colors.h"
 
+#include <algorithm>
+#include <array>
+
 #include "host/fast_loop.h"
+#include "imagesession/pixels/loops.h"
 #include "imagesession/pixels/words.h"
 
 #if defined(__x86_64__) && !defined(__clang__)
@@ -10,13 +14,10 @@
 
 namespace {
 
+int bitsOfWord(const PixelFormat& format) { return format.words == PixelWords::bytes ? 8 : 16; }
+
 // Which byte of a pixel is red, which green, which blue.
 using ByteTriple = std::array<std::uint8_t, 3>;
-ByteTriple tripleOf(const PixelFormat& format) {
-  ByteTriple order;
-  for (std::size_t i = 0; i < order.size(); ++i) order[i] = format.parts[i + 1].places[0] / 8;
-  return order;
-}
 
 #ifdef HAS_FAST_FORM
 
@@ -136,25 +137,94 @@ FAST_LOOP void gatherWords(const LooseWord* __restrict argb, std::size_t count, 
 
 bool isForeign(const PixelFormat& format) { return (format.words == PixelWords::little16) != isLittle; }
 
+// --- A byte, or a word of 16 bits, for each number
+
+std::size_t numbersIn(const PixelFormat& format) { return format.hasAlpha() ? 4 : 3; }
+
+bool hasOwnWords(const PixelFormat& format) {
+  const int bits = bitsOfWord(format);
+  return std::all_of(format.parts.end() - static_cast<std::ptrdiff_t>(numbersIn(format)), format.parts.end(),
+                     [&](const PixelPart& part) { return part.bits == bits; });
+}
+
+// The first of the numbers may be alpha.
+template <std::size_t count>
+std::array<std::uint8_t, count> orderOf(const PixelFormat& format) {
+  std::array<std::uint8_t, count> order;
+  for (std::size_t i = 0; i < count; ++i) {
+    order[i] = static_cast<std::uint8_t>(format.parts[4 - count + i].places[0] / bitsOfWord(format));
+  }
+  return order;
+}
+
+void spreadBytes(const PixelFormat& format, const std::uint8_t* row, std::size_t count, std::uint8_t* argb) {
+  if (!format.hasAlpha()) return spreadTriples(row, count, orderOf<3>(format), argb);
+  reorderBytes(row, count, orderOf<4>(format), argb);
+}
+
+void gatherBytes(const PixelFormat& format, const std::uint8_t* argb, std::size_t count, std::uint8_t* row) {
+  if (!format.hasAlpha()) return gatherTriples(argb, count, orderOf<3>(format), row);
+  const ByteOrder order = orderOf<4>(format);
+  ByteOrder inverse;
+  for (std::uint8_t i = 0; i < 4; ++i) inverse[order[i]] = i;
+  reorderBytes(argb, count, inverse, row);
+}
+
+// The nearest of 256 to one of 65536.
+FAST_LOOP void narrow(const LooseHalf* __restrict words, std::size_t count, bool isForeign,
+                      std::uint8_t* __restrict bytes) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t value = isForeign ? swapped(words[i]) : words[i];
+    bytes[i] = static_cast<std::uint8_t>((value * 255 + 32895) >> 16);
+  }
+}
+// Both bytes of a word are the same.
+FAST_LOOP void widen(const std::uint8_t* __restrict bytes, std::size_t count, LooseHalf* __restrict words) {
+  for (std::size_t i = 0; i < count; ++i) words[i] = static_cast<std::uint16_t>(bytes[i] * 257);
+}
+
+// Calls `step` with the place and the number of some pixels, and room for a byte of each of their numbers.
+template <typename Step>
+void inParts(std::size_t count, Step step) {
+  constexpr std::size_t most = 256;
+  std::uint8_t bytes[4 * most];
+  for (std::size_t done = 0; done < count; done += most) step(done, std::min(most, count - done), bytes);
+}
+
 }  // namespace
 
 bool hasPackedColors(const PixelFormat& format) {
-  const bool hasBytes = format.words == PixelWords::bytes && !format.hasAlpha();
-  const bool hasHalves = format.words == PixelWords::little16 || format.words == PixelWords::big16;
-  return format.kind == PixelKind::colors && format.pixels == 1 &&
-         ((hasBytes && format.planes[0].bytes == 3) || (hasHalves && format.planes[0].bytes == 2));
+  if (format.kind != PixelKind::colors || format.pixels != 1 || format.words == PixelWords::little32)
+    return false;
+  const std::size_t bytes = format.planes[0].bytes, ofWord = format.words == PixelWords::bytes ? 1 : 2;
+  return (bytes == 2 && ofWord == 2) || (bytes == ofWord * numbersIn(format) && hasOwnWords(format));
 }
 
 void readPackedColors(const PixelFormat& format, const std::uint8_t* row, std::size_t count,
                       std::uint8_t* argb) {
-  if (format.words == PixelWords::bytes) return spreadTriples(row, count, tripleOf(format), argb);
-  spreadWords(reinterpret_cast<const LooseHalf*>(row), count, Fields(format), isForeign(format),
-              reinterpret_cast<LooseWord*>(argb));
+  const auto* const words = reinterpret_cast<const LooseHalf*>(row);
+  if (format.words == PixelWords::bytes) return spreadBytes(format, row, count, argb);
+  if (format.planes[0].bytes == 2) {
+    return spreadWords(words, count, Fields(format), isForeign(format), reinterpret_cast<LooseWord*>(argb));
+  }
+  const std::size_t numbers = numbersIn(format);
+  inParts(count, [&](std::size_t done, std::size_t part, std::uint8_t* bytes) {
+    narrow(words + numbers * done, numbers * part, isForeign(format), bytes);
+    spreadBytes(format, bytes, part, argb + 4 * done);
+  });
 }
 
 void writePackedColors(const PixelFormat& format, const std::uint8_t* argb, std::size_t count,
                        std::uint8_t* row) {
-  if (format.words == PixelWords::bytes) return gatherTriples(argb, count, tripleOf(format), row);
-  gatherWords(reinterpret_cast<const LooseWord*>(argb), count, Fields(format), isForeign(format),
-              reinterpret_cast<LooseHalf*>(row));
+  auto* const words = reinterpret_cast<LooseHalf*>(row);
+  if (format.words == PixelWords::bytes) return gatherBytes(format, argb, count, row);
+  if (format.planes[0].bytes == 2) {
+    return gatherWords(reinterpret_cast<const LooseWord*>(argb), count, Fields(format), isForeign(format),
+                       words);
+  }
+  const std::size_t numbers = numbersIn(format);
+  inParts(count, [&](std::size_t done, std::size_t part, std::uint8_t* bytes) {
+    gatherBytes(format, argb + 4 * done, part, bytes);
+    widen(bytes, numbers * part, words + numbers * done);
+  });
 }

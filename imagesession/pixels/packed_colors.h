@@ -1,4 +1,5 @@
-// The fast ways to and from 32 for colours of three bytes, and for those that share a word of 16 bits.
+// The fast ways to and from 32 for colours with a byte or a word of 16 bits for each number, and for those that
+// share one word.
 #pragma once
 
 #include <cstddef>

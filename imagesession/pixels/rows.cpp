@@ -5,46 +5,14 @@
 #include <cstring>
 
 #include "host/fast_loop.h"
+#include "imagesession/pixels/deep_pixels.h"
 #include "imagesession/pixels/loops.h"
 #include "imagesession/pixels/packed_colors.h"
 #include "imagesession/pixels/samples.h"
 
 namespace {
 
-constexpr int chunk = 192;  // pixels, in whole blocks of every format
-constexpr std::uint32_t highest = 0xFFFF;
-
-std::uint8_t byteOf(std::uint32_t color) { return static_cast<std::uint8_t>((color * 255 + 32895) >> 16); }
-std::uint8_t videoByteOf(std::uint32_t value) {
-  return static_cast<std::uint8_t>(std::min<std::uint32_t>((value + 128) >> 8, 255));
-}
-
-// As Grevel turns colours into greys.
-std::uint32_t greyOf(std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
-  return (19595 * red + 38470 * green + 7471 * blue + 0x8000) >> 16;
-}
-
-// Some pixels in 16 bits for each number.
-struct Deep {
-  std::array<std::array<std::uint16_t, chunk>, 4> parts;
-
-  void copyPixels(const Deep& from, int first, int to, int count) {
-    for (std::size_t part = 0; part < 4; ++part) {
-      std::copy_n(&from.parts[part][static_cast<std::size_t>(first)], count,
-                  &parts[part][static_cast<std::size_t>(to)]);
-    }
-  }
-
-  // Colours as greys, and greys as colours.
-  void changeKind(PixelKind from, PixelKind to, int count) {
-    auto& [alpha, red, green, blue] = parts;
-    if (from == PixelKind::greys) green = blue = red;
-    if (from != PixelKind::colors || to != PixelKind::greys) return;
-    for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
-      red[i] = static_cast<std::uint16_t>(greyOf(red[i], green[i], blue[i]));
-    }
-  }
-};
+constexpr int chunk = DeepPixels::most;
 
 // --- Whole blocks
 
@@ -53,13 +21,13 @@ bool isWhole(const PixelArea& area, int x, int count) {
   return x % block == 0 && (count % block == 0 || x + count >= area.width);
 }
 
-void readBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
+void readBlocks(const PixelArea& area, int x, int y, int count, DeepPixels* deep) {
   const PixelFormat& format = *area.format;
   const int inRow = std::min(count, area.width - x);
   for (std::size_t i = 0; i < 4; ++i) {
     const PixelPart& part = format.parts[i];
     if (part.bits == 0) {
-      deep->parts[i].fill(i == 0 ? highest : 0);
+      deep->parts[i].fill(i == 0 ? 0xFFFF : 0);
     } else {
       const std::uint8_t* const first = area.row(y, part.plane) + format.bytesOf(x, part.plane);
       readSamples(format, i, first, inRow, deep->parts[i].data());
@@ -77,7 +45,7 @@ FAST_LOOP void share(const PixelPart& part, int count, std::array<std::uint16_t,
 }
 
 // Changes the pixels, of which there are whole blocks.
-void writeBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
+void writeBlocks(const PixelArea& area, int x, int y, int count, DeepPixels* deep) {
   const PixelFormat& format = *area.format;
   const int inRow = std::min(count, area.width - x);
   if (format.words != PixelWords::bytes) {
@@ -108,7 +76,7 @@ void writeDeep(const PixelArea& area, int x, int y, int count, Read read) {
   for (int start = begin; start < end; start += chunk) {
     const int stop = std::min(start + chunk, (end + block - 1) / block * block);
     const int from = std::max(start, x), to = std::min(stop, end);
-    Deep own, given;
+    DeepPixels own, given;
     if (from > start || (to < stop && to < area.width)) readBlocks(area, start, y, stop - start, &own);
     read(from - x, to - from, &given);
     own.copyPixels(given, 0, from - start, to - from);
@@ -118,11 +86,11 @@ void writeDeep(const PixelArea& area, int x, int y, int count, Read read) {
   }
 }
 
-void readDeep(const PixelArea& area, int x, int y, int count, Deep* deep) {
+void readDeep(const PixelArea& area, int x, int y, int count, DeepPixels* deep) {
   const int skipped = x % area.format->pixels;
   if (skipped == 0) return readBlocks(area, x, y, count, deep);
   // A few pixels more than have room at once.
-  Deep blocks;
+  DeepPixels blocks;
   for (int done = 0; done < count;) {
     const int start = x + done - (x + done) % area.format->pixels, first = x + done - start;
     const int part = std::min(count - done, chunk - first);
@@ -132,67 +100,12 @@ void readDeep(const PixelArea& area, int x, int y, int count, Deep* deep) {
   }
 }
 
-FAST_LOOP void deepToARGB(const PixelArea& area, int count, Deep* deep, std::uint8_t* argb) {
-  const auto pixels = static_cast<std::size_t>(count);
-  if (area.format->kind == PixelKind::video) {
-    std::uint8_t video[3][chunk];
-    for (std::size_t part = 0; part < 3; ++part) {
-      std::transform(deep->parts[part + 1].begin(), deep->parts[part + 1].begin() + count, video[part],
-                     videoByteOf);
-    }
-    joinPlanes(video[0], video[1], video[2], pixels, area.is709, argb);
-  } else {
-    deep->changeKind(area.format->kind, PixelKind::colors, count);
-    for (std::size_t part = 1; part < 4; ++part) {
-      for (std::size_t i = 0; i < pixels; ++i) argb[4 * i + part] = byteOf(deep->parts[part][i]);
-    }
-  }
-  for (std::size_t i = 0; i < pixels; ++i) argb[4 * i] = byteOf(deep->parts[0][i]);
-}
-
-FAST_LOOP void argbToDeep(const PixelArea& area, int count, const std::uint8_t* argb, Deep* deep) {
-  const auto pixels = static_cast<std::size_t>(count);
-  const auto wide = [](std::uint32_t byte) { return static_cast<std::uint16_t>(byte * 257); };
-  for (std::size_t i = 0; i < pixels; ++i) deep->parts[0][i] = wide(argb[4 * i]);
-  if (area.format->kind == PixelKind::video) {
-    std::uint8_t video[3][chunk];
-    splitIntoPlanes(argb, pixels, area.is709, video[0], video[1], video[2]);
-    for (std::size_t part = 0; part < 3; ++part) {
-      std::transform(video[part], video[part] + count, deep->parts[part + 1].begin(),
-                     [](std::uint8_t byte) { return static_cast<std::uint16_t>(byte << 8); });
-    }
-    return;
-  }
-  const bool isGrey = area.format->kind == PixelKind::greys;
-  for (std::size_t i = 0; i < pixels; ++i) {
-    const std::uint8_t* const pixel = argb + 4 * i;
-    const std::uint32_t grey = isGrey ? greyOf(pixel[1], pixel[2], pixel[3]) : 0;
-    for (std::size_t part = 1; part < 4; ++part) deep->parts[part][i] = wide(isGrey ? grey : pixel[part]);
-  }
-}
-
 // --- Formats that have loops of their own
-
-// Colours of four bytes: where the bytes of 32 lie.
-bool hasFourBytes(const PixelFormat& format) {
-  return format.kind == PixelKind::colors && format.words == PixelWords::bytes && format.planes[0].bytes == 4;
-}
-ByteOrder orderOf(const PixelFormat& format) {
-  ByteOrder order;
-  for (std::size_t i = 0; i < 4; ++i) order[i] = static_cast<std::uint8_t>(format.parts[i].places[0] / 8);
-  return order;
-}
-ByteOrder inverse(const ByteOrder& order) {
-  ByteOrder result;
-  for (std::uint8_t i = 0; i < 4; ++i) result[order[i]] = i;
-  return result;
-}
 
 bool isPlanarVideo(const PixelFormat& format) { return format.code == 'y420'; }
 bool hasPairs(const PixelFormat& format) { return isPairFormat(format.code) || format.code == 'a2vy'; }
 bool hasOwnLoops(const PixelFormat& format) {
-  return isTransferFormat(format.code) || isPlanarVideo(format) || hasFourBytes(format) ||
-         hasPackedColors(format);
+  return isVideoOfBytes(format.code) || isPlanarVideo(format) || hasPackedColors(format);
 }
 OSType pairsOf(const PixelFormat& format) { return format.code == 'yuvs' ? 'yuvs' : '2vuy'; }
 
@@ -231,12 +144,9 @@ void inChunks(int x, int count, Step step) {
 
 void readWhole(const PixelArea& area, int x, int y, int count, std::uint8_t* argb) {
   const PixelFormat& format = *area.format;
-  if (isTransferFormat(format.code)) {
+  if (isVideoOfBytes(format.code)) {
     return readPixels(format.code, pixelsAt(area, x, y), alphaAt(area, x, y), static_cast<std::size_t>(count),
                       area.is709, argb);
-  }
-  if (hasFourBytes(format)) {
-    return reorderBytes(pixelsAt(area, x, y), static_cast<std::size_t>(count), orderOf(format), argb);
   }
   if (hasPackedColors(format)) {
     return readPackedColors(format, pixelsAt(area, x, y), static_cast<std::size_t>(count), argb);
@@ -250,13 +160,9 @@ void readWhole(const PixelArea& area, int x, int y, int count, std::uint8_t* arg
 
 void writeWhole(const PixelArea& area, int x, int y, int count, const std::uint8_t* argb) {
   const PixelFormat& format = *area.format;
-  if (isTransferFormat(format.code)) {
+  if (isVideoOfBytes(format.code)) {
     return writePixels(format.code, argb, static_cast<std::size_t>(count), area.is709, pixelsAt(area, x, y),
                        alphaAt(area, x, y));
-  }
-  if (hasFourBytes(format)) {
-    return reorderBytes(argb, static_cast<std::size_t>(count), inverse(orderOf(format)),
-                        pixelsAt(area, x, y));
   }
   if (hasPackedColors(format)) {
     return writePackedColors(format, argb, static_cast<std::size_t>(count), pixelsAt(area, x, y));
@@ -308,26 +214,21 @@ bool copyBytes(const PixelArea& from, int fromX, int fromY, const PixelArea& to,
   return true;
 }
 
-bool areOfOneKind(const PixelArea& from, const PixelArea& to) {
-  const bool isVideo = from.format->kind == PixelKind::video;
-  return isVideo == (to.format->kind == PixelKind::video) && (!isVideo || from.is709 == to.is709);
-}
-
 }  // namespace
 
 void readRow(const PixelArea& area, int x, int y, int count, std::uint8_t* argb) {
   if (hasOwnLoops(*area.format) && x % area.format->pixels == 0) return readWhole(area, x, y, count, argb);
   inChunks(x, count, [&](int done, int part) {
-    Deep deep;
+    DeepPixels deep;
     readDeep(area, x + done, y, part, &deep);
-    deepToARGB(area, part, &deep, argb + 4 * done);
+    deep.toARGB(area, part, argb + 4 * done);
   });
 }
 
 void writeRow(const PixelArea& area, int x, int y, int count, const std::uint8_t* argb) {
   if (hasOwnLoops(*area.format) && isWhole(area, x, count)) return writeWhole(area, x, y, count, argb);
   writeDeep(area, x, y, count,
-            [&](int done, int part, Deep* deep) { argbToDeep(area, part, argb + 4 * done, deep); });
+            [&](int done, int part, DeepPixels* deep) { deep->fromARGB(area, part, argb + 4 * done); });
 }
 
 void copyRow(const PixelArea& from, int fromX, int fromY, const PixelArea& to, int toX, int toY, int count) {
@@ -336,13 +237,12 @@ void copyRow(const PixelArea& from, int fromX, int fromY, const PixelArea& to, i
   if (isOneKind && areWhole && copyBytes(from, fromX, fromY, to, toX, toY, count)) return;
   if (to.format->code == OSType{32}) return readRow(from, fromX, fromY, count, pixelsAt(to, toX, toY));
   if (from.format->code == OSType{32}) return writeRow(to, toX, toY, count, pixelsAt(from, fromX, fromY));
-  constexpr int bitsOf32 = 8;
-  const bool needsBits = isOneKind && (from.format->kind == PixelKind::video ||
-                                       std::min(from.format->mostBits(), to.format->mostBits()) > bitsOf32);
+  const bool needsBits =
+      (isOneKind && from.format->kind == PixelKind::video) || (from.format->isDeep() && to.format->isDeep());
   if (needsBits) {
-    return writeDeep(to, toX, toY, count, [&](int done, int part, Deep* deep) {
+    return writeDeep(to, toX, toY, count, [&](int done, int part, DeepPixels* deep) {
       readDeep(from, fromX + done, fromY, part, deep);
-      deep->changeKind(from.format->kind, to.format->kind, part);
+      deep->change(from, to, part);
     });
   }
   inChunks(toX, count, [&](int done, int part) {
@@ -353,7 +253,7 @@ void copyRow(const PixelArea& from, int fromX, int fromY, const PixelArea& to, i
 }
 
 void mapRow(const PixelArea& area, int x, int y, int count, const std::uint16_t* table) {
-  writeDeep(area, x, y, count, [&](int done, int part, Deep* deep) {
+  writeDeep(area, x, y, count, [&](int done, int part, DeepPixels* deep) {
     readDeep(area, x + done, y, part, deep);
     const std::size_t last = area.format->kind == PixelKind::colors ? 3 : 1;
     for (std::size_t each = 1; each <= last; ++each) {

@@ -28,7 +28,7 @@ struct PixelArea {
 void readRow(const PixelArea& area, int x, int y, int count, std::uint8_t* argb);
 void writeRow(const PixelArea& area, int x, int y, int count, const std::uint8_t* argb);
 
-// Between formats of one kind every value is the nearest that the other one has; from one kind to another 8
+// Every value is the nearest that the other format has, if both have more than 8 bits or are of one kind. Else 8
 // bits of each are looked at.
 void copyRow(const PixelArea& from, int fromX, int fromY, const PixelArea& to, int toX, int toY, int count);
 

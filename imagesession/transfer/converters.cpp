@@ -5,6 +5,7 @@
 
 #include "host/errors.h"
 #include "imagesession/pixels/loops.h"
+#include "imagesession/pixels/packed_colors.h"
 #include "imagesession/transfer/narrowing.h"
 #include "imagesession/transfer/resampling.h"
 
@@ -71,7 +72,7 @@ OSErr videoToDeepRGB(const PixelView& from, const PixelView& to, PixelConversion
   for (std::size_t v = 0; v < from.height; ++v) {
     readPixels(from.format, from.row(v), nullptr, from.width, conversion.sourceIs709, row.pixels);
     correctGamma(row, conversion.gamma);
-    writePixels('b64a', row.pixels, from.width, false, to.row(v), nullptr);
+    writePackedColors(*findPixelFormat(to.format), row.pixels, from.width, to.row(v));
   }
   return noErr;
 }

@@ -128,13 +128,14 @@ OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversio
 // Codecs write video with the matrix that they read, so that another one begins with colours.
 OSErr drawColors(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
                  const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+  const auto isDeep = [](OSType format) { return findPixelFormat(format)->isDeep(); };
+  TransferSide between = from;
+  between.format = isDeep(from.format) && isDeep(to.format) ? 'b64a' : 32;
   Owned<VIPixelBufferRef> colors;
-  OSErr error = VIPixelBufferCreate(nullptr, from.width, from.height, 32, nullptr, colors.out());
+  OSErr error = VIPixelBufferCreate(nullptr, from.width, from.height, between.format, nullptr, colors.out());
   if (error != noErr) return error;
   if (!conversion.toColors) conversion.toColors.reset(new (std::nothrow) PixelConversion);
   if (!conversion.toColors) return memFullErr;
-  TransferSide between = from;
-  between.format = 32;
   error = draw(source, colors, *conversion.toColors, from, between, flags);
   if (error != noErr) return error;
   Propagation(source, colors).carryOut(true);

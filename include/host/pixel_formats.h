@@ -63,7 +63,8 @@ struct PixelFormat {
     for (const PixelPart& part : parts) most = std::max<int>(most, part.bits);
     return most;
   }
-  bool hasDeepColors() const { return kind == PixelKind::colors && mostBits() > 8; }
+  bool isDeep() const { return mostBits() > 8; }
+  bool hasDeepColors() const { return kind == PixelKind::colors && isDeep(); }
   // What a pixel takes in memory, in all planes. A part of a bit counts as one.
   int bitsPerPixel() const {
     int bits = 0;

@@ -162,6 +162,40 @@ TEST(EveryFormat, KeepsThePictureOnEveryRoad) {
   }
 }
 
+// Steps that are too small for 8 bits, also on the way from video to colours and back.
+TEST(EveryFormat, KeepsTheBitsOfDeepPictures) {
+  constexpr int width = 25, height = 3;
+  const Case sameSize{"same size", width, height, {}, {}, {0, 0, width, height}, {0, 0, width, height}};
+  const MRStringRef bt601 = kVIImageBufferYCbCrMatrix_ITU_R_601_4,
+                    bt709 = kVIImageBufferYCbCrMatrix_ITU_R_709_2;
+  const auto isDeep = [](OSType format) { return findPixelFormat(format)->isDeep(); };
+  for (const OSType s : plainFormats()) {
+    const PlainImage source(s, width, height);
+    source.attach(kVIImageBufferYCbCrMatrixKey, bt601);
+    source.fill([](int x, int) { return Pixel{255, 90 + x / 8.0, 110 + x / 8.0, 140 + x / 8.0}; });
+    for (const OSType d : plainFormats()) {
+      if (!isDeep(s) || !isDeep(d)) continue;
+      for (const Road& road : roads) {
+        for (const MRStringRef matrix : {bt601, bt709}) {
+          // Only transfers turn one kind of video into the other.
+          if (matrix == bt709 && road.carry != byTransfer) continue;
+          SCOPED_TRACE(std::string(road.name) + ", " + nameOf(s) + " to " + nameOf(d));
+          const PlainImage destination(d, width, height);
+          destination.attach(kVIImageBufferYCbCrMatrixKey, matrix);
+          const PlainImage carried(road.carry(source, sameSize, destination));
+          for (int x = 0; x < width; ++x) {
+            const Pixel from = source.at(x, 1), to = carried.at(x, 1);
+            const double grey = greyOf(from);
+            EXPECT_NEAR(to.r, carried.isGrey() ? grey : from.r, 0.45) << x;
+            EXPECT_NEAR(to.g, carried.isGrey() ? grey : from.g, 0.45) << x;
+            EXPECT_NEAR(to.b, carried.isGrey() ? grey : from.b, 0.45) << x;
+          }
+        }
+      }
+    }
+  }
+}
+
 // Black and white in turns are grey from afar.
 TEST(EveryFormat, LeavesOutNoPixelWhenHalved) {
   const Case halved{"halved", 10, 5, {}, {}, {0, 0, 20, 10}, {0, 0, 10, 5}};

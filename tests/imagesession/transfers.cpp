@@ -108,8 +108,8 @@ TEST(Transfers, GiveTheSameBytesForEveryLength) {
 TEST(Transfers, GivePackedColorsTheirNearest) {
   constexpr int width = 301, height = 256;
   constexpr std::size_t parts = 4;
-  for (const OSType format :
-       {OSType{24}, OSType{'24BG'}, OSType{'L555'}, OSType{'5551'}, OSType{'L565'}, OSType{'B565'}}) {
+  for (const OSType format : {OSType{24}, OSType{'24BG'}, OSType{'L555'}, OSType{'5551'}, OSType{'L565'},
+                              OSType{'B565'}, OSType{'RGBA'}, OSType{'b64a'}, OSType{'b48r'}}) {
     SCOPED_TRACE(nameOf(format));
     const PlainImage given(format, width, height), made(format, width, height);
     const PixelArea from = areaOf(given.buffer()), to = areaOf(made.buffer());
