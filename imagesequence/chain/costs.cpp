@@ -32,9 +32,15 @@ Cost areaOf(const Rect& rect) {
          std::max<std::int64_t>(rect.bottom - rect.top, 0);
 }
 
+bool isDeep(OSType format) {
+  const PixelFormat* const known = findPixelFormat(format);
+  return known && known->isDeep();
+}
+
 // Formats of the same worth, in the order in which they are preferred. Others of the table come last. Nothing speaks
-// against those that keep more of the colours, nor against those that only codecs know.
-Cost preferenceOf(OSType format) {
+// against those that keep more of the colours, nor against those that only codecs know. Where more than 8 bits are
+// wanted, the others come behind those that have them.
+Cost preferenceOf(OSType format, bool wantsDeep) {
   constexpr struct {
     OSType format;
     std::int64_t cost;
@@ -43,12 +49,14 @@ Cost preferenceOf(OSType format) {
                {'L555', 35}, {'5551', 39}, {'B565', 47}, {'24BG', 64}, {24, 65},     {'r408', 70},
                {'v408', 71}, {'v216', 80}, {'v210', 81}, {'b48r', 82}, {'v410', 83}, {'v308', 84},
                {'yuv2', 85}, {'b32a', 90}, {'b16g', 91}, {'y420', 92}};
+  const PixelFormat* const own = findPixelFormat(format);
+  if (wantsDeep && own && own->isDeep() && own->kind != PixelKind::greys) return 0;
+  const std::int64_t behindDeep = wantsDeep ? 1 : 0;
   for (const auto& each : known) {
-    if (each.format == format) return each.cost;
+    if (each.format == format) return each.cost + behindDeep;
   }
   constexpr std::int64_t last = 100;
-  const PixelFormat* const own = findPixelFormat(format);
-  return own && !own->hasDeepColors() ? last : 0;
+  return own && !own->hasDeepColors() ? last : behindDeep;
 }
 
 // In which a buffer keeps all of an image; indices need the colours of their image.
@@ -73,6 +81,16 @@ constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values)
     if (value != 0 && (smallest == 0 || value < smallest)) smallest = value;
   }
   return smallest;
+}
+
+// Many programs say 32 bits of whatever they write. A codec that has more than 8 bits of each colour would give alpha
+// with them, if there were any.
+bool hasNoAlpha(const std::vector<OSType>& formats) {
+  const auto hasDeepAlpha = [](OSType format) {
+    return isDeep(format) && findPixelFormat(format)->hasAlpha();
+  };
+  return std::any_of(formats.begin(), formats.end(), isDeep) &&
+         std::none_of(formats.begin(), formats.end(), hasDeepAlpha);
 }
 
 // Uncompressed images say by their type what they have, whatever their description calls the depth.
@@ -106,7 +124,11 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   own = own + forOutput * to * Cost(output.bitsPerPixel);
   step->codecCost = (Cost(chain_ ? chain_->codecCost : 0) + own).value();
 
-  const DepthClass source = classOfSource(search_.codecType_, search_.depth_);
+  const bool wantsDeep = isDeep(search_.destinationFormat_);
+  DepthClass source = classOfSource(search_.codecType_, search_.depth_);
+  if (wantsDeep && !chain_ && !findPixelFormat(search_.codecType_) && hasNoAlpha(offer.formats)) {
+    source.kind = std::min<std::int16_t>(source.kind, DepthClass::color);
+  }
   const DepthClass input = chain_ ? getDepthClassFromPixelFormat(format_) : source;
   const DepthClass wanted = getDepthClassFromPixelFormat(search_.destinationFormat_);
   const bool fillsBuffers = wish_.flags & chainFillsBuffers;
@@ -128,7 +150,8 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
     loss = loss + Cost(5000) * area;
   const int before = step->count - 1;
   const Cost length = before >= 3 ? std::int64_t{100000} << (before - 3) : 0;
-  step->baseCost = (Cost(chain_ ? chain_->baseCost : 0) + loss + length + preferenceOf(step->format)).value();
+  step->baseCost =
+      (Cost(chain_ ? chain_->baseCost : 0) + loss + length + preferenceOf(step->format, wantsDeep)).value();
 
   constexpr std::int64_t isNotPreferred = 1000000000;
   Cost path = step->baseCost;

@@ -208,6 +208,34 @@ TEST(ChainSearch, FillsTheBuffersThatASessionWants) {
   EXPECT_EQ(find(32, doubled), "a a b b ") << "scaled, and as it is";
 }
 
+// Whatever a description says of the depth, which is mostly the same for all images of a program.
+TEST(ChainSearch, KeepsMoreThan8BitsWhereTheyAreWanted) {
+  InventedCodecs codecs;
+  codecs.add('a', 'srce', characterization({{{'srce', 0}, {32, '2vuy', 'b48r'}, 1}}));
+  codecs.add('b', 'both', characterization({{{'both', 0}, {32, 'b48r', 'b64a'}, 1}}));
+  codecs.add('c', 'vide', characterization({{{'vide', 0}, {'2vuy', 'v210', 32}, 1}}));
+  codecs.add('d', 'b64a', characterization({{{'b64a', 0}, {32}}}));
+  const auto bestFor = [](OSType wanted, OSType image, std::int16_t depth) {
+    Wish wish;
+    wish.description->codec = image;
+    wish.description->depth = depth;
+    PixMap pixels = **GetPortPixMap(wish.canvas.world);
+    pixels.pixelFormat = wanted;
+    ChainWish request = wish(chainFillsBuffers);
+    request.pixels = &pixels;
+    ChainSearch search(request);
+    const ChainStep* chain = nullptr;
+    EXPECT_EQ(search.findBest(&chain), noErr);
+    return chain ? chain->format : 0;
+  };
+  for (const std::int16_t depth : {24, 32}) {
+    EXPECT_EQ(bestFor('b64a', 'srce', depth), OSType{'b48r'}) << depth;
+    EXPECT_EQ(bestFor('b64a', 'vide', depth), OSType{'v210'}) << depth;
+    EXPECT_NE(bestFor(32, 'srce', depth), OSType{'b48r'}) << depth;
+  }
+  EXPECT_EQ(bestFor('b64a', 'both', 32), OSType{'b64a'});
+}
+
 // The order of the answers when everything costs the same must not depend on anything else.
 TEST(ChainQueue, DecidesTiesByItsOwnOrder) {
   ChainStep steps[6];
