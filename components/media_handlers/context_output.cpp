@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "host/errors.h"
+#include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "host/pixel_formats.h"
 #include "shared/opaque_pixels.h"
 
 OSErr ContextOutput::connect(KMVisualContext context) {
@@ -25,12 +27,32 @@ OSErr ContextOutput::connect(KMVisualContext context) {
   return noErr;
 }
 
+bool ContextOutput::wantsDeepColors() const {
+  MRTypeRef buffers = nullptr;
+  KMVisualContextGetAttribute(context_, kKMVisualContextPixelBufferAttributesKey, &buffers);
+  if (!buffers || MRGetTypeID(buffers) != MRDictionaryGetTypeID()) return false;
+  MRTypeRef wanted =
+      MRDictionaryGetValue(static_cast<MRDictionaryRef>(buffers), kVIPixelBufferPixelFormatTypeKey);
+  // The first of several is the one that images are made in.
+  if (wanted && MRGetTypeID(wanted) == MRArrayGetTypeID()) {
+    const auto all = static_cast<MRArrayRef>(wanted);
+    wanted = MRArrayGetCount(all) > 0 ? MRArrayGetValueAtIndex(all, 0) : nullptr;
+  }
+  std::int32_t code = 0;
+  if (!wanted || MRGetTypeID(wanted) != MRNumberGetTypeID()) return false;
+  MRNumberGetValue(static_cast<MRNumberRef>(wanted), kMRNumberSInt32, &code);
+  const PixelFormat* const format = findPixelFormat(static_cast<OSType>(code));
+  return format && format->isDeep();
+}
+
 OSErr ContextOutput::copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image) {
   const Rect bounds = picture.bounds();
-  if (!pool_ || width_ != bounds.right || height_ != bounds.bottom) {
-    const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, 32},
-                                                            {kVIPixelBufferWidthKey, bounds.right},
-                                                            {kVIPixelBufferHeightKey, bounds.bottom}};
+  const OSType format = picture.format();
+  if (!pool_ || format_ != format || width_ != bounds.right || height_ != bounds.bottom) {
+    const std::pair<MRStringRef, std::int32_t> numbers[] = {
+        {kVIPixelBufferPixelFormatTypeKey, static_cast<std::int32_t>(format)},
+        {kVIPixelBufferWidthKey, bounds.right},
+        {kVIPixelBufferHeightKey, bounds.bottom}};
     const Owned<MRMutableDictionaryRef> attributes(
         MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
     for (const auto& [key, value] : numbers) {
@@ -40,17 +62,19 @@ OSErr ContextOutput::copy(const Picture& picture, bool isOpaque, VIPixelBufferRe
     }
     VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
     if (const OSErr error = VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_)) return error;
+    format_ = format;
     width_ = bounds.right;
     height_ = bounds.bottom;
   }
   if (const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image)) return error;
+  const std::size_t pixelBytes = format == 32 ? 4 : 8;
   auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
   for (std::int32_t y = 0; y < height_; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
     const auto count = static_cast<std::size_t>(width_);
     if (isOpaque) {
-      copyOpaquePixels(to, picture.row(y), count);
+      (format == 32 ? copyOpaquePixels : copyDeepOpaquePixels)(to, picture.row(y), count);
     } else {
-      std::memcpy(to, picture.row(y), 4 * count);
+      std::memcpy(to, picture.row(y), pixelBytes * count);
     }
   }
   return noErr;

@@ -14,6 +14,8 @@ class ContextOutput {
   // NULL: the pictures are drawn again.
   OSErr connect(KMVisualContext context);
   KMVisualContext context() const { return context_; }
+  // Whether a client there wants more than 8 bits of each colour.
+  bool wantsDeepColors() const;
 
   // Shows a copy of the picture, which may have no pixels, from now on; opaque when its alpha values mean
   // nothing. The movie may be gone afterwards, and this with it.
@@ -25,5 +27,6 @@ class ContextOutput {
   KMVisualContext context_ = nullptr;
   KMImageQueue queue_ = nullptr;
   VIPixelBufferPoolRef pool_ = nullptr;
-  std::int32_t width_ = 0, height_ = 0;  // of its buffers
+  OSType format_ = 0;  // of its buffers
+  std::int32_t width_ = 0, height_ = 0;
 };

@@ -108,12 +108,17 @@ OSType formatOfPictures(const MediaHandler& handler) {
   const Display& display = handler.display;
   const Placement place{
       display.port, nullptr, display.matrix, nullptr, static_cast<std::int16_t>(handler.graphicsMode), {}};
-  if (!display.port || display.output.context() || display.matte.isSet() || !isOnlyPlaced(place)) return 32;
+  if (display.matte.isSet() || !isOnlyPlaced(place)) return 32;
+  const bool isScaled = GetMatrixType(&display.matrix) > translateMatrixType;
+  // Whoever takes the pictures out of a context converts them.
+  if (display.output.context())
+    return !isScaled && display.output.wantsDeepColors() ? OSType{'b64a'} : OSType{32};
+  if (!display.port) return 32;
   const PixelFormat* const format = findPixelFormat((*GetPortPixMap(display.port))->pixelFormat.to<OSType>());
   const bool isVideo = format && format->kind == PixelKind::video;
   if (!isVideo && !(format && format->isDeep())) return 32;
   // What is scaled smoothly has a byte for each value.
-  if (GetMatrixType(&display.matrix) > translateMatrixType) return isVideo ? OSType{'v408'} : OSType{32};
+  if (isScaled) return isVideo ? OSType{'v408'} : OSType{32};
   return format->code;
 }
 

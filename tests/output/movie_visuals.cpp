@@ -46,6 +46,21 @@ void setMatte(Track track, const Rect& bounds) {
   DisposeGWorld(world);
 }
 
+Owned<KMVisualContext> contextFor(OSType format) {
+  const auto one = [](MRStringRef key, const void* value) {
+    const void* const name = key;
+    return Owned<MRDictionaryRef>(
+        MRDictionaryCreate(nullptr, &name, &value, 1, &kMRObjectElements, &kMRObjectElements));
+  };
+  const auto code = static_cast<std::int32_t>(format);
+  const Owned<MRNumberRef> wanted(MRNumberCreate(nullptr, kMRNumberSInt32, &code));
+  const auto buffers = one(kVIPixelBufferPixelFormatTypeKey, wanted.get());
+  const auto attributes = one(kKMVisualContextPixelBufferAttributesKey, buffers.get());
+  Owned<KMVisualContext> context;
+  EXPECT_EQ(KMPixelBufferContextCreate(nullptr, attributes, context.out()), noErr);
+  return context;
+}
+
 // A count that the library prints for debuggers.
 int countOf(Movie movie, const std::string& name) {
   testing::internal::CaptureStderr();
@@ -258,7 +273,8 @@ TEST(MovieVisuals, PicturesFillTheirTracks) {
 TEST(MovieVisuals, PicturesStayAsBrightWhenTheyAreCompressedAgain) {
   constexpr std::uint16_t grey = 0x8080;
   constexpr std::int16_t size = 16;
-  for (const OSType format : {OSType{32}, OSType{'BGRA'}, OSType{'2vuy'}, OSType{'v308'}}) {
+  for (const OSType format :
+       {OSType{32}, OSType{'BGRA'}, OSType{'2vuy'}, OSType{'v308'}, OSType{'b64a'}, OSType{'v210'}}) {
     for (const std::uint32_t compositor : {fromImages, byDrawing}) {
       for (const bool isWhole : {true, false}) {
         SCOPED_TRACE(testing::Message() << std::hex << format << ", compositor " << compositor
@@ -267,17 +283,7 @@ TEST(MovieVisuals, PicturesStayAsBrightWhenTheyAreCompressedAgain) {
         const MemoryTrack track(movie, 'vide', {0, 0, 1, size});
         track.add(std::vector<RGBColor>(size, {grey, grey, grey}), 10);
         if (!isWhole) setMode(track, blendMode, {0xFFFF, 0xFFFF, 0xFFFF});
-        const auto code = static_cast<std::int32_t>(format);
-        const Owned<MRNumberRef> wanted(MRNumberCreate(nullptr, kMRNumberSInt32, &code));
-        const auto one = [](MRStringRef key, const void* value) {
-          const void* const name = key;
-          return Owned<MRDictionaryRef>(
-              MRDictionaryCreate(nullptr, &name, &value, 1, &kMRObjectElements, &kMRObjectElements));
-        };
-        const auto buffers = one(kVIPixelBufferPixelFormatTypeKey, wanted.get());
-        const auto attributes = one(kKMVisualContextPixelBufferAttributesKey, buffers.get());
-        Owned<KMVisualContext> context;
-        ASSERT_EQ(KMPixelBufferContextCreate(nullptr, attributes, context.out()), noErr);
+        const Owned<KMVisualContext> context = contextFor(format);
         movie.set('cmpf', compositor);
         SetMovieVisualContext(movie, context);
         MoviesTask(movie, 0);
@@ -303,6 +309,24 @@ TEST(MovieVisuals, PicturesStayAsBrightWhenTheyAreCompressedAgain) {
       }
     }
   }
+}
+
+// Film people grade with them.
+TEST(MovieVisuals, ClientsGetAllBitsOfEachColor) {
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 2});
+  const TestDescription description('b48r', 2, 1);
+  const std::string pixels("\x12\x34\x56\x78\x9A\xBC\xFE\xDC\xBA\x98\x76\x54", 12), opaque("\xFF\xFF", 2);
+  track.add(reinterpret_cast<Handle>(description.get()), pixels, 10);
+  const Owned<KMVisualContext> context = contextFor('b64a');
+  SetMovieVisualContext(movie, context);
+  MoviesTask(movie, 0);
+  Owned<VIPixelBufferRef> image;
+  ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  ASSERT_NE(image.get(), nullptr);
+  ASSERT_EQ(VIPixelBufferGetPixelFormatType(image), OSType{'b64a'});
+  const std::string got(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)), 16);
+  EXPECT_EQ(got, opaque + pixels.substr(0, 6) + opaque + pixels.substr(6));
 }
 
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
