@@ -16,6 +16,7 @@
 #include "decoder.h"
 
 extern "C" {
+#include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
@@ -90,6 +91,12 @@ class Video {
     return result < 0 ? result : av_frame_ref(picture, frame);
   }
 
+  // As most films have them: by two pixels next to each other.
+  static bool hasSharedColors(const AVFrame& frame) {
+    const AVPixFmtDescriptor* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
+    return format && format->log2_chroma_w == 1;
+  }
+
   OSErr show(const CodecDecompressParams& parameters) {
     const AVFrame& from = *picture_;  // of whole blocks: it may be larger than what is seen
     const AVCodecContext& seen = *decoder_.context();
@@ -107,8 +114,12 @@ class Video {
     const bool isFullRange = from.color_range == AVCOL_RANGE_UNSPECIFIED
                                  ? isFilmOfFullRange_
                                  : from.color_range == AVCOL_RANGE_JPEG;
+    // The quickest way also drops fractions of limited range, which makes white grey. So the picture gets a little
+    // brighter first, in parts of 1/256.
+    const bool isQuickest = width % 2 == 0 && hasSharedColors(from);
+    const int dropped = isQuickest && !isFullRange ? 448 : 0;
     constexpr int one = 1 << 16;
-    sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, 0, one, one);
+    sws_setColorspaceDetails(scaler_, matrix, isFullRange, matrix, true, dropped, one, one);
     const PixMap& pixels = parameters.destination;
     const int rowBytes = KMGetPixMapPtrRowBytes(&pixels);
     std::uint8_t* const rows[] = {reinterpret_cast<std::uint8_t*>(pixels.baseAddr) +

@@ -28,7 +28,10 @@ class Decoders : public testing::Test {
 using Pixels = std::string;  // alpha, red, green and blue of each
 
 std::vector<Pixels> decodedByFFmpeg(const std::string& film, int width, int height) {
-  EXPECT_TRUE(ffmpeg("-i " + film + " -fps_mode passthrough -pix_fmt argb -f rawvideo pictures"));
+  // Its quick way to colours makes them darker.
+  constexpr const char* exact = " -sws_flags neighbor+accurate_rnd+full_chroma_int";
+  EXPECT_TRUE(
+      ffmpeg("-i " + film + " -fps_mode passthrough" + exact + " -pix_fmt argb -f rawvideo pictures"));
   const std::string all = read("pictures");
   const std::size_t size = std::size_t{4} * static_cast<std::size_t>(width * height);
   std::vector<Pixels> pictures;
@@ -125,16 +128,24 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
   }
 }
 
-TEST_F(Decoders, ReachTheLastColumnOfOddWidths) {
+// Up to the last column, also of an odd width.
+TEST_F(Decoders, KeepWhiteAndGreyAsTheyAre) {
   if (!hasFFmpeg()) GTEST_SKIP();
-  constexpr int width = 33, height = 40;
-  ASSERT_TRUE(ffmpeg("-f lavfi -i color=white:size=33x40:rate=5,format=rgb24 -t 1 -c:v mpeg4 film.mp4"));
-  const MovieIn film("film.mp4");
-  ASSERT_TRUE(film.movie) << GetMoviesStickyError();
-  const Pixels pixels = Screen(film.movie, width, height).at(0);
-  for (int y = 0; y < height; ++y) {
-    const auto red = static_cast<std::size_t>(4 * width * (y + 1) - 3);
-    ASSERT_GT(static_cast<std::uint8_t>(pixels[red]), 200) << y;
+  constexpr int height = 40;
+  for (const int width : {32, 33}) {
+    for (const int grey : {255, 128}) {
+      SCOPED_TRACE(testing::Message() << grey << ", " << width << " wide");
+      const std::string color = grey == 255 ? "white" : "0x808080", size = std::to_string(width) + "x40";
+      ASSERT_TRUE(ffmpeg("-f lavfi -i color=" + color + ":size=" + size +
+                         ":rate=5,format=rgb24 -t 1 -c:v mpeg4 -q:v 1 film.mp4"));
+      const MovieIn film("film.mp4");
+      ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+      const Pixels pixels = Screen(film.movie, width, height).at(0);
+      for (int y = 0; y < height; ++y) {
+        const auto red = static_cast<std::size_t>(4 * width * (y + 1) - 3);
+        ASSERT_NEAR(static_cast<std::uint8_t>(pixels[red]), grey, 1) << y;
+      }
+    }
   }
 }
 
