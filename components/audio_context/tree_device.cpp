@@ -36,9 +36,10 @@ void SoundTree::useDevice(MRStringRef name) {
   followDevice();
 }
 
-// The device does not run.
+// The device does not run. Where the movies are counts in its frames.
 void SoundTree::readDevice(const AudioStreamBasicDescription& format) {
-  sampleRate_ = format.sampleRate;
+  const double before = std::exchange(sampleRate_, format.sampleRate);
+  for (Channel* each : all_) each->transport.time *= sampleRate_ / before;
   if (channels_ == format.channelsPerFrame && buffers_.channels() == channels_) return;
   channels_ = format.channelsPerFrame;
   buffers_ = ChannelBuffers(channels_, largestBlock);

@@ -90,9 +90,9 @@ double expectedAt(const Content& content, double seconds, double end = 4) {
 
 // --- Playing it
 
-AudioDeviceID addDevice(const char* name) {
+AudioDeviceID addDevice(const char* name, double rate = deviceRate) {
   const AudioDeviceID device =
-      AddSimulatedDevice({name, name, deviceRate, {{2}}}, (scratchFolder() / name).c_str());
+      AddSimulatedDevice({name, name, rate, {{2}}}, (scratchFolder() / name).c_str());
   AudioHardwareSetProperty('dOut', sizeof device, &device);
   return device;
 }
@@ -112,9 +112,9 @@ class PlayedFilm {
   PlayedFilm(const PlayedFilm&) = delete;
   PlayedFilm& operator=(const PlayedFilm&) = delete;
 
-  void useOtherDevice() {
+  void useOtherDevice(double rate = deviceRate) {
     const AudioDeviceID old = device_;
-    getDevice();
+    getDevice(rate);
     RemoveSimulatedDevice(old);
   }
   void useOtherContext() {
@@ -134,8 +134,8 @@ class PlayedFilm {
   }
 
   void loseDevice() { RemoveSimulatedDevice(std::exchange(device_, 0)); }
-  void getDevice() {
-    device_ = addDevice("other");
+  void getDevice(double rate = deviceRate) {
+    device_ = addDevice("other", rate);
     name_ = "other";
     heard_ = 0;
   }
@@ -278,6 +278,13 @@ const struct Moment {
        film.playOn(0.1);
      }},
     {"changes its device", [](PlayedFilm& film) { film.useOtherDevice(); }},
+    {"jumps, and changes to a device of another rate",
+     [](PlayedFilm& film) {
+       SetMovieTimeValue(film.movie, at(1.5));
+       film.play(0.1);
+       film.useOtherDevice(32000);
+       film.playOn(0.05);
+     }},
     {"changes its context at another speed",
      [](PlayedFilm& film) {
        SetMovieRate(film.movie, 2 * normalSpeed);
