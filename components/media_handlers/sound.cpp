@@ -253,6 +253,7 @@ FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* c
 
 void Sound::readAheadFrom(std::int64_t movieFrame) {
   assert(!IsServiceThread());
+  secondsAhead_ = 1;  // who reads nothing is in no hurry
   connect();
   if (!isConnected_ || isSynchronous_) return;
   if (hasFrames()) {
@@ -269,7 +270,8 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
     cache_->forgetFrom(frame + std::llround(source.sampleRate() / 4));  // the device needs what comes next
     beginning_->forget();
   }
-  isComing_ = !cache_->fillFrom(frame, read);
+  const double speed = std::max(std::abs(handler_.display.rate / 65536.0), 0.01);
+  secondsAhead_ = static_cast<double>(cache_->fillFrom(frame, read)) / source.sampleRate() / speed;
   if (part_ && part_->loops) beginning_->fillFrom(std::llround(part_->start * source.sampleRate()), read);
 }
 
@@ -329,8 +331,9 @@ void Sound::task(TimeValue time) {
   if (!context_ || display.rate == 0) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
   } else {
-    // A small part of what is there goes by meanwhile.
-    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, isComing_ ? 50 : 4);
+    // Only a part of what is there goes by meanwhile.
+    const double wait = std::clamp(secondsAhead_ / 4, 0.02, 0.25);
+    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, static_cast<TimeValue>(wait * 1000), 1000);
   }
 }
 

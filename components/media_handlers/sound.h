@@ -93,7 +93,7 @@ class Sound {
   std::uint32_t channels_ = 0;
   std::vector<std::uint8_t> usedLayout_;
   int timesGrown_ = 0;                   // the data, as far as it was read ahead
-  bool isComing_ = false;                // some of what is heard soon has yet to arrive
+  double secondsAhead_ = 1;              // that were read, at the speed of now
   std::optional<AudioPlayedPart> part_;  // as the context knows it
   std::unique_ptr<SoundCache<float>> cache_;
   // Of a loop, for the moment when that begins again, or of what a playing film was prerolled for.

@@ -43,12 +43,11 @@ bool SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
 
 // What was heard last stays a little: sound at another rate needs what lies before.
 template <typename Sample>
-bool SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
+std::int64_t SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
   const std::int64_t first = chunkOf(frame) - 1;
-  for (std::int64_t i = 0; i < chunkCount - 1; ++i) {
-    if (!fill(first + i, read)) return false;
-  }
-  return true;
+  std::int64_t end = first;
+  while (end < first + chunkCount - 1 && fill(end, read)) ++end;
+  return std::max<std::int64_t>(end * chunkSize - frame, 0);
 }
 
 template <typename Sample>

@@ -20,9 +20,9 @@ class SoundCache {
   std::uint32_t channels() const { return channels_; }
 
   using Read = std::function<FoundSound(std::int64_t first, std::uint32_t frames, Sample* const* channels)>;
-  // --- On the movie's thread. All that is there from this frame on, as far as there is room. False: some of
-  // that has yet to come.
-  bool fillFrom(std::int64_t frame, const Read& read);
+  // --- On the movie's thread. All that is there from this frame on, as far as there is room. Answers how many
+  // frames those are.
+  std::int64_t fillFrom(std::int64_t frame, const Read& read);
   // One chunk, for a client that does not play but asks.
   void fillAt(std::int64_t frame, const Read& read) { fill(chunkOf(frame), read); }
   void forget();

@@ -83,6 +83,11 @@ const struct Content {
      1, 2},
 };
 
+// ... so that what is read ahead does not last for long.
+const Content manySamples{"a lot of samples", [](Movie movie) {
+                            addSoundTrack(movie, 192000, 2, 4 * 192000, soundFrom(0, 192000));
+                          }};
+
 double expectedAt(const Content& content, double seconds, double end = 4) {
   const bool isSilent = seconds >= content.silentFrom && seconds < content.silentUntil;
   return isSilent || seconds < 0 || seconds >= end ? 0 : levelAt(seconds);
@@ -425,14 +430,10 @@ TEST_F(PlayedFilms, SoundAsTheirTimeSays) {
 
 // Nobody tells a film's sound afterwards what happened while it was away.
 TEST_P(PlayedFilmsAfter, AnAbsenceSoundAsTheirTimeSays) {
-  // So many samples that what is read ahead does not last for long.
-  constexpr std::uint32_t rate = 192000;
-  const Content content{"a lot of samples",
-                        [](Movie movie) { addSoundTrack(movie, rate, 2, 4 * rate, soundFrom(0, rate)); }};
   const Absence& absence = absences[GetParam()];
   for (const Change& change : changes) {
     SCOPED_TRACE(testing::Message() << "While " << absence.name << ", " << change.name << " changes");
-    PlayedFilm film(content);
+    PlayedFilm film(manySamples);
     SetTimeBaseFlags(GetMovieTimeBase(film.movie), timeBaseLoops);
     SetMovieActiveSegment(film.movie, at(0.35), at(0.25));
     StartMovie(film.movie);
@@ -472,6 +473,14 @@ TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
       compare(film.movie, name);
     }
   }
+}
+
+TEST_F(PlayedFilms, SoundWholeWhenTheyPlayFast) {
+  PlayedFilm film(manySamples);
+  StartMovie(film.movie);
+  film.play(0.3);
+  SetMovieRate(film.movie, 4 * normalSpeed);
+  film.play(0.8);
 }
 
 // It is read ahead of its time, and then the file may not have it yet.
