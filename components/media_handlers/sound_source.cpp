@@ -291,6 +291,7 @@ FoundSound SoundSource::interpolate(const Description& description, const Stretc
   std::vector<std::vector<float>> all;
   const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
   if (found != FoundSound::sound) return found;
+  continueClip(description, static_cast<std::int64_t>(std::floor(place(0))), from, &all);
   samples_.resize(all.size());
   for (std::size_t channel = 0; channel < all.size(); ++channel) {
     samples_[channel].resize(frames);
@@ -301,6 +302,33 @@ FoundSound SoundSource::interpolate(const Description& description, const Stretc
     }
   }
   return found;
+}
+
+// Around a clip there is silence, or sound of another kind. The first and last sample go on there, or those
+// between would become softer. `from` is the first frame that was read, `inside` one that the clip has.
+void SoundSource::continueClip(const Description& description, std::int64_t inside, std::int64_t from,
+                               std::vector<std::vector<float>>* samples) const {
+  const auto count = static_cast<std::int64_t>(samples->front().size());
+  const double unit = handler_.display.mediaScale * description.stretch / description.samples.sampleRate;
+  const auto timeOf = [=](std::int64_t frame) {
+    return static_cast<std::int64_t>(std::floor(static_cast<double>(frame) * unit + 1e-6));
+  };
+  const auto placeOf = [=](std::int64_t time) {
+    return std::clamp<std::int64_t>(std::llround(static_cast<double>(time) / unit) - from, 0, count);
+  };
+  std::int64_t end = 0;
+  const KMSampleTableEntry* first = entryAt(timeOf(inside), timeOf(from + count) + 1, &end);
+  if (!first) return;
+  const KMSampleTableEntry* const all = handler_.samples().entries().data();
+  while (first != all && first[-1].descriptionID == first->descriptionID &&
+         placeOf(first->firstDecodeTime) > 0)
+    --first;
+  const std::int64_t start = placeOf(first->firstDecodeTime), stop = placeOf(end);
+  if (start >= stop) return;
+  for (std::vector<float>& channel : *samples) {
+    std::fill_n(channel.begin(), start, channel[static_cast<std::size_t>(start)]);
+    std::fill(channel.begin() + stop, channel.end(), channel[static_cast<std::size_t>(stop - 1)]);
+  }
 }
 
 // Adds what was read last to the track's channels.

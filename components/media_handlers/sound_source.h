@@ -65,6 +65,8 @@ class SoundSource {
                          std::uint32_t offset, float* const* channels, std::uint32_t* done);
   FoundSound interpolate(const Description& description, const Stretch& stretch, double rate,
                          std::int64_t first, std::uint32_t frames);
+  void continueClip(const Description& description, std::int64_t inside, std::int64_t from,
+                    std::vector<std::vector<float>>* samples) const;
   void mix(const Description& description, std::uint32_t frames, std::uint32_t offset,
            float* const* to) const;
   FoundSound readMedia(const Description& description, std::int64_t first, std::uint32_t frames,

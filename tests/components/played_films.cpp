@@ -457,8 +457,8 @@ TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
       SCOPED_TRACE(testing::Message() << "A film with " << content.name << ", " << how);
       ASSERT_NE(stored, nullptr) << GetMoviesError();
       const std::vector<float> sound = extractSound(stored, 0, 4 * 48000);
-      for (double time = 0.025; time < 4; time += 0.05)
-        ASSERT_NEAR(sound[static_cast<std::size_t>(time * 48000)], expectedAt(content, time), 0.002) << time;
+      for (std::size_t i = 0; i < 4 * 48000; ++i)
+        ASSERT_NEAR(sound[i], expectedAt(content, static_cast<double>(i) / 48000), 0.0005) << i;
     };
     compare(movie, "as it is");
     const FSSpec file = specOf("flat.mov");
