@@ -122,6 +122,8 @@ constexpr MovieProperty soundRows[] = {
     {'mute', getMute, setMute},
     {'gain', getLevel<GetMovieAudioGain_priv>, setLevel<SetMovieAudioGain_priv>},
     {'bala', getLevel<GetMovieAudioBalance_priv>, setLevel<SetMovieAudioBalance_priv>},
+    // As the interface description calls it.
+    {'sbal', getLevel<GetMovieAudioBalance_priv>, setLevel<SetMovieAudioBalance_priv>},
     {'trbl', getTone, setTone},
     {'bass', getTone, setTone},
     {'strb', getToneSteps, setToneSteps},

@@ -1,5 +1,8 @@
 // What movies say of themselves: their properties, the commands that they obey, and what they tell. The names
 // are for people; scripts use the codes.
+//
+// Clients know this description as it is, so it stays: also "Minumim", "HasFrameRate" with the code of another
+// property, the tilt angles with each other's, and types that the answers do not have.
 #include "objectmodel/movies/movie_object.h"
 
 namespace {

@@ -101,6 +101,7 @@ TEST_F(MovieProperties, AreReadAndSet) {
       {'area', 'hght', "50", "50"},
       {'area', 'dims', nullptr, "50, 200"},
       {'audi', 'gain', "0.5", "0.5"},
+      {'audi', 'sbal', "0.5", "0.5"},
       {'audi', 'volu', "64", "64"},
       {'audi', 'mute', "true", "true"},
       {'audi', 'trbl', "1.5", "0"},
