@@ -13,6 +13,7 @@
 #include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_exporter.h"
+#include "kinemo/conversion.h"
 #include "kinemo/errors.h"
 #include "kinemo/object_messages.h"
 #include "movie/media_handlers.h"
@@ -24,12 +25,7 @@
 
 namespace {
 
-enum ExporterFlags : std::uint32_t {
-  exporterOfMovies = 0x10,
-  exporterValidates = 0x10000,
-  exporterNamesMediaType = 0x80000,
-  exporterIsHidden = 0x1,  // of images
-};
+constexpr std::uint32_t imageExporterIsHidden = 0x1;
 
 std::vector<Track> tracksToLookAt(Movie movie, Track track) {
   if (track) return {track};
@@ -156,12 +152,12 @@ OSErr CanExportFromMovie(Component exporter, Movie movie, Track track, bool* can
 
 void CallForEachExportComponent(Movie movie, Track track, OSType subtype, const std::string& name,
                                 const std::function<bool(const ExportComponent&)>& visit) {
-  constexpr std::uint32_t kinds = exporterOfMovies | exporterNamesMediaType | componentIsMissingSoftware;
+  constexpr std::uint32_t kinds = exportsMovies | exporterNamesMediaType | componentIsMissingSoftware;
   const OSType wanted = name.empty() ? subtype : 0;
   const ComponentDescription passes[] = {
-      {'spit', wanted, 0, exporterOfMovies, kinds},
-      {'spit', wanted, 0, exporterOfMovies | exporterNamesMediaType, kinds},
-      {'grex', wanted, 0, 0, exporterIsHidden | componentIsMissingSoftware},
+      {'spit', wanted, 0, exportsMovies, kinds},
+      {'spit', wanted, 0, exportsMovies | exporterNamesMediaType, kinds},
+      {'grex', wanted, 0, 0, imageExporterIsHidden | componentIsMissingSoftware},
   };
   for (const ComponentDescription& pass : passes) {
     const bool isForImages = pass.type == 'grex';
