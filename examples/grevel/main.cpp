@@ -66,7 +66,7 @@ OSErr drawPicture() {
 
 int main(int count, char** arguments) {
   if (count != 2) {
-    std::fprintf(stderr, "usage: %s FILE.ppm\n", arguments[0]);
+    std::fprintf(stderr, "grevel_example FILE.ppm\n");
     return 2;
   }
   constexpr Rect place{40, 60, 380, 420}, content{0, 0, 340, 360};
