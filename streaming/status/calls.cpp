@@ -24,14 +24,16 @@ Lasting<std::vector<StatusHandlerRef>> handlers;
 // Does something with a handler that is there.
 template <typename Use>
 OSErr with(KMSStatusHandler id, Use use, OSErr otherwise = paramErr) {
-  const StatusHandlerRef handler = findStatusHandler(id);
-  if (!handler) return otherwise;
-  if constexpr (std::is_void_v<decltype(use(*handler))>) {
-    use(*handler);
-    return noErr;
-  } else {
-    return use(*handler);
-  }
+  return withoutExceptions([&]() -> OSErr {
+    const StatusHandlerRef handler = findStatusHandler(id);
+    if (!handler) return otherwise;
+    if constexpr (std::is_void_v<decltype(use(*handler))>) {
+      use(*handler);
+      return noErr;
+    } else {
+      return use(*handler);
+    }
+  });
 }
 
 template <typename Value>
@@ -126,9 +128,7 @@ OSErr KMSStatusHDisposeHandler(KMSStatusHandler id) {
 }
 
 OSErr KMSStatusHSetFlags(KMSStatusHandler id, std::uint32_t flags, std::uint32_t mask) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) { return handler.setFlags(flags, mask); });
-  });
+  return with(id, [&](StatusHandler& handler) { return handler.setFlags(flags, mask); });
 }
 OSErr KMSStatusHGetFlags(KMSStatusHandler id, std::uint32_t* flags) {
   return with(
@@ -138,30 +138,27 @@ OSErr KMSStatusHGetFlags(KMSStatusHandler id, std::uint32_t* flags) {
 // --- Presentations
 
 OSErr KMSStatusHSetPresentation(KMSStatusHandler id, KMSPresentation presentation) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) -> OSErr {
-      if (handler.presentations.empty()) {
-        handler.isPlaying = handler.isDirty = handler.hasVisualPresentation = false;
-        handler.status[0] = 0;
-        handler.error = noErr;
-        if (handler.showsWaitMovie()) {
-          handler.waitMovie.loadMovie();
-        } else {
-          handler.waitMovie.unloadMovie();
-        }
+  return with(id, [&](StatusHandler& handler) -> OSErr {
+    if (handler.presentations.empty()) {
+      handler.isPlaying = handler.isDirty = handler.hasVisualPresentation = false;
+      handler.status[0] = 0;
+      handler.error = noErr;
+      if (handler.showsWaitMovie()) {
+        handler.waitMovie.loadMovie();
+      } else {
+        handler.waitMovie.unloadMovie();
       }
-      forget(handler, presentation);
-      handler.presentations.push_back(presentation);
-      // First whether it sends its place, or a handler would lose its own.
-      KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
-      // Nobody else would dispose of one that it owns already, and its movie would play on.
-      KMSPresSetStatusHandler(presentation, id, owns(presentation, id));
-      Handle editList = nullptr;
-      if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr)
-        handler.editList = LentHandle(editList);
-      handler.lookAtPresentations(true);
-      return noErr;
-    });
+    }
+    forget(handler, presentation);
+    handler.presentations.push_back(presentation);
+    // First whether it sends its place, or a handler would lose its own.
+    KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
+    // Nobody else would dispose of one that it owns already, and its movie would play on.
+    KMSPresSetStatusHandler(presentation, id, owns(presentation, id));
+    Handle editList = nullptr;
+    if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr) handler.editList = LentHandle(editList);
+    handler.lookAtPresentations(true);
+    return noErr;
   });
 }
 
@@ -212,44 +209,38 @@ void KMSStatusHSetEditList(KMSStatusHandler id, Handle editList) {
 // --- What presentations tell
 
 OSErr KMSStatusHPrerollNotification(KMSStatusHandler id, const std::int64_t*, Fixed, std::uint32_t) {
-  return withoutExceptions([&]() -> OSErr { return with(id, start); });
+  return with(id, start);
 }
 OSErr KMSStatusHPreviewNotification(KMSStatusHandler id, const std::int64_t*, Fixed, std::uint32_t) {
   return with(id, [](const StatusHandler&) {});
 }
 OSErr KMSStatusHStartNotification(KMSStatusHandler id, std::uint32_t) {
-  return withoutExceptions([&]() -> OSErr { return with(id, start); });
+  return with(id, start);
 }
 
 OSErr KMSStatusHTimeStartNotification(KMSStatusHandler id) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) {
-      handler.waitMovie.unloadMovie();
-      handler.isPlaying = handler.hasTimeStarted = true;
-      KMSStatusHSetCurrentStatus(id, statusPlays, nullptr, 0, nullptr);
-    });
+  return with(id, [&](StatusHandler& handler) {
+    handler.waitMovie.unloadMovie();
+    handler.isPlaying = handler.hasTimeStarted = true;
+    KMSStatusHSetCurrentStatus(id, statusPlays, nullptr, 0, nullptr);
   });
 }
 OSErr KMSStatusHStopNotification(KMSStatusHandler id, std::uint32_t) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) {
-      if (handler.hasTimeStarted) {
-        handler.waitMovie.unloadMovie();
-      } else {
-        handler.waitMovie.stopMovie();
-      }
-      if (std::exchange(handler.isPlaying, false)) {
-        KMSStatusHSetCurrentStatus(id, statusStopped, nullptr, 0, nullptr);
-      }
-      handler.isDirty |= !handler.hasVisualPresentation;
-    });
+  return with(id, [&](StatusHandler& handler) {
+    if (handler.hasTimeStarted) {
+      handler.waitMovie.unloadMovie();
+    } else {
+      handler.waitMovie.stopMovie();
+    }
+    if (std::exchange(handler.isPlaying, false)) {
+      KMSStatusHSetCurrentStatus(id, statusStopped, nullptr, 0, nullptr);
+    }
+    handler.isDirty |= !handler.hasVisualPresentation;
   });
 }
 OSErr KMSStatusHStreamChangedNotification(KMSStatusHandler id) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(
-        id, [](StatusHandler& handler) { handler.lookAtPresentations(false); }, noErr);
-  });
+  return with(
+      id, [](StatusHandler& handler) { handler.lookAtPresentations(false); }, noErr);
 }
 
 // --- Texts
@@ -275,19 +266,17 @@ void KMSStatusHGetCurrentStatus(KMSStatusHandler id, KMSStatusRecord* status) {
   });
 }
 void KMSStatusHSetCurrentError(KMSStatusHandler id, OSErr error, const char* text) {
-  withoutExceptions([&] {
-    with(id, [&](StatusHandler& handler) {
-      constexpr std::int32_t most = sizeof handler.errorText - 1;
-      handler.error = error;
-      handler.isDirty = true;
-      handler.errorText[0] = 0;
-      if (text) {
-        MyStrnCpy(handler.errorText, text, most);
-      } else {
-        KMSGetErrorString(error, most, handler.errorText);
-      }
-      if (error != noErr) handler.waitMovie.stopMovie();
-    });
+  with(id, [&](StatusHandler& handler) {
+    constexpr std::int32_t most = sizeof handler.errorText - 1;
+    handler.error = error;
+    handler.isDirty = true;
+    handler.errorText[0] = 0;
+    if (text) {
+      MyStrnCpy(handler.errorText, text, most);
+    } else {
+      KMSGetErrorString(error, most, handler.errorText);
+    }
+    if (error != noErr) handler.waitMovie.stopMovie();
   });
 }
 
@@ -312,30 +301,24 @@ void KMSStatusHIdle(KMSStatusHandler id, KMSIdleParams* params) {
 }
 
 OSErr KMSStatusHInvalidateRegion(KMSStatusHandler id, RgnHandle region) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) {
-      handler.isDirty = true;
-      handler.updateCompositeBufferIfNecessary();
-      return handler.waitMovie.invalidateRegion(region);
-    });
+  return with(id, [&](StatusHandler& handler) {
+    handler.isDirty = true;
+    handler.updateCompositeBufferIfNecessary();
+    return handler.waitMovie.invalidateRegion(region);
   });
 }
 OSErr KMSStatusHGetPicture(KMSStatusHandler id, PicHandle* picture) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!picture) return paramErr;
-    *picture = nullptr;
-    return with(id, [&](StatusHandler& handler) {
-      handler.updateCompositeBufferIfNecessary();
-      return handler.waitMovie.getPicture(picture);
-    });
+  if (!picture) return paramErr;
+  *picture = nullptr;
+  return with(id, [&](StatusHandler& handler) {
+    handler.updateCompositeBufferIfNecessary();
+    return handler.waitMovie.getPicture(picture);
   });
 }
 void KMSStatusHSetSendDataProc(KMSStatusHandler id, const KMSSendDataRecord* record) {
-  withoutExceptions([&] {
-    with(id, [&](StatusHandler& handler) {
-      handler.sendData = record ? *record : KMSSendDataRecord{};
-      handler.chooseOffscreen();
-    });
+  with(id, [&](StatusHandler& handler) {
+    handler.sendData = record ? *record : KMSSendDataRecord{};
+    handler.chooseOffscreen();
   });
 }
 
@@ -355,24 +338,20 @@ OSErr KMSStatusHGetInfo(KMSStatusHandler, OSType what, void* value) {
   return noErr;
 }
 OSErr KMSStatusHSetInfo(KMSStatusHandler id, OSType what, const void* value) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) -> OSErr {
-      if (what != 'iomd') return unknownStreamSelector;
-      if (!value) return paramErr;
-      handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
-      return noErr;
-    });
+  return with(id, [&](StatusHandler& handler) -> OSErr {
+    if (what != 'iomd') return unknownStreamSelector;
+    if (!value) return paramErr;
+    handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
+    return noErr;
   });
 }
 
 OSErr KMSStatusHSetDimensions(KMSStatusHandler id, Fixed width, Fixed height) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) {
-      handler.media.width = width;
-      handler.media.height = height;
-      handler.waitMovie.setDimensions(width, height);
-      return handler.setupGWorlds(handler.media.port, handler.media.device);
-    });
+  return with(id, [&](StatusHandler& handler) {
+    handler.media.width = width;
+    handler.media.height = height;
+    handler.waitMovie.setDimensions(width, height);
+    return handler.setupGWorlds(handler.media.port, handler.media.device);
   });
 }
 OSErr KMSStatusHGetDimensions(KMSStatusHandler id, Fixed* width, Fixed* height) {
@@ -384,14 +363,12 @@ OSErr KMSStatusHGetDimensions(KMSStatusHandler id, Fixed* width, Fixed* height) 
 }
 
 OSErr KMSStatusHSetMatrix(KMSStatusHandler id, const MatrixRecord* matrix) {
-  return withoutExceptions([&]() -> OSErr {
-    if (!matrix) return paramErr;
-    return with(id, [&](StatusHandler& handler) {
-      handler.media.matrix = *matrix;
-      const OSErr error = handler.setupGWorlds(handler.media.port, handler.media.device);
-      if (error == noErr) handler.setupMatrices();
-      return error;
-    });
+  if (!matrix) return paramErr;
+  return with(id, [&](StatusHandler& handler) {
+    handler.media.matrix = *matrix;
+    const OSErr error = handler.setupGWorlds(handler.media.port, handler.media.device);
+    if (error == noErr) handler.setupMatrices();
+    return error;
   });
 }
 OSErr KMSStatusHGetMatrix(KMSStatusHandler id, MatrixRecord* matrix) {
@@ -400,12 +377,10 @@ OSErr KMSStatusHGetMatrix(KMSStatusHandler id, MatrixRecord* matrix) {
 }
 
 OSErr KMSStatusHSetGWorld(KMSStatusHandler id, CGrafPtr port, GDHandle device) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) {
-      if (!port) GetGWorld(&port, &device);
-      KMVisualContextRelease(std::exchange(handler.visualContext, nullptr));
-      return handler.setupGWorlds(port, device);
-    });
+  return with(id, [&](StatusHandler& handler) {
+    if (!port) GetGWorld(&port, &device);
+    KMVisualContextRelease(std::exchange(handler.visualContext, nullptr));
+    return handler.setupGWorlds(port, device);
   });
 }
 OSErr KMSStatusHGetGWorld(KMSStatusHandler id, CGrafPtr* port, GDHandle* device) {
@@ -416,13 +391,11 @@ OSErr KMSStatusHGetGWorld(KMSStatusHandler id, CGrafPtr* port, GDHandle* device)
   return with(id, get, noErr);
 }
 OSErr KMSStatusHSetVisualContext(KMSStatusHandler id, KMVisualContext context) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) -> OSErr {
-      if (context == handler.visualContext) return noErr;
-      KMVisualContextRetain(context);
-      KMVisualContextRelease(std::exchange(handler.visualContext, context));
-      return handler.setupGWorlds(handler.media.port, handler.media.device);
-    });
+  return with(id, [&](StatusHandler& handler) -> OSErr {
+    if (context == handler.visualContext) return noErr;
+    KMVisualContextRetain(context);
+    KMVisualContextRelease(std::exchange(handler.visualContext, context));
+    return handler.setupGWorlds(handler.media.port, handler.media.device);
   });
 }
 
@@ -437,9 +410,7 @@ OSErr KMSStatusHGetClip(KMSStatusHandler id, RgnHandle* clip) {
   });
 }
 OSErr KMSStatusHSetGraphicsMode(KMSStatusHandler id, std::int16_t mode, const RGBColor* color) {
-  return withoutExceptions([&]() -> OSErr {
-    return with(id, [&](StatusHandler& handler) { handler.setGraphicsMode(mode, color); });
-  });
+  return with(id, [&](StatusHandler& handler) { handler.setGraphicsMode(mode, color); });
 }
 OSErr KMSStatusHGetGraphicsMode(KMSStatusHandler id, std::int16_t* mode, RGBColor* color) {
   return with(id, [&](const StatusHandler& handler) {
