@@ -86,9 +86,9 @@ class Conversion {
         if (moreOfLast_ == 0) break;
         return addLengthenedLast(contents);
       case 'stsd':
-        if (handler_ != 'soun') break;
-        made_ += convertSoundDescriptions(contents);
-        return;
+        if (handler_ == 'soun') return void(made_ += convertSoundDescriptions(contents));
+        if (handler_ == 'vide') return void(made_ += convertPictureDescriptions(contents));
+        break;
       default:
         break;
     }

@@ -12,3 +12,9 @@ std::string convertMovieAtom(std::string_view contents, OpenEdits* openEdits);
 // Sound descriptions of version 0, in which the library finds no settings, become those of version 1. Takes
 // and answers the contents of an atom 'stsd'.
 std::string convertSoundDescriptions(std::string_view contents);
+
+// The same for pictures: each gets the name of its own format.
+std::string convertPictureDescriptions(std::string_view contents);
+
+// What the contents of the atom 'esds' say the stream is, as MPEG-4 counts kinds; 0 when that cannot be read.
+std::uint64_t objectTypeOf(std::string_view esds);

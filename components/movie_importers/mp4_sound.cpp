@@ -16,25 +16,6 @@ namespace {
 // Places in a description behind its size and format.
 constexpr std::size_t versionPlace = 8, channelsPlace = 16, compressionPlace = 20, plainSize = 28;
 
-// What the atom 'esds' says the stream is; 0 when that cannot be read.
-std::uint64_t objectTypeOf(std::string_view esds) {
-  constexpr std::uint64_t streamTag = 3, decoderTag = 4;
-  Fields fields(esds);
-  fields.next();
-  const auto begins = [&](std::uint64_t tag) {
-    const bool isIt = fields.next(1) == tag;
-    while (fields.next(1) & 0x80) continue;  // its size, 7 bits in each byte
-    return isIt;
-  };
-  if (!begins(streamTag)) return 0;
-  fields.next(2);
-  const std::uint64_t flags = fields.next(1);
-  if (flags & 0x80) fields.next(2);               // the stream that it needs
-  if (flags & 0x40) fields.next(fields.next(1));  // where it is
-  if (flags & 0x20) fields.next(2);               // its clock
-  return begins(decoderTag) ? fields.next(1) : 0;
-}
-
 // Descriptions of AC-3 always tell of two channels. How many there are, 'dac3' says: 3 bits for the
 // loudspeakers, and one for that of low frequencies.
 std::uint32_t channelsOfAC3(std::string_view dac3) {
@@ -104,6 +85,24 @@ std::string convertDescription(OSType format, std::string_view contents) {
 }
 
 }  // namespace
+
+std::uint64_t objectTypeOf(std::string_view esds) {
+  constexpr std::uint64_t streamTag = 3, decoderTag = 4;
+  Fields fields(esds);
+  fields.next();
+  const auto begins = [&](std::uint64_t tag) {
+    const bool isIt = fields.next(1) == tag;
+    while (fields.next(1) & 0x80) continue;  // its size, 7 bits in each byte
+    return isIt;
+  };
+  if (!begins(streamTag)) return 0;
+  fields.next(2);
+  const std::uint64_t flags = fields.next(1);
+  if (flags & 0x80) fields.next(2);               // the stream that it needs
+  if (flags & 0x40) fields.next(fields.next(1));  // where it is
+  if (flags & 0x20) fields.next(2);               // its clock
+  return begins(decoderTag) ? fields.next(1) : 0;
+}
 
 std::string convertSoundDescriptions(std::string_view contents) {
   constexpr std::size_t headSize = 8;
