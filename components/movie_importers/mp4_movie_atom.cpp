@@ -52,12 +52,12 @@ class Conversion {
     made_.replace(start, size.size(), size);
   }
 
-  // What is no atom any more is left out.
-  void addAtoms(std::string_view atoms, int depth) {
+  // What is no atom any more is left out, and so are those that are there already.
+  void addAtoms(std::string_view atoms, int depth, OSType added = 'edts') {
     constexpr int deepestAtoms = 8;
     if (depth == deepestAtoms) return;
     forEachAtom(atoms, [&](OSType type, std::string_view contents) {
-      if (type == 'edts') return true;                     // see addTrack
+      if (type == added) return true;
       if (type == 'cslg' && moreOfLast_ > 0) return true;  // it would state the old end
       addAtom(type == 'stz2' ? OSType{'stsz'} : type, [&] { add(type, contents, depth); });
       return true;
@@ -72,9 +72,14 @@ class Conversion {
       case 'trak':
         return addTrack(contents, depth);
       case 'mdia':
-        handler_ = handlerOf(contents);
-        return addAtoms(contents, depth + 1);
+        return addMedia(contents, depth);
       case 'minf':
+        if (contentsOf(contents, 'dinf').empty())
+          addAtom('dinf', [&] { addAtom('dref', [&] { addDataReferences({}); }); });
+        return addAtoms(contents, depth + 1);
+      case 'dref':
+        return addDataReferences(contents);
+      case 'dinf':
       case 'stbl':
       case 'mvex':
         return addAtoms(contents, depth + 1);
@@ -111,7 +116,20 @@ class Conversion {
       const std::uint64_t duration = scale_.convert(from.duration());
       made_ += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
     }
+    if (type == 'mvhd' || type == 'tkhd') return addPlace(from.fields.rest());
     made_ += from.fields.rest();
+  }
+
+  // What follows the times of a movie and of a track. Without a matrix the picture would be a point.
+  void addPlace(std::string_view fields) {
+    constexpr std::size_t matrixPlace = 16, matrixSize = 36;
+    const std::string_view matrix = fields.substr(std::min(matrixPlace, fields.size()), matrixSize);
+    const bool isEmpty = matrix.size() == matrixSize && matrix.find_first_not_of('\0') == matrix.npos;
+    if (!isEmpty) return void(made_ += fields);
+    constexpr std::uint64_t one = 0x10000, lastOne = 0x40000000;
+    made_ += fields.substr(0, matrixPlace);
+    for (int i = 0; i < 9; ++i) made_ += bytesOf(i == 8 ? lastOne : i % 4 == 0 ? one : 0);
+    made_ += fields.substr(matrixPlace + matrixSize);
   }
 
   void addTrack(std::string_view contents, int depth) {
@@ -127,6 +145,28 @@ class Conversion {
     moreOfLast_ = 0;
     if (const std::string list = edits.stored(); !list.empty())
       addAtom('edts', [&] { made_ += makeAtom('elst', list); });
+  }
+
+  // Its kind comes first: the library asks the handler of that kind to read the rest.
+  void addMedia(std::string_view contents, int depth) {
+    handler_ = handlerOf(contents);
+    if (const std::string_view handler = contentsOf(contents, 'hdlr'); !handler.empty())
+      addAtom('hdlr', [&] { addHandler(handler); });
+    addAtoms(contents, depth + 1, 'hdlr');
+  }
+
+  // One that names nothing means this file, also where its writer forgot to say so. Without any there is only
+  // this file.
+  void addDataReferences(std::string_view contents) {
+    constexpr std::size_t headSize = 8;
+    const std::string thisFile = bytesOf(1);
+    if (contents.size() <= headSize)
+      return void(made_ += bytesOf(0) + bytesOf(1) + makeAtom('url ', thisFile));
+    made_ += contents.substr(0, headSize);
+    forEachAtom(contents.substr(headSize), [&](OSType type, std::string_view reference) {
+      made_ += makeAtom(type, reference.size() <= thisFile.size() ? thisFile : reference);
+      return true;
+    });
   }
 
   // What kind of media it is.

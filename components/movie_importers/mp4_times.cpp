@@ -125,7 +125,9 @@ MovieScale::MovieScale(std::string_view movie) {
   constexpr std::uint64_t aDay = 24 * 60 * 60;  // fragments may bring as much
   hasFragments_ = !contentsOf(movie, 'mvex').empty();
   if (hasFragments_) longest = std::max(longest, aDay * old_);
-  new_ = old_;
+  // Some writers count whole seconds, and nobody could go to a picture in between.
+  constexpr std::uint64_t leastScale = 600;
+  new_ = old_ * ((leastScale + old_ - 1) / old_);
   while (new_ > 1 && convert(longest) > INT32_MAX) new_ = std::max(new_ / 10, std::uint64_t{1});
 }
 

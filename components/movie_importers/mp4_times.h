@@ -18,7 +18,8 @@ struct Versioned {
   std::size_t timeSize;
 };
 
-// Durations have 31 bits in the library. Movies that count too finely for that get a coarser scale.
+// Durations have 31 bits in the library. Movies that count too finely for that get a coarser scale, and those
+// that count too coarsely for their pictures a finer one.
 class MovieScale {
  public:
   explicit MovieScale(std::string_view movie);

@@ -8,6 +8,12 @@
 
 namespace {
 
+bool hasSize(Track track) {
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(track, &width, &height);
+  return width != 0 && height != 0;
+}
+
 void showPixelsAsMeant(Track track) {
   const OwnedHandle description(NewHandle(0));
   const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
@@ -15,6 +21,8 @@ void showPixelsAsMeant(Track track) {
   if (GetHandleSize(description) < Size{sizeof(ImageDescription)}) return;
   const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
   Fixed width = 0, height = 0, shownWidth = 0, shownHeight = 0;
+  // Some writers leave the size to the pictures.
+  if (!hasSize(track)) SetTrackDimensions(track, (*image)->width << 16, (*image)->height << 16);
   GetTrackDimensions(track, &width, &height);
   const bool isOfPixels = width == (*image)->width << 16 && height == (*image)->height << 16;
   if (!isOfPixels) return;
@@ -24,12 +32,6 @@ void showPixelsAsMeant(Track track) {
   };
   if (get('claw', &shownWidth) && get('clah', &shownHeight))
     SetTrackDimensions(track, shownWidth, shownHeight);
-}
-
-bool hasSize(Track track) {
-  Fixed width = 0, height = 0;
-  GetTrackDimensions(track, &width, &height);
-  return width != 0 && height != 0;
 }
 
 OSType typeOf(Track track) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 #include "host/clock.h"
 #include "host/grevel.h"
@@ -459,6 +460,56 @@ TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
   }
   expectSame(timesByUs(movie), timesByOther("film.mp4"), 0.0015);
   DisposeMovie(movie);
+}
+
+TEST_F(FilmsFromElsewhere, ShowTheirPicturesWhateverTheirWritersForgot) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  // Behind the type of an atom. The head of the movie has a number less.
+  constexpr std::size_t ofTrack = 44, ofMovie = 40, matrixSize = 36;
+  const auto clear = [](std::string& film, std::size_t place, std::size_t size) {
+    film.replace(place, size, size, '\0');
+  };
+  const struct {
+    const char* name;
+    std::function<void(std::string& film)> change;
+    const char* options = "";
+  } cases[] = {
+      {"nothing", [](std::string&) {}},
+      {"the track's matrix",
+       [&](std::string& film) { clear(film, film.find("tkhd") + ofTrack, matrixSize); }},
+      {"the movie's matrix",
+       [&](std::string& film) { clear(film, film.find("mvhd") + ofMovie, matrixSize); }},
+      {"the size", [&](std::string& film) { clear(film, film.find("tkhd") + ofTrack + matrixSize, 8); }},
+      {"that the data is here",
+       [&](std::string& film) { clear(film, film.find("url ", film.find("dref")) + 4, 4); }},
+      {"where the data is", [](std::string& film) { film.replace(film.find("dinf"), 4, "free"); }},
+      {"to begin with the kind of media",
+       [](std::string& film) {
+         const auto place = [&](const char* type) {
+           return film.begin() + static_cast<std::ptrdiff_t>(film.find(type, film.find("mdia")) - 4);
+         };
+         std::rotate(place("hdlr"), place("minf"), place("udta"));
+       }},
+      {"parts of seconds", [](std::string&) {}, "-movie_timescale 1 "},
+  };
+  std::string expected;
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=72x48:rate=5 -t 1 -c:v rawvideo -pix_fmt rgb24 " +
+                       std::string(one.options) + "film.mov"));
+    std::string bytes = read("film.mov");
+    one.change(bytes);
+    write("film.mov", bytes);
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    const PicHandle picture = GetMoviePict(film.movie, GetMovieTimeScale(film.movie) * 7 / 10);
+    ASSERT_TRUE(picture);
+    const std::string shown(reinterpret_cast<char*>(*picture),
+                            static_cast<std::size_t>(GetHandleSize(reinterpret_cast<Handle>(picture))));
+    KillPicture(picture);
+    if (expected.empty()) expected = shown;
+    EXPECT_TRUE(shown == expected);
+  }
 }
 
 // What another program finds in the film when it has gone through a movie of ours.
