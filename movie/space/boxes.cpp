@@ -44,6 +44,14 @@ Rect boxOfAllPictures(Movie movie) {
   return all;
 }
 
+// Lets a movie that is seen in one box be seen in another.
+void moveBox(const Rect& from, const Rect& to, MatrixRecord* matrix) {
+  ScaleMatrix(matrix, FixDiv(to.right - to.left, from.right - from.left),
+              FixDiv(to.bottom - to.top, from.bottom - from.top), toFixed(from.left), toFixed(from.top));
+  TranslateMatrix(matrix, toFixed(-from.left), toFixed(-from.top));
+  TranslateMatrix(matrix, toFixed(to.left), toFixed(to.top));
+}
+
 }  // namespace
 
 OSErr fitMovie(Movie movie, const Rect& box) {
@@ -66,13 +74,16 @@ OSErr fitMovie(Movie movie, const Rect& box) {
   MatrixRecord& matrix = (*movie)->matrix;
   if (EmptyRect(&now)) {
     TranslateMatrix(&matrix, toFixed(box.left) - matrix.tx, toFixed(box.top) - matrix.ty);
+    matrixWasFitted(movie);
   } else {
-    ScaleMatrix(&matrix, FixDiv(box.right - box.left, now.right - now.left),
-                FixDiv(box.bottom - box.top, now.bottom - now.top), toFixed(now.left), toFixed(now.top));
-    TranslateMatrix(&matrix, toFixed(-now.left), toFixed(-now.top));
-    TranslateMatrix(&matrix, toFixed(box.left), toFixed(box.top));
+    // Tracks of odd sizes do not end where pixels do, so that their box is a little larger or smaller than they
+    // are. What is left of that when they are scaled goes the next time.
+    for (int tries = 0; tries < 3 && now != box && !EmptyRect(&now); ++tries) {
+      moveBox(now, box, &matrix);
+      matrixWasFitted(movie);
+      GetMovieBox_priv(movie, &now);
+    }
   }
-  matrixWasFitted(movie);
   return noErr;
 }
 

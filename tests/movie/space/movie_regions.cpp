@@ -173,6 +173,23 @@ TEST(MovieBox, IsFilledByTheMovie) {
   }
 }
 
+TEST(MovieBox, IsWhereItWasSetWhateverTheSizesOfTheTracks) {
+  constexpr std::int16_t wanted = 600;
+  for (const Fixed scale : {0x5555, 0x8001, 0x12345, 0x17FFF, 0x2AAAA}) {
+    for (std::int16_t side = 5; side < 60; side = static_cast<std::int16_t>(side + 7)) {
+      const PictureMovie movie;
+      MatrixRecord matrix = identityMatrix;
+      ScaleMatrix(&matrix, scale, scale, 0, 0);
+      TranslateMatrix(&matrix, 0x5000, 0x9000);
+      const Track track = movie.add({0, 0, side, 40});
+      SetTrackMatrix(track, &matrix);
+      const Rect box{11, 7, 11 + wanted, 7 + wanted};
+      SetMovieBox(movie, &box);
+      EXPECT_EQ(boxOf(movie), box) << scale << ", " << side;
+    }
+  }
+}
+
 TEST(MovieBox, IsFoundAgainAfterMemoryWasShort) {
   const PictureMovie movie;
   Track track = movie.add({0, 0, 10, 10});
