@@ -82,8 +82,8 @@ OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
   frame.colorTableID = -1;
   OwnedHandle description;
   error = PtrToHand(&frame, description.out(), sizeof frame);
-  MadeTrack made{'vide', bounds.right, bounds.bottom, description, std::vector<std::string>(1), duration};
-  if (error == noErr) error = drawPixels(image, bounds, &made.samples[0]);
+  MadeTrack made{'vide', bounds.right, bounds.bottom, {{description, {}}}, duration};
+  if (error == noErr) error = drawPixels(image, bounds, &made.samples[0].data);
   return error == noErr ? addMadeTrack(call, made) : error;
 }
 

@@ -13,8 +13,8 @@ namespace {
 
 constexpr TimeScale timeScale = 600;
 
-SampleDescriptionHandle descriptionOf(const MadeTrack& made) {
-  return reinterpret_cast<SampleDescriptionHandle>(made.description);
+SampleDescriptionHandle descriptionOf(const MadeSample& sample) {
+  return reinterpret_cast<SampleDescriptionHandle>(sample.description);
 }
 
 // What is imported is the default of a movie that is made of it. The library writes to movie files only, but
@@ -30,9 +30,9 @@ bool hasOwnFile(Movie movie) {
 OSErr writeSamples(Media media, const MadeTrack& made) {
   OSErr error = BeginMediaEdits(media);
   if (error != noErr) return error;
-  for (const std::string& sample : made.samples) {
-    error = AddMediaSample2(media, sample.data(), static_cast<Size>(sample.size()), made.sampleDuration, 0,
-                            descriptionOf(made), 1, 0, nullptr);
+  for (const MadeSample& sample : made.samples) {
+    error = AddMediaSample2(media, sample.data.data(), static_cast<Size>(sample.data.size()),
+                            made.sampleDuration, 0, descriptionOf(sample), 1, 0, nullptr);
     if (error != noErr) break;
   }
   const OSErr ended = EndMediaEdits(media);
@@ -68,14 +68,14 @@ Lasting<DataInMemory> dataInMemory;
 OSErr referToSamples(Media media, const MadeTrack& made) {
   std::int64_t place = 0;
   OSErr error = noErr;
-  for (const std::string& sample : made.samples) {
+  for (const MadeSample& sample : made.samples) {
     SampleRefRecord reference{};
     reference.dataOffset = place;
-    reference.dataSize = static_cast<std::uint32_t>(sample.size());
+    reference.dataSize = static_cast<std::uint32_t>(sample.data.size());
     reference.durationPerSample = made.sampleDuration;
     reference.numberOfSamples = 1;
     if (error == noErr)
-      error = AddMediaSampleReferences64(media, descriptionOf(made), 1, &reference, nullptr);
+      error = AddMediaSampleReferences64(media, descriptionOf(sample), 1, &reference, nullptr);
     place += reference.dataSize;
   }
   return error;
@@ -96,7 +96,7 @@ OSErr addTrack(const ImportCall& call, const MadeTrack& made, Handle memory) {
 OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made) {
   if (hasOwnFile(call.movie) && addTrack(call, made, nullptr) == noErr) return noErr;
   std::string bytes;
-  for (const std::string& sample : made.samples) bytes += sample;
+  for (const MadeSample& sample : made.samples) bytes += sample.data;
   const Handle data = dataInMemory->holding(bytes);
   OwnedHandle reference;
   const OSErr error = data ? PtrToHand(&data, reference.out(), sizeof data) : OSErr{memFullErr};

@@ -6,11 +6,14 @@
 
 #include "importer.h"
 
+struct MadeSample {
+  Handle description;
+  std::string data;
+};
 struct MadeTrack {
   OSType mediaType;
   std::int16_t width, height;
-  Handle description;  // of all samples
-  std::vector<std::string> samples;
+  std::vector<MadeSample> samples;
   TimeValue sampleDuration;  // of each, in 600ths of a second
 };
 

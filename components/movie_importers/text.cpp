@@ -1,7 +1,12 @@
 // Text: each line is shown for two seconds.
 #include <algorithm>
+#include <compare>
+#include <map>
 #include <vector>
 
+#include "host/grevel/port_state.h"
+#include "host/grevel/text.h"
+#include "host/grevel/worlds.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
@@ -14,7 +19,7 @@ namespace {
 
 constexpr TimeValue lineDuration = 2 * 600;
 constexpr std::int64_t longestText = 16 << 20;
-constexpr std::int16_t width = 320, height = 48;
+constexpr std::int16_t usualWidth = 320, usualHeight = 48, usualFontSize = 18;
 
 // Where a piece of text ends that is no longer than `longest`, without cutting a character of UTF-8.
 std::size_t endOfPiece(const std::string& text, std::size_t start, std::size_t longest) {
@@ -55,31 +60,98 @@ std::vector<std::string> readLines(const std::string& bytes) {
                   static_cast<std::size_t>(MRDataGetLength(converted))});
 }
 
+// Tells how much room text needs.
+class TextRuler {
+ public:
+  TextRuler() {
+    constexpr Rect small{0, 0, 1, 1};
+    if (NewGWorld(&port_, 32, &small, nullptr, nullptr, 0) == noErr) SetGWorld(port_, nullptr);
+  }
+  ~TextRuler() {
+    if (port_) DisposeGWorld(port_);
+  }
+  TextRuler(const TextRuler&) = delete;
+  TextRuler& operator=(const TextRuler&) = delete;
+
+  // Of a paragraph that is broken into lines of a width.
+  int heightOf(const std::string& utf8, std::int16_t fontSize, std::int16_t width) const {
+    const Owned<MRStringRef> text(MRStringCreateWithBytes(
+        nullptr, utf8.data(), static_cast<MRIndex>(utf8.size()), encodingUTF8, false));
+    if (!port_ || !text) return 0;
+    std::u16string units(static_cast<std::size_t>(MRStringGetLength(text)), 0);
+    const auto count = static_cast<std::int32_t>(units.size());
+    MRStringGetCharacters(text, {0, count}, units.data());
+    const TextSettings settings{systemFont, plainFace, fontSize, 1};
+    SetPortText(port_, &settings);
+    FontMetrics font;
+    GetFontMetrics(&font);
+    int lines = 0;
+    for (std::int32_t place = 0, next = 0; place < count; place = next, ++lines) {
+      next = UnicodeLineEnd(units.data(), count, place, width);
+      if (next <= place) break;  // memory is short
+    }
+    return lines * (font.ascent + font.descent + font.leading);
+  }
+
+ private:
+  const SavedWorld saved_;
+  GWorldPtr port_ = nullptr;
+};
+
+// The size of its letters, and the height that it takes.
+struct TextSize {
+  std::int16_t font, height;
+  auto operator<=>(const TextSize&) const = default;
+};
+// A long text has smaller letters where there is no room for large ones.
+TextSize sizeWithin(const TextRuler& ruler, const std::string& line, std::int16_t width, int room) {
+  TextSize size{usualFontSize, usualHeight};
+  for (const std::int16_t font : {usualFontSize, std::int16_t{14}, std::int16_t{11}}) {
+    const int height = ruler.heightOf(line, font, width);
+    size = {font, static_cast<std::int16_t>(std::clamp<int>(height, usualHeight, room))};
+    if (height <= room) break;
+  }
+  return size;
+}
+
 // Lines lie over the pictures that the movie has, or are shown in their place, in the middle.
 OSErr addLines(ImportCall call, const std::vector<std::string>& lines, bool isInParallel) {
-  const OwnedHandle description(NewHandleClear(sizeof(TextDescription)));
-  if (!Handle{description}) return memFullErr;
-  auto& look = *reinterpret_cast<TextDescription*>(*Handle{description});
+  const Rect picture = picturesIn(call.movie);
+  const bool hasPictures = !EmptyRect(&picture);
+  const Point all = hasPictures ? sizeForTexts(picture) : Point{usualWidth * 3 / 4, usualWidth};
+  const std::int16_t margin = hasPictures ? 10 : 0;
+  const auto width = static_cast<std::int16_t>(all.h - 2 * margin);
+  std::vector<TextSize> sizes;
+  std::int16_t highest = usualHeight;
+  {
+    const TextRuler ruler;
+    for (const std::string& line : lines) {
+      sizes.push_back(sizeWithin(ruler, line, width, std::max<int>(all.v - 2 * margin, usualHeight)));
+      highest = std::max(highest, sizes.back().height);
+    }
+  }
+  MadeTrack made{'text', all.h, static_cast<std::int16_t>(highest + margin), {}, lineDuration};
+  if (hasPictures && !isInParallel) made.height = all.v;
+
+  TextDescription look{};
   look.size = sizeof look;
   look.type = 'text';
   look.dataRefIndex = 1;
   look.alignment = alignTextCenter;
-  look.fontSize = 18;
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
-  MadeTrack made{'text', width, height, description, {}, lineDuration};
-  const Rect picture = picturesIn(call.movie);
-  const bool hasPictures = !EmptyRect(&picture);
-  constexpr std::int16_t margin = 10;
-  if (hasPictures) {
-    const Point size = sizeForTexts(picture);
-    made.width = size.h;
-    made.height = isInParallel ? height + margin : size.v;
-    look.box = Rect{static_cast<std::int16_t>((made.height - margin - height) / 2), margin, made.height,
-                    static_cast<std::int16_t>(made.width - margin)};
-  }
-  for (const std::string& line : lines) {
-    const Big<std::uint16_t> length = static_cast<std::uint16_t>(line.size());
-    made.samples.push_back(std::string(reinterpret_cast<const char*>(&length), sizeof length) + line);
+  std::map<TextSize, OwnedHandle> looks;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    OwnedHandle& description = looks[sizes[i]];
+    if (!Handle{description}) {
+      const int above = made.height - margin - sizes[i].height;
+      look.fontSize = sizes[i].font;
+      look.box = Rect{static_cast<std::int16_t>(isInParallel && hasPictures ? above : above / 2), margin,
+                      made.height, static_cast<std::int16_t>(made.width - margin)};
+      if (const OSErr error = PtrToHand(&look, description.out(), sizeof look)) return error;
+    }
+    const Big<std::uint16_t> length = static_cast<std::uint16_t>(lines[i].size());
+    made.samples.push_back(
+        {description, std::string(reinterpret_cast<const char*>(&length), sizeof length) + lines[i]});
   }
   Track track = nullptr;
   if (!call.usedTrack) call.usedTrack = &track;

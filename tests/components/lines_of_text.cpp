@@ -117,10 +117,23 @@ TEST(LinesOfText, LieOverTheFilmOrAreShownInItsPlace) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_EQ(EnterMovies(), noErr);
   ASSERT_TRUE(ffmpeg("-f lavfi -i color=green:s=640x360:r=5:d=4 -c:v rawvideo -pix_fmt uyvy422 green.mov"));
-  for (const bool isOver : {true, false}) {
+  const std::string longText =  // of four lines
+      "A long text that somebody pastes into a film goes on and on, and still on, until the very last of all "
+      "its "
+      "words can be read over the picture, as it can in any film of today, however small the window is that "
+      "shows "
+      "it, or large, and then it ends";
+  struct Case {
+    bool isOver;
+    std::string text;
+    int top, bottom, least;  // of the letters, which take as many rows
+  };
+  for (const auto& [isOver, letters, highest, lowest, least] :
+       {Case{true, "Title", 270, 350, 8}, Case{false, "Title", 140, 200, 8},
+        Case{true, longText, 190, 350, 85}, Case{false, longText, 90, 270, 85}}) {
     const MovieIn film("green.mov");
     OwnedHandle text;
-    PtrToHand("Title", text.out(), 5);
+    PtrToHand(letters.data(), text.out(), static_cast<Size>(letters.size()));
     PasteHandleIntoMovie(text, 'TEXT', film.movie, isOver ? +pasteInParallel : 0, nullptr);
     constexpr Rect all{0, 0, 360, 640};
     GWorldPtr world = nullptr;
@@ -140,9 +153,9 @@ TEST(LinesOfText, LieOverTheFilmOrAreShownInItsPlace) {
       bottom = std::max(bottom, at / 640);
     }
     EXPECT_EQ(colorAt(5, 5).green > 0x4000, isOver);
-    EXPECT_GT(bottom, top + 8);
-    EXPECT_GT(top, isOver ? 270 : 140);
-    EXPECT_LT(bottom, isOver ? 350 : 200);
+    EXPECT_GT(bottom, top + least);
+    EXPECT_GT(top, highest);
+    EXPECT_LT(bottom, lowest);
     SetMovieGWorld(film.movie, nullptr, nullptr);
     DisposeGWorld(world);
   }
