@@ -137,6 +137,59 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
   return error;
 }
 
+OSErr openFork(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
+               std::uint32_t flags, bool* changed, const MovieCreationOptions* options) {
+  OpenedMovie opened(movie, flags, options);
+  OSErr error = opened.check();
+  if (error != noErr) return error;
+  std::int16_t found = id ? *id : std::int16_t{0};
+  std::uint32_t openFlags = 0;
+  const bool isDataFork = GetOpenFileInfo(reference, nullptr, nullptr, &openFlags) == noErr &&
+                          !(openFlags & openFileIsResourceFork);
+  OwnedHandle alias;
+  FSRef file;
+  error = PiltFSRefFromOpenFile_priv(reference, &file);
+  if (error == noErr) error = FSNewAliasMinimal(&file, alias.out());
+  if (error != noErr) return error;
+  error = noMovieResource;
+  if (!isDataFork && found != inDataFork) {
+    error = openResource(opened, reference, &found, name, changed, alias, options);
+    // The media may have found the data of a new file, which the movie is not about.
+    if (error == noErr && !(flags & newMovieInPlaceOfThis) && !IsOpenFileAt(reference, &file)) {
+      DisposeMovie_priv(*movie);
+      *movie = nullptr;
+      error = fnfErr;
+    }
+  }
+  if (error == noMovieResource) {
+    error = openFromOneFile(movie, flags, [&](bool* isReplaced) {
+      FileWatch watch;
+      watch.begin(file);
+      const OSErr failed = openDataFork(movie, file, &found, flags, changed, options);
+      *isReplaced = watch.isReplaced();
+      return failed;
+    });
+  }
+  if (error == noErr) {
+    if (id) *id = found;
+    if (found != 0) error = importFragments(movie, alias, 'alis', flags, options);
+  }
+  return error == notAMovieFile ? noMovieFound : error;
+}
+
+// Another program may have put a new file in the place of the open one.
+OSErr openSuccessor(std::int16_t reference, std::int16_t* successor) {
+  FSRef file;
+  {
+    const OpenFiles files;
+    const OpenFileRecord* const record = files.find(reference);
+    if (!record) return fnfErr;
+    file = record->file;
+  }
+  if (IsOpenFileAt(reference, &file)) return fnfErr;
+  return OpenMovieFileUnicode_priv(&file, successor, openForReading);
+}
+
 }  // namespace
 
 OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
@@ -168,42 +221,13 @@ OSErr PrivateNewMovieFromDataFork_priv(Movie* movie, const FSSpec* file, std::ui
 
 OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
                            std::uint32_t flags, bool* changed, const MovieCreationOptions* options) {
-  OpenedMovie opened(movie, flags, options);
-  OSErr error = opened.check();
-  if (error != noErr) return recorded(error);
-  std::int16_t found = id ? *id : std::int16_t{0};
-  std::uint32_t openFlags = 0;
-  const bool isDataFork = GetOpenFileInfo(reference, nullptr, nullptr, &openFlags) == noErr &&
-                          !(openFlags & openFileIsResourceFork);
-  OwnedHandle alias;
-  FSRef file;
-  error = PiltFSRefFromOpenFile_priv(reference, &file);
-  if (error == noErr) error = FSNewAliasMinimal(&file, alias.out());
-  if (error != noErr) return recorded(error);
-  error = noMovieResource;
-  if (!isDataFork && found != inDataFork) {
-    error = openResource(opened, reference, &found, name, changed, alias, options);
-    // The media may have found the data of a new file, which the movie is not about.
-    if (error == noErr && !(flags & newMovieInPlaceOfThis) && !IsOpenFileAt(reference, &file)) {
-      DisposeMovie_priv(*movie);
-      *movie = nullptr;
-      error = fnfErr;
-    }
+  OSErr error = openFork(movie, reference, id, name, flags, changed, options);
+  std::int16_t successor = 0;
+  if (error == fnfErr && openSuccessor(reference, &successor) == noErr) {
+    error = openFork(movie, successor, id, name, flags, changed, options);
+    DKClose_priv(successor);
   }
-  if (error == noMovieResource) {
-    error = openFromOneFile(movie, flags, [&](bool* isReplaced) {
-      FileWatch watch;
-      watch.begin(file);
-      const OSErr failed = openDataFork(movie, file, &found, flags, changed, options);
-      *isReplaced = watch.isReplaced();
-      return failed;
-    });
-  }
-  if (error == noErr) {
-    if (id) *id = found;
-    if (found != 0) error = importFragments(movie, alias, 'alis', flags, options);
-  }
-  return recorded(error == notAMovieFile ? noMovieFound : error);
+  return recorded(error);
 }
 OSErr NewMovieFromFile_priv(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
                             std::uint32_t flags, bool* changed) {

@@ -565,6 +565,31 @@ TEST_F(SavedAgain, WhileTheFilmIsOpened) {
   UnregisterComponent(handler);
 }
 
+// Or between the two calls that open it.
+TEST_F(SavedAgain, BeforeTheOpenFileIsRead) {
+  for (const std::uint32_t flags : {createMovieFileDontCreateResFile, 0u}) {
+    const FSSpec file = specOf("film.mov");
+    std::int16_t fork = 0, id = 0;
+    Movie film = nullptr;
+    ASSERT_EQ(CreateMovieFile(&file, 'test', 0, flags, &fork, &film), noErr);
+    ASSERT_EQ(AddMovieResource(film, fork, nullptr, nullptr), noErr);
+    CloseMovieFile(fork);
+    DisposeMovie(film);
+    makeFilm("other.mov", "bbb");
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    fs::rename(folder_ / "other.mov", folder_ / "film.mov");
+    ASSERT_EQ(NewMovieFromFile(&film, fork, &id, nullptr, 0, nullptr), noErr);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    EXPECT_EQ(seen(film), "bbb");
+    EXPECT_EQ(UpdateMovieResource(film, fork, id, nullptr), fnfErr) << "that is still the old one";
+    CloseMovieFile(fork);
+    EXPECT_EQ(save(film, "film.mov"), noErr);
+    DisposeMovie(film);
+    EXPECT_EQ(shownBy("film.mov"), "bbb");
+    fs::remove(folder_ / "film.mov");
+  }
+}
+
 // What was copied is that film's data, also when another one has its name by now.
 TEST_F(SavedAgain, WithWhatWasOnTheClipboardMeanwhile) {
   const auto viaMovie = [](Movie film) {

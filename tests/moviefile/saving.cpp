@@ -334,8 +334,8 @@ TEST(SavingOften, OpensTheFileBeforeOrAfterItIsReplaced) {
   });
   inNewProcess([] {
     for (int i = 0; i < 300; ++i) {
-      const std::string told = seenIn(film);  // nothing, when the file went while it was opened
-      EXPECT_TRUE(told.empty() || told == "f500 first" || told == "f500 first second") << told;
+      const std::string told = seenIn(film);
+      EXPECT_TRUE(told == "f500 first" || told == "f500 first second") << told;
     }
     return std::string();
   });
