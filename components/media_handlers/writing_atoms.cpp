@@ -101,6 +101,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
 OSErr putDescriptions(AtomBuilder& out, KMSampleTable table) {
   std::uint32_t count = 0;
   OSErr error = KMSampleTableGetProperty(table, 'kmst', 'dsc#', sizeof count, &count, nullptr);
+  if (count == 0) return error;  // other programs refuse the whole film for an empty list
   out.fullAtom('stsd', 0, [&] {
     out.putNumber(count);
     for (std::uint32_t i = 1; !error && i <= count; ++i) {

@@ -735,6 +735,17 @@ TEST_F(SavedAgain, WithTheVeryFramesThatAnotherProgramMade) {
   EXPECT_EQ(framesIn("film.mov"), expected);
 }
 
+// As after a clip that was pasted and cut out again.
+TEST_F(SavedAgain, ForOtherProgramsAlsoWithEmptyTracks) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  makeFilm("film.mov");
+  Movie film = open("film.mov");
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(film, 0, 0, 0), 'soun', 600, nullptr, 0), nullptr);
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(ffprobe(folder_ / "film.mov", "stream=codec_type"), (std::vector<std::string>{"video", "audio"}));
+}
+
 // The new file has the name of the old one, from which the movie still plays.
 TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
   makeFilm("film.mov", "k");
