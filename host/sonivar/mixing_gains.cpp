@@ -104,6 +104,25 @@ void useLoudspeakers(Labels* labels) {
   for (std::uint32_t& label : *labels) label = purposeOf(label)->loudspeaker;
 }
 
+// Of four loudspeakers around the listener, some layouts call those beside him surround, and others those
+// behind him. Gives them the names that the other layout has.
+void nameSidesAs(const Labels& others, Labels* labels) {
+  constexpr std::uint32_t names[][2] = {{leftSurround, leftSide},
+                                        {rightSurround, rightSide},
+                                        {leftRear, leftSurround},
+                                        {rightRear, rightSurround}};
+  const auto has = [](const Labels& all, std::uint32_t label) {
+    return std::ranges::find(all, label) != all.end();
+  };
+  const bool isSurroundBeside =
+      has(*labels, leftSurround) && has(*labels, leftRear) && !has(*labels, leftSide);
+  if (!isSurroundBeside || !has(others, leftSide) || has(others, leftRear)) return;
+  for (std::uint32_t& label : *labels) {
+    const auto* const found = std::ranges::find(names, label, [](const auto& name) { return name[0]; });
+    if (found != std::end(names)) label = (*found)[1];
+  }
+}
+
 // None for a layout that does not say how many channels of which kind there are.
 Labels labelsOf(const AudioChannelLayout* layout, std::uint32_t count) {
   Labels labels;
@@ -128,6 +147,8 @@ std::vector<float> AudioMixingGains(const AudioChannelLayout* from, std::uint32_
     useLoudspeakers(&sources);
     useLoudspeakers(&places);
   }
+  nameSidesAs(places, &sources);
+  nameSidesAs(sources, &places);
   const auto add = [&](std::uint32_t source, std::uint32_t place, float gain) {
     gains[std::size_t{place} * fromChannels + source] += gain;
   };

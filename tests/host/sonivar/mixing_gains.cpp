@@ -22,7 +22,8 @@ std::vector<std::uint8_t> layoutOf(const Labels& labels) {
 
 TEST(MixingGains, LetChannelsBeHeardWithoutTheirLoudspeaker) {
   constexpr std::uint32_t left = audioChannelLeft, right = audioChannelRight, mono = audioChannelMono;
-  constexpr std::uint32_t lowFrequencies = 4, rightRear = 34, topLeft = 13;
+  constexpr std::uint32_t lowFrequencies = 4, leftSurround = 5, leftSide = 10, leftRear = 33, rightRear = 34,
+                          topLeft = 13;
   constexpr std::uint32_t leftMatrixed = 38, rightMatrixed = 39, narration = 41, leftHeadphone = 301,
                           rightHeadphone = 302;
   const struct {
@@ -42,6 +43,8 @@ TEST(MixingGains, LetChannelsBeHeardWithoutTheirLoudspeaker) {
        {1, 0, 0, 0, 0, 1, 0, 0}},
       {"such a mix alone is wanted", {left, right, leftMatrixed}, {leftMatrixed}, {0, 0, 1}},
       {"behind, one loudspeaker", {rightRear}, {mono}, {0.5f}},
+      {"beside and behind", {leftSurround, leftRear}, {leftSurround, leftSide}, {0, 1, 1, 0}},
+      {"the other way", {leftSurround, leftSide}, {leftSurround, leftRear}, {0, 1, 1, 0}},
       {"above", {topLeft}, {left, right}, {0.70710678f, 0}},
       {"low frequencies", {lowFrequencies}, {left, right}, {0, 0}},
   };
