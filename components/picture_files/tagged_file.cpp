@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int longestSide = 0x7FFF;
+constexpr std::uint32_t mostSamples = 8;  // of a pixel
 
 enum Field : std::uint16_t {
   widthField = 256,
@@ -27,8 +28,10 @@ enum Field : std::uint16_t {
   rowsInStripField,
   layoutField = 284,
   paletteField = 320,
+  moreSamplesField = 338,
 };
 enum Colors : std::uint32_t { zeroIsWhite, zeroIsBlack, directColors, indexedColors };
+enum Alpha : std::uint32_t { noAlpha, multipliedAlpha, separateAlpha };
 
 // Numbers have the order that the first two bytes name: "II" for little-endian, "MM" for big-endian.
 class Fields {
@@ -76,16 +79,16 @@ class Fields {
     return get(field, &values, 1) == noErr ? values[0] : usual;
   }
 
-  static constexpr OSErr badFile = paramErr;
-
- private:
-  static constexpr std::size_t entrySize = 12;
-
   std::uint32_t number(const std::uint8_t* bytes, std::size_t size) const {
     std::uint32_t value = 0;
     for (std::size_t i = 0; i < size; ++i) value = value << 8 | bytes[isLittle_ ? size - 1 - i : i];
     return value;
   }
+
+  static constexpr OSErr badFile = paramErr;
+
+ private:
+  static constexpr std::size_t entrySize = 12;
 
   const FilePart& file_;
   bool isLittle_ = false;
@@ -130,7 +133,10 @@ class Image {
   }
 
  private:
+  std::uint32_t sampleAt(const std::uint8_t* row, std::size_t place) const;
   std::uint32_t colorAt(const std::uint8_t* row, std::size_t h) const;
+  // Behind the colours of a pixel comes how much of it is seen, or what is of no use here.
+  std::uint32_t colorsInPixel() const { return colors_ == directColors ? 3 : 1; }
   std::size_t rowSize() const { return (static_cast<std::size_t>(columns_) * bits_ * samples_ + 7) / 8; }
   std::int64_t placeOf(std::uint32_t row) const {
     return strips_[row / rowsInStrip_] + row % rowsInStrip_ * static_cast<std::int64_t>(rowSize());
@@ -140,7 +146,7 @@ class Image {
   Fields fields_;
   std::int16_t columns_ = 0, rows_ = 0;
   Orientation orientation_;
-  std::uint32_t bits_ = 1, samples_ = 1, colors_ = zeroIsBlack, rowsInStrip_ = 0;
+  std::uint32_t bits_ = 1, samples_ = 1, colors_ = zeroIsBlack, rowsInStrip_ = 0, alpha_ = noAlpha;
   std::vector<std::uint32_t> strips_, palette_;
 };
 
@@ -155,30 +161,47 @@ OSErr Image::open() {
   colors_ = fields_.get(colorsField, zeroIsBlack);
   rowsInStrip_ = std::clamp<std::uint32_t>(fields_.get(rowsInStripField, rows), 1, rows);
   std::vector<std::uint32_t> bits{1};
-  OSErr error = fields_.get(bitsField, &bits, 8);
+  std::vector<std::uint32_t> more{noAlpha};
+  OSErr error = fields_.get(bitsField, &bits, mostSamples);
+  if (error == noErr) error = fields_.get(moreSamplesField, &more, mostSamples);
   if (error == noErr) error = fields_.get(stripOffsetsField, &strips_, rows);
   if (error == noErr) error = fields_.get(paletteField, &palette_, 3 * 256);
   if (error != noErr) return error;
   bits_ = bits[0];
+  if (samples_ > colorsInPixel()) alpha_ = more[0];
   const bool isPlain = fields_.get(compressionField, 1) == 1 && fields_.get(layoutField, 1) == 1;
-  const bool isDirect = colors_ == directColors && bits_ == 8 && samples_ >= 3 && samples_ <= 8;
-  const bool isIndexed = colors_ != directColors && colors_ <= indexedColors && samples_ == 1 &&
-                         (bits_ == 1 || bits_ == 4 || bits_ == 8) &&
-                         (colors_ != indexedColors || palette_.size() == std::size_t{3} << bits_);
+  const bool hasBytes = bits_ == 8 || bits_ == 16;
+  const bool isDirect = colors_ == directColors && hasBytes;
+  const bool isGrey = colors_ <= zeroIsBlack && (hasBytes || bits_ == 1 || bits_ == 2 || bits_ == 4);
+  const bool isIndexed = colors_ == indexedColors && (bits_ == 2 || bits_ == 4 || bits_ == 8) &&
+                         palette_.size() == std::size_t{3} << bits_;
+  const bool hasColors = samples_ >= colorsInPixel() && samples_ <= mostSamples;
   const bool isWhole = strips_.size() >= (rows + rowsInStrip_ - 1) / rowsInStrip_;
-  return isPlain && isWhole && (isDirect || isIndexed) ? noErr : Fields::badFile;
+  return isPlain && isWhole && hasColors && (isDirect || isGrey || isIndexed) ? noErr : Fields::badFile;
 }
 
+// Its upper 8 bits, or all when it has fewer.
+std::uint32_t Image::sampleAt(const std::uint8_t* row, std::size_t place) const {
+  if (bits_ == 16) return fields_.number(row + 2 * place, 2) >> 8;
+  const std::size_t bit = place * bits_;
+  return row[bit / 8] >> (8 - bits_ - bit % 8) & ((1u << bits_) - 1);
+}
+
+// On white, as pictures cannot keep how much of a pixel is seen.
 std::uint32_t Image::colorAt(const std::uint8_t* row, std::size_t h) const {
-  const auto mixed = [](std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
-    return red << 16 | green << 8 | blue;
+  const std::size_t first = h * samples_;
+  const std::uint32_t last = bits_ < 8 ? (1u << bits_) - 1 : 255;
+  const auto seen = alpha_ == noAlpha ? last : sampleAt(row, first + colorsInPixel());
+  const auto mixed = [&](std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
+    std::uint32_t all = 0;
+    for (std::uint32_t color : {red, green, blue}) {
+      if (alpha_ == separateAlpha) color = (color * seen + last / 2) / last;
+      all = all << 8 | std::min(color + 255 - seen * 255 / last, 255u);
+    }
+    return all;
   };
-  if (colors_ == directColors) {
-    const std::uint8_t* pixel = row + h * samples_;
-    return mixed(pixel[0], pixel[1], pixel[2]);
-  }
-  const std::size_t bit = h * bits_;
-  const std::uint32_t last = (1u << bits_) - 1, value = row[bit / 8] >> (8 - bits_ - bit % 8) & last;
+  const std::uint32_t value = sampleAt(row, first);
+  if (colors_ == directColors) return mixed(value, sampleAt(row, first + 1), sampleAt(row, first + 2));
   if (colors_ == indexedColors) {
     return mixed(palette_[value] >> 8, palette_[value + last + 1] >> 8,
                  palette_[value + 2 * (last + 1)] >> 8);

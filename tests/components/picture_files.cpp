@@ -175,12 +175,13 @@ namespace {
 constexpr int side = 3;
 
 // An image of 3 by 3 pixels in which only the middle one is set. Fields: number, type, value.
-std::string taggedFile(bool isLittle, std::uint32_t colors, std::uint32_t bits, std::uint32_t samples) {
+std::string taggedFile(bool isLittle, std::uint32_t colors, std::uint32_t bits, std::uint32_t samples,
+                       std::uint32_t alpha = 0) {
   std::string bytes;
   const auto put = [&](std::uint32_t value, int size) {
     for (int i = 0; i < size; ++i) bytes += static_cast<char>(value >> 8 * (isLittle ? i : size - 1 - i));
   };
-  const std::uint32_t rowBytes = (side * bits * samples + 7) / 8, entries = colors == 3 ? 9 : 8;
+  const std::uint32_t rowBytes = (side * bits * samples + 7) / 8, entries = colors == 3 || alpha ? 9 : 8;
   const std::uint32_t pixels = 8 + 2 + 12 * entries + 4, strips = pixels + side * rowBytes;
   const std::uint32_t palette = strips + side * 4;
   bytes = isLittle ? "II" : "MM";
@@ -209,6 +210,7 @@ std::string taggedFile(bool isLittle, std::uint32_t colors, std::uint32_t bits, 
   putShort(277, samples);
   putShort(278, 1);
   if (colors == 3) putPlace(320, 3, 3u << bits, palette);
+  if (alpha) putShort(338, alpha);
   put(0, 4);
   std::string rows(side * rowBytes, '\0');
   for (std::uint32_t i = 0; i < bits * samples; ++i) {
@@ -233,14 +235,26 @@ TEST_F(PictureFiles, MayBeUncompressedImages) {
   const struct {
     std::uint32_t colors, bits, samples;
     RGBColor middle, corner;
-  } cases[] = {{zeroIsWhite, 1, 1, black, white}, {zeroIsBlack, 1, 1, white, black},
-               {zeroIsBlack, 4, 1, white, black}, {zeroIsWhite, 8, 1, black, white},
-               {direct, 8, 3, white, black},      {direct, 8, 4, white, black},
-               {indexed, 4, 1, blue, red},        {indexed, 8, 1, blue, red}};
+    std::uint32_t alpha = 0;
+  } cases[] = {{zeroIsWhite, 1, 1, black, white},
+               {zeroIsBlack, 1, 1, white, black},
+               {zeroIsBlack, 4, 1, white, black},
+               {zeroIsWhite, 8, 1, black, white},
+               {direct, 8, 3, white, black},
+               {direct, 8, 4, white, black},
+               {indexed, 4, 1, blue, red},
+               {indexed, 8, 1, blue, red},
+               {zeroIsWhite, 16, 1, black, white},
+               {direct, 16, 3, white, black},
+               {zeroIsBlack, 2, 1, white, black},
+               // Where nothing is seen it is white.
+               {zeroIsWhite, 8, 2, black, white, 2},
+               {direct, 8, 4, white, white, 1},
+               {direct, 16, 4, white, white, 2}};
   for (const auto& each : cases) {
     for (const bool isLittle : {false, true}) {
       SCOPED_TRACE(testing::Message() << each.colors << " " << each.bits << " " << isLittle);
-      const std::string bytes = taggedFile(isLittle, each.colors, each.bits, each.samples);
+      const std::string bytes = taggedFile(isLittle, each.colors, each.bits, each.samples, each.alpha);
       Handle data = nullptr;
       ASSERT_EQ(QRMemPtrToHand(bytes.data(), &data, static_cast<Size>(bytes.size())), noErr);
       const OwnedHandle owned(data);
