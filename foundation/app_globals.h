@@ -23,7 +23,6 @@ struct AppGlobals {
   std::atomic<bool> isBeingDestroyed{false};
 
   // movie tasking
-  std::uint16_t taskResumeIndex = 0;
   EventLoopTimerProcedure frequentTaskProc = nullptr;
   EventLoopTimerRef frequentTimer = nullptr;
 

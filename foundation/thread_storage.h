@@ -43,7 +43,8 @@ struct MoviesPerThreadStorage {
   KMMLMutex* movieListMutex =
       nullptr;  // guards the two below: threads that share the block make movies at once
   std::int32_t movieCount = 0;
-  Handle movieList = nullptr;  // of MovieListEntry, see movie_list.h
+  Handle movieList = nullptr;                    // of MovieListEntry, see movie_list.h
+  std::atomic<std::int32_t> taskResumeIndex{0};  // where in the list the next MoviesTask goes on
 
   TimeBase timeBases = nullptr;
   QueueHeader firedCallBacks{};

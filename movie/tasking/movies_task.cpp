@@ -32,8 +32,7 @@ class Deadline {
 
 // Serving a movie may open and dispose of others, so the list is looked at anew each time.
 void taskAllMovies(const Deadline& deadline) {
-  const AppGlobals* globals = GetAppGlobals_priv();
-  std::int32_t index = globals ? globals->taskResumeIndex : 0;
+  std::int32_t index = MoviesGetPerThreadStorage()->taskResumeIndex;
   if (index >= GetNumMoviesInGlobals_priv()) index = 0;
   while (index < GetNumMoviesInGlobals_priv()) {
     const MovieListEntry entry = movieListEntry(index++);
@@ -42,7 +41,7 @@ void taskAllMovies(const Deadline& deadline) {
     TaskMovie_priv(entry.movie, 0, nullptr);
     if (deadline.isOver()) break;
   }
-  if (AppGlobals* left = GetAppGlobals_priv()) left->taskResumeIndex = static_cast<std::uint16_t>(index);
+  MoviesGetPerThreadStorage()->taskResumeIndex = index;
 }
 
 }  // namespace

@@ -142,6 +142,26 @@ TEST(MovieThreads, AMovieThatCannotGoStays) {
   EXPECT_EQ(stateOf(movie), State(true, true));
 }
 
+TEST(MovieThreads, EachServesAllOfItsMoviesWhateverTheOthersHave) {
+  const Handler handler;
+  std::vector<std::unique_ptr<TestMovie>> movies;
+  const auto newFilm = [] {
+    auto movie = std::make_unique<TestMovie>(newMovieActive);
+    movie->addMedia();
+    return movie;
+  };
+  for (int i = 0; i < 3; ++i) movies.push_back(newFilm());
+  for (int turn = 0; turn < 3; ++turn) {
+    onAnotherThread([&] {
+      const auto one = newFilm();
+      MoviesTask(nullptr, 0);
+    });
+    tasks = 0;
+    MoviesTask(nullptr, 0);
+    EXPECT_EQ(tasks, 3) << turn;
+  }
+}
+
 // A callback that runs at once may run on the clock's thread.
 TEST(MovieThreads, WhatTheClocksThreadDisposesOfGoesWithItsMoviesNextTurn) {
   const Handler handler;
