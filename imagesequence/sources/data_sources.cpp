@@ -9,11 +9,14 @@
 
 namespace {
 
+// Whoever looks for a source goes through those of all sequences, on any thread: so every change of such a
+// list is made under this lock.
+MutexHold lockLists() { return MutexHold(InitCodecManager()->sequenceLock); }
+
 // Holds the sequence of a source. Nothing: there is no such source, or its sequence has ended.
 KeptSequence keepSequenceOf(const ImageSequenceDataSource* source) {
-  const CodecManager& manager = *InitCodecManager();
-  const MutexHold hold(manager.sequenceLock);
-  for (ICMSequence sequence = manager.firstSequence; sequence; sequence = sequence->next) {
+  const MutexHold hold = lockLists();
+  for (ICMSequence sequence = InitCodecManager()->firstSequence; sequence; sequence = sequence->next) {
     for (const ImageSequenceDataSource* other = sequence->sources.first; other; other = other->next) {
       if (other == source) return keep(sequence);
     }
@@ -59,10 +62,13 @@ bool isInUse(const ImageDataQueue* queue) {
 ImageSequenceDataSource* firstSource(ICMSequence sequence) { return sequence->sources.first; }
 
 void disposeSources(ICMSequence sequence) {
-  while (DataSource* source = sequence->sources.first) {
-    sequence->sources.first = static_cast<DataSource*>(source->next);
-    dispose(source);
-  }
+  const auto takeOut = [sequence] {
+    const MutexHold hold = lockLists();
+    DataSource* const first = sequence->sources.first;
+    if (first) sequence->sources.first = static_cast<DataSource*>(first->next);
+    return first;
+  };
+  while (DataSource* const source = takeOut()) dispose(source);
 }
 
 void setSourceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
@@ -107,7 +113,10 @@ OSErr CDSequenceNewDataSource(ICMSequence sequence, ImageSequenceDataSource** ou
   source->convertRefCon = static_cast<ImageSequenceDataSource*>(source);
   source->clientConvert = convert;
   source->clientRefCon = refCon;
-  source->next = std::exchange(sequence->sources.first, source);
+  {
+    const MutexHold hold = lockLists();
+    source->next = std::exchange(sequence->sources.first, source);
+  }
   ++sequence->sources.majorSeed;
   ++sequence->sources.minorSeed;
   return noErr;
@@ -117,12 +126,15 @@ OSErr CDSequenceDisposeDataSource(ImageSequenceDataSource* source) {
   const KeptSequence kept = keepSequenceOf(source);
   if (!kept) return paramErr;
   const ICMSequence sequence = source->sequence;
-  if (sequence->sources.first == source) {
-    sequence->sources.first = static_cast<DataSource*>(source->next);
-  } else {
-    ImageSequenceDataSource* before = sequence->sources.first;
-    while (before->next != source) before = before->next;
-    before->next = source->next;
+  {
+    const MutexHold hold = lockLists();
+    if (sequence->sources.first == source) {
+      sequence->sources.first = static_cast<DataSource*>(source->next);
+    } else {
+      ImageSequenceDataSource* before = sequence->sources.first;
+      while (before->next != source) before = before->next;
+      before->next = source->next;
+    }
   }
   dispose(static_cast<DataSource*>(source));
   ++sequence->sources.majorSeed;

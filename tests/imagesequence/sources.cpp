@@ -1,3 +1,6 @@
+#include <thread>
+#include <vector>
+
 #include "halves.h"
 #include "imagecodec/image_descriptions.h"
 #include "kinemo/single_images.h"
@@ -34,6 +37,27 @@ TEST(DataSources, AreFoundByTypeAndNumber) {
     EXPECT_EQ(sequence.info<ImageSequenceDataSource*>('srcl'), second);
   }
   EXPECT_EQ(CDSequenceSetSourceData(second, nullptr, 0), paramErr);
+}
+
+// Whoever looks for a source meets those of the other threads.
+TEST(DataSourceThreads, ComeAndGo) {
+  const TestDescription description('raw ', 8, 8, 32);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      const Canvas canvas;
+      for (int turn = 0; turn < 300; ++turn) {
+        Sequence sequence(description, canvas.world);
+        ImageSequenceDataSource *first = nullptr, *second = nullptr;
+        CDSequenceNewDataSource(sequence, &first, 'back', 1, description, nullptr, nullptr);
+        CDSequenceNewDataSource(sequence, &second, 'back', 2, description, nullptr, nullptr);
+        EXPECT_EQ(CDSequenceChangedSourceData(first), noErr);
+        EXPECT_EQ(CDSequenceDisposeDataSource(first), noErr);
+        EXPECT_EQ(CDSequenceChangedSourceData(second), noErr);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST(DataSources, GiveTheirDataInOtherForms) {
