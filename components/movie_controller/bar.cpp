@@ -1,6 +1,7 @@
 #include "bar.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "host/events.h"
@@ -20,7 +21,8 @@ constexpr std::int16_t widthForAll = 200;
 constexpr std::int16_t fullVolume = 0x100;
 constexpr RGBColor ground{0xE800, 0xE800, 0xE800}, pressedGround{0xB800, 0xB800, 0xB800},
     line{0x8800, 0x8800, 0x8800}, ink{0x2800, 0x2800, 0x2800}, groove{0xD000, 0xD000, 0xD000},
-    loadedGroove{0xA800, 0xA800, 0xA800}, selected{0x3800, 0x7000, 0xD800};
+    loadedGroove{0xA800, 0xA800, 0xA800}, playedGroove{0x6000, 0x6000, 0x6000},
+    selected{0x3800, 0x7000, 0xD800};
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
@@ -78,13 +80,26 @@ void followMouse(const BarSurface& surface, Step step) {
   }
 }
 
-// A triangle from its upright side on, `size` columns wide.
-void drawTriangle(int top, int side, int size, bool pointsRight) {
-  for (int i = 0; i < size; ++i) {
-    const int cut = i / 2 + i % 2;
-    MoveTo(static_cast<std::int16_t>(pointsRight ? side + i : side - i),
-           static_cast<std::int16_t>(top + cut));
-    LineBy(0, static_cast<std::int16_t>(7 - 2 * cut));
+// How much of one colour is in another, from 0 to 1.
+RGBColor mixed(const RGBColor& color, const RGBColor& other, double part) {
+  const auto mix = [&](int a, int b) { return static_cast<std::uint16_t>(a * part + b * (1 - part)); };
+  return {mix(color.red, other.red), mix(color.green, other.green), mix(color.blue, other.blue)};
+}
+
+// A triangle from its upright side on, which is 8 rows high, and `size` columns wide. Its slopes are smooth.
+void drawTriangle(int top, int side, int size, bool pointsRight, const RGBColor& under) {
+  constexpr int rows = 8, parts = 8;
+  for (int row = 0; row < rows; ++row) {
+    for (int i = 0; i < size; ++i) {
+      double covered = 0;  // of this pixel
+      for (int part = 0; part < parts; ++part) {
+        const double height = row + (part + 0.5) / parts,
+                     length = size * (1 - std::abs(2 * height / rows - 1));
+        covered += std::clamp(length - i, 0.0, 1.0) / parts;
+      }
+      const int column = pointsRight ? side + i : side - i;
+      fill(rectangle(top + row, column, top + row + 1, column + 1), mixed(ink, under, covered));
+    }
   }
 }
 
@@ -105,7 +120,8 @@ Point BarSurface::mouse() const {
 Rect Bar::partPlace(Part part) const {
   const int left = place_.left, right = place_.right;
   const bool hasAll = right - left >= widthForAll;
-  const int end = hasAll ? right - 2 * stepWidth - volumeWidth : right;
+  const bool hasVolume = hasAll && player_.info() & controllerHasSound;
+  const int end = hasAll ? right - 2 * stepWidth - (hasVolume ? volumeWidth : margin) : right;
   switch (part) {
     case button:
       return rectangle(place_.top, left, place_.bottom, std::min(right, left + buttonWidth));
@@ -119,7 +135,7 @@ Rect Bar::partPlace(Part part) const {
       return hasAll ? rectangle(place_.top, start, place_.bottom, start + stepWidth) : Rect{};
     }
     case volume:
-      return hasAll ? rectangle(place_.top, right - volumeWidth, place_.bottom, right) : Rect{};
+      return hasVolume ? rectangle(place_.top, right - volumeWidth, place_.bottom, right) : Rect{};
     default:
       return {};
   }
@@ -156,20 +172,20 @@ Bar::Look Bar::look() const {
 void Bar::drawButton(Part part) const {
   const Rect area = partPlace(part);
   if (EmptyRect(&area)) return;
-  if (drawn_.pressed == part) fill(area, pressedGround);
+  const RGBColor& under = drawn_.pressed == part ? pressedGround : ground;
+  fill(area, under);
   const int top = area.top + 4;
   if (part == button && drawn_.isPlaying) {
     for (const int h : {7, 11}) fill(rectangle(top, area.left + h, top + 8, area.left + h + 2), ink);
     return;
   }
-  RGBForeColor(&ink);
   if (part == button) {
-    drawTriangle(top, area.left + 7, 7, true);
+    drawTriangle(top, area.left + 7, 8, true, under);
   } else if (part == stepForward) {
-    drawTriangle(top, area.left + 5, 5, true);
+    drawTriangle(top, area.left + 5, 6, true, under);
     fill(rectangle(top, area.left + 3, top + 8, area.left + 4), ink);
   } else {
-    drawTriangle(top, area.right - 6, 5, false);
+    drawTriangle(top, area.right - 6, 6, false, under);
     fill(rectangle(top, area.right - 4, top + 8, area.right - 3), ink);
   }
 }
@@ -179,6 +195,7 @@ void Bar::drawWay() const {
   const int middle = (all.top + all.bottom) / 2;
   fill(rectangle(middle - 2, all.left, middle + 2, all.right), groove);
   fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
+  fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.knob), playedGroove);
   if (drawn_.selectionEnd > 0) {
     const int end = std::max<int>(drawn_.selectionEnd, drawn_.selectionStart + 1);
     fill(rectangle(middle - 2, all.left + drawn_.selectionStart, middle + 2, all.left + end), selected);
@@ -186,7 +203,7 @@ void Bar::drawWay() const {
   const int knob = all.left + drawn_.knob;
   fill(rectangle(all.top + 3, knob, all.bottom - 3, knob + knobWidth), ink);
   const Rect loudness = partPlace(volume);
-  if (EmptyRect(&loudness) || !drawn_.hasSound) return;
+  if (EmptyRect(&loudness)) return;
   // Columns that rise, dark up to the volume.
   constexpr int columns = 8;
   for (int i = 0; i < columns; ++i) {
@@ -295,7 +312,7 @@ void Bar::track(const BarSurface& surface, Point start, bool selects) {
   }
   const Rect loudness = partPlace(volume);
   if (PtInRect(start, &loudness)) {
-    if (look().hasSound) dragVolume(surface, start);
+    dragVolume(surface, start);
   } else {
     drag(surface, start, selects);
   }

@@ -201,6 +201,26 @@ TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
   EXPECT_EQ(wait, 0) << "the movie is served by itself again";
 }
 
+TEST(MovieControllers, TheBarShowsWhatHasPlayedAndHasNoGapWithoutSound) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 20, 240});
+  track.add({red}, 100);
+  const Rect place{0, 0, 36, 240};
+  const ComponentInstance controller = NewMovieController(movie, &place, movieAtTopLeft);
+  SetMovieTimeValue(movie, 50);
+  MCIdle(controller);
+  const auto brightnessAt = [&](int h) {
+    RGBColor color;
+    GetPixel(*GetPortPixMap(movie.port), static_cast<std::int16_t>(h), 28, &color);
+    return color.red >> 8;
+  };
+  EXPECT_LT(brightnessAt(60), brightnessAt(170));
+  int last = 238;  // before the frame
+  while (last > 0 && brightnessAt(last) > 0x60) --last;
+  EXPECT_GT(last, 220) << "a button for steps";
+  DisposeMovieController(controller);
+}
+
 // What programs ask that leave a window to their controller.
 TEST(MovieControllers, ServeProgramsThatAskForEverything) {
   const PictureMovie movie;
