@@ -205,13 +205,17 @@ TEST(MovieControllers, TheBarShowsWhatHasPlayedAndHasNoGapWithoutSound) {
   const PictureMovie movie;
   const MemoryTrack track(movie, 'vide', {0, 0, 20, 240});
   track.add({red}, 100);
-  const Rect place{0, 0, 36, 240};
+  constexpr Rect bounds{100, 100, 300, 400}, place{0, 0, 36, 240};
+  WindowRef window = nullptr;
+  CreateNewWindow(documentWindow, 0, &bounds, &window);
+  ShowWindow(window);
+  SetMovieGWorld(movie, GetWindowPort(window), nullptr);
   const ComponentInstance controller = NewMovieController(movie, &place, movieAtTopLeft);
   SetMovieTimeValue(movie, 50);
-  MCIdle(controller);
+  MCDraw(controller, window);
   const auto brightnessAt = [&](int h) {
     RGBColor color;
-    GetPixel(*GetPortPixMap(movie.port), static_cast<std::int16_t>(h), 28, &color);
+    GetPixel(*GetPortPixMap(GetWindowPort(window)), static_cast<std::int16_t>(h), 28, &color);
     return color.red >> 8;
   };
   EXPECT_LT(brightnessAt(60), brightnessAt(170));
@@ -219,6 +223,8 @@ TEST(MovieControllers, TheBarShowsWhatHasPlayedAndHasNoGapWithoutSound) {
   while (last > 0 && brightnessAt(last) > 0x60) --last;
   EXPECT_GT(last, 220) << "a button for steps";
   DisposeMovieController(controller);
+  SetMovieGWorld(movie, movie.port, nullptr);
+  DisposeWindow(window);
 }
 
 // What programs ask that leave a window to their controller.
