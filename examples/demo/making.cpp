@@ -1,5 +1,5 @@
-// A short movie: a ball that rolls over a landscape, a window that stands askew and lets the landscape shine
-// through, and a caption.
+// A short movie: a ball that jumps over hills, a round window that stands askew and lets them shine through, a
+// caption, and a tone for each jump.
 #include <host/fixed.h>
 #include <host/grevel.h>
 #include <host/memory.h>
@@ -9,53 +9,93 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "movie.h"
 
 namespace {
 
 constexpr TimeScale scale = 600;
-constexpr TimeValue frameDuration = 40, movieDuration = 1200;  // 15 pictures a second for two seconds
+constexpr int jumps = 5, picturesASecond = 25;
+constexpr TimeValue frameDuration = scale / picturesASecond, movieDuration = jumps * scale;
 constexpr Fixed one = fixedOne;
-constexpr RGBColor white{0xFFFF, 0xFFFF, 0xFFFF}, sky{0x9000, 0xC800, 0xFFFF}, grass{0x3000, 0x9000, 0x3800},
-    ballColor{0xE800, 0x3000, 0x2000}, glass{0x2000, 0x2000, 0xA000}, star{0xFFFF, 0xE000, 0x4000};
+constexpr std::uint32_t lossless = 0x400;
+constexpr std::int16_t width = 640, height = 360, windowSize = 180;
+constexpr RGBColor white{0xFFFF, 0xFFFF, 0xFFFF}, half{0x9000, 0x9000, 0x9000}, black{},
+    sky{0x8800, 0xC800, 0xF800}, sun{0xFFFF, 0xE800, 0x9000}, farHills{0x6800, 0xB000, 0xA000},
+    grass{0x3800, 0x9000, 0x4800}, shadow{0x2C00, 0x7800, 0x3C00}, ballColor{0xE800, 0x3800, 0x2800},
+    shine{0xF800, 0x8800, 0x7000}, glass{0x2800, 0x3000, 0xA000}, moon{0xFFFF, 0xF000, 0xB000};
 
 void paint(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
   PaintRect(&rect);
 }
-void paintOval(const Rect& rect, const RGBColor& color) {
+void paintOval(double middle, double top, double width, double height, const RGBColor& color) {
+  const auto side = [](double place) { return static_cast<std::int16_t>(std::lround(place)); };
+  const Rect rect{side(top), side(middle - width / 2), side(top + height), side(middle + width / 2)};
   RGBForeColor(&color);
   PaintOval(&rect);
 }
 
-// `part` runs from 0 to 1 in the course of the movie.
+// They draw twice as large as the picture is, which makes its edges smooth. `part` runs from 0 to 1 in the course
+// of the movie.
 void drawLandscape(double part) {
-  paint({0, 0, 120, 160}, sky);
-  paint({90, 0, 120, 160}, grass);
-  const auto left = static_cast<std::int16_t>(part * 130);
-  const auto top = static_cast<std::int16_t>(64 - 50 * std::fabs(std::sin(part * 9)));
-  paintOval({top, left, static_cast<std::int16_t>(top + 28), static_cast<std::int16_t>(left + 28)},
-            ballColor);
+  paint({0, 0, 2 * height, 2 * width}, sky);
+  paintOval(1060, 60, 130, 130, sun);
+  paintOval(250, 390, 900, 600, farHills);
+  paintOval(1000, 430, 1100, 600, farHills);
+  paintOval(640, 520, 2600, 900, grass);
+  const double jump = part * jumps - std::floor(part * jumps), altitude = 4 * jump * (1 - jump);
+  const double middle = 100 + part * 1080, ground = 590 + std::pow(middle / 640 - 1, 2) * 50;
+  paintOval(middle, ground - 12, 110 - 50 * altitude, 24 - 10 * altitude, shadow);
+  const double top = ground - 110 - 330 * altitude;
+  paintOval(middle, top, 110, 110, ballColor);
+  paintOval(middle - 18, top + 16, 36, 28, shine);
 }
 void drawWindow(double part) {
-  paint({0, 0, 80, 80}, glass);
-  const auto size = static_cast<std::int16_t>(8 + part * 24);
-  paintOval({static_cast<std::int16_t>(40 - size), static_cast<std::int16_t>(40 - size),
-             static_cast<std::int16_t>(40 + size), static_cast<std::int16_t>(40 + size)},
-            star);
+  paint({0, 0, 2 * windowSize, 2 * windowSize}, glass);
+  const double size = 60 + part * 220;
+  paintOval(windowSize, windowSize - size / 2, size, size, moon);
+}
+// How much is seen of the window: half of it, where it is round.
+void drawShape(double) {
+  paint({0, 0, 2 * windowSize, 2 * windowSize}, black);
+  paintOval(windowSize, 4, 2 * windowSize - 8, 2 * windowSize - 8, half);
 }
 
-Track newTrack(Movie movie, OSType type, int width, int height) {
-  Track track = NewMovieTrack(movie, width * one, height * one, 0);
-  NewTrackMedia(track, type, scale, nullptr, 0);  // its data goes into the movie's file
+// A picture that is drawn twice as large.
+class SmoothPicture {
+ public:
+  SmoothPicture(std::int16_t width, std::int16_t height)
+      : large_(2 * width, 2 * height), small_(width, height), bounds_{0, 0, height, width} {}
+
+  PixMapHandle draw(void (*draw)(double part), double part) {
+    const PixMapHandle from = GetPortPixMap(large_.world()), to = GetPortPixMap(small_.world());
+    SetGWorld(large_.world(), nullptr);
+    draw(part);
+    SetGWorld(small_.world(), nullptr);
+    RGBForeColor(&black);
+    CopyBits(*from, *to, &(*from)->bounds, &bounds_, copyMode | ditherMode, nullptr);
+    return to;
+  }
+  const Rect& bounds() const { return bounds_; }
+
+ private:
+  const easy::Canvas large_, small_;
+  const Rect bounds_;
+};
+
+Track newTrack(Movie movie, OSType type, int width, int height, TimeScale timeScale = scale) {
+  Track track = NewMovieTrack(movie, width * one, height * one, 0x100);
+  NewTrackMedia(track, type, timeScale, nullptr, 0);  // its data goes into the movie's file
   return track;
 }
 
-// Adds one sample and answers whether that worked.
-bool addSample(Media media, const std::string& data, TimeValue duration, Handle description) {
+// Adds one sample, or several of the same duration, and answers whether that worked.
+bool addSample(Media media, const std::string& data, TimeValue duration, Handle description,
+               std::int32_t count = 1) {
   return AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration, 0,
-                         reinterpret_cast<SampleDescriptionHandle>(description), 1, 0, nullptr) == noErr;
+                         reinterpret_cast<SampleDescriptionHandle>(description), count, 0, nullptr) == noErr;
 }
 
 template <typename Description>
@@ -66,42 +106,42 @@ Description& clearedIn(Handle description) {
   return record;
 }
 
-// Draws every picture into a world of 32-bit pixels and takes them from there.
-Track addPictures(Movie movie, std::int16_t width, std::int16_t height, void (*draw)(double part)) {
+// Pixels are alpha, red, green and blue, a byte each.
+void setAlpha(PixMapHandle pixels, PixMapHandle shape) {
+  const Rect& bounds = (*pixels)->bounds;
+  for (int row = 0; row < bounds.bottom; ++row) {
+    char* const to = GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels);
+    const char* const from = GetPixBaseAddr(shape) + row * KMGetPixMapHandleRowBytes(shape);
+    for (int i = 0; i < 4 * bounds.right; i += 4) to[i] = from[i + 1];
+  }
+}
+
+Track addPictures(Movie movie, std::int16_t width, std::int16_t height, void (*draw)(double part),
+                  void (*drawShape)(double part) = nullptr) {
   Track track = newTrack(movie, 'vide', width, height);
   Media media = GetTrackMedia(track);
-  const OwnedHandle handle(KMNewHandle(sizeof(ImageDescription), nullptr));
-  auto& description = clearedIn<ImageDescription>(handle);
-  description.codec = 'raw ';
-  description.width = width;
-  description.height = height;
-  description.depth = 32;
-
-  GWorldPtr world = nullptr;
-  const Rect bounds{0, 0, height, width};
-  if (NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0) != noErr) return nullptr;
-  CGrafPtr port = nullptr;
-  GDHandle device = nullptr;
-  GetGWorld(&port, &device);
-  SetGWorld(world, nullptr);
+  const OwnedHandle description(NewHandle(0));
+  SmoothPicture picture(width, height), shape(width, height);
+  const PixMapHandle alpha = drawShape ? shape.draw(drawShape, 0) : nullptr;
   bool isGood = BeginMediaEdits(media) == noErr;
   for (TimeValue time = 0; time < movieDuration && isGood; time += frameDuration) {
-    draw(static_cast<double>(time) / movieDuration);
-    const PixMapHandle pixels = GetPortPixMap(world);
-    std::string data;
-    for (int row = 0; row < height; ++row) {
-      data.append(GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels), std::size_t{4} * width);
-    }
-    isGood = addSample(media, data, frameDuration, handle);
+    const PixMapHandle pixels = picture.draw(draw, static_cast<double>(time) / movieDuration);
+    if (alpha) setAlpha(pixels, alpha);
+    constexpr OSType codec = 'rle ';
+    std::int32_t most = 0;
+    GetMaxCompressionSize(pixels, &picture.bounds(), 0, lossless, codec, nullptr, &most);
+    std::string data(static_cast<std::size_t>(most), 0);
+    const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
+    isGood = CompressImage(pixels, &picture.bounds(), lossless, codec, image, data.data()) == noErr;
+    if (isGood) data.resize(static_cast<std::size_t>((*image)->dataSize));
+    isGood = isGood && addSample(media, data, frameDuration, description);
   }
-  SetGWorld(port, device);
-  DisposeGWorld(world);
   EndMediaEdits(media);
   return isGood && InsertMediaIntoTrack(track, 0, 0, movieDuration, one) == noErr ? track : nullptr;
 }
 
 Track addCaption(Movie movie, const std::string& text) {
-  Track track = newTrack(movie, 'text', 320, 24);
+  Track track = newTrack(movie, 'text', width, 40);
   Media media = GetTrackMedia(track);
   const OwnedHandle handle(KMNewHandle(sizeof(TextDescription), nullptr));
   auto& description = clearedIn<TextDescription>(handle);
@@ -109,7 +149,7 @@ Track addCaption(Movie movie, const std::string& text) {
   description.alignment = alignTextCenter;
   description.background = sky;
   description.color = white;
-  description.fontSize = 18;
+  description.fontSize = 28;
   description.face = boldFace;
   BeginMediaEdits(media);
   const bool isGood =
@@ -118,36 +158,54 @@ Track addCaption(Movie movie, const std::string& text) {
   return isGood && InsertMediaIntoTrack(track, 0, 0, movieDuration, one) == noErr ? track : nullptr;
 }
 
-bool arrange(Movie movie) {
-  Track landscape = addPictures(movie, 160, 120, drawLandscape),
-        window = addPictures(movie, 80, 80, drawWindow), caption = addCaption(movie, "Made by a program");
-  if (!landscape || !window || !caption) return false;
+// A soft tone when the ball leaves the ground, each higher than the one before.
+Track addTones(Movie movie) {
+  constexpr int rate = 44100;
+  constexpr double pitches[jumps] = {261.6, 329.6, 392.0, 440.0, 523.3};
+  std::vector<Big<std::int16_t>> levels;
+  for (const double pitch : pitches) {
+    for (int i = 0; i < rate; ++i) {
+      const double time = double(i) / rate, phase = 6.2832 * pitch * time;
+      const double loudness = std::min(time * 200, 1.0) * std::exp(-5 * time) * (1 - time);
+      levels.push_back(static_cast<std::int16_t>(
+          6000 * loudness * (std::sin(phase) + std::sin(2 * phase) / 4 + std::sin(3 * phase) / 8)));
+    }
+  }
+  Track track = newTrack(movie, 'soun', 0, 0, rate);
+  Media media = GetTrackMedia(track);
+  const OwnedHandle handle(KMNewHandle(sizeof(SoundDescription), nullptr));
+  auto& description = clearedIn<SoundDescription>(handle);
+  description.format = 'twos';
+  description.channelCount = 1;
+  description.sampleSize = 16;
+  description.sampleRate = std::uint32_t{rate} << 16;
+  BeginMediaEdits(media);
+  const auto count = static_cast<std::int32_t>(levels.size());
+  const std::string data(reinterpret_cast<const char*>(levels.data()), 2 * levels.size());
+  const bool isGood = addSample(media, data, 1, handle, count);
+  EndMediaEdits(media);
+  return isGood && InsertMediaIntoTrack(track, 0, 0, count, one) == noErr ? track : nullptr;
+}
 
-  MatrixRecord matrix;
-  SetIdentityMatrix(&matrix);
-  ScaleMatrix(&matrix, 2 * one, 2 * one, 0, 0);
-  SetTrackMatrix(landscape, &matrix);
+bool arrange(Movie movie) {
+  Track landscape = addPictures(movie, width, height, drawLandscape),
+        window = addPictures(movie, windowSize, windowSize, drawWindow, drawShape),
+        caption = addCaption(movie, "Made by a program"), tones = addTones(movie);
+  if (!landscape || !window || !caption || !tones) return false;
 
   // The window is round and stands askew, and half of it is what lies behind.
-  const RgnHandle round = NewRgn();
-  const Rect edge{0, 0, 80, 80};
-  OpenRgn();
-  FrameOval(&edge);
-  CloseRgn(round);
-  SetTrackClipRgn(window, round);
-  DisposeRgn(round);
+  MatrixRecord matrix;
   SetIdentityMatrix(&matrix);
-  ScaleMatrix(&matrix, 3 * one / 2, one, 40 * one, 40 * one);
-  RotateMatrix(&matrix, 30 * one, 40 * one, 40 * one);
-  TranslateMatrix(&matrix, 190 * one, 50 * one);
+  ScaleMatrix(&matrix, 5 * one / 4, 3 * one / 4, windowSize / 2 * one, windowSize / 2 * one);
+  RotateMatrix(&matrix, 30 * one, windowSize / 2 * one, windowSize / 2 * one);
+  TranslateMatrix(&matrix, 360 * one, 60 * one);
   SetTrackMatrix(window, &matrix);
   SetTrackLayer(window, -1);
-  constexpr RGBColor half{0x8000, 0x8000, 0x8000};
-  MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(window)), blendMode, &half);
+  MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(window)), straightAlphaMode, &black);
 
   // Only the letters are seen of the caption.
   SetIdentityMatrix(&matrix);
-  TranslateMatrix(&matrix, 0, 205 * one);
+  TranslateMatrix(&matrix, 0, 312 * one);
   SetTrackMatrix(caption, &matrix);
   SetTrackLayer(caption, -2);
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(caption)), transparentMode, &sky);
