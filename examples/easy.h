@@ -418,8 +418,8 @@ inline void layInPlace(Movie movie) {
   }
 }
 
-// A film with its controller's bar below, which the main screen may have no room for: the film gets smaller, in
-// proportion.
+// A film with its controller's bar below, in proportion: smaller where the main screen has no room for it, and larger
+// where the window would have none for its title and buttons.
 inline void fitOnScreen(UXRect& frame, float barHeight) {
   constexpr float edges = 60;  // the window's title, and what the desktop has at its edges
   GDHandle device = nullptr;
@@ -427,8 +427,10 @@ inline void fitOnScreen(UXRect& frame, float barHeight) {
   const Rect screen = (*device)->rect;
   const float width = float(screen.right - screen.left),
               height = float(screen.bottom - screen.top) - edges - barHeight;
+  constexpr float leastWidth = 240;
   const float scale =
-      std::min({1.f, width / std::max(frame.width, 1.f), height / std::max(frame.height - barHeight, 1.f)});
+      std::min({std::max(1.f, leastWidth / std::max(frame.width, 1.f)), width / std::max(frame.width, 1.f),
+                height / std::max(frame.height - barHeight, 1.f)});
   frame.width = std::floor(frame.width * scale);
   frame.height = std::floor((frame.height - barHeight) * scale) + barHeight;
 }

@@ -6,6 +6,7 @@
 #include <host/grevel/simulatedscreen.h>
 #include <host/memory.h>
 #include <host/menus.h>
+#include <host/window_server.h>
 #include <kinemo/calls/media_handler.h>
 #include <kinemo/kinemo.h>
 
@@ -19,7 +20,6 @@
 namespace {
 
 constexpr OSType playCommand = 'play', fullScreenCommand = 'full';
-constexpr std::int16_t barHeight = 16;
 
 std::string codeOf(OSType code) { return {char(code >> 24), char(code >> 16), char(code >> 8), char(code)}; }
 
@@ -76,40 +76,36 @@ class MovieWindow {
  public:
   MovieWindow(Movie movie, const easy::File& file, const std::string& folder)
       : movie_(movie), folder_(folder) {
-    Rect natural;
-    GetMovieBox(movie, &natural);
-    UXRect frame{{}, float(natural.right - natural.left), float(natural.bottom - natural.top + barHeight)};
-    easy::fitOnScreen(frame, barHeight);
-    box_ = {0, 0, static_cast<std::int16_t>(frame.height - barHeight),
-            static_cast<std::int16_t>(frame.width)};
-    const auto width = std::max<std::int16_t>(box_.right, 200);
-    const Rect content{0, 0, static_cast<std::int16_t>(box_.bottom + barHeight), width};
-    if (CreateNewWindow(documentWindow, windowHasStandardHandler | windowHasCloseBox, &content, &window_) !=
-        noErr)
-      return;
-    RepositionWindow(window_, nullptr, centerOnMainScreen);
+    constexpr std::uint32_t attributes = movieViewShowsController | movieViewIsServed | movieViewTakesKeys;
+    easy::check(UXMovieViewCreate(movie, attributes, &view_));
+    UXRect best{};
+    UXViewGetOptimalBounds(view_, &best);
+    easy::fitOnScreen(best, UXMovieViewGetControllerBarSize(view_).height);
+    const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
+    easy::check(CreateNewWindow(
+        documentWindow,
+        windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing, &content,
+        &window_));
     Owned<MRStringRef> name;
     if (KMGetDataReferenceTargetNameMRString(file.dataRef, file.type, name.out()) == noErr)
       SetWindowTitleWithMRString(window_, name);
-    SetMovieGWorld(movie, GetWindowPort(window_), nullptr);
-    const Rect place{0, 0, box_.bottom, width};
-    controller_ = NewMovieController(movie, &place, 0);
-    GetMovieBox(movie, &box_);
-    MCDoAction(controller_, controllerSetKeys, true);
-    constexpr EventType input[] = {mouseDown, rawKeyDown, windowDrawContent, windowClosed};
-    InstallEventHandler(GetWindowEventTarget(window_), handle, input, this, nullptr);
+    SetWindowBackground(window_, {0, 0, 0});  // beside a film of other proportions
+    RepositionWindow(window_, nullptr, centerOnMainScreen);
+    UXViewAddSubview(UXViewGetRoot(window_), view_);
+    UXViewRelease(view_);  // the window has it now
+    easy::fillWindow(view_);
+    easy::tellErrors(view_);
     ShowWindow(window_);
   }
   ~MovieWindow() {
     leaveFullScreen();
-    DisposeMovieController(controller_);
-    DisposeWindow(window_);
+    if (IsValidWindow(window_)) DisposeWindow(window_);
   }
   MovieWindow(const MovieWindow&) = delete;
   MovieWindow& operator=(const MovieWindow&) = delete;
 
+  // Until the user closes the window.
   OSErr play() {
-    if (!controller_) return memFullErr;
     const MenuRef menu = NewMenu(1, Text("Movie"));
     AppendMenu(menu, Text("Play or Pause/P;Full Screen/F;-;Quit/Q"));
     SetMenuItemCommandID(menu, 1, playCommand);
@@ -121,7 +117,7 @@ class MovieWindow {
     InstallEventHandler(GetApplicationEventTarget(), command, processCommand, this, &commands);
     EventLoopTimerRef timer = nullptr;
     InstallEventLoopTimer(GetMainEventLoop(), 0, 1.0 / 60, idle, this, &timer);
-    MCDoAction(controller_, controllerAutoPlay, GetMoviePreferredRate(movie_));
+    UXMovieViewPlay(view_);
     RunApplicationEventLoop();
     RemoveEventLoopTimer(timer);
     RemoveEventHandler(commands);
@@ -130,23 +126,6 @@ class MovieWindow {
   }
 
  private:
-  static OSErr handle(EventHandlerCallRef, EventRef event, Word self) {
-    return self.to<MovieWindow*>()->handle(event);
-  }
-  OSErr handle(EventRef event) {
-    if (GetEventType(event) == windowDrawContent) {
-      MCDraw(controller_, window_);
-      return noErr;
-    }
-    if (GetEventType(event) == windowClosed) {
-      QuitApplicationEventLoop();
-      return noErr;
-    }
-    EventRecord record;
-    ConvertEventRefToEventRecord(event, &record);
-    return MCIsPlayerEvent(controller_, &record) ? OSErr{noErr} : eventNotHandledErr;
-  }
-
   static OSErr command(EventHandlerCallRef, EventRef event, Word self) {
     CommandRecord record{};
     GetEventParameter(event, directObject, commandType, sizeof record, &record);
@@ -159,12 +138,12 @@ class MovieWindow {
     }
     return noErr;
   }
-  Fixed rate() const {  // also of a movie that waits for its data
+  bool isPlaying() const {  // also a movie that waits for its data
     Fixed rate = 0;
-    MCDoAction(controller_, controllerGetRate, &rate);
-    return rate;
+    MCDoAction(UXMovieViewGetMovieController(view_), controllerGetRate, &rate);
+    return rate != 0;
   }
-  void toggle() { MCDoAction(controller_, controllerPlay, rate() ? 0 : fixedOne); }
+  void toggle() { isPlaying() ? UXMovieViewPause(view_) : UXMovieViewPlay(view_); }
 
   // The movie fills the screen until a key or the mouse button is pressed, or somebody closes it.
   void enterFullScreen() {
@@ -177,18 +156,18 @@ class MovieWindow {
     InstallStandardEventHandler(GetWindowEventTarget(window));
     constexpr EventType input[] = {mouseDown, rawKeyDown, windowClose};
     InstallEventHandler(GetWindowEventTarget(window), endFullScreen, input, this, nullptr);
-    Rect screen;
+    Rect screen, box;
     GetPortBounds(GetWindowPort(window), &screen);
-    const double scale = std::min(double(screen.right) / std::max<int>(box_.right - box_.left, 1),
-                                  double(screen.bottom) / std::max<int>(box_.bottom - box_.top, 1));
-    const auto width = static_cast<std::int16_t>((box_.right - box_.left) * scale),
-               height = static_cast<std::int16_t>((box_.bottom - box_.top) * scale);
+    GetMovieBox(movie_, &box);
+    const double scale = std::min(double(screen.right) / std::max<int>(box.right - box.left, 1),
+                                  double(screen.bottom) / std::max<int>(box.bottom - box.top, 1));
+    const auto width = static_cast<std::int16_t>((box.right - box.left) * scale),
+               height = static_cast<std::int16_t>((box.bottom - box.top) * scale);
     Rect place{0, 0, height, width};
     OffsetRect(&place, static_cast<std::int16_t>((screen.right - width) / 2),
                static_cast<std::int16_t>((screen.bottom - height) / 2));
     SetMovieGWorld(movie_, GetWindowPort(window), nullptr);
     SetMovieBox(movie_, &place);
-    MCSetVisible(controller_, false);
   }
   static OSErr endFullScreen(EventHandlerCallRef, EventRef, Word self) {
     self.to<MovieWindow*>()->leaveFullScreen();
@@ -196,25 +175,24 @@ class MovieWindow {
   }
   void leaveFullScreen() {
     if (!fullScreen_) return;
-    SetMovieGWorld(movie_, GetWindowPort(window_), nullptr);
-    SetMovieBox(movie_, &box_);
-    MCSetVisible(controller_, true);
+    SetMovieGWorld(movie_, GetWindowPort(window_), nullptr);  // the view puts it into its place
     EndFullScreen(std::exchange(fullScreen_, nullptr), 0);
   }
 
   static void idle(EventLoopTimerRef, void* self) { static_cast<MovieWindow*>(self)->idle(); }
   void idle() {
-    const auto error = static_cast<OSErr>(MCIdle(controller_));
+    if (!IsValidWindow(window_)) return;
     takePicture();
-    if (error_ == noErr) error_ = error;
-    if (error_ != noErr || (!canUserAnswer() && rate() == 0)) QuitApplicationEventLoop();
+    if (error_ != noErr || (!canUserAnswer() && !isPlaying())) QuitApplicationEventLoop();
   }
 
   // Now and then, of what the window shows.
   void takePicture() {
     constexpr int pictures = 4;
     const TimeValue time = GetMovieTime(movie_, nullptr);
-    if (fullScreen_ || EmptyRect(&box_) || taken_ >= pictures ||
+    Rect box;
+    GetMovieBox(movie_, &box);
+    if (fullScreen_ || EmptyRect(&box) || taken_ >= pictures ||
         time < std::int64_t{GetMovieDuration(movie_)} * taken_ / pictures)
       return;
     const std::string path = folder_ + "/frame-" + std::to_string(++taken_) + ".ppm";
@@ -245,9 +223,8 @@ class MovieWindow {
 
   Movie movie_;
   const std::string folder_;
-  Rect box_{};
+  UXViewRef view_ = nullptr;
   WindowRef window_ = nullptr;
-  ComponentInstance controller_ = nullptr;
   void* fullScreen_ = nullptr;
   int taken_ = 0;
   OSErr error_ = noErr;
