@@ -49,6 +49,8 @@ struct Wave {
   std::int64_t start = 0, size = 0;  // of the samples
 
   std::uint16_t kind() const { return format.kind == extensible ? format.realKind : format.kind; }
+  // What a sample takes of plain sound. One of 12 or 20 bits is filled up with zeros.
+  std::uint32_t wholeBits() const { return (std::uint32_t{format.bits} + 7) / 8 * 8; }
   // What lies together: a block, or else a frame.
   std::uint32_t framesInBlock() const {
     constexpr std::uint32_t headOfChannel = 4;
@@ -61,7 +63,7 @@ struct Wave {
     if (channels == 0 || format.rate == 0 || format.rate > INT32_MAX) return false;
     switch (kind()) {
       case wholeNumbers:
-        return (bits == 8 || bits == 16 || bits == 24 || bits == 32) && frame == channels * (bits / 8);
+        return bits >= 8 && bits <= 32 && frame == channels * (wholeBits() / 8);
       case floats:
         return (bits == 32 || bits == 64) && frame == channels * (bits / 8);
       case aLaw:
@@ -138,7 +140,7 @@ OSErr describe(const Wave& wave, OwnedHandle* description) {
     if (wave.kind() == floats) format.formatFlags |= audioIsFloat;
     if (wave.kind() == wholeNumbers && wave.format.bits > 8) format.formatFlags |= audioIsSigned;
     format.bytesPerFrame = frame;
-    format.bitsPerChannel = wave.format.bits;
+    format.bitsPerChannel = wave.wholeBits();
   }
   // Mono and stereo need no layout.
   const AudioChannelLayout layout{audioLayoutByBitmap, loudspeakersOf(wave.format), 0};

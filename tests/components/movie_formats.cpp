@@ -488,6 +488,7 @@ TEST_F(MovieFormats, DamagedWaveFilesAreNotRead) {
   } cases[] = {{"whole", format + data, true},
                {"longer than the file", format + std::string("data\xFF\xFF\xFF\xFF", 8) + "abcd", true},
                {"from an interrupted recorder", format + std::string("data\0\0\0\0", 8) + "abcd", true},
+               {"of 12 bits", std::string(format).replace(22, 1, 1, 12) + data, true},
                {"without samples", format + std::string("data\0\0\0\0", 8), false},
                {"without a format", data, false},
                {"a short format", format.substr(0, 12), false},
