@@ -158,13 +158,17 @@ class Drawing {
   }
 
   OSErr resample() {
+    const PixelFormat* const own = image_.rows().area.format;
+    const bool isDeep = own && own->isDeep() && target_.format && target_.format->isDeep();
+    const OSType format = isDeep ? OSType{'b64a'} : OSType{32};
     const auto side = [](int length) { return static_cast<std::uint32_t>(length); };
-    const auto bufferOf = [&](std::vector<std::uint8_t>& argb, std::uint32_t width, std::uint32_t height) {
-      argb.resize(std::size_t{4} * width * height);
-      return RastraBuffer{argb.data(), height, width, std::size_t{4} * width};
+    const auto bufferOf = [&](std::vector<std::uint8_t>& pixels, std::uint32_t width, std::uint32_t height) {
+      const std::size_t rowBytes = (isDeep ? std::size_t{8} : std::size_t{4}) * width;
+      pixels.resize(rowBytes * height);
+      return RastraBuffer{pixels.data(), height, width, rowBytes};
     };
     std::vector<std::uint8_t> whole, scaled;
-    if (const OSErr error = flatten(&whole)) return error;
+    if (const OSErr error = flatten(format, &whole)) return error;
     const Rect& to = parameters_.destinationRect;
     const int width = to.right - to.left, height = to.bottom - to.top;
     FieldInformation fields{};
@@ -172,17 +176,17 @@ class Drawing {
     const OSErr error =
         icmScale(bufferOf(whole, side(from_.right - from_.left), side(from_.bottom - from_.top)),
                  bufferOf(scaled, side(width), side(height)), nullptr, rastraEdgeExtend,
-                 icmImageScale_ARGB8888, fields.count == 2);
+                 isDeep ? icmImageScale_ARGB16 : icmImageScale_ARGB8888, fields.count == 2);
     if (error != noErr) return error;
-    image_.replace(std::move(scaled), width, height);
+    image_.replace(format, std::move(scaled), width, height);
     source_ = from_ = {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
     return noErr;
   }
 
-  // The part that is drawn, in 32 bits.
-  OSErr flatten(std::vector<std::uint8_t>* argb) {
+  // The part that is drawn. Of indexed images only in 32 bits.
+  OSErr flatten(OSType format, std::vector<std::uint8_t>* argb) {
     if (image_.rows().area.format) {
-      *argb = image_.rows().read(from_);
+      *argb = image_.rows().read(from_, format);
       return noErr;
     }
     PixMapHandle made = nullptr;

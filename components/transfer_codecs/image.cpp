@@ -110,7 +110,7 @@ PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width
 
 std::vector<std::uint8_t> Rows::read(const Rect& part, OSType format) const {
   const int columns = part.right - part.left;
-  const std::size_t step = 4 * static_cast<std::size_t>(columns);
+  const std::size_t step = findPixelFormat(format)->bytesOf(static_cast<std::size_t>(columns));
   std::vector<std::uint8_t> pixels(step * static_cast<std::size_t>(part.bottom - part.top));
   const PixelArea to = areaAt(format, pixels.data(), static_cast<std::ptrdiff_t>(step), columns, area.is709);
   for (int v = part.top; v < part.bottom; ++v) copyRow(area, part.left, v, to, 0, v - part.top, columns);
@@ -183,9 +183,9 @@ void SourceImage::completePairs(int height) {
   copy_ = std::move(padded);
 }
 
-void SourceImage::replace(std::vector<std::uint8_t> argb, int width, int height) {
-  copy_ = std::move(argb);
-  setRows(32, copy_.data(), std::ptrdiff_t{4} * width, width, height);
+void SourceImage::replace(OSType format, std::vector<std::uint8_t> pixels, int width, int height) {
+  copy_ = std::move(pixels);
+  setRows(format, copy_.data(), std::ssize(copy_) / height, width, height);
 }
 
 OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format,

@@ -30,7 +30,7 @@ struct Rows {
   int width = 0, height = 0;
   PixelArea area{};
 
-  // A part of it in a format of four bytes, where the area has one.
+  // A part of it in another format, where the area has one.
   std::vector<std::uint8_t> read(const Rect& part, OSType format = 32) const;
 };
 
@@ -39,8 +39,8 @@ class SourceImage {
  public:
   // damagedFrame: there is less data than the image needs.
   OSErr open(const CodecDecompressParams& parameters);
-  // Goes on with this image in its place, of 32 bits.
-  void replace(std::vector<std::uint8_t> argb, int width, int height);
+  // Goes on with this image in its place.
+  void replace(OSType format, std::vector<std::uint8_t> pixels, int width, int height);
   const Rows& rows() const { return rows_; }
   // The same for Grevel, with the colours that it needs; of formats that it does not know the part, in one of
   // four bytes that it takes for 32.

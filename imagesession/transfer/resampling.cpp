@@ -41,6 +41,11 @@ OSErr icmImageScale_ARGB8888(const RastraBuffer& source, const RastraBuffer& des
   });
 }
 
+OSErr icmImageScale_ARGB16(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
+                           std::uint32_t flags) {
+  return RastraScale_ARGB16(&source, &destination, scratch, flags);
+}
+
 OSErr icmScale(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
                std::uint32_t flags, ScaleRoutine scale, bool hasTwoFields) {
   // A single row has no second field.

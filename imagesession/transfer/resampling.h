@@ -11,6 +11,9 @@ OSErr icmImageScale_Planar8(const RastraBuffer& source, const RastraBuffer& dest
                             std::uint32_t flags);
 OSErr icmImageScale_ARGB8888(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
                              std::uint32_t flags);
+// Pixels of 'b64a'.
+OSErr icmImageScale_ARGB16(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
+                           std::uint32_t flags);
 
 // With two fields, the even and the odd rows each on their own.
 OSErr icmScale(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,

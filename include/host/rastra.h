@@ -30,6 +30,9 @@ OSErr RastraScale_Planar8(const RastraBuffer* source, const RastraBuffer* destin
                           std::uint32_t flags);
 OSErr RastraScale_ARGB8888(const RastraBuffer* source, const RastraBuffer* destination, void* scratch,
                            std::uint32_t flags);
+// Pixels of 64 bits, 16 for each number, the higher byte first.
+OSErr RastraScale_ARGB16(const RastraBuffer* source, const RastraBuffer* destination, void* scratch,
+                         std::uint32_t flags);
 
 // A part of what scaling the source to so many pixels gives, with its corner at (left, top): always the same
 // pixels, however much is asked for.

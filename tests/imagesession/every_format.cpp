@@ -162,12 +162,17 @@ TEST(EveryFormat, KeepsThePictureOnEveryRoad) {
   }
 }
 
-// Steps that are too small for 8 bits, also on the way from video to colours and back.
+// Steps that are too small for 8 bits, also on the way from video to colours and back, and in other sizes.
 TEST(EveryFormat, KeepsTheBitsOfDeepPictures) {
-  constexpr int width = 25, height = 3;
-  const Case sameSize{"same size", width, height, {}, {}, {0, 0, width, height}, {0, 0, width, height}};
+  constexpr int width = 24, height = 4;
   const MRStringRef bt601 = kVIImageBufferYCbCrMatrix_ITU_R_601_4,
                     bt709 = kVIImageBufferYCbCrMatrix_ITU_R_709_2;
+  const auto caseOf = [](const char* name, int w, int h, MRStringRef matrix) {
+    return Case{name, w, h, {}, {}, {0, 0, width, height}, {0, 0, w, h}, nullptr, matrix};
+  };
+  const Case cases[] = {caseOf("same size", width, height, bt601), caseOf("709", width, height, bt709),
+                        caseOf("doubled", 2 * width, 2 * height, bt601),
+                        caseOf("halved", width / 2, height / 2, bt601)};
   const auto isDeep = [](OSType format) { return findPixelFormat(format)->isDeep(); };
   for (const OSType s : plainFormats()) {
     const PlainImage source(s, width, height);
@@ -175,20 +180,21 @@ TEST(EveryFormat, KeepsTheBitsOfDeepPictures) {
     source.fill([](int x, int) { return Pixel{255, 90 + x / 8.0, 110 + x / 8.0, 140 + x / 8.0}; });
     for (const OSType d : plainFormats()) {
       if (!isDeep(s) || !isDeep(d)) continue;
-      for (const Road& road : roads) {
-        for (const MRStringRef matrix : {bt601, bt709}) {
+      for (const Case& each : cases) {
+        for (const Road& road : roads) {
           // Only transfers turn one kind of video into the other.
-          if (matrix == bt709 && road.carry != byTransfer) continue;
-          SCOPED_TRACE(std::string(road.name) + ", " + nameOf(s) + " to " + nameOf(d));
-          const PlainImage destination(d, width, height);
-          destination.attach(kVIImageBufferYCbCrMatrixKey, matrix);
-          const PlainImage carried(road.carry(source, sameSize, destination));
-          for (int x = 0; x < width; ++x) {
-            const Pixel from = source.at(x, 1), to = carried.at(x, 1);
-            const double grey = greyOf(from);
-            EXPECT_NEAR(to.r, carried.isGrey() ? grey : from.r, 0.45) << x;
-            EXPECT_NEAR(to.g, carried.isGrey() ? grey : from.g, 0.45) << x;
-            EXPECT_NEAR(to.b, carried.isGrey() ? grey : from.b, 0.45) << x;
+          if (each.destinationMatrix == bt709 && road.carry != byTransfer) continue;
+          SCOPED_TRACE(std::string(road.name) + ", " + each.name + ", " + nameOf(s) + " to " + nameOf(d));
+          const PlainImage destination(d, each.width, each.height);
+          destination.attach(kVIImageBufferYCbCrMatrixKey, each.destinationMatrix);
+          const PlainImage carried(road.carry(source, each, destination));
+          const double step = double(width) / each.width / 8;
+          for (int x = 2; x < each.width - 2; ++x) {
+            const double more = (x + 0.5) * step - 0.5 / 8;
+            const Pixel exact{255, 90 + more, 110 + more, 140 + more}, got = carried.at(x, 1);
+            EXPECT_LE(difference(got, carried.isGrey() || source.isGrey() ? withoutColor(exact) : exact), 0.9)
+                << x;
+            EXPECT_NEAR(got.g - carried.at(x - 1, 1).g, step, 0.5) << x;
           }
         }
       }
