@@ -4,6 +4,7 @@
 
 #include "host/fast_loop.h"
 #include "imagesession/pixels/loops.h"
+#include "imagesession/pixels/words.h"
 
 namespace {
 
@@ -12,8 +13,31 @@ constexpr float highestDeep = 0xFFFF;
 std::uint8_t nearestByte(std::uint32_t color) {
   return static_cast<std::uint8_t>((color * 255 + 32895) >> 16);
 }
-std::uint8_t nearestVideoByte(std::uint32_t value) {
-  return static_cast<std::uint8_t>(std::min<std::uint32_t>((value + 128) >> 8, 255));
+FAST_LOOP void narrowVideo(const std::uint16_t* __restrict values, std::size_t count,
+                           std::uint8_t* __restrict bytes) {
+  for (std::size_t i = 0; i < count; ++i)
+    bytes[i] = static_cast<std::uint8_t>(std::min((values[i] + 128) >> 8, 255));
+}
+
+using Numbers = std::uint16_t* __restrict;
+FAST_LOOP void packBytes(const Numbers a, const Numbers r, const Numbers g, const Numbers b,
+                         std::size_t count, LooseWord* __restrict argb) {
+  const auto byte = [](std::uint32_t color, int place) {
+    return (color * 255 + 32895) >> 16 << shiftOf(place);
+  };
+  for (std::size_t i = 0; i < count; ++i)
+    argb[i] = byte(a[i], 0) | byte(r[i], 1) | byte(g[i], 2) | byte(b[i], 3);
+}
+FAST_LOOP void unpackBytes(const LooseWord* __restrict argb, std::size_t count, Numbers a, Numbers r,
+                           Numbers g, Numbers b) {
+  const auto wide = [](int byte) { return static_cast<std::uint16_t>(byte * 257); };
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t pixel = argb[i];
+    a[i] = wide(byteOf(pixel, 0));
+    r[i] = wide(byteOf(pixel, 1));
+    g[i] = wide(byteOf(pixel, 2));
+    b[i] = wide(byteOf(pixel, 3));
+  }
 }
 
 // As Grevel turns colours into greys.
@@ -120,38 +144,29 @@ void DeepPixels::change(const PixelArea& from, const PixelArea& to, int count) {
     red[i] = greyOf(red[i], green[i], blue[i]);
 }
 
-FAST_LOOP void DeepPixels::toARGB(const PixelArea& area, int count, std::uint8_t* argb) {
+void DeepPixels::toARGB(const PixelArea& area, int count, std::uint8_t* argb) {
   const auto pixels = static_cast<std::size_t>(count);
   if (isVideo(area) && !hasDeepVideo(area)) {
     std::uint8_t video[3][most];
-    for (std::size_t part = 0; part < 3; ++part) {
-      std::transform(parts[part + 1].begin(), parts[part + 1].begin() + count, video[part], nearestVideoByte);
-    }
+    for (std::size_t part = 0; part < 3; ++part) narrowVideo(parts[part + 1].data(), pixels, video[part]);
     joinPlanes(video[0], video[1], video[2], pixels, area.is709, argb);
+    for (std::size_t i = 0; i < pixels; ++i) argb[4 * i] = nearestByte(parts[0][i]);
   } else {
     change(area, colors, count);
-    for (std::size_t part = 1; part < 4; ++part) {
-      for (std::size_t i = 0; i < pixels; ++i) argb[4 * i + part] = nearestByte(parts[part][i]);
-    }
+    packBytes(parts[0].data(), parts[1].data(), parts[2].data(), parts[3].data(), pixels,
+              reinterpret_cast<LooseWord*>(argb));
   }
-  for (std::size_t i = 0; i < pixels; ++i) argb[4 * i] = nearestByte(parts[0][i]);
 }
 
-FAST_LOOP void DeepPixels::fromARGB(const PixelArea& area, int count, const std::uint8_t* argb) {
+void DeepPixels::fromARGB(const PixelArea& area, int count, const std::uint8_t* argb) {
   const auto pixels = static_cast<std::size_t>(count);
-  const auto wide = [](std::uint32_t byte) { return static_cast<std::uint16_t>(byte * 257); };
-  for (std::size_t i = 0; i < pixels; ++i) parts[0][i] = wide(argb[4 * i]);
-  if (isVideo(area) && !hasDeepVideo(area)) {
-    std::uint8_t video[3][most];
-    splitIntoPlanes(argb, pixels, area.is709, video[0], video[1], video[2]);
-    for (std::size_t part = 0; part < 3; ++part) {
-      std::transform(video[part], video[part] + count, parts[part + 1].begin(),
-                     [](std::uint8_t byte) { return static_cast<std::uint16_t>(byte << 8); });
-    }
-    return;
+  unpackBytes(reinterpret_cast<const LooseWord*>(argb), pixels, parts[0].data(), parts[1].data(),
+              parts[2].data(), parts[3].data());
+  if (!isVideo(area) || hasDeepVideo(area)) return change(colors, area, count);
+  std::uint8_t video[3][most];
+  splitIntoPlanes(argb, pixels, area.is709, video[0], video[1], video[2]);
+  for (std::size_t part = 0; part < 3; ++part) {
+    for (std::size_t i = 0; i < pixels; ++i)
+      parts[part + 1][i] = static_cast<std::uint16_t>(video[part][i] << 8);
   }
-  for (std::size_t part = 1; part < 4; ++part) {
-    for (std::size_t i = 0; i < pixels; ++i) parts[part][i] = wide(argb[4 * i + part]);
-  }
-  change(colors, area, count);
 }

@@ -157,6 +157,11 @@ std::array<std::uint8_t, count> orderOf(const PixelFormat& format) {
   return order;
 }
 
+// In the order of 32.
+bool beginsWithAlpha(const PixelFormat& format) {
+  return format.hasAlpha() && orderOf<4>(format) == ByteOrder{0, 1, 2, 3};
+}
+
 void spreadBytes(const PixelFormat& format, const std::uint8_t* row, std::size_t count, std::uint8_t* argb) {
   if (!format.hasAlpha()) return spreadTriples(row, count, orderOf<3>(format), argb);
   reorderBytes(row, count, orderOf<4>(format), argb);
@@ -170,12 +175,13 @@ void gatherBytes(const PixelFormat& format, const std::uint8_t* argb, std::size_
   reorderBytes(argb, count, inverse, row);
 }
 
-// The nearest of 256 to one of 65536.
+// The nearest of 256 to one of 65536, which is a 257th. 16 bits are enough for this way to it.
 FAST_LOOP void narrow(const LooseHalf* __restrict words, std::size_t count, bool isForeign,
                       std::uint8_t* __restrict bytes) {
   for (std::size_t i = 0; i < count; ++i) {
-    const std::uint32_t value = isForeign ? swapped(words[i]) : words[i];
-    bytes[i] = static_cast<std::uint8_t>((value * 255 + 32895) >> 16);
+    const auto value = static_cast<std::uint16_t>(isForeign ? swapped(words[i]) : words[i]);
+    const auto less = static_cast<std::uint16_t>(value - (value >> 8) - (value >> 7 & 1));
+    bytes[i] = static_cast<std::uint8_t>(static_cast<std::uint16_t>(less + 128) >> 8);
   }
 }
 // Both bytes of a word are the same.
@@ -208,6 +214,7 @@ void readPackedColors(const PixelFormat& format, const std::uint8_t* row, std::s
     return spreadWords(words, count, Fields(format), isForeign(format), reinterpret_cast<LooseWord*>(argb));
   }
   const std::size_t numbers = numbersIn(format);
+  if (beginsWithAlpha(format)) return narrow(words, 4 * count, isForeign(format), argb);
   inParts(count, [&](std::size_t done, std::size_t part, std::uint8_t* bytes) {
     narrow(words + numbers * done, numbers * part, isForeign(format), bytes);
     spreadBytes(format, bytes, part, argb + 4 * done);
@@ -223,6 +230,7 @@ void writePackedColors(const PixelFormat& format, const std::uint8_t* argb, std:
                        words);
   }
   const std::size_t numbers = numbersIn(format);
+  if (beginsWithAlpha(format)) return widen(argb, 4 * count, words);
   inParts(count, [&](std::size_t done, std::size_t part, std::uint8_t* bytes) {
     gatherBytes(format, argb + 4 * done, part, bytes);
     widen(bytes, numbers * part, words + numbers * done);
