@@ -12,8 +12,9 @@ namespace {
 
 constinit thread_local CGrafPtr starting = nullptr;
 
+// A film that the thread has opened may just be drawn by another one.
 void endThread(void*) {
-  DisposePort(std::exchange(starting, nullptr));
+  ClosePort(std::exchange(starting, nullptr));
   state = {};
 }
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "foundation/app_globals.h"
@@ -21,6 +22,7 @@
 #include "kinemo/threads.h"
 #include "movie/valid.h"
 #include "tests/movie/test_handler.h"
+#include "tests/movie/video.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -344,6 +346,30 @@ TEST(SharedMoviesThreads, SeveralThreadsPlaySoundAtOnce) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  ExitMovies();
+}
+
+// It draws into that thread's port until it hears that this is closed.
+TEST(MovieThreads, AMovieIsDrawnWhileTheThreadThatOpenedItEnds) {
+  EnterMovies();
+  for (int i = 0; i < 20; ++i) {
+    std::promise<Movie> opened;
+    std::thread opener([&opened] {
+      EnterMoviesOnThread(0);
+      const Movie movie = NewMovie(newMovieActive);
+      (new MemoryTrack(movie, 'vide', {0, 0, 20, 40}))->add({red, blue}, 300);
+      DetachMovieFromCurrentThread(movie);
+      opened.set_value(movie);
+    });
+    const Movie movie = opened.get_future().get();
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+    for (int turn = 0; turn < 20; ++turn) {
+      UpdateMovie(movie);
+      MoviesTask(movie, 0);
+    }
+    opener.join();
+    DisposeMovie(movie);
+  }
   ExitMovies();
 }
 
