@@ -102,10 +102,11 @@ bool waitsForItsUsers(Movie movie) {
 
 namespace {
 
-// Whoever hears that one thing goes may change everything else. So only one goes at a time.
+// Whoever hears that one thing goes may change everything else. So only one goes at a time. More may be marked
+// meanwhile, on the clock's thread.
 bool disposeOfOneMarked(Movie movie) {
   const auto isMarked = [](auto reference) {
-    return reference && std::exchange((*reference)->goesWithNextTurn, false);
+    return reference && std::atomic_ref((*reference)->goesWithNextTurn).exchange(false);
   };
   if (isMarked(movie)) return DisposeMovie_priv(movie), true;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -127,7 +128,7 @@ void disposeOfMarked(KMSyncTask) {
 
 bool leftToNextTurn(Movie movie, bool* goesWithNextTurn) {
   if (!IsServiceThread()) return false;
-  *goesWithNextTurn = true;
+  std::atomic_ref(*goesWithNextTurn).store(true);
   bringNextTurn(movie);
   return true;
 }

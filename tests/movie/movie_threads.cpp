@@ -227,6 +227,23 @@ TEST(MovieThreads, WhatTheClocksThreadDisposesOfGoesWithItsMoviesNextTurn) {
   ExitMovies();
 }
 
+TEST(MovieThreads, FilmsGoWhileTheClocksThreadDisposesOfMore) {
+  EnterMovies();
+  std::vector<Movie> films(100);
+  for (Movie& film : films) film = NewMovie(newMovieActive);
+  std::atomic<bool> isOver = false;
+  std::thread clock([&] {
+    const ServiceThreadRole role;
+    for (const Movie film : films) DisposeMovie(film);
+    isOver = true;
+  });
+  while (!isOver) MoviesTask(nullptr, 0);
+  clock.join();
+  MoviesTask(nullptr, 0);
+  EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  ExitMovies();
+}
+
 TEST(FrequentTimer, ComesWithTheFirstMovieAndGoesWithTheLast) {
   EnterMovies();
   const EventLoopTimerRef& timer = GetAppGlobals_priv()->frequentTimer;
