@@ -82,6 +82,7 @@ const ComponentRegistration registrations[] = {
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType | declaresMIMETypes}, 1, "Wave", wave, {}},
     {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},
+    {{'eat ', '????', 'vlmr', byType}, 1, "Wave", wave, {}},
     {{'eat ', 'grip', 'vlmr', importsFiles | importsInPlace | importsDataRefs | always},
      1,
      "Picture",

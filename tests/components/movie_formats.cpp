@@ -477,6 +477,14 @@ TEST_F(MovieFormats, WhoeverWaitsForTheTracksHearsOfThem) {
   }
 }
 
+TEST_F(MovieFormats, WaveFilesOpenWhateverTheyAreCalled) {
+  for (const char* name : {"sound.wav", "Sound 1", "sound.mp4", "sound.txt"}) {
+    write(name, shortWave);
+    const MovieIn sound(name);
+    EXPECT_TRUE(sound.movie && GetMovieIndTrackType(sound.movie, 1, 'soun', matchesMediaType)) << name;
+  }
+}
+
 // Files that are cut short or lie about their sizes are no movies, and nothing worse.
 TEST_F(MovieFormats, DamagedWaveFilesAreNotRead) {
   const std::string format("fmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0", 24);
