@@ -32,7 +32,7 @@ struct CodecAbilities {
   OSType source = 0;                         // 'raw ' for uncompressed images
   std::vector<OSType> forms;                 // depths of it, 0 for any; or pixel formats
   std::vector<OSType> formats;               // that it writes
-  std::optional<std::uint32_t> matrices;     // MatrixClass
+  std::optional<std::uint32_t> matrices;     // the bits of classifyMatrix
   std::optional<std::int32_t> clip;          // the highest ClipClass
   std::uint32_t masks = 0;                   // 2: the image may be transparent; 1: if a mask will do
   std::optional<std::vector<OSType>> modes;  // transfer modes; else only copying

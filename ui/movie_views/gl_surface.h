@@ -2,7 +2,7 @@
 // link draws them at each refresh of the screen.
 //
 // The display link's thread and whoever reports new images come here too. They ask no view: the main thread
-// leaves the places here, under `glMutex`. Of the two locks none is held while the other is taken, and none
+// leaves the places here, under `glMutex_`. Of the two locks none is held while the other is taken, and none
 // while somebody waits for the display link.
 #pragma once
 
