@@ -270,8 +270,10 @@ class Opening {
 
   Outcome askAllImporters() {
     Component importer = nullptr;
-    OSErr error = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_,
-                                                  mayArriveLate() ? choiceDoesNotBlock : 0u, &importer);
+    // Images are read whole: what is known to be a movie need not wait for that.
+    const std::uint32_t how =
+        (mayArriveLate() ? choiceDoesNotBlock : 0u) | (isOtherMovie_ ? choiceWithoutImages : 0u);
+    OSErr error = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_, how, &importer);
     if (error == dataStillArriving && mayArriveLate()) return failure(error);
     if (error != noErr) return unlessFinal(error);
     error = import(importer);

@@ -28,6 +28,7 @@ ComponentResult canUse(Word, Word, std::uint32_t* flags) {
   return noErr;
 }
 ComponentResult accept(Word, Word) { return noErr; }
+ComponentResult beginReading(Word) { return noErr; }
 ComponentResult getFileType(Word, OSType* type) {
   *type = served.fileType;
   return noErr;
@@ -66,6 +67,7 @@ class ArrivingData : public testing::Test {
     static constexpr ComponentOperation operations[] = {
         {DataHCanUseDataRefSelector, receiveCall<canUse>},
         {DataHSetDataRefSelector, receiveCall<accept>},
+        {DataHOpenForReadSelector, receiveCall<beginReading>},
         {DataHGetHaldenOSFileTypeSelector, receiveCall<getFileType>},
         {DataHGetMIMETypeSelector, receiveCall<getMIMEType>},
         {DataHGetFileSizeAsyncSelector, receiveCall<getSize>},
@@ -140,6 +142,15 @@ TEST_F(ArrivingData, IsOpenedAsSoonAsThereIsEnough) {
     EXPECT_EQ(open(one.flags, &error), one.askedWhenPart);
     EXPECT_EQ(error, one.errorWhenPart);
   }
+}
+
+// Its handler has no name and no type for it.
+TEST_F(ArrivingData, IsOpenedEarlyWhenItIsAFilmOfAnotherProgram) {
+  const std::string film = atom('ftyp', "qt  " + number(0) + "qt  ") + storedMovie();
+  OSErr error = noErr;
+  served = {film + atom('mdat', std::string(1000, ' ')), film.size(), 0, {}, false};
+  open(newMovieAsyncOK, &error);
+  EXPECT_EQ(error, noErr);
 }
 
 TEST_F(ArrivingData, TellsWhyItNeverComes) {
