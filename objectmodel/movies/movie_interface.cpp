@@ -131,26 +131,12 @@ constexpr Parameter view[] = {
     {"TransitionDirection", 'trdr', 'long', optional},
     {"TransitionSpeed", 'trsp', 'long', optional},
 };
-constexpr Parameter childPosition[] = {
-    {"ChildIdentifier", 'valu', 'long'},
-    {"ChildRefToken", 'reft', 'mobj', optional},
-    {"ChildTypeModifier", 'modi', 'code', optional},
-};
-constexpr Parameter childID[] = {
-    {"ChildIdentifier", 'valu', 'ui32'},
-    {"ChildRefToken", 'reft', 'mobj', optional},
-    {"ChildTypeModifier", 'modi', 'code', optional},
-};
 constexpr Parameter childIndex[] = {
     {"ChildIdentifier", 'valu', 'long'},
     {"ChildTypeModifier", 'modi', 'code', optional},
 };
 constexpr Parameter childName[] = {
     {"ChildIdentifier", 'valu', 'pstr'},
-    {"ChildTypeModifier", 'modi', 'code', optional},
-};
-constexpr Parameter childKind[] = {
-    {"ChildClass", 'clas', 'code', optional},
     {"ChildTypeModifier", 'modi', 'code', optional},
 };
 constexpr Parameter volume[] = {
@@ -371,11 +357,11 @@ constexpr Entry messages[] = {
     {"Zoom", 'cmd ', 'zoom', 0, 0, direction},
     {"Nudge", 'cmd ', 'nudg', 0, 0, directionBits},
     {"NavigateTo", 'cmd ', 'goto', 0, 0, view},
-    {"ResolveChildByPosition", 'kids', 'rele', 0, 0, childPosition},
-    {"ResolveChildByID", 'kids', 'ID  ', 0, 0, childID},
+    {"ResolveChildByPosition", 'kids', 'rele', 0, 0, childByNumber},
+    {"ResolveChildByID", 'kids', 'ID  ', 0, 0, childByID},
     {"ResolveChildByIndex", 'kids', 'indx', 0, 0, childIndex},
     {"ResolveChildByName", 'kids', 'name', 0, 0, childName},
-    {"CountChildrenOfType", 'kids', 'cont', 0, 0, childKind},
+    {"CountChildrenOfType", 'kids', 'cont', 0, 0, childrenOfKind},
 };
 
 constexpr Entry notifications[] = {

@@ -25,7 +25,6 @@ constexpr ComponentPropertyInfo hotSpotRows[] = {
     {'nrml', 'type', 'code', 4, readable}};
 
 using Entry = InterfaceEntry;
-using Parameter = InterfaceParameter;
 constexpr std::uint8_t readOnly = Entry::isReadOnly;
 constexpr std::uint8_t object = Entry::isReadOnly | Entry::isReleased | Entry::isObject;
 constexpr Entry nodeProperties[] = {
@@ -33,21 +32,10 @@ constexpr Entry nodeProperties[] = {
     {"Name", 'nrml', 'name', 'cbuf', readOnly},           {"Number", 'nrml', 'numb', 'long', readOnly},
     {"StartTime", 'time', 'strt', 'trcd', readOnly},      {"Comments", 'nrml', '@cmt', 'cbuf', readOnly},
     {"MessagesInterface", 'intf', 'imsg', 'mrdr', object}};
-constexpr Parameter byID[] = {{"ChildIdentifier", 'valu', 'ui32'},
-                              {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                              {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Parameter byIndex[] = {{"ChildIdentifier", 'valu', 'long'},
-                                 {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                                 {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Parameter byName[] = {{"ChildIdentifier", 'valu', 'pstr'},
-                                {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                                {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Parameter counting[] = {{"ChildClass", 'clas', 'code', Parameter::optional},
-                                  {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Entry nodeMessages[] = {{"ResolveChildByID", 'kids', 'ID  ', 0, 0, byID},
-                                  {"ResolveChildByIndex", 'kids', 'indx', 0, 0, byIndex},
-                                  {"ResolveChildByName", 'kids', 'name', 0, 0, byName},
-                                  {"CountChildrenOfType", 'kids', 'cont', 0, 0, counting}};
+constexpr Entry nodeMessages[] = {{"ResolveChildByID", 'kids', 'ID  ', 0, 0, childByID},
+                                  {"ResolveChildByIndex", 'kids', 'indx', 0, 0, childByNumber},
+                                  {"ResolveChildByName", 'kids', 'name', 0, 0, childByName},
+                                  {"CountChildrenOfType", 'kids', 'cont', 0, 0, childrenOfKind}};
 constexpr Entry hotSpotProperties[] = {
     {"Comments", 'nrml', '@cmt', 'cbuf', readOnly}, {"Enabled", 'nrml', 'enab', 'bool'},
     {"UniqueID", 'nrml', 'ID  ', 'ui32', readOnly}, {"LinkDestination", 'nrml', 'dest', 'cbuf', readOnly},

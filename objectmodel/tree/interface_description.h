@@ -13,6 +13,20 @@ struct InterfaceParameter {
   Use use = required;
 };
 
+// What the messages of class 'kids' take, by which objects find and count their children.
+inline constexpr InterfaceParameter
+    childByNumber[] = {{"ChildIdentifier", 'valu', 'long'},
+                       {"ChildRefToken", 'reft', 'mobj', InterfaceParameter::optional},
+                       {"ChildTypeModifier", 'modi', 'code', InterfaceParameter::optional}},
+    childByID[] = {{"ChildIdentifier", 'valu', 'ui32'},
+                   {"ChildRefToken", 'reft', 'mobj', InterfaceParameter::optional},
+                   {"ChildTypeModifier", 'modi', 'code', InterfaceParameter::optional}},
+    childByName[] = {{"ChildIdentifier", 'valu', 'pstr'},
+                     {"ChildRefToken", 'reft', 'mobj', InterfaceParameter::optional},
+                     {"ChildTypeModifier", 'modi', 'code', InterfaceParameter::optional}},
+    childrenOfKind[] = {{"ChildClass", 'clas', 'code', InterfaceParameter::optional},
+                        {"ChildTypeModifier", 'modi', 'code', InterfaceParameter::optional}};
+
 struct InterfaceEntry {
   enum Flags : std::uint8_t {
     isReadOnly = 1,

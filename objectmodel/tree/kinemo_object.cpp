@@ -94,23 +94,14 @@ constexpr Parameter deleteParameters[] = {{"ChildRefToken", 'reft', 'mobj'}};
 constexpr Parameter createParameters[] = {{"ChildClass", 'clas', 'code'},
                                           {"ID", 'ID  ', 'code', Parameter::optional},
                                           {"Name", 'name', 'pstr', Parameter::optional}};
-constexpr Parameter byNumber[] = {{"ChildIdentifier", 'valu', 'long'},
-                                  {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                                  {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Parameter byID[] = {{"ChildIdentifier", 'valu', 'ui32'},
-                              {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                              {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
-constexpr Parameter byName[] = {{"ChildIdentifier", 'valu', 'pstr'},
-                                {"ChildRefToken", 'reft', 'mobj', Parameter::optional},
-                                {"ChildTypeModifier", 'modi', 'code', Parameter::optional}};
 constexpr Parameter countParameters[] = {{"ChildClass", 'clas', 'code', Parameter::optional}};
 constexpr Entry messages[] = {
     {"DeleteChild", 'kids', 'deth', 0, 0, deleteParameters},
     {"CreateChild", 'kids', 'brth', 0, 0, createParameters},
-    {"ResolveChildByPosition", 'kids', 'rele', 0, 0, byNumber},
-    {"ResolveChildByID", 'kids', 'ID  ', 0, 0, byID},
-    {"ResolveChildByIndex", 'kids', 'indx', 0, 0, byNumber},
-    {"ResolveChildByName", 'kids', 'name', 0, 0, byName},
+    {"ResolveChildByPosition", 'kids', 'rele', 0, 0, childByNumber},
+    {"ResolveChildByID", 'kids', 'ID  ', 0, 0, childByID},
+    {"ResolveChildByIndex", 'kids', 'indx', 0, 0, childByNumber},
+    {"ResolveChildByName", 'kids', 'name', 0, 0, childByName},
     {"CountChildrenOfType", 'kids', 'cont', 0, 0, countParameters},
 };
 
