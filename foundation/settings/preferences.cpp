@@ -8,6 +8,7 @@
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
 #include "host/contents_lock.h"
+#include "host/errors.h"
 #include "host/files.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -171,8 +172,12 @@ OSErr getPreferences(KMAtomContainer* preferences, bool mayChange) {
   *preferences = nullptr;
   KMMLGrabMutex(preferencesMutex());
   if (loaded.useCount == 0) {
-    if (mayChange) lockPreferences();
-    if (const OSErr error = loadAgainIfChanged(); error != noErr) {
+    // Whatever fails, nobody may have to wait for the lock or the mutex afterwards.
+    const OSErr error = withoutExceptions([&] {
+      if (mayChange) lockPreferences();
+      return loadAgainIfChanged();
+    });
+    if (error != noErr) {
       loaded.lock.give();
       KMMLReturnMutex(preferencesMutex());
       return error;
@@ -189,7 +194,7 @@ OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) { return getPrefer
 
 OSErr ReleaseKinemoPreferences_priv(KMAtomContainer preferences, bool save) {
   if (!preferences || preferences != loaded.container || loaded.useCount == 0) return paramErr;
-  const OSErr error = save ? saveContainer() : noErr;
+  const OSErr error = save ? withoutExceptions(saveContainer) : noErr;
   if (--loaded.useCount == 0) loaded.lock.give();
   KMMLReturnMutex(preferencesMutex());
   return error;

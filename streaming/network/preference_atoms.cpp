@@ -116,7 +116,7 @@ OSErr KMSPrefsFindOrCreatePrefsAtoms(KMAtomContainer* preferences, KMAtom* all, 
     OSErr error = GetKinemoPreferences_priv(&container);
     if (error != noErr) return error;
     bool hasChanged = false;
-    error = complete(container, &hasChanged);
+    error = withoutExceptions([&] { return complete(container, &hasChanged); });
     if (error == noErr && hasChanged) {
       // Whatever the caller does with them, these are to stay.
       ReleaseKinemoPreferences_priv(container, true);
