@@ -93,6 +93,7 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
   } cases[] = {
       {"-c:v libx264 -bf 3 -g 25", 854, 480},
       {"-c:v libx264 -bf 3 -x264-params open-gop=1:keyint=12:min-keyint=12", 320, 240},
+      {"-c:v libx264 -tag:v avc3", 320, 240},
       {"-c:v mpeg4 -bf 2 -g 12 -q:v 3", 320, 240},
       {"-c:v mjpeg -q:v 3 -strict unofficial", 320, 240},  // called by the same name as the one before
       {"-c:v libx265 -x265-params log-level=none -tag:v hvc1", 320, 240},
