@@ -278,9 +278,11 @@ inline void save(Movie movie, const std::string& path) {
   const OSErr error = GetMoviesError();
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
   const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
-  const bool isReading =  // no writing ends so
-      error == eofErr || error == transferFailed || (error == fnfErr && hasFolder);
-  check(error, isReading ? sourceOf(movie) : path);
+  const std::string source = error == noErr ? "" : sourceOf(movie);
+  // No writing ends so, and servers break off more often than disks.
+  const bool isReading = error == eofErr || error == transferFailed || (error == fnfErr && hasFolder) ||
+                         (error == ioErr && isAddress(source));
+  check(error, isReading ? source : path);
 }
 
 // The place of a film that is being made. If there is one of that name already, the new one is made beside it
