@@ -150,7 +150,7 @@ double SoundTree::clock() const { return now() + static_cast<double>(ahead_); }
 // A device counts its samples a little faster or slower than the host counts time. The movies' clock gives
 // way in steps that nobody notices, and only when more than a millisecond has come together.
 void SoundTree::follow(const AudioTimeStamp& time, double sampleRate) {
-  constexpr double longestPause = 100000, tolerance = 1000, step = 4;
+  constexpr double longestPause = 100000, tolerance = 1000, smallestStep = 4, share = 0.01;
   const double device = time.sampleTime * 1e6 / sampleRate - static_cast<double>(time.hostTime);
   const auto ahead = static_cast<double>(ahead_);
   if (!isFollowing_ || std::abs(device - origin_ - drift_) > longestPause) {
@@ -159,8 +159,9 @@ void SoundTree::follow(const AudioTimeStamp& time, double sampleRate) {
     isFollowing_ = true;
   }
   drift_ += (device - origin_ - drift_) * 0.01;
-  if (std::abs(drift_ - ahead) > tolerance)
-    ahead_ = static_cast<std::int64_t>(ahead + (drift_ > ahead ? step : -step));
+  const double surplus = std::abs(drift_ - ahead) - tolerance;
+  if (surplus > 0)
+    ahead_ = std::llround(ahead + std::copysign(std::max(smallestStep, surplus * share), drift_ - ahead));
 }
 
 // --- Sound, on the device's thread

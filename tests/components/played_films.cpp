@@ -1,10 +1,12 @@
 // Sound that belongs to its film: whatever a film holds, and whatever happens while it plays, what is heard
 // is what belongs to the time that the film tells.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
 #include "host/clock.h"
+#include "host/sound_drivers.h"
 #include "host/testing/clock.h"
 #include "host/testing/sound.h"
 #include "tests/editing/files.h"
@@ -481,6 +483,62 @@ TEST_F(PlayedFilms, SoundWholeWhenTheyPlayFast) {
   film.play(0.3);
   SetMovieRate(film.movie, 4 * normalSpeed);
   film.play(0.8);
+}
+
+namespace {
+
+// Its clock is a little faster than the host's.
+struct FastDevice : AudioDriver {
+  void start(AudioOutput* output) override {
+    output_ = output;
+    begun_ = HostNanoseconds();
+  }
+  void stop() override { output_ = nullptr; }
+
+  void play() {
+    constexpr std::uint32_t block = 512;
+    constexpr double nanoseconds = 1e9 / (1.003 * deviceRate);
+    for (;; played += block) {
+      const std::uint64_t now = begun_ + static_cast<std::uint64_t>(played * nanoseconds);
+      if (!output_ || now > HostNanoseconds()) return;
+      AudioTimeStamp time{};
+      time.sampleTime = played;
+      time.hostTime = now / 1000;
+      time.flags = sampleTimeIsValid | hostTimeIsValid;
+      std::array<float, block> samples{};
+      RenderAudio(output_, time, block, samples.data());
+      last = samples.back();
+    }
+  }
+
+  double played = 0;  // frames
+  float last = 0;
+
+ private:
+  AudioOutput* output_ = nullptr;
+  std::uint64_t begun_ = 0;
+};
+
+}  // namespace
+
+TEST_F(PlayedFilms, AreHeardWithoutSkipsWhenTheDevicesClockIsOff) {
+  StoppedClock clock;
+  FastDevice driver;
+  const AudioDeviceID device = AddAudioDevice({"fast", "Fast", deviceRate, {{1}}}, &driver);
+  AudioHardwareSetProperty('dOut', sizeof device, &device);
+  const auto level = [](double seconds) { return seconds / 50; };
+  const Movie movie = NewMovie(newMovieActive);
+  addSoundTrack(movie, 8000, 1, 40 * 8000,
+                [=](std::uint32_t frame, std::uint32_t) { return level(frame / 8000.0); });
+  StartMovie(movie);
+  for (int i = 0; i < 38 * 50; ++i) {
+    clock.advance(0.02);
+    driver.play();
+    MoviesTask(movie, 0);
+  }
+  EXPECT_NEAR(driver.last, level(driver.played / deviceRate), level(0.03));
+  DisposeMovie(movie);
+  RemoveAudioDevice(device);
 }
 
 // It is read ahead of its time, and then the file may not have it yet.
