@@ -459,8 +459,10 @@ TEST_F(PlayedFilms, SoundTheSameWhenTheyAreStored) {
       SCOPED_TRACE(testing::Message() << "A film with " << content.name << ", " << how);
       ASSERT_NE(stored, nullptr) << GetMoviesError();
       const std::vector<float> sound = extractSound(stored, 0, 4 * 48000);
+      double largest = 0;
       for (std::size_t i = 0; i < 4 * 48000; ++i)
-        ASSERT_NEAR(sound[i], expectedAt(content, static_cast<double>(i) / 48000), 0.0005) << i;
+        largest = std::max(largest, std::abs(sound[i] - expectedAt(content, static_cast<double>(i) / 48000)));
+      EXPECT_LT(largest, 0.0005);
     };
     compare(movie, "as it is");
     const FSSpec file = specOf("flat.mov");
