@@ -11,11 +11,11 @@ std::string_view sampleTables(std::string_view track) {
   return contentsOf(contentsOf(contentsOf(track, 'mdia'), 'minf'), 'stbl');
 }
 
-bool hasSamplesIn(std::string_view tables) {
+std::uint32_t samplesIn(std::string_view tables) {
   const std::string_view sizes = contentsOf(tables, 'stsz');
   Fields fields(sizes.empty() ? contentsOf(tables, 'stz2') : sizes);
   fields.next(8);
-  return fields.next() > 0;
+  return fields.next();
 }
 
 // How long the last one in the table takes; 0 where the table is damaged.
@@ -30,7 +30,7 @@ TimeValue64 lastDuration(std::string_view track) {
 // The sum of all samples. The numbers of damaged files are cut to the years that a movie can last. Where all
 // sound comes in fragments, some writers list the times of its first samples here, too.
 TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
-  if (!hasSamplesIn(sampleTables(track))) return 0;
+  if (samplesIn(sampleTables(track)) == 0) return 0;
   const std::uint64_t longest = mediaScale * INT32_MAX;
   Fields times(contentsOf(sampleTables(track), 'stts'));
   times.next(8);
@@ -139,6 +139,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   firstShown_ = firstOffset(track);
   mediaEnd_ = decodeDuration(track, mediaScale_);
   lastSample_ = lastDuration(track);
+  isStill_ = samplesIn(sampleTables(track)) == 1;
   const bool hasSamples = mediaEnd_ > 0;
   mediaEnd_ += firstShown_;
 
@@ -207,7 +208,10 @@ std::uint64_t TrackEdits::duration() const {
 
 std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   const std::uint64_t before = duration();
-  if (edits_.empty() || lastSample_ == 0 || end <= before || 2 * (end - before) >= movieScale_) return 0;
+  if (edits_.empty() || lastSample_ == 0 || end <= before) return 0;
+  const std::uint64_t wait = end - before,
+                      longest = isStill_ ? INT32_MAX / mediaScale_ * movieScale_ : movieScale_ / 2;
+  if (wait >= longest) return 0;
   Edit& last = edits_.back();
   if (last.mediaTime < 0 || last.rate != normalRate) return 0;
   // Who has put a film together from parts has also chosen where each of them ends.
@@ -220,7 +224,7 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   };
   // Pictures that were cut away do not come back.
   if (playedEnd() <= mediaEnd_ - lastSample_) return 0;
-  last.duration += end - before;
+  last.duration += wait;
   return static_cast<std::uint64_t>(std::max<TimeValue64>(playedEnd() - mediaEnd_, 0));
 }
 

@@ -636,7 +636,8 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
     double seconds;
   } cases[] = {{"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
                {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
-               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 1.2}};
+               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 1.2},
+               {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2}};
   for (const auto& [pictures, options, name, seconds] : cases) {
     SCOPED_TRACE(std::string(options) + ", " + pictures);
     ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x48:rate=25:duration=" + std::string(pictures) +
