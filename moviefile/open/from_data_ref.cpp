@@ -1,5 +1,7 @@
 #include "moviefile/open/from_data_ref.h"
 
+#include <optional>
+
 #include "editing/editing.h"
 #include "foundation/data_handlers.h"
 #include "foundation/debug_keys.h"
@@ -140,6 +142,7 @@ class Opening {
     for (const auto step : {&Opening::askFirstImporters, &Opening::importWhatArrived, &Opening::openAtoms,
                             &Opening::askAllImporters, &Opening::askImportersOfMovies}) {
       const Outcome outcome = (this->*step)();
+      if (outcome.kind == Outcome::imported && imported_) rememberVersion(*movie_, *imported_);
       if (outcome.kind != Outcome::next) return outcome;
     }
     // What broke off may have been one.
@@ -210,7 +213,7 @@ class Opening {
     if (found.atom.type == 'text') return openText(storage, found);
     if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return tryNext;
     if (!found.fileType && known.extension == 'MP4 ') return failure(noMovieFound);
-    if (found.fileType && !isOwnFileType(found.fileType)) return importByBrands(storage, found);
+    if (found.fileType && !isOwnFileType(found.fileType)) return importByBrands(storage, found, isFile);
     return openMovieAtom(storage, found, isFile);
   }
 
@@ -254,7 +257,7 @@ class Opening {
   }
 
   // The file is of a related format, whose importers know more of it than the movie atom says.
-  Outcome importByBrands(const ArrivingStorage& storage, const FoundAtom& found) {
+  Outcome importByBrands(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
     const bool triesAgain =
         flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
     if (firstFailed_ && !triesAgain) return tryNext;
@@ -263,6 +266,7 @@ class Opening {
       return tryNext;
     }
     isOtherMovie_ = true;
+    if (isFile) imported_.emplace(storage).read(storage, found.atom);
     return after(
         NewMovieFromDataRefWithFileTypeAtom(movie_, flags_, dataRef_, dataRefType_, found.fileType, options_),
         Outcome::imported);
@@ -301,10 +305,11 @@ class Opening {
   const MovieCreationOptions* const options_;
   OwnedInstance handler_;
   FileWatch watch_;
-  bool firstFailed_ = false;   // an importer that wanted to be asked first
-  bool isIncomplete_ = false;  // more data is on its way
-  OSErr unread_ = noErr;       // why it could not be told what it is, or by whom it is read
-  bool isOtherMovie_ = false;  // with a movie atom that is not for the library's own reader
+  std::optional<FilmVersion> imported_;  // what importers find in the file
+  bool firstFailed_ = false;             // an importer that wanted to be asked first
+  bool isIncomplete_ = false;            // more data is on its way
+  OSErr unread_ = noErr;                 // why it could not be told what it is, or by whom it is read
+  bool isOtherMovie_ = false;            // with a movie atom that is not for the library's own reader
 };
 
 }  // namespace

@@ -79,6 +79,20 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   return error;
 }
 
+// The film that importers find in a file; nothing is known of files without a movie atom.
+FilmVersion versionIn(const FSRef& file) {
+  FilmVersion version(file);
+  std::int16_t fork = 0;
+  if (DKOpenUnicodeWithFlags_priv(nullptr, openForReading, &fork, nullptr, nullptr, &file, 0, nullptr,
+                                  nullptr, 0) != noErr)
+    return version;
+  ForkStorage storage(fork);
+  FoundAtom found{};
+  if (findMovieAtom(storage, &found) == noErr && found.atom.type == 'moov') version.read(storage, found.atom);
+  DKClose_priv(fork);
+  return version;
+}
+
 OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint32_t flags, bool* changed,
                    const MovieCreationOptions* options) {
   OSErr error = noErr;
@@ -95,7 +109,9 @@ OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint3
       error == userCanceledErr) {
     return error;
   }
+  const FilmVersion version = versionIn(file);
   error = getNewMovieFromFileUsingImporters(movie, &file, flags, false, error, options);
+  if (error == noErr && version.contents != 0) rememberVersion(*movie, version);
   if (error == noErr) *id = 0;
   return error;
 }
@@ -120,15 +136,17 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
   }
   if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return unsuitableAtom;
+  FilmVersion version(storage);
   if (found.fileType && !isOwnFileType(found.fileType)) {
+    version.read(storage, found.atom);
     error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
+    if (error == noErr) rememberVersion(*movie, version);
     if (error == noErr) *how = dataForkHadBrands;
     return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
   }
   OSType extension = 0;
   if (!found.fileType) KMGetDataReferenceTargetNameExtension(alias, 'alis', 'TEXT', &extension);
   if (extension == 'MP4 ') return notAMovieFile;
-  FilmVersion version(storage);
   version.read(storage, found.atom);
   error =
       NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.atom.start,

@@ -872,3 +872,29 @@ TEST_F(SavedAgain, WhenItIsAddedTwice) {
   }
   DisposeMovie(film);
 }
+
+// A film of another program is one like any other: added again it takes its own place, and what somebody has
+// saved stays.
+TEST_F(SavedAgain, AfterAnotherProgramMadeIt) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* name : {"film.mov", "film.mp4"}) {
+    for (const OSType type : {'alis', 'url '}) {
+      SCOPED_TRACE(name + std::string(type == 'alis' ? ", alias" : ", URL"));
+      ASSERT_TRUE(
+          ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v mpeg4 " + (folder_ / name).string()));
+      Movie film = open(name, nullptr, type), other = open(name, nullptr, type);
+      const TimeValue half = GetMovieDuration(film) / 2;
+      for (Movie each : {film, other}) EXPECT_EQ(DeleteMovieSegment(each, 0, half), noErr);
+      std::int16_t fork = 0, id = movieInDataForkResID;
+      const FSSpec file = specOf(name);
+      ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+      EXPECT_EQ(AddMovieResource(film, fork, &id, nullptr), noErr);
+      CloseMovieFile(fork);
+      EXPECT_EQ(save(other, name), permErr);
+      for (Movie each : {film, other}) DisposeMovie(each);
+      film = open(name);
+      EXPECT_EQ(GetMovieDuration(film), half);
+      DisposeMovie(film);
+    }
+  }
+}
