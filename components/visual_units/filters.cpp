@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/big.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "images.h"
@@ -75,6 +76,25 @@ class Filter : public Unit {
   bool hasChanged_ GUARDED_BY(mutex_) = false;
   Image lastFrom_ GUARDED_BY(mutex_), last_ GUARDED_BY(mutex_);
 };
+
+// Clients who want more than 8 bits of each colour get images that have them.
+bool isDeep(VIPixelBufferRef image) { return VIPixelBufferGetPixelFormatType(image) == OSType{'b64a'}; }
+
+// The pixels of an image that can be read here, and another image for what they become.
+OSErr prepare(ImageMaker* maker, VIPixelBufferRef from, Image* pixels, Image* image) {
+  OSErr error = noErr;
+  if (isDeep(from)) {
+    *pixels = Image::retained(from);
+  } else {
+    error = maker->convert(from, pixels);
+  }
+  if (error == noErr) {
+    error = maker->make(VIPixelBufferGetWidth(from), VIPixelBufferGetHeight(from), image,
+                        isDeep(from) ? 'b64a' : 32);
+  }
+  if (error == noErr) copyAttachments(from, *image);
+  return error;
+}
 
 // --- Colours
 
@@ -163,32 +183,31 @@ class AdjustmentUnit : public Filter {
       return noErr;
     }
     Image pixels;
-    OSErr error = maker_.convert(from, &pixels);
-    const std::int32_t width = VIPixelBufferGetWidth(from), height = VIPixelBufferGetHeight(from);
-    if (error == noErr) error = maker_.make(width, height, image);
-    if (error != noErr) return error;
-    copyAttachments(from, *image);
-    adjust(settings.matrix(), pixels, *image, width, height);
+    if (const OSErr error = prepare(&maker_, from, &pixels, image)) return error;
+    (isDeep(*image) ? adjust<Big<std::uint16_t>> : adjust<std::uint8_t>)(settings.matrix(), pixels, *image);
     return noErr;
   }
 
-  static void adjust(const ColorMatrix& matrix, VIPixelBufferRef from, VIPixelBufferRef to,
-                     std::int32_t width, std::int32_t height) {
-    const auto* source = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(from));
-    auto* target = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(to));
-    const auto count = static_cast<std::size_t>(width) * 4;
-    for (std::int32_t y = 0; y < height; ++y) {
+  template <typename Number>
+  static void adjust(const ColorMatrix& matrix, VIPixelBufferRef from, VIPixelBufferRef to) {
+    constexpr float most = sizeof(Number) == 1 ? 255 : 65535;
+    const auto* row = static_cast<const char*>(VIPixelBufferGetBaseAddress(from));
+    auto* changed = static_cast<char*>(VIPixelBufferGetBaseAddress(to));
+    const auto count = static_cast<std::size_t>(VIPixelBufferGetWidth(from)) * 4;
+    for (std::int32_t y = 0; y < VIPixelBufferGetHeight(from); ++y) {
+      const auto* const source = reinterpret_cast<const Number*>(row);
+      auto* const target = reinterpret_cast<Number*>(changed);
       for (std::size_t i = 0; i < count; i += 4) {
         const float red = source[i + 1], green = source[i + 2], blue = source[i + 3];
         target[i] = source[i];
-        for (std::size_t row = 0; row < 3; ++row) {
-          const auto& [r, g, b, offset] = matrix[row];
-          const float value = r * red + g * green + b * blue + offset;
-          target[i + 1 + row] = static_cast<std::uint8_t>(std::clamp(value + 0.5F, 0.0F, 255.0F));
+        for (std::size_t part = 0; part < 3; ++part) {
+          const auto& [r, g, b, offset] = matrix[part];
+          const float value = r * red + g * green + b * blue + offset * (most / 255);
+          target[i + 1 + part] = static_cast<std::uint16_t>(std::clamp(value + 0.5F, 0.0F, most));
         }
       }
-      source += VIPixelBufferGetBytesPerRow(from);
-      target += VIPixelBufferGetBytesPerRow(to);
+      row += VIPixelBufferGetBytesPerRow(from);
+      changed += VIPixelBufferGetBytesPerRow(to);
     }
   }
 
@@ -230,26 +249,29 @@ class FieldUnit : public Filter {
       return noErr;
     }
     Image pixels;
-    OSErr error = maker_.convert(from, &pixels);
-    const std::int32_t width = VIPixelBufferGetWidth(from);
-    if (error == noErr) error = maker_.make(width, height, image);
-    if (error != noErr) return error;
-    copyAttachments(from, *image);
-    const auto* const source = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(pixels));
-    const std::size_t rowBytes = VIPixelBufferGetBytesPerRow(pixels);
+    if (const OSErr error = prepare(&maker_, from, &pixels, image)) return error;
+    (isDeep(*image) ? mixLines<Big<std::uint16_t>> : mixLines<std::uint8_t>)(pixels, *image, mixes);
+    return noErr;
+  }
+
+  template <typename Number>
+  static void mixLines(VIPixelBufferRef from, VIPixelBufferRef to, bool mixes) {
+    const std::int32_t height = VIPixelBufferGetHeight(from);
     // Behind the last line comes the one before it.
     const auto row = [&](std::int32_t y) {
-      return source + static_cast<std::size_t>(y < height ? y : height - 2) * rowBytes;
+      const std::ptrdiff_t line = y < height ? y : height - 2,
+                           rowBytes = std::ptrdiff_t(VIPixelBufferGetBytesPerRow(from));
+      return reinterpret_cast<const Number*>(static_cast<const char*>(VIPixelBufferGetBaseAddress(from)) +
+                                             line * rowBytes);
     };
-    auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
-    for (std::int32_t y = 0; y < height; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
+    const auto count = static_cast<std::size_t>(VIPixelBufferGetWidth(from)) * 4;
+    auto* changed = static_cast<char*>(VIPixelBufferGetBaseAddress(to));
+    for (std::int32_t y = 0; y < height; ++y, changed += VIPixelBufferGetBytesPerRow(to)) {
       const bool isKept = !mixes && y % 2 == 0;
-      const std::uint8_t *const a = mixes || isKept ? row(y) : row(y - 1), *const b = isKept ? a : row(y + 1);
-      for (std::size_t i = 0; i < static_cast<std::size_t>(width) * 4; ++i) {
-        to[i] = static_cast<std::uint8_t>((a[i] + b[i] + 1) / 2);
-      }
+      const Number *const a = mixes || isKept ? row(y) : row(y - 1), *const b = isKept ? a : row(y + 1);
+      auto* const mixed = reinterpret_cast<Number*>(changed);
+      for (std::size_t i = 0; i < count; ++i) mixed[i] = static_cast<std::uint16_t>((a[i] + b[i] + 1) / 2);
     }
-    return noErr;
   }
 
   bool isEnabled_ = false, mixes_ = false;

@@ -8,12 +8,12 @@
 #include "host/mirel/number.h"
 #include "kinemo/pixel_transfers.h"
 
-OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image) {
+OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format) {
   const Lock lock(mutex_);
-  if (!pool_ || width != width_ || height != height_) {
+  if (!pool_ || format != format_ || width != width_ || height != height_) {
     const Owned<MRMutableDictionaryRef> attributes(
         MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-    const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, 32},
+    const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, format},
                                                             {kVIPixelBufferWidthKey, width},
                                                             {kVIPixelBufferHeightKey, height},
                                                             {kVIPixelBufferBytesPerRowAlignmentKey, 64}};
@@ -24,6 +24,7 @@ OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image) {
     }
     VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
     if (const OSErr error = VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_)) return error;
+    format_ = format;
     width_ = width;
     height_ = height;
   }

@@ -5,7 +5,7 @@
 #include "media_handlers/picture.h"
 #include "unit.h"
 
-// Makes images of 32 bits, and keeps what it needs for that until other ones are wanted.
+// Makes images, and keeps what it needs for that until other ones are wanted.
 class ImageMaker {
  public:
   ImageMaker() = default;
@@ -13,13 +13,14 @@ class ImageMaker {
   ImageMaker& operator=(const ImageMaker&) = delete;
   ~ImageMaker() { VIPixelBufferPoolRelease(pool_); }
 
-  OSErr make(std::int32_t width, std::int32_t height, Image* image);
-  // The image itself when it has such pixels, or a copy that has.
+  OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
+  // The image itself when it has pixels of 32 bits, or a copy that has.
   OSErr convert(VIPixelBufferRef from, Image* image);
 
  private:
   Mutex mutex_;
   VIPixelBufferPoolRef pool_ GUARDED_BY(mutex_) = nullptr;
+  std::int32_t format_ GUARDED_BY(mutex_) = 0;
   std::int32_t width_ GUARDED_BY(mutex_) = 0, height_ GUARDED_BY(mutex_) = 0;
 };
 

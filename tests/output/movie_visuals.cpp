@@ -327,6 +327,12 @@ TEST(MovieVisuals, ClientsGetAllBitsOfEachColor) {
   ASSERT_EQ(VIPixelBufferGetPixelFormatType(image), OSType{'b64a'});
   const std::string got(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)), 16);
   EXPECT_EQ(got, opaque + pixels.substr(0, 6) + opaque + pixels.substr(6));
+
+  // Also of colours that the movie adjusts.
+  EXPECT_EQ(movie.set('vbrt', 0.001F), noErr);
+  ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  const auto* const numbers = static_cast<const Big<std::uint16_t>*>(VIPixelBufferGetBaseAddress(image));
+  EXPECT_NEAR(numbers[1], 0x1234 + 0.001 * 0xFFFF, 1);
 }
 
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
