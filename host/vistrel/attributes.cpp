@@ -1,4 +1,5 @@
 // Wishes for buffers: whether several can be met at once, and whether a buffer meets them.
+#include <numeric>
 #include <vector>
 
 #include "host/mirel/array.h"
@@ -35,6 +36,16 @@ bool contains(const Numbers& formats, OSType format) {
 
 bool isAmong(MRTypeRef key, std::initializer_list<MRStringRef> keys) {
   return std::any_of(keys.begin(), keys.end(), [&](MRStringRef each) { return MREqual(key, each); });
+}
+
+// Whether all rows, also those of planes, begin at such places.
+bool isAligned(const PixelLayout& layout, std::int64_t alignment) {
+  const auto fits = [&](std::size_t rowBytes) {
+    return alignment <= 1 || static_cast<std::int64_t>(rowBytes) % alignment == 0;
+  };
+  if (layout.planeCount == 0) return fits(layout.bytesPerRow);
+  return std::all_of(layout.planes, layout.planes + layout.planeCount,
+                     [&](const PlaneLayout& plane) { return fits(plane.bytesPerRow); });
 }
 
 // The sets of attributes as one, as far as they have been added.
@@ -91,6 +102,14 @@ class Resolution {
                       kVIPixelBufferExtendedPixelsRightKey, kVIPixelBufferExtendedPixelsBottomKey,
                       kVIPixelBufferBytesPerRowAlignmentKey});
     if (isLeast && other > one) MRDictionarySetValue(all_, key, value);
+    // No buffer has a larger one than this.
+    constexpr std::int64_t mostAlignment = 65536;
+    if (MREqual(key, kVIPixelBufferBytesPerRowAlignmentKey) && std::min(one, other) > 0 &&
+        std::max(one, other) <= mostAlignment) {
+      const std::int64_t both = std::lcm(one, other);
+      const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt64, &both));
+      if (number) MRDictionarySetValue(all_, key, number);
+    }
   }
 
   Owned<MRMutableDictionaryRef> all_;
@@ -128,6 +147,6 @@ bool VIPixelBufferIsCompatibleWithAttributes(VIPixelBufferRef buffer, MRDictiona
            numberIn(attributes, kVIPixelBufferHeightKey, its.height) == its.height &&
            wanted.left <= its.margins.left && wanted.top <= its.margins.top &&
            wanted.right <= its.margins.right && wanted.bottom <= its.margins.bottom &&
-           (alignment <= 1 || static_cast<std::int64_t>(its.bytesPerRow) % alignment == 0);
+           isAligned(its, alignment);
   });
 }

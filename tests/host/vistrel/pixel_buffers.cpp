@@ -70,7 +70,9 @@ TEST(PixelBuffers, HaveRoomForEveryPixel) {
 
 TEST(PixelBuffers, TellWhereTheirPlanesLie) {
   Owned<VIPixelBufferRef> buffer;
-  ASSERT_EQ(VIPixelBufferCreate(nullptr, 7, 5, 'y420', attributesOf({{}, 0, 0, 3, 64}), buffer.out()), noErr);
+  const Owned<MRDictionaryRef> wanted = attributesOf({{}, 0, 0, 3, 64});
+  ASSERT_EQ(VIPixelBufferCreate(nullptr, 7, 5, 'y420', wanted, buffer.out()), noErr);
+  EXPECT_TRUE(VIPixelBufferIsCompatibleWithAttributes(buffer, wanted));
   ASSERT_EQ(VIPixelBufferGetPlaneCount(buffer), 3u);
   EXPECT_EQ(VIPixelBufferGetWidthOfPlane(buffer, 0), 7);
   EXPECT_EQ(VIPixelBufferGetWidthOfPlane(buffer, 2), 4);
@@ -102,6 +104,7 @@ TEST(PixelBuffers, MeetSeveralWishesAtOnce) {
   } cases[] = {
       {{{32, '2vuy', 'yuvs'}, 640}, {{'yuvs', 32}, 0, 480}, Wishes{{32, 'yuvs'}, 640, 480}},
       {{{}, 0, 0, 2, 64}, {{'2vuy'}, 0, 0, 5, 16}, Wishes{{'2vuy'}, 0, 0, 5, 64}},
+      {{{}, 0, 0, 0, 48}, {{32}, 0, 0, 0, 32}, Wishes{{32}, 0, 0, 0, 96}},
       {{{32}}, {{'2vuy'}}, {}},
       {{{32}, 640}, {{32}, 641}, {}},
   };
