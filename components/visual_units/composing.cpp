@@ -20,24 +20,32 @@ constexpr std::uint16_t opaque = 0xFFFF;
 
 std::int16_t shortOf(std::int32_t size) { return static_cast<std::int16_t>(std::min(size, 32767)); }
 
-// From the pixels of an image to the movie's display.
-MatrixRecord placeOf(const PortLayout& port, const Rect& pixels) {
+// From the pixels of an image to those of the movie's box.
+MatrixRecord placeOf(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
+  const Rect pixels{0, 0, shortOf(VIPixelBufferGetHeight(image)), shortOf(VIPixelBufferGetWidth(image))};
   const Rect track{0, 0, FixRound(port.height), FixRound(port.width)};
   MatrixRecord matrix;
   RectMatrix(&matrix, &pixels, &track);
   ConcatMatrix(&port.matrix, &matrix);
+  TranslateMatrix(&matrix, -layout.box.left * 0x10000, -layout.box.top * 0x10000);
   return matrix;
+}
+
+// Whether nothing but the image is seen, stretched over all of the box.
+bool fillsBox(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
+  if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
+  Rect shown{0, 0, shortOf(VIPixelBufferGetHeight(image)), shortOf(VIPixelBufferGetWidth(image))};
+  Rect box = layout.box;
+  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
+  const MatrixRecord matrix = placeOf(layout, port, image);
+  return matrix.a > 0 && matrix.d > 0 && GetMatrixType(&matrix) <= scaleTranslateMatrixType &&
+         TransformRect(&matrix, &shown, nullptr) && shown == box;
 }
 
 // Whether the image, as it is, is what the movie shows.
 bool isWhole(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
-  const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
-  const Rect& box = layout.box;
-  if (width != box.right - box.left || height != box.bottom - box.top) return false;
-  if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
-  MatrixRecord matrix = placeOf(port, {0, 0, shortOf(height), shortOf(width)});
-  TranslateMatrix(&matrix, -box.left * 0x10000, -box.top * 0x10000);
-  return GetMatrixType(&matrix) == identityMatrixType;
+  const MatrixRecord matrix = placeOf(layout, port, image);
+  return GetMatrixType(&matrix) == identityMatrixType && fillsBox(layout, port, image);
 }
 
 // The alpha values of a mask: black where all of it counts.
@@ -115,14 +123,13 @@ class Composition {
     if (error == noErr) error = openPicture(pixels, &picture);
     if (error == noErr && port.matte) error = openMatte(port.matte, &matte);
     if (error != noErr) return error;
-    Placement place{picture_.world(),
-                    nullptr,
-                    placeOf(port, picture.bounds()),
-                    clip_.get(),
-                    static_cast<std::int16_t>(port.mode),
-                    port.color,
-                    port.matte ? &matte : nullptr};
-    TranslateMatrix(&place.matrix, -layout_.box.left * 0x10000, -layout_.box.top * 0x10000);
+    const Placement place{picture_.world(),
+                          nullptr,
+                          placeOf(layout_, port, image),
+                          clip_.get(),
+                          static_cast<std::int16_t>(port.mode),
+                          port.color,
+                          port.matte ? &matte : nullptr};
     error = picture.draw(place);
     return error == noErr && cover_.world() ? addCover(picture, place) : error;
   }
@@ -214,12 +221,20 @@ OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMaker
   const auto front = std::find_if(images.rbegin(), images.rend(), [](const Image& each) { return each; });
   if (front == images.rend() || EmptyRect(&layout.box)) return noErr;
   // What lies behind it is hidden.
-  if (isWhole(layout, layout.ports[static_cast<std::size_t>(images.rend() - front) - 1], *front)) {
+  const PortLayout& port = layout.ports[static_cast<std::size_t>(images.rend() - front) - 1];
+  if (isWhole(layout, port, *front)) {
     *composed = *front;
     return noErr;
   }
-  OSErr error =
-      makers->whole.make(layout.box.right - layout.box.left, layout.box.bottom - layout.box.top, composed);
+  const std::int32_t width = layout.box.right - layout.box.left, height = layout.box.bottom - layout.box.top;
+  // Drawing would leave 8 bits of each colour.
+  if (isDeep(*front) && fillsBox(layout, port, *front)) {
+    const OSErr error = makers->whole.stretch(*front, width, height, composed);
+    if (error == noErr) stateDrawnGamma(*composed);
+    if (error == noErr) setMovieTime(images, *composed);
+    return error;
+  }
+  OSErr error = makers->whole.make(width, height, composed);
   if (error != noErr) return error;
   Composition composition(layout, &makers->converted);
   error = composition.begin(*composed);

@@ -77,9 +77,6 @@ class Filter : public Unit {
   Image lastFrom_ GUARDED_BY(mutex_), last_ GUARDED_BY(mutex_);
 };
 
-// Clients who want more than 8 bits of each colour get images that have them.
-bool isDeep(VIPixelBufferRef image) { return VIPixelBufferGetPixelFormatType(image) == OSType{'b64a'}; }
-
 // The pixels of an image that can be read here, and another image for what they become.
 OSErr prepare(ImageMaker* maker, VIPixelBufferRef from, Image* pixels, Image* image) {
   OSErr error = noErr;

@@ -31,18 +31,31 @@ OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image, st
   return VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image->out());
 }
 
+namespace {
+
+OSErr copyPixels(VIPixelBufferRef from, VIPixelBufferRef to) {
+  ICMPixelConversionHelper helper = nullptr;
+  OSErr error = ICMCreatePixelConversionHelper(&helper);
+  if (error == noErr) error = ICMCopyFromPixelBufferToPixelBufferWithHelper(from, to, helper, 0, 0);
+  ICMReleasePixelConversionHelper(helper);
+  return error;
+}
+
+}  // namespace
+
 OSErr ImageMaker::convert(VIPixelBufferRef from, Image* image) {
   if (VIPixelBufferGetPixelFormatType(from) == 32) {
     *image = Image::retained(from);
     return noErr;
   }
-  if (const OSErr error = make(VIPixelBufferGetWidth(from), VIPixelBufferGetHeight(from), image))
-    return error;
-  ICMPixelConversionHelper helper = nullptr;
-  OSErr error = ICMCreatePixelConversionHelper(&helper);
-  if (error == noErr) error = ICMCopyFromPixelBufferToPixelBufferWithHelper(from, *image, helper, 0, 0);
-  ICMReleasePixelConversionHelper(helper);
-  return error;
+  const OSErr error = make(VIPixelBufferGetWidth(from), VIPixelBufferGetHeight(from), image);
+  return error == noErr ? copyPixels(from, *image) : error;
+}
+
+OSErr ImageMaker::stretch(VIPixelBufferRef from, std::int32_t width, std::int32_t height, Image* image) {
+  const auto format = static_cast<std::int32_t>(VIPixelBufferGetPixelFormatType(from));
+  const OSErr error = make(width, height, image, format);
+  return error == noErr ? copyPixels(from, *image) : error;
 }
 
 OSErr openPicture(VIPixelBufferRef image, Picture* picture) {

@@ -16,6 +16,8 @@ class ImageMaker {
   OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
   // The image itself when it has pixels of 32 bits, or a copy that has.
   OSErr convert(VIPixelBufferRef from, Image* image);
+  // A copy of another size, with the same kind of pixels.
+  OSErr stretch(VIPixelBufferRef from, std::int32_t width, std::int32_t height, Image* image);
 
  private:
   Mutex mutex_;
@@ -27,6 +29,11 @@ class ImageMaker {
 struct ImageMakers {
   ImageMaker whole, converted;
 };
+
+// Clients who want more than 8 bits of each colour get images that have them.
+inline bool isDeep(VIPixelBufferRef image) {
+  return VIPixelBufferGetPixelFormatType(image) == OSType{'b64a'};
+}
 
 // An image of 32 bits as something to draw, or to draw into.
 OSErr openPicture(VIPixelBufferRef image, Picture* picture);

@@ -328,6 +328,15 @@ TEST(MovieVisuals, ClientsGetAllBitsOfEachColor) {
   const std::string got(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)), 16);
   EXPECT_EQ(got, opaque + pixels.substr(0, 6) + opaque + pixels.substr(6));
 
+  // Also of pictures that the movie stretches.
+  SetTrackDimensions(track, 4 * 0x10000, 0x10000);
+  MoviesTask(movie, 0);
+  ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  ASSERT_EQ(VIPixelBufferGetWidth(image), 4);
+  const std::string stretched(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)), 32);
+  EXPECT_EQ(stretched.substr(2, 6), pixels.substr(0, 6));
+  EXPECT_EQ(stretched.substr(26), pixels.substr(6));
+
   // Also of colours that the movie adjusts.
   EXPECT_EQ(movie.set('vbrt', 0.001F), noErr);
   ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
