@@ -90,9 +90,11 @@ OSType formatOf(const PixMap& map) {
 
 bool has709Matrix(ImageDescriptionHandle description) {
   ColorParameters colors;
-  return ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) ==
-             noErr &&
-         colors.matrix == 1;
+  if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) != noErr)
+    return false;
+  // Those of early HD and of UHD are much nearer to it than to the other one.
+  constexpr std::uint16_t bt709 = 1, smpte240M = 7, bt2020 = 9;
+  return colors.matrix == bt709 || colors.matrix == smpte240M || colors.matrix == bt2020;
 }
 
 PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width, bool is709) {

@@ -1,6 +1,7 @@
 // Uncompressed images through image sequences look as if Grevel had copied them.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -185,6 +186,29 @@ TEST(TransferCodecs, TouchOnlyWhatTheyDraw) {
       const auto place = static_cast<std::size_t>(v * rowBytes + h * 2);
       EXPECT_EQ(after.compare(place, 4, before, place, 4) != 0, PtInRgn({v, h}, mask.get())) << h << " " << v;
     }
+  }
+}
+
+// A green that only the right shares of brightness keep, or some near to them.
+TEST(TransferCodecs, KnowHowFilmsMixTheirColours) {
+  const struct {
+    std::uint16_t matrix;
+    double red, blue;  // in the brightness
+  } cases[] = {{1, 0.2126, 0.0722}, {6, 0.299, 0.114}, {7, 0.212, 0.087}, {9, 0.2627, 0.0593}};
+  constexpr int green = 200;
+  for (const auto& [matrix, red, blue] : cases) {
+    const double luma = (1 - red - blue) * green;
+    const auto byte = [](double value) { return static_cast<char>(std::lround(value)); };
+    const char y = byte(16 + luma * 219 / 255), cb = byte(128 - luma / (2 * (1 - blue)) * 224 / 255),
+               cr = byte(128 - luma / (2 * (1 - red)) * 224 / 255);
+    const char pixels[] = {cb, y, cr, y};
+    const TestDescription film('2vuy', 2, 1);
+    const ColorParameters colors{'nclc', 1, 1, matrix};
+    ASSERT_EQ(ICMImageDescriptionSetProperty(film, 'idsc', 'nclc', sizeof colors, &colors), noErr);
+    const World shown(32);
+    constexpr Rect all{0, 0, 1, 2};
+    ASSERT_EQ(DecompressImage(pixels, film, shown.map(), &all, &all, copyMode, nullptr), noErr);
+    EXPECT_NEAR(shown.at(0, 0).green >> 8, green, 12) << matrix;
   }
 }
 
