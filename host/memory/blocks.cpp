@@ -1,4 +1,8 @@
 // Fixed blocks, the classic error, and what is asked about the heap as a whole.
+#include <atomic>
+#include <iterator>
+
+#include "host/kept.h"
 #include "host/memory.h"
 #include "host/memory/block.h"
 
@@ -23,6 +27,16 @@ OSErr QRMemDisposePtr(void* block) {
   if (!block) return nilHandleErr;
   freeBlock(static_cast<char*>(block));
   return noErr;
+}
+
+void QRMemRetirePtr(void* block) {
+#ifdef __SANITIZE_ADDRESS__
+  QRMemDisposePtr(block);  // the sanitizer keeps its address back, and finds who still uses it
+#else
+  static constinit std::atomic<void*> retired[1024]{};
+  static constinit std::atomic<std::size_t> count = 0;
+  QRMemDisposePtr(retired[count++ % std::size(retired)].exchange(block));
+#endif
 }
 
 OSErr QRMemSetPtrSize(void* block, Size size) {

@@ -18,12 +18,16 @@ Record* makeRecord() {
   return block ? new (block) Record{} : nullptr;
 }
 
+// Disposes of a fixed block, whose address serves another one only when a thousand others were given up after
+// it: who kept it for too long must not take that one for his own.
+void QRMemRetirePtr(void* block);
+
 // Gives the record up; the last holder frees it.
 template <typename Record>
 void letGo(Record* record) {
   if (--record->holders > 0) return;
   record->~Record();
-  QRMemDisposePtr(record);
+  QRMemRetirePtr(record);
 }
 
 // Holds a record, or NULL, until the end of the scope.

@@ -78,9 +78,9 @@ const std::set<std::string_view> leftOut = {
     "MRRunLoopRun", "RunApplicationEventLoop", "RunAppModalLoopForWindow", "WaitOnWord",
     // They take only what the memory manager, or the list, has made, and mostly free it.
     "QRMemRecoverHandle", "KMRecoverHandle", "QRMemSetPtrSize", "KMSetPtrSize", "SimpleListAppendNode",
-    "SimpleListEnqueueNode", "DisposePtr", "KMDisposePtr", "QRMemDisposePtr", "MRAllocatorDeallocate",
-    "DisposeCodecNameList", "KMWorkContextReleaseProcForHandle", "KMWorkContextReleaseProcForKMCalloc",
-    "KMWorkContextReleaseProcForMRType"};
+    "SimpleListEnqueueNode", "DisposePtr", "KMDisposePtr", "QRMemDisposePtr", "QRMemRetirePtr",
+    "MRAllocatorDeallocate", "DisposeCodecNameList", "KMWorkContextReleaseProcForHandle",
+    "KMWorkContextReleaseProcForKMCalloc", "KMWorkContextReleaseProcForMRType"};
 
 bool canBeMade(const Call& call) {
   return !leftOut.contains(call.name) &&

@@ -1,5 +1,6 @@
 #include "kinemo/time_callbacks.h"
 
+#include <algorithm>
 #include <functional>
 #include <thread>
 
@@ -187,6 +188,19 @@ TEST_F(TimeCallBacks, HearNothingWhileATimeBaseRestsAtItsTurn) {
   KMDoCallBacks();
   EXPECT_EQ(clock.told(), "");
   EXPECT_EQ(timeOf(base), 1000);
+}
+
+// Clients dispose of a callback when its time base, which has taken it along, is long gone.
+TEST_F(TimeCallBacks, ThatAreGoneAreNotTakenForLaterOnes) {
+  std::vector<KMCallBack> gone;
+  {
+    const TestTimeBase other{clock};
+    for (int i = 0; i < 50; ++i) gone.push_back(NewCallBack(other, callBackAtTime));
+  }
+  for (int i = 0; i < 50; ++i) {
+    const KMCallBack later = NewCallBack(base, callBackAtTime);
+    EXPECT_EQ(std::ranges::count(gone, later), 0) << i;
+  }
 }
 
 TEST_F(TimeCallBacks, HearOfTheDisposal) {
