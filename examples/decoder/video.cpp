@@ -108,10 +108,11 @@ class Video {
     scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
                                    width, height, AV_PIX_FMT_ARGB, how, nullptr, nullptr, nullptr);
     if (!scaler_) return memFullErr;
-    // HD films mostly mix their colours otherwise than older ones. What neither the frame nor the film says is
-    // left to the scaler.
-    const bool isInFrame = from.colorspace != AVCOL_SPC_UNSPECIFIED;
-    const int* const matrix = sws_getCoefficients(isInFrame ? from.colorspace : matrixOfFilm_);
+    // HD films mix their colours otherwise than older ones, also where neither the frame nor the film says so.
+    int colors = from.colorspace == AVCOL_SPC_UNSPECIFIED ? matrixOfFilm_ : from.colorspace;
+    constexpr int mostOldLines = 576;
+    if (colors == AVCOL_SPC_UNSPECIFIED && seen.height > mostOldLines) colors = AVCOL_SPC_BT709;
+    const int* const matrix = sws_getCoefficients(colors);
     const bool isFullRange = from.color_range == AVCOL_RANGE_UNSPECIFIED
                                  ? isFilmOfFullRange_
                                  : from.color_range == AVCOL_RANGE_JPEG;

@@ -151,6 +151,21 @@ TEST_F(Decoders, KeepWhiteAndGreyAsTheyAre) {
   }
 }
 
+// Films that do not say how their colours are mixed.
+TEST_F(Decoders, KnowTheColorsOfOldAndOfHDFilms) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const auto& [height, matrix] : {std::pair(480, "bt601"), std::pair(720, "bt709")}) {
+    ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x" + std::to_string(height) +
+                       ":rate=5,format=rgb24 -vf scale=out_color_matrix=" + matrix +
+                       ",format=yuv420p,setparams=colorspace=unknown -t 1 -c:v libx264 film.mp4"));
+    const MovieIn film("film.mp4");
+    ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+    const Pixels pixels = Screen(film.movie, 64, height).at(0);
+    for (const auto& [place, part] : {std::pair(1, 255), std::pair(2, 0), std::pair(3, 0)})
+      EXPECT_NEAR(static_cast<std::uint8_t>(pixels[static_cast<std::size_t>(place)]), part, 4) << height;
+  }
+}
+
 TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   if (!hasFFmpeg()) GTEST_SKIP();
   for (const char* const options :
