@@ -105,7 +105,8 @@ OSErr OpaqueNavDialog::make() {
   if (!canUserAnswer()) return userCanceledErr;
   custom_ = rectOf(customTop, margin, customTop, width - margin);
   tellOwner(navCustomizeEvent);
-  const int bottom = height + std::max(custom_.bottom - custom_.top, 0), listTop = request_.saves ? 92 : 66;
+  const int bottom = height + std::max(custom_.bottom - custom_.top, 0),
+            listTop = 40 + messageHeight() + (request_.saves ? 26 : 0);
   OSErr error = makeDialog(bottom);
   if (error != noErr) return error;
   addItems(bottom, listTop);
@@ -121,6 +122,8 @@ OSErr OpaqueNavDialog::make() {
   placeWhereUserIs(dialog_, centerOnParentScreen, centerOnMainScreen);
   return noErr;
 }
+
+int OpaqueNavDialog::messageHeight() const { return request_.options.message[0] ? 26 : 0; }
 
 OSErr OpaqueNavDialog::makeDialog(int bottom) {
   const Big<std::int16_t> noItems = -1;
@@ -150,7 +153,8 @@ void OpaqueNavDialog::addItems(int bottom, int listTop) {
   addItem(userItem, rectOf(listTop, margin, customTop - 10, right), "");
   addItem(buttonItem, rectOf(listTop - 28, right - 80, listTop - 8, right), "Up");
   addItem(userItem | disabledItem, rectOf(listTop - 24, margin, listTop - 8, right - 90), "");
-  addItem(saves ? editTextItem : staticTextItem, rectOf(36, margin, saves ? 56 : 36, right), "");
+  addItem(saves ? editTextItem : staticTextItem,
+          rectOf(10 + messageHeight(), margin, messageHeight() + (saves ? 30 : 10), right), "");
   addItem(staticTextItem | disabledItem, rectOf(12, margin, 30, right), textOf(request_.options.message));
   SetDialogDefaultItem(dialog_, acceptItem);
   SetDialogCancelItem(dialog_, cancelItem);
@@ -244,7 +248,8 @@ void OpaqueNavDialog::drawFolder(DialogPtr dialog, std::int16_t item) {
   EraseRect(&place);
   const Owned<MRStringRef> path(
       MRStringCreateWithCString(nullptr, pathOf(panel->folder_).c_str(), encodingUTF8));
-  drawLine(place, unitsOf(path), -1, ink);
+  // The folder's own name is at its end.
+  drawLine(place, shortened(unitsOf(path), place.right - place.left, true), -1, ink);
 }
 
 void OpaqueNavDialog::drawEntry(std::int16_t message, bool isSelected, Rect* rect, Cell cell, std::int16_t,

@@ -58,6 +58,7 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
                         std::int16_t, ListHandle list);
   static OSErr changeListFocus(EventHandlerCallRef, EventRef event, Word panel);
 
+  int messageHeight() const;
   OSErr makeDialog(int bottom);
   void addItem(std::int16_t kind, const Rect& place, const std::string& title);
   void addItems(int bottom, int listTop);
