@@ -10,8 +10,7 @@
 
 namespace {
 
-constexpr int margin = 20, signSize = 48, textLeft = margin + signSize + 16, width = 420,
-              textWidth = width - textLeft - margin;
+constexpr int margin = 20, signSize = 48, textLeft = margin + signSize + 16, leastWidth = 420;
 constexpr int buttonHeight = 22, gap = 12;
 
 // Builds the contents of a 'DITL'.
@@ -41,11 +40,11 @@ class ItemList {
   int count_ = 0;
 };
 
-int heightOfText(const std::u16string& text, ThemeFont font) {
+int heightOfText(const std::u16string& text, ThemeFont font, int width) {
   if (text.empty()) return 0;
   const Owned<MRStringRef> string(
       MRStringCreateWithCharacters(nullptr, text.data(), static_cast<MRIndex>(text.size())));
-  Point size{0, textWidth};
+  Point size{0, cut(width)};
   GetThemeTextDimensions(string.get(), font, themeActive, true, &size, nullptr);
   return size.v;
 }
@@ -57,23 +56,31 @@ OSErr showAlert(AlertKind kind, const std::u16string& title, const std::u16strin
   return withoutExceptions([&]() -> OSErr {
     *item = 0;
     if (!canUserAnswer()) return userCanceledErr;
-    const int titleHeight = heightOfText(title, themeSystemFont),
-              height = heightOfText(text, themeSystemFont);
+    std::string labels[3] = {buttons && buttons->defaultText ? textOf(buttons->defaultText) : "OK",
+                             buttons ? textOf(buttons->cancelText) : "",
+                             buttons ? textOf(buttons->otherText) : ""};
+    int buttonWidths[3] = {}, width = 2 * margin - gap;
+    for (int i = 0; i < 3; ++i) {
+      if (labels[i].empty()) continue;
+      buttonWidths[i] = std::max(70, widthOfLine(unitsOf(labels[i])) + 24);
+      width += buttonWidths[i] + gap;
+    }
+    width = std::max(width, leastWidth);
+    const int textWidth = width - textLeft - margin;
+    const int titleHeight = heightOfText(title, themeSystemFont, textWidth),
+              height = heightOfText(text, themeSystemFont, textWidth);
     const int textTop = margin + titleHeight + (titleHeight && height ? 8 : 0);
     const int buttonTop = std::max(textTop + height, margin + signSize) + gap;
 
     ItemList items;
-    std::string labels[3] = {buttons && buttons->defaultText ? textOf(buttons->defaultText) : "OK",
-                             buttons ? textOf(buttons->cancelText) : "",
-                             buttons ? textOf(buttons->otherText) : ""};
     int right = width - margin;
-    for (const std::string& label : labels) {
-      const int size = std::max(70, widthOfLine(unitsOf(label)) + 24);
+    for (int i = 0; i < 3; ++i) {
       // One that is not there is hidden, so that the others keep their numbers.
-      const int left = label.empty() ? hiddenItemOffset : right - size;
-      items.add(buttonItem, {cut(buttonTop), cut(left), cut(buttonTop + buttonHeight), cut(left + size)},
-                label);
-      if (!label.empty()) right -= size + gap;
+      const int left = labels[i].empty() ? hiddenItemOffset : right - buttonWidths[i];
+      items.add(buttonItem,
+                {cut(buttonTop), cut(left), cut(buttonTop + buttonHeight), cut(left + buttonWidths[i])},
+                labels[i]);
+      if (!labels[i].empty()) right -= buttonWidths[i] + gap;
     }
     items.add(staticTextItem | disabledItem,
               {margin, textLeft, cut(margin + titleHeight), cut(textLeft + textWidth)}, "");
@@ -85,7 +92,7 @@ OSErr showAlert(AlertKind kind, const std::u16string& title, const std::u16strin
                 std::string(reinterpret_cast<const char*>(&sign), sizeof sign));
     }
 
-    const Rect bounds{0, 0, cut(buttonTop + buttonHeight + margin), width};
+    const Rect bounds{0, 0, cut(buttonTop + buttonHeight + margin), cut(width)};
     const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
                                                inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
     if (!dialog) return memFullErr;

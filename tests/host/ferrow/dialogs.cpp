@@ -371,6 +371,31 @@ TEST(Alerts, AndPanelsComeUpOnTheScreenOfTheWindowInFront) {
   DisposeWindow(film);
 }
 
+TEST(Alerts, HaveRoomForTheirButtons) {
+  const StoppedClock clock;
+  static int inside;
+  inside = 0;
+  const auto look = [](EventLoopTimerRef timer, void*) {
+    RemoveEventLoopTimer(timer);
+    const DialogRef alert = GetDialogFromWindow(FrontWindow());
+    Rect window{}, button{}, common{};
+    GetPortBounds(GetDialogPort(alert), &window);
+    for (std::int16_t i = 1; i <= 3; ++i) {
+      GetDialogItem(alert, i, nullptr, nullptr, &button);
+      inside += SectRect(&window, &button, &common) && common == button;
+    }
+  };
+  InputScript user;
+  InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, look, nullptr, nullptr);
+  user.at(0.2).type(keyEscape, '\x1B');
+  const AlertButtons buttons{ConstStr255Param("\35Replace the film all the same"),
+                             ConstStr255Param("\32Leave everything as it was"),
+                             ConstStr255Param("\33Choose another name for it")};
+  std::int16_t item = 0;
+  StandardAlert(cautionAlert, ConstStr255Param("\2No"), nullptr, &buttons, &item);
+  EXPECT_EQ(inside, 3);
+}
+
 TEST(DialogsForNobody, AreNotMade) {
   const Rect bounds{0, 0, 100, 100};
   EXPECT_EQ(NewColorDialog(nullptr, &bounds, nullptr, true, 1, inFrontOfAll, false, {}, noItems()), nullptr);
