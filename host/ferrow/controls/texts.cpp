@@ -1,6 +1,7 @@
 // Texts to read and to edit, and groups with a title.
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "host/clock.h"
 #include "host/ferrow/controls/control.h"
@@ -45,14 +46,19 @@ class StaticText : public ControlState {
   void draw(const Rect& rect) override {
     FontMetrics font;
     GetFontMetrics(&font);
+    const int height = font.ascent + font.descent + font.leading;
     int top = rect.top;
     const std::u16string text = withParameters(title);
-    for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
-      const LineInUse use(line);
-      const int bottom = top + font.ascent + font.descent + font.leading;
-      drawLine({cut(top), rect.left, cut(bottom), rect.right}, visiblePart(text, line), line.sideOfStart(),
+    const std::vector<TextLine> lines = breakLines(text, rect.right - rect.left);
+    for (std::size_t i = 0; i < lines.size(); ++i, top += height) {
+      const LineInUse use(lines[i]);
+      std::u16string_view shown = visiblePart(text, lines[i]);
+      // The last one that is seen shows by its dots that there is more.
+      const bool isLast = i + 1 < lines.size() && top + height + font.ascent > rect.bottom;
+      if (isLast) shown = std::u16string_view(text).substr(static_cast<std::size_t>(lines[i].start));
+      drawLine({cut(top), rect.left, cut(top + height), rect.right}, shown, lines[i].sideOfStart(),
                inkOf(drawState()));
-      top = bottom;
+      if (isLast) break;
     }
   }
   std::int16_t partAt(const Rect&, Point) override { return 0; }

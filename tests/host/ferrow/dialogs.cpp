@@ -371,6 +371,33 @@ TEST(Alerts, AndPanelsComeUpOnTheScreenOfTheWindowInFront) {
   DisposeWindow(film);
 }
 
+TEST(DialogTexts, ShowNoPartsOfLines) {
+  InputScript user;  // somebody is there
+  const Rect bounds{100, 100, 200, 300}, place{10, 10, 28, 190};
+  const DialogRef dialog =
+      NewColorDialog(nullptr, &bounds, nullptr, true, 1, inFrontOfAll, false, {}, noItems());
+  ASSERT_TRUE(dialog);
+  ASSERT_EQ(InsertDialogItem(dialog, 0, staticTextItem, nullptr, &place), noErr);
+  ControlRef text = nullptr;
+  ASSERT_EQ(GetDialogItemAsControl(dialog, 1, &text), noErr);
+  SetControlTitle(text, ConstStr255Param("\66HHHHH HHHHH HHHHH HHHHH HHHHH HHHHH HHHHH HHHHH HHHHH"));
+  DrawDialog(dialog);
+  const auto hasInk = [&](int top, int bottom) {
+    for (int v = top; v < bottom; ++v) {
+      for (int h = place.left; h < place.right; ++h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(GetDialogPort(dialog)), static_cast<std::int16_t>(h),
+                 static_cast<std::int16_t>(v), &color);
+        if (color.red < 0x4000) return true;
+      }
+    }
+    return false;
+  };
+  EXPECT_TRUE(hasInk(10, 21));
+  EXPECT_FALSE(hasInk(23, 28)) << "there is no room for a second line";
+  DisposeDialog(dialog);
+}
+
 TEST(Alerts, HaveRoomForTheirButtons) {
   const StoppedClock clock;
   static int inside;
