@@ -172,6 +172,17 @@ void Arrival::letOthersPass() {
   ++coming;
 }
 
+void Arrival::waitUntilUsed() {
+  while (isLeftAlone && isWanted()) {
+    std::uint64_t end = 0;
+    {
+      const Lock hold(lock);
+      end = wantedUntil();
+    }
+    readersChanged_.waitUntil(end);
+  }
+}
+
 bool Arrival::waitForQuestion() {
   for (;;) {
     std::uint64_t end = 0;
@@ -201,5 +212,5 @@ void Arrival::renew() {
   new (&changed) std::condition_variable;
   readersChanged_.renew();
   unfinished = coming = 0;  // their threads count themselves again
-  isCutOff = true;
+  isCutOff = isLeftAlone = true;
 }

@@ -36,6 +36,7 @@ class Arrival {
   std::atomic<bool> isNeeded = false;                                   // somebody has waited for it
   std::atomic<int> waiting = 0;                                         // readers who wait for it now
   std::atomic<std::uint64_t> missedAt = 0;  // when a reader who does not wait last missed something
+  std::atomic<bool> isLeftAlone = false;    // in a child made by fork, until somebody looks at it there
 
   // Only for the thread that receives.
   std::shared_ptr<const KeptData> kept;  // of an earlier time, and perhaps still read
@@ -96,6 +97,11 @@ class Arrival {
   // Where many come at once, those that nobody needs now make room for others, and go on a few at a time.
   bool yields() const;
   void letOthersPass();
+  // The child may never use its films: then they come for the parent only.
+  void waitUntilUsed();
+  void use() {
+    if (isLeftAlone && isLeftAlone.exchange(false)) readersChanged_.signal();
+  }
   // For the thread after an error: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.

@@ -119,7 +119,8 @@ void Download::filmIsOpen() {
 }
 
 Download::Progress Download::progress() const {
-  const Arrival& now = *arrival_;
+  Arrival& now = *arrival_;
+  now.use();
   const Lock hold(now.lock);
   return {now.received, now.size,      now.hasAnswered,
           now.hasEnded, now.error,     now.mimeType,
@@ -138,6 +139,7 @@ Download::Measurement Download::measure() const {
 
 void Download::waitFor(Event event) const {
   Arrival& now = *arrival_;
+  now.use();
   const Counted waiting(now.waiting);
   hurry(now);
   Lock hold(now.lock);
@@ -149,6 +151,7 @@ void Download::waitFor(Event event) const {
 }
 
 OSErr Download::has(std::int64_t offset, std::int64_t count) const {
+  arrival_->use();
   Lock hold(arrival_->lock);
   const OSErr error = arrival_->whetherHere(offset, count, Arrival::looks);
   hold.unlock();
@@ -166,6 +169,7 @@ std::int64_t Download::endFrom(std::int64_t offset) const {
 }
 
 OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const {
+  arrival_->use();
   Lock hold(arrival_->lock);
   OSErr error = arrival_->whetherHere(offset, count, Arrival::waits);
   if (error == dataStillArriving) {

@@ -98,6 +98,10 @@ void receive(Word parameter) {
   Arrival& arrival = *work->arrival;
   const OSErr error = withoutExceptions([&] {
     Receiver receiver(arrival, work->file);
+    if (arrival.isLeftAlone) {
+      turns().end(arrival);
+      arrival.waitUntilUsed();
+    }
     if (!hasEnded(arrival)) {  // before the fork that has made this process
       if (!arrival.isWanted()) return OSErr{ioErr};
       receiver.run();
