@@ -3,12 +3,13 @@
 
 #include <vector>
 
+#include "foundation/live_set.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/sprites.h"
 #include "output/sprites/tile_sequence.h"
 
-struct OpaqueSprite {
+struct OpaqueSprite : RetiredLate {
   SpriteWorld world;
   ImageDescriptionHandle description = nullptr;  // the client's
   // What it said when it was set.
@@ -47,7 +48,7 @@ struct OpaqueSprite {
   void updateBackground() const;
 };
 
-struct OpaqueSpriteWorld {
+struct OpaqueSpriteWorld : RetiredLate {
   CGrafPtr background = nullptr;  // NULL: all of one colour
   CGrafPtr layer = nullptr, destination = nullptr;
   MatrixRecord matrix = identityMatrix, inverse = identityMatrix;

@@ -42,7 +42,7 @@ KMAtom child(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
 
 }  // namespace
 
-struct OpaqueKMTween {
+struct OpaqueKMTween : RetiredLate {
   KMAtomContainer container;
   KMAtom outermost;
   KMAtom sequence = 0;  // the tween itself when it has steps
@@ -139,7 +139,7 @@ OSErr OpaqueKMTween::findTiming(KMAtomID id) {
     outputScale =
         host_detail::divided(std::int64_t{duration} * fixedOne, std::int64_t{maximum} - outputMinimum);
   }
-  std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{container, other});
+  std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{{}, container, other});
   made->depth = depth + 1;
   if (const OSErr failed = made->create(duration)) return failed;
   timing = std::move(made);
@@ -228,7 +228,7 @@ OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAto
   if (tween) *tween = nullptr;
   if (!tween || !container) return paramErr;
   return withoutExceptions([&]() -> OSErr {
-    std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{container, tweenAtom});
+    std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{{}, container, tweenAtom});
     if (const OSErr error = made->create(duration)) return error;
     if (!tweens.add(made.get())) return memFullErr;
     *tween = made.release();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 #include <string>
@@ -197,6 +198,18 @@ TEST_F(Sprites, LieInLayersAndMove) {
   DisposeSprite(front);
   idle();
   EXPECT_EQ(destination.row(4), "................");
+}
+
+// A world takes its sprites along, and clients dispose of them later all the same.
+TEST_F(Sprites, ThatAreGoneAreNotTakenForLaterOnes) {
+  begin();
+  std::vector<Sprite> gone;
+  for (int i = 0; i < 50; ++i) gone.push_back(add(redImage, at(8, 0)));
+  DisposeAllSprites(world);
+  for (int i = 0; i < 50; ++i) {
+    const Sprite later = add(greenImage, at(8, 0));
+    EXPECT_EQ(std::ranges::count(gone, later), 0) << i;
+  }
 }
 
 TEST_F(Sprites, ComeToPortsOfOtherDepths) {
