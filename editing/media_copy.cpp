@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 
 #include "editing/progress.h"
 #include "editing/shared_data_refs.h"
@@ -11,6 +10,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/media.h"
@@ -63,10 +63,9 @@ std::uint32_t frameSizeOf(SampleDescriptionHandle description) {
 
 // Whether sound can begin a little earlier or later. Packets can, but not frames, of which a sample may have
 // many: they would be heard at another speed, or with clicks between the samples.
-bool canBeRounded(std::span<const KMSampleTableEntry> entries, std::uint32_t frameSize, TimeScale before,
-                  TimeScale scale) {
+bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before, TimeScale scale) {
   constexpr TimeValue64 shortest = 64;
-  return std::ranges::all_of(entries, [=](const KMSampleTableEntry& entry) {
+  return std::ranges::all_of(EntryRange(table), [=](const KMSampleTableEntry& entry) {
     const TimeValue64 duration = TimeValue64{entry.decodeDuration} * scale;
     const std::uint32_t samples = std::max(entry.numberOfSamples, 1u);
     const TimeValue64 frames = frameSize > 0 ? entry.dataSize / samples / frameSize : 0;
@@ -84,9 +83,8 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Samp
   const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
-  const std::span entries(KMSampleTableGetEntriesPtr(table, nullptr), KMSampleTableGetNumberOfEntries(table));
-  if (sound && !canBeRounded(entries, frameSizeOf(sound), before, scale)) return differentMediaTypes;
-  for (const KMSampleTableEntry& entry : entries) {
+  if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
     if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
       return KMSampleTableSetTimeScale(table, scale);
     }
@@ -111,18 +109,10 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Samp
     }
   }
   OSErr error = KMSampleTableSetTimeScale(table, scale);
-  if (error == noErr) error = KMSampleTableSetNumberOfEntries(table, static_cast<std::uint32_t>(runs.size()));
-  for (std::uint32_t i = 0; error == noErr && i < runs.size(); ++i) {
-    const KMSampleTableEntry& run = runs[i];
-    KMSampleTableSetEntryDataOffset(table, i + 1, run.dataOffset);
-    KMSampleTableSetEntryDataSize(table, i + 1, run.dataSize);
-    KMSampleTableSetEntryDecodeDuration(table, i + 1, run.decodeDuration);
-    KMSampleTableSetEntryDisplayOffset(table, i + 1, run.displayOffset);
-    KMSampleTableSetEntryNumberOfSamples(table, i + 1, run.numberOfSamples);
-    KMSampleTableSetEntrySampleFlags(table, i + 1, run.sampleFlags);
-    error = KMSampleTableSetEntryDescriptionID(table, i + 1, run.descriptionID);
-  }
-  return error;
+  if (error == noErr) error = KMSampleTableSetNumberOfEntries(table, 0);
+  return error
+             ? error
+             : KMSampleTableAddEntries(table, static_cast<std::uint32_t>(runs.size()), runs.data(), nullptr);
 }
 
 }  // namespace
@@ -259,7 +249,7 @@ OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
 OSErr MediaCopy::placeData(KMSampleTable table) {
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
   std::vector<std::int64_t> offsets;
-  for (const KMSampleTableEntry& entry : std::span(KMSampleTableGetEntriesPtr(table, nullptr), count)) {
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
     offsets.push_back(*place_);
     *place_ += entry.dataSize;
   }
@@ -272,7 +262,8 @@ OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSample
   if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, &to));
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(from));
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
-  const KMSampleTableEntry* entries = KMSampleTableGetEntriesPtr(table, nullptr);
+  std::vector<KMSampleTableEntry> entries(count);
+  if (error == noErr) error = KMSampleTableCopyEntries(table, 1, count, entries.data());
   std::vector<std::int64_t> offsets;
   for (std::uint32_t i = 0; error == noErr && i < count;) {
     // Samples that lie side by side are copied at once.

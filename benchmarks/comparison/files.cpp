@@ -169,8 +169,8 @@ double callsOfReading(int samples) {
 }
 const Comparison calls("system calls of opening a small movie", 10, 40, callsOfOpening, callsOfReading);
 
-// The most memory at once, in KB.
-double memoryAtMost(const char* what) {
+// What the system says of the process's memory, in KB.
+double memoryNow(const char* what) {
   const int file = open("/proc/self/status", O_RDONLY);
   char text[4096]{};
   use(read(file, text, sizeof text - 1));
@@ -178,20 +178,27 @@ double memoryAtMost(const char* what) {
   const char* line = std::strstr(text, what);
   return line ? std::atof(line + std::strlen(what)) : 0;
 }
-double memoryOfOpening(int samples) {
+double memoryOfOpening(int samples, const char* what) {
   const StoredFilm film(samples);
   malloc_trim(0);
   const int file = open("/proc/self/clear_refs", O_WRONLY);
   use(write(file, "5", 1));  // forgets what was the most before
   close(file);
-  const double before = memoryAtMost("VmRSS:");
+  const double before = memoryNow("VmRSS:");
   Movie movie = film.open();
-  const double most = memoryAtMost("VmHWM:");
+  malloc_trim(0);
+  const double after = memoryNow(what);
   DisposeMovie(movie);
-  return most - before;
+  return after - before;
 }
-double memoryOfTable(int samples) { return samples * (sizeof(KMSampleTableEntry) / 1024.0); }
-const Comparison memory("KB at most while opening, by samples", 1000000, 2, memoryOfOpening, memoryOfTable);
+double mostMemory(int samples) { return memoryOfOpening(samples, "VmHWM:"); }
+double memoryAfterwards(int samples) { return memoryOfOpening(samples, "VmRSS:"); }
+// Where each sample lies, and how large it is.
+double memoryOfList(int samples) {
+  return samples * ((sizeof(std::int64_t) + sizeof(std::int32_t)) / 1024.0);
+}
+const Comparison mostAtOnce("KB at most while opening, by samples", 1000000, 2, mostMemory, memoryOfList);
+const Comparison kept("KB of an open movie, by samples", 1000000, 1, memoryAfterwards, memoryOfList);
 
 // --- Reading while another read lasts. Its completion procedure stands for a disk that takes its time.
 

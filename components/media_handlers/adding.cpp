@@ -164,17 +164,20 @@ OSErr addSampleTable(MediaHandler* handler, SampleDescriptionHandle description,
   if (!table || first < 1 || last < first || last > KMSampleTableGetNumberOfEntries(table)) return paramErr;
   const std::uint32_t count = last - first + 1;
   const TimeScale scale = KMSampleTableGetTimeScale(handler->samples().table());
-  const KMSampleTableEntry* runs = KMSampleTableGetEntriesPtr(table, nullptr) + (first - 1);
   Owned<KMSampleTable> converted;
+  OSErr error = noErr;
   if (KMSampleTableGetTimeScale(table) != scale) {
-    OSErr error =
-        KMSampleTableCreateMutableCopyFromRange(nullptr, table, nullptr, first, count, converted.out());
+    error = KMSampleTableCreateMutableCopyFromRange(nullptr, table, nullptr, first, count, converted.out());
     if (!error) error = KMSampleTableSetTimeScale(converted, scale);
-    if (error) return error;
-    runs = KMSampleTableGetEntriesPtr(converted, nullptr);
   }
   // Copies the runs first, so that a table can be added to its own media.
-  if (const OSErr error = addRuns(handler, description, {runs, runs + count}, time)) return error;
+  std::vector<KMSampleTableEntry> runs(count);
+  if (!error) {
+    error = converted ? KMSampleTableCopyEntries(converted, 1, count, runs.data())
+                      : KMSampleTableCopyEntries(table, first, count, runs.data());
+  }
+  if (!error) error = addRuns(handler, description, std::move(runs), time);
+  if (error) return error;
   store(added, count);
   return index ? addDescription(handler, description, index) : noErr;
 }

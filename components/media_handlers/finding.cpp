@@ -156,7 +156,7 @@ OSErr previousCopyBoundaryDisplayTime(MediaHandler* handler, const std::int64_t*
 std::pair<std::int64_t, std::int64_t> othersInPacket(const Samples& samples, std::uint32_t sampleNum) {
   Run run;
   if (samples.find(sampleNum, &run)) return {};
-  const std::int64_t quanta = samples.quantaOf(*run.entry), before = run.position % quanta;
+  const std::int64_t quanta = samples.quantaOf(run.entry), before = run.position % quanta;
   return {before, std::min(quanta - before, run.samplesLeft()) - 1};
 }
 
@@ -266,7 +266,7 @@ OSErr getSampleQuanta(MediaHandler* handler, TimeValue time, std::int32_t* quant
   const std::int64_t wideTime = time;
   const bool isThere = !STContextDecodeTimeToSampleNum(handler->samples().search(), &wideTime, &info) &&
                        !handler->samples().find(info.sampleNum, &run);
-  store(quanta, isThere ? handler->samples().quantaOf(*run.entry) : 1);
+  store(quanta, isThere ? handler->samples().quantaOf(run.entry) : 1);
   return noErr;
 }
 
@@ -314,7 +314,7 @@ OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::in
       samples.search(), static_cast<std::uint32_t>(samples.decodingStart(first, time)), &from);
   if (!error) error = STContextSampleNumToDecodeTime(samples.search(), last, &to);
   if (error) return error;
-  if (Run run; !samples.find(from.sampleNum, &run) && samples.areInPackets(run.entry->descriptionID)) {
+  if (Run run; !samples.find(from.sampleNum, &run) && samples.areInPackets(run.entry.descriptionID)) {
     const auto needed = static_cast<std::uint32_t>(samples.soundStart(from.sampleNum));
     error = STContextSampleNumToDecodeTime(samples.search(), needed, &from);
     if (error) return error;

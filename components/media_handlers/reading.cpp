@@ -10,7 +10,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media.h"
 #include "kinemo/media_samples.h"
-#include "kinemo/own_plug_ins/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/progress.h"
 #include "kinemo/tracks.h"
 #include "movie/loading.h"
@@ -60,7 +60,7 @@ OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, 
   OSErr error = STContextDecodeTimeToSampleNum(samples.search(), &decodeTime, &found->info);
   if (!error) error = samples.find(found->info.sampleNum, &found->run);
   if (error) return error;
-  const std::int64_t quanta = samples.quantaOf(*found->run.entry), behind = found->run.position % quanta;
+  const std::int64_t quanta = samples.quantaOf(found->run.entry), behind = found->run.position % quanta;
   found->run.position -= behind;
   found->info.sampleNum -= static_cast<std::uint32_t>(behind);
   found->info.decodeTime -= behind * found->info.decodeDuration;
@@ -112,14 +112,14 @@ template <typename Time, typename Flags>
 OSErr answer(MediaHandler* handler, const Found& found, Size* size, Time* time, Time* duration,
              SampleDescriptionHandle description, std::int32_t* descriptionIndex, std::int32_t* count,
              Flags* flags) {
-  const std::int32_t index = found.run.entry->descriptionID;
+  const std::int32_t index = found.run.entry.descriptionID;
   if (const OSErr error = copyDescription(handler, index, description)) return error;
   store(size, found.size());
   store(time, found.info.decodeTime);
   store(duration, found.info.decodeDuration);
   store(descriptionIndex, index);
   store(count, found.count);
-  store(flags, found.run.entry->sampleFlags);
+  store(flags, found.run.entry.sampleFlags);
   return noErr;
 }
 
@@ -142,7 +142,7 @@ OSErr getSampleB(MediaHandler* handler, void* data, Size room, Size* size, const
   OSErr error = findAt(handler, *time, most, &found);
   // Without a caller's limit, as many samples as fit.
   if (!error && data && most == 0 && found.size() > room) {
-    const std::int64_t quanta = handler->samples().quantaOf(*found.run.entry);
+    const std::int64_t quanta = handler->samples().quantaOf(found.run.entry);
     const std::int64_t fitting = room / std::max<std::int64_t>(found.run.size(quanta), 1) * quanta;
     found.count = std::clamp(fitting, std::min(quanta, found.count), found.count);
   }
@@ -190,24 +190,25 @@ struct Limits {
 // Cuts the runs from this one on to the limits, as copies. The last sample may reach beyond the duration.
 std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits& limits) {
   std::vector<KMSampleTableEntry> taken;
-  const KMSampleTableEntry* end =
-      KMSampleTableGetEntriesPtr(samples.table(), nullptr) + KMSampleTableGetNumberOfEntries(samples.table());
-  const std::int32_t description = run.entry->descriptionID;
+  const std::int32_t description = run.entry.descriptionID;
   std::int64_t samplesLeft = limits.samples > 0 ? limits.samples : INT64_MAX;
   std::int64_t durationLeft = limits.duration > 0 ? limits.duration : INT64_MAX;
-  taken.reserve(std::min<std::size_t>(limits.runs, static_cast<std::size_t>(end - run.entry)));
-  for (; run.entry != end && run.entry->descriptionID == description && samplesLeft > 0 && durationLeft > 0 &&
-         (limits.runs == 0 || taken.size() < limits.runs);
-       run = {run.entry + 1, 0}) {
+  taken.reserve(std::min(limits.runs, KMSampleTableGetNumberOfEntries(samples.table()) - run.index + 1));
+  for (const KMSampleTableEntry& next : EntryRange(samples.table(), run.index)) {
+    run.entry = next;
+    if (next.descriptionID != description || samplesLeft <= 0 || durationLeft <= 0 ||
+        (limits.runs != 0 && taken.size() >= limits.runs)) {
+      break;
+    }
     std::int64_t wanted = samplesLeft;
-    const std::int64_t duration = run.entry->decodeDuration;
+    const std::int64_t duration = run.entry.decodeDuration;
     if (limits.duration > 0) {
       wanted = std::min(wanted, durationLeft / duration + (durationLeft % duration != 0));
     }
     std::int64_t count = run.samplesLeft();
-    if (wanted < count) count = std::min(count, roundedUp(wanted, samples.quantaOf(*run.entry)));
-    taken.push_back(*run.entry);
-    if (count < run.entry->numberOfSamples) {
+    if (wanted < count) count = std::min(count, roundedUp(wanted, samples.quantaOf(run.entry)));
+    taken.push_back(run.entry);
+    if (count < run.entry.numberOfSamples) {
       KMSampleTableEntry& entry = taken.back();
       entry.dataOffset = run.offset();
       entry.dataSize = static_cast<std::uint32_t>(run.size(count));
@@ -215,6 +216,7 @@ std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits
     }
     samplesLeft -= count;
     if (limits.duration > 0) durationLeft -= std::min(durationLeft, count * duration);
+    run.position = 0;
   }
   return taken;
 }
@@ -225,10 +227,10 @@ OSErr findRuns(MediaHandler* handler, std::int64_t decodeTime, SampleDescription
                std::vector<KMSampleTableEntry>* runs) {
   Found found;
   OSErr error = findAt(handler, decodeTime, 1, &found);
-  if (!error) error = copyDescription(handler, found.run.entry->descriptionID, description);
+  if (!error) error = copyDescription(handler, found.run.entry.descriptionID, description);
   if (error) return error;
   *first = found.info;
-  store(descriptionIndex, found.run.entry->descriptionID);
+  store(descriptionIndex, found.run.entry.descriptionID);
   *runs = takeRuns(handler->samples(), found.run, limits);
   return noErr;
 }
@@ -332,7 +334,7 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
     OSErr error = findAt(handler, at, 0, &found);
     if (error == noSampleAtTime) break;
     if (error) return error;
-    const std::int64_t quanta = handler->samples().quantaOf(*found.run.entry);
+    const std::int64_t quanta = handler->samples().quantaOf(found.run.entry);
     const std::int64_t size = std::max<std::int64_t>(found.run.size(quanta), 1);
     const std::int64_t needed = (end - found.info.decodeTime - 1) / found.info.decodeDuration + 1;
     found.count =
@@ -341,15 +343,15 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
     std::int64_t bytes = found.size();
     if (found.count == found.run.samplesLeft()) {
       // Runs that lie side by side are read at once.
-      const std::span<const KMSampleTableEntry> all = handler->samples().entries();
       const std::int64_t start = found.run.offset();
-      for (const KMSampleTableEntry* next = found.run.entry + 1; next != all.data() + all.size(); ++next) {
-        if (at >= end || next->descriptionID != found.run.entry->descriptionID ||
-            next->dataOffset != start + bytes || bytes + next->dataSize > piece) {
+      for (Run next = found.run; at < end && handler->samples().next(&next);) {
+        const KMSampleTableEntry& entry = next.entry;
+        if (entry.descriptionID != found.run.entry.descriptionID || entry.dataOffset != start + bytes ||
+            bytes + entry.dataSize > piece) {
           break;
         }
-        bytes += next->dataSize;
-        at += next->numberOfSamples * next->decodeDuration;
+        bytes += entry.dataSize;
+        at += entry.numberOfSamples * entry.decodeDuration;
       }
     }
     for (std::int64_t done = 0; done < bytes; done += piece) {
@@ -387,8 +389,8 @@ OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* 
   Run run;
   if (const OSErr error = handler->samples().find(number, &run)) return error;
   SampleDescriptionHandle copy = nullptr;
-  const OSErr error = KMSampleTableCopySampleDescription(handler->samples().table(), run.entry->descriptionID,
-                                                         nullptr, &copy);
+  const OSErr error =
+      KMSampleTableCopySampleDescription(handler->samples().table(), run.entry.descriptionID, nullptr, &copy);
   if (error == noErr) *description = reinterpret_cast<Handle>(copy);
   return error;
 }

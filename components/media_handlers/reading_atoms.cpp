@@ -12,7 +12,7 @@
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
-#include "kinemo/own_plug_ins/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/stored_movies.h"
 #include "shared/url_references.h"
 #include "shared/whole_call.h"
@@ -210,10 +210,6 @@ class SampleReader {
 
   // Puts them into the media. After an error some may be there.
   OSErr read() {
-    // Where each sample has a size of its own, there are hardly more runs than that. The room that is not
-    // used costs nothing, and a large table that moves while it grows would be there twice.
-    const OSErr isShort =
-        KMSampleTableReserveEntries(samples_.table(), static_cast<std::uint32_t>(sizes_.size()));
     const std::size_t chunks = longOffsets_.empty() ? offsets_.size() : longOffsets_.size();
     std::size_t run = 0;
     for (std::size_t chunk = 0; chunk < chunks && next_ <= sampleCount_ && !error_; ++chunk) {
@@ -222,9 +218,7 @@ class SampleReader {
           longOffsets_.empty() ? std::int64_t{offsets_[chunk]} : std::int64_t{longOffsets_[chunk]};
       if (run < chunkRuns_.size()) readChunk(offset, chunkRuns_[run]);
     }
-    if (!error_) error_ = samples_.add(runs_, nullptr);
-    if (!isShort) KMSampleTableReserveEntries(samples_.table(), 0);
-    return error_;
+    return error_ ? error_ : samples_.add(runs_, nullptr);
   }
 
  private:
@@ -292,7 +286,7 @@ class SampleReader {
       return;
     }
     // The runs of a long movie need not all be there twice.
-    constexpr std::size_t atOnce = 4096;
+    constexpr std::size_t atOnce = 512;
     if (runs_.size() <= atOnce) return;
     if (!error_) error_ = samples_.add(std::span(runs_).first(atOnce), nullptr);
     runs_.erase(runs_.begin(), runs_.begin() + atOnce);

@@ -5,7 +5,7 @@
 
 #include "host/memory.h"
 #include "kinemo/media_samples.h"
-#include "kinemo/own_plug_ins/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/sample_table/limited.h"
 
@@ -23,7 +23,7 @@ bool isSync(const KMSampleTableEntry& entry) { return !(entry.sampleFlags & samp
 
 }  // namespace
 
-bool Run::isSync() const { return ::isSync(*entry); }
+bool Run::isSync() const { return ::isSync(entry); }
 
 Samples::Samples() {
   KMSampleTableCreateMutable(nullptr, 1, nullptr, &table_);
@@ -40,38 +40,30 @@ std::int16_t Samples::dataRefOf(std::int32_t description) const {
 OSErr Samples::copyFrom(const Samples& source) {
   if (!table_) return memFullErr;
   setTimeScale(KMSampleTableGetTimeScale(source.table_));
-  const OSErr error = add(source.entries(), nullptr);
-  totals_ = source.totals_;
+  const OSErr error = KMSampleTableReplaceEntries(table_, 1, source.table_, 1,
+                                                  KMSampleTableGetNumberOfEntries(source.table_), true);
+  if (!error) totals_ = source.totals_;
+  entriesChange();
   return error;
 }
 
 void Samples::setTimeScale(TimeScale scale) {
   if (scale < 1 || scale == KMSampleTableGetTimeScale(table_)) return;
-  const std::span<const KMSampleTableEntry> runs = entries();
-  std::vector<KMSampleTableEntry> before;
-  before.assign(runs.begin(), runs.end());
-  KMSampleTableSetTimeScale(table_, scale);
-  std::uint32_t index = 0;
-  for (const KMSampleTableEntry& entry : before) {
-    ++index;
-    KMSampleTableSetEntryDecodeDuration(table_, index, entry.decodeDuration);
-    KMSampleTableSetEntryDisplayOffset(table_, index, entry.displayOffset);
-  }
-  if (before.empty()) return;
-  // Setting a whole entry lets the table number its samples anew.
-  const KMSampleTableEntry& last = before.back();
-  KMSampleTableSetEntryInfo(table_, index, last.dataOffset, last.dataSize, last.decodeDuration,
-                            last.displayOffset, last.numberOfSamples, last.sampleFlags);
-  KMSampleTableSetEntryDescriptionID(table_, index, last.descriptionID);
+  KMSampleTableReplaceTimeScale(table_, scale);
 }
 
 OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime) {
-  std::uint32_t first = 0;
-  const auto added = static_cast<std::uint32_t>(runs.size());
-  if (const OSErr error = KMSampleTableAddEntries(table_, added, runs.data(), &first)) return error;
+  std::int64_t sampleNum = count() + 1;
+  const OSErr error =
+      KMSampleTableAddEntries(table_, static_cast<std::uint32_t>(runs.size()), runs.data(), nullptr);
+  if (error) return error;
   entriesChange();
   if (decodeTime) *decodeTime = totals_.decodeDuration;
-  for (const KMSampleTableEntry& entry : entries().last(added)) count(entry);
+  for (KMSampleTableEntry entry : runs) {
+    entry.firstSampleNum = std::exchange(sampleNum, sampleNum + entry.numberOfSamples);
+    entry.firstDecodeTime = totals_.decodeDuration;
+    count(entry);
+  }
   return noErr;
 }
 
@@ -132,12 +124,14 @@ OSErr Samples::updateSearch(void* samples, bool* displayOffsets, std::int64_t* d
 }
 
 OSErr Samples::find(std::int64_t sampleNum, Run* run) const {
-  std::uint32_t index = 0;
-  std::int64_t first = 0;
-  const OSErr error = KMSampleTableSampleNumToEntryIndex(table_, sampleNum, &index, &first);
-  if (error || index == 0) return error ? error : noSuchSample;
-  *run = {KMSampleTableGetEntriesPtr(table_, nullptr) + (index - 1), sampleNum - first};
-  return noErr;
+  const OSErr error = KMSampleTableFindEntry(table_, sampleNum, &run->entry, &run->index);
+  run->position = sampleNum - run->entry.firstSampleNum;
+  return error;
+}
+
+OSErr Samples::findAt(std::int64_t decodeTime, Run* run) const {
+  run->position = 0;
+  return KMSampleTableFindEntryAtDecodeTime(table_, decodeTime, &run->entry, &run->index);
 }
 
 // A search in the order of display finds nothing after the last sample has appeared, though that one stays.
@@ -160,12 +154,11 @@ OSErr Samples::findShownRange(std::int64_t start, std::int64_t duration, std::ui
   return STContextDisplayTimeRangeToSampleNumRange(&search_, &from, &length, first, last);
 }
 
-std::span<const KMSampleTableEntry> Samples::entriesFrom(std::int64_t decodeTime) const {
-  const auto all = entries();
-  const auto endsBefore = [](const KMSampleTableEntry& entry, std::int64_t time) {
-    return entry.firstDecodeTime + entry.numberOfSamples * entry.decodeDuration <= time;
-  };
-  return {std::lower_bound(all.begin(), all.end(), decodeTime, endsBefore), all.end()};
+EntryRange Samples::entriesFrom(std::int64_t decodeTime) const {
+  if (decodeTime < 0) return entries();
+  Run run;
+  const bool isThere = findAt(decodeTime, &run) == noErr;
+  return EntryRange(table_, isThere ? run.index : KMSampleTableGetNumberOfEntries(table_) + 1);
 }
 
 std::optional<AudioStreamBasicDescription> Samples::soundFormat(std::int32_t description) const {
@@ -195,11 +188,11 @@ std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
   constexpr int packetsBefore = 10;
   Run run;
   if (find(sampleNum, &run)) return sampleNum;
-  const std::int32_t description = run.entry->descriptionID;
-  std::int64_t start = sampleNum - run.position % quantaOf(*run.entry);
+  const std::int32_t description = run.entry.descriptionID;
+  std::int64_t start = sampleNum - run.position % quantaOf(run.entry);
   for (int i = 0; i < packetsBefore; ++i) {
-    if (find(start - 1, &run) || run.entry->descriptionID != description) break;
-    start = start - 1 - run.position % quantaOf(*run.entry);
+    if (find(start - 1, &run) || run.entry.descriptionID != description) break;
+    start = start - 1 - run.position % quantaOf(run.entry);
   }
   return start;
 }
@@ -221,27 +214,27 @@ std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {
   Run run;
   if (find(sampleNum, &run)) return 0;
   if (run.isSync()) return sampleNum;
-  const std::span<const KMSampleTableEntry> all = entries();
   if (!syncEntries_) {
     std::vector<std::uint32_t> found;
-    for (std::uint32_t i = 0; i < all.size(); ++i) {
-      if (::isSync(all[i])) found.push_back(i);
+    std::uint32_t index = 0;
+    for (const KMSampleTableEntry& entry : entries()) {
+      ++index;
+      if (::isSync(entry)) found.push_back(index);
     }
     syncEntries_ = std::move(found);
   }
-  const auto next = std::upper_bound(syncEntries_->begin(), syncEntries_->end(),
-                                     static_cast<std::uint32_t>(run.entry - all.data()));
-  if (forward) return next == syncEntries_->end() ? 0 : all[*next].firstSampleNum;
-  if (next == syncEntries_->begin()) return 0;
-  const KMSampleTableEntry& before = all[next[-1]];
-  return before.firstSampleNum + before.numberOfSamples - 1;
+  const auto next = std::upper_bound(syncEntries_->begin(), syncEntries_->end(), run.index);
+  if (next == (forward ? syncEntries_->end() : syncEntries_->begin())) return 0;
+  KMSampleTableEntry found;
+  if (KMSampleTableCopyEntries(table_, forward ? *next : next[-1], 1, &found)) return 0;
+  return found.firstSampleNum + (forward ? 0 : found.numberOfSamples - std::int64_t{1});
 }
 
 std::int64_t Samples::displayTimeOf(std::int64_t sampleNum) const {
   Run run;
   if (find(sampleNum, &run)) return 0;
-  const std::int64_t inRun = limitedProduct(run.position, run.entry->decodeDuration);
-  return limitedSum(limitedSum(run.entry->firstDecodeTime, inRun), run.entry->displayOffset);
+  const std::int64_t inRun = limitedProduct(run.position, run.entry.decodeDuration);
+  return limitedSum(limitedSum(run.entry.firstDecodeTime, inRun), run.entry.displayOffset);
 }
 
 std::int64_t Samples::decodingStart(std::int64_t sampleNum, std::int64_t displayTime) {
@@ -259,12 +252,11 @@ std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount)
   std::int64_t size = 0;
   Run run;
   if (sampleCount < 1 || find(firstSample, &run)) return 0;
-  for (const KMSampleTableEntry* end = entries().data() + entries().size();
-       sampleCount > 0 && run.entry != end; run = {run.entry + 1, 0}) {
+  do {
     const std::int64_t taken = std::min(sampleCount, run.samplesLeft());
     size += run.size(taken);
     sampleCount -= taken;
-  }
+  } while (sampleCount > 0 && next(&run));
   return size;
 }
 
@@ -280,7 +272,7 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   Run run;
   OSErr error = find(last, &run);
   if (error) return error;
-  KMSampleTableEntry longer = *run.entry;
+  KMSampleTableEntry longer = run.entry;
   longer.dataOffset = run.offset();
   longer.dataSize = static_cast<std::uint32_t>(run.size(1));
   longer.numberOfSamples = 1;
@@ -314,7 +306,7 @@ const std::vector<Chunk>& Samples::chunks() {
   std::vector<Chunk> all;  // memory may run out in the middle
   bool wasWhole = false;
   for (const KMSampleTableEntry& entry : entries()) {
-    Run run{&entry, 0};
+    Run run{entry, 0};
     const std::int64_t quanta = quantaOf(entry), size = run.size(quanta);
     // Behind a packet that is not full begins another chunk.
     const bool isWhole = quanta > 1 && quanta == entry.numberOfSamples;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/audio_formats.h"
+#include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
 #include "movie/sample_table/run_size.h"
@@ -17,16 +18,17 @@ struct Chunk {
   std::int64_t offset, size;
 };
 
-// The run that holds a sample. The entry stands until the table changes.
+// The run that holds a sample.
 struct Run {
-  const KMSampleTableEntry* entry;
-  std::int64_t position;  // of the sample in the run, from 0
+  KMSampleTableEntry entry;
+  std::int64_t position;    // of the sample in the run, from 0
+  std::uint32_t index = 0;  // of the entry in the table, from 1
 
-  std::int64_t samplesLeft() const { return entry->numberOfSamples - position; }
-  std::int64_t offset() const { return entry->dataOffset + bytesOfFirst(*entry, position); }
+  std::int64_t samplesLeft() const { return entry.numberOfSamples - position; }
+  std::int64_t offset() const { return entry.dataOffset + bytesOfFirst(entry, position); }
   // Of so many samples from this one on.
   std::int64_t size(std::int64_t samples) const {
-    return std::int64_t{bytesOfFirst(*entry, position + samples)} - bytesOfFirst(*entry, position);
+    return std::int64_t{bytesOfFirst(entry, position + samples)} - bytesOfFirst(entry, position);
   }
   bool isSync() const;
 };
@@ -47,10 +49,7 @@ class Samples {
 
   KMSampleTable table() const { return table_; }
   std::int64_t count() const { return KMSampleTableGetNumberOfSamples(table_); }
-  // Until the table changes.
-  std::span<const KMSampleTableEntry> entries() const {
-    return {KMSampleTableGetEntriesPtr(table_, nullptr), KMSampleTableGetNumberOfEntries(table_)};
-  }
+  EntryRange entries() const { return EntryRange(table_); }
 
   // Takes over the samples of another media, without their descriptions, into one that has none.
   OSErr copyFrom(const Samples& source);
@@ -67,11 +66,18 @@ class Samples {
   }
 
   // From the run on that holds a decode time; none behind the last one.
-  std::span<const KMSampleTableEntry> entriesFrom(std::int64_t decodeTime) const;
+  EntryRange entriesFrom(std::int64_t decodeTime) const;
 
   // For searches in the order of display.
   STContext* search() { return &search_; }
   OSErr find(std::int64_t sampleNum, Run* run) const;
+  // The run that is decoded at a time, at its beginning.
+  OSErr findAt(std::int64_t decodeTime, Run* run) const;
+  // Goes on to the beginning of the next run; false behind the last one.
+  bool next(Run* run) const {
+    run->position = 0;
+    return KMSampleTableCopyEntries(table_, ++run->index, 1, &run->entry) == noErr;
+  }
 
   // --- Sound
   void setHoldSound() { holdSound_ = true; }

@@ -68,13 +68,13 @@ std::unique_ptr<SoundPackets> SoundPackets::open(MediaHandler& handler, std::int
 bool SoundPackets::findPacket(std::int64_t sample, Packet* packet) const {
   const Samples& samples = handler_.samples();
   Run run;
-  if (samples.find(sample, &run) != noErr || run.entry->descriptionID != description_) return false;
-  const std::int64_t quanta = Samples::quantaOf(*run.entry, form_), inPacket = run.position % quanta;
+  if (samples.find(sample, &run) != noErr || run.entry.descriptionID != description_) return false;
+  const std::int64_t quanta = Samples::quantaOf(run.entry, form_), inPacket = run.position % quanta;
   run.position -= inPacket;
   packet->firstSample = sample - inPacket;
   packet->samples = std::min(quanta, run.samplesLeft());
-  packet->start = run.entry->firstDecodeTime + run.position * run.entry->decodeDuration;
-  packet->end = packet->start + packet->samples * run.entry->decodeDuration;
+  packet->start = run.entry.firstDecodeTime + run.position * run.entry.decodeDuration;
+  packet->end = packet->start + packet->samples * run.entry.decodeDuration;
   packet->offset = run.offset();
   packet->size = run.size(packet->samples);
   return true;
@@ -149,7 +149,7 @@ std::int64_t SoundPackets::stretchFrom(const Packet& packet) const {
   std::int64_t size = packet.size;
   Run next;
   for (std::int64_t sample = packet.firstSample + packet.samples;
-       size < largest && samples.find(sample, &next) == noErr && next.entry->descriptionID == description_ &&
+       size < largest && samples.find(sample, &next) == noErr && next.entry.descriptionID == description_ &&
        next.offset() == packet.offset + size;
        sample += next.samplesLeft())
     size += next.size(next.samplesLeft());

@@ -126,9 +126,9 @@ void SoundSource::openDecoders() {
 
 double SoundSource::stretchOf(std::int32_t number, const Description& description) const {
   constexpr double rounding = 0.01;
-  const auto entries = handler_.samples().entries();
-  const auto entry =
-      std::ranges::find(entries, number, [](const KMSampleTableEntry& each) { return each.descriptionID; });
+  EntryRange entries = handler_.samples().entries();
+  const auto entry = std::ranges::find(
+      entries, number, [](const KMSampleTableEntry& each) { return std::int32_t{each.descriptionID}; });
   const double scale = handler_.display.mediaScale, rate = description.format.sampleRate;
   if (entry == entries.end() || !(scale > 0) || !(rate > 0)) return 1;
   const bool isPacked = description.format.format != 'lpcm';
@@ -201,24 +201,20 @@ bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
 }
 
 // The run of samples that holds a time of the media, and where the runs of its description end, if that is
-// before `wanted`; NULL for none.
-const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int64_t wanted,
-                                               std::int64_t* end) const {
-  const auto entries = handler_.samples().entries();
-  const auto behind = std::upper_bound(
-      entries.begin(), entries.end(), mediaTime,
-      [](std::int64_t time, const KMSampleTableEntry& entry) { return time < entry.firstDecodeTime; });
-  if (behind == entries.begin()) return nullptr;
-  const KMSampleTableEntry* const found = &*(behind - 1);
+// before `wanted`.
+std::optional<KMSampleTableEntry> SoundSource::entryAt(std::int64_t mediaTime, std::int64_t wanted,
+                                                       std::int64_t* end) const {
+  const Samples& samples = handler_.samples();
+  Run found;
+  if (samples.findAt(mediaTime, &found)) return std::nullopt;
   const auto endOf = [](const KMSampleTableEntry& entry) {
     return entry.firstDecodeTime + entry.numberOfSamples * entry.decodeDuration;
   };
-  *end = endOf(*found);
-  if (mediaTime >= *end) return nullptr;
-  for (auto next = behind;
-       next != entries.end() && next->descriptionID == found->descriptionID && *end < wanted; ++next)
-    *end = endOf(*next);
-  return found;
+  *end = endOf(found.entry);
+  for (Run next = found;
+       *end < wanted && samples.next(&next) && next.entry.descriptionID == found.entry.descriptionID;)
+    *end = endOf(next.entry);
+  return found.entry;
 }
 
 FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool waits, float* const* channels) {
@@ -250,7 +246,7 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
       stretch.mediaStart + (static_cast<double>(first) / rate - stretch.start) * stretch.speed;
   std::int64_t end = 0;
   const double wanted = std::ceil((seconds + frames / rate * stretch.speed) * mediaScale) + 1;
-  const KMSampleTableEntry* const entry =
+  const std::optional<KMSampleTableEntry> entry =
       entryAt(static_cast<std::int64_t>(std::floor(seconds * mediaScale + 1e-6)),
               static_cast<std::int64_t>(wanted), &end);
   const auto number = entry ? static_cast<std::size_t>(entry->descriptionID) : descriptions_.size();
@@ -317,12 +313,13 @@ void SoundSource::continueClip(const Description& description, std::int64_t insi
     return std::clamp<std::int64_t>(std::llround(static_cast<double>(time) / unit) - from, 0, count);
   };
   std::int64_t end = 0;
-  const KMSampleTableEntry* first = entryAt(timeOf(inside), timeOf(from + count) + 1, &end);
+  std::optional<KMSampleTableEntry> first = entryAt(timeOf(inside), timeOf(from + count) + 1, &end);
   if (!first) return;
-  const KMSampleTableEntry* const all = handler_.samples().entries().data();
-  while (first != all && first[-1].descriptionID == first->descriptionID &&
-         placeOf(first->firstDecodeTime) > 0)
-    --first;
+  Run before;
+  while (placeOf(first->firstDecodeTime) > 0 &&
+         handler_.samples().find(first->firstSampleNum - 1, &before) == noErr &&
+         before.entry.descriptionID == first->descriptionID)
+    first = before.entry;
   const std::int64_t start = placeOf(first->firstDecodeTime), stop = placeOf(end);
   if (start >= stop) return;
   for (std::vector<float>& channel : *samples) {
@@ -361,7 +358,7 @@ FoundSound SoundSource::readMedia(const Description& description, std::int64_t f
   while (done < frames) {
     std::int64_t end = 0;
     const double time = static_cast<double>(first + done) * mediaScale / format.sampleRate;
-    const KMSampleTableEntry* const entry =
+    const std::optional<KMSampleTableEntry> entry =
         entryAt(static_cast<std::int64_t>(std::floor(time + 1e-6)), 0, &end);
     if (!entry) break;
     // In a run the frames follow each other, however many of them are one sample.

@@ -2,15 +2,16 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "host/sound_samples.h"
+#include "kinemo/sample_table.h"
 #include "kinemo/types.h"
 #include "sound_cache.h"
 #include "sound_packets.h"
 
 struct MediaHandler;
-struct KMSampleTableEntry;
 
 class SoundSource {
  public:
@@ -60,7 +61,8 @@ class SoundSource {
   static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
-  const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t wanted, std::int64_t* end) const;
+  std::optional<KMSampleTableEntry> entryAt(std::int64_t mediaTime, std::int64_t wanted,
+                                            std::int64_t* end) const;
   FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
                          std::uint32_t offset, float* const* channels, std::uint32_t* done);
   FoundSound interpolate(const Description& description, const Stretch& stretch, double rate,

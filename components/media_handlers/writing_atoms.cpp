@@ -166,11 +166,10 @@ std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t 
 
 // Whether the sizes of all samples follow from the packets that their descriptions tell of.
 bool areInPackets(const Samples& samples) {
-  const auto entries = samples.entries();
   std::int32_t description = 0;
   std::optional<Packet> packet;
-  return samples.holdSound() && !std::all_of(entries.begin(), entries.end(), isEven) &&
-         std::all_of(entries.begin(), entries.end(), [&](const KMSampleTableEntry& run) {
+  return samples.holdSound() && !std::ranges::all_of(samples.entries(), isEven) &&
+         std::ranges::all_of(samples.entries(), [&](const KMSampleTableEntry& run) {
            if (run.descriptionID != std::exchange(description, run.descriptionID)) {
              packet = samples.packetOf(description);
            }
@@ -179,11 +178,13 @@ bool areInPackets(const Samples& samples) {
 }
 
 void putSizes(AtomBuilder& out, const Samples& samples) {
-  const auto entries = samples.entries();
   const bool inPackets = areInPackets(samples);
-  const std::uint32_t first = inPackets ? sizeInPackets : entries.empty() ? 0 : evenSize(entries.front());
+  Run firstRun;
+  const std::uint32_t first = inPackets                    ? sizeInPackets
+                              : samples.find(1, &firstRun) ? 0
+                                                           : evenSize(firstRun.entry);
   const bool allAlike =
-      inPackets || (first != 0 && std::all_of(entries.begin(), entries.end(), [&](const auto& entry) {
+      inPackets || (first != 0 && std::ranges::all_of(samples.entries(), [&](const auto& entry) {
                       return isEven(entry) && evenSize(entry) == first;
                     }));
   out.fullAtom('stsz', 0, [&] {
@@ -192,14 +193,14 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
     if (allAlike) return;
     std::vector<Big<std::uint32_t>> sizes;
     sizes.reserve(static_cast<std::size_t>(samples.count()));
-    for (const KMSampleTableEntry& entry : entries) {
+    for (const KMSampleTableEntry& entry : samples.entries()) {
       if (isEven(entry)) {
         for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) sizes.push_back(evenSize(entry));
         continue;
       }
       // Of samples that can only be taken together, the first one has all bytes.
       const std::int64_t quanta = samples.quantaOf(entry);
-      for (Run run{&entry, 0}; run.samplesLeft() > 0; ++run.position) {
+      for (Run run{entry, 0}; run.samplesLeft() > 0; ++run.position) {
         sizes.push_back(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
       }
     }

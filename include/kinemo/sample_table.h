@@ -86,7 +86,7 @@ std::int64_t KMSampleTableGetNumberOfSamples(KMSampleTable table);
 // Added up anew from the entries.
 std::int64_t KMSampleTableGetTotalDecodeDuration(KMSampleTable table, OSErr* error);
 
-// The entries themselves, until the table changes; NULL when there are none. `format` receives 1.
+// All entries in a row, until the table changes; NULL for none, and without memory. `format` receives 1.
 const KMSampleTableEntry* KMSampleTableGetEntriesPtr(KMSampleTable table, std::uint32_t* format);
 
 // Either output may be NULL. An empty table has neither: paramErr.

@@ -1,43 +1,13 @@
 // Adding entries.
-#include <algorithm>
-#include <utility>
-
-#include "kinemo/own_plug_ins/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "movie/sample_table/table.h"
-
-namespace {
-
-// Numbers the entries from `first` on, which have just been added behind numbered ones.
-void numberFrom(OpaqueKMSampleTable& table, KMSampleTableEntry* first) {
-  if (table.isStale) {
-    renumber(table);
-    return;
-  }
-  for (KMSampleTableEntry* entry = first; entry != table.end(); ++entry) {
-    entry->firstSampleNum = table.totalSampleCount + 1;
-    entry->firstDecodeTime = table.totalDecodeDuration;
-    table.totalSampleCount += entry->numberOfSamples;
-    table.totalDecodeDuration = limitedSum(table.totalDecodeDuration, durationOf(*entry));
-    if (entry->decodeDuration < 0) table.timesNeverFall = false;
-  }
-}
-
-}  // namespace
-
-OSErr KMSampleTableReserveEntries(KMSampleTable table, std::uint32_t count) {
-  if (!table) return paramErr;
-  const std::uint32_t before = std::exchange(table->reservedEntries, count);
-  const OSErr error = kmResizeSampleTable(table, table->entryCount);
-  if (error) table->reservedEntries = before;
-  return error;
-}
 
 OSErr KMSampleTableSetNumberOfEntries(KMSampleTable table, std::uint32_t count) {
   if (!table) return paramErr;
-  const std::uint32_t before = table->entryCount;
-  const OSErr error = kmResizeSampleTable(table, count);
-  if (!error && count != before) table->isStale = true;
-  return error;
+  const std::uint32_t before = table->entries.count();
+  if (count > before) return table->entries.addEmpty(count - before);
+  if (count < before) table->entries.cut(count);
+  return noErr;
 }
 
 OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::uint32_t dataSize,
@@ -45,32 +15,24 @@ OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::u
                             std::uint32_t numberOfSamples, std::uint32_t sampleFlags,
                             std::uint32_t* entryIndex) {
   if (!table) return paramErr;
-  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{table->entryCount} + 1)) return error;
-  KMSampleTableEntry& entry = table->end()[-1];
-  entry = {.dataOffset = dataOffset,
-           .dataSize = dataSize,
-           .decodeDuration = decodeDuration,
-           .displayOffset = displayOffset,
-           .numberOfSamples = numberOfSamples,
-           .sampleFlags = sampleFlags};
-  table->anyNonZeroDisplayOffsets |= displayOffset != 0;
-  numberFrom(*table, &entry);
-  if (entryIndex) *entryIndex = table->entryCount;
-  return noErr;
+  const KMSampleTableEntry entry{.dataOffset = dataOffset,
+                                 .dataSize = dataSize,
+                                 .decodeDuration = decodeDuration,
+                                 .displayOffset = displayOffset,
+                                 .numberOfSamples = numberOfSamples,
+                                 .sampleFlags = sampleFlags};
+  const OSErr error = table->entries.add(entry);
+  if (!error && entryIndex) *entryIndex = table->entries.count();
+  return error;
 }
 
 OSErr KMSampleTableAddEntries(KMSampleTable table, std::uint32_t count, const KMSampleTableEntry* entries,
                               std::uint32_t* firstEntry) {
   if (!table || (count > 0 && !entries)) return paramErr;
-  const std::uint32_t before = table->entryCount;
-  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{before} + count)) return error;
-  KMSampleTableEntry* const added = table->entries + before;
-  std::copy_n(entries, count, added);
-  table->anyNonZeroDisplayOffsets |=
-      std::any_of(added, added + count, [](const auto& entry) { return entry.displayOffset != 0; });
-  numberFrom(*table, added);
-  if (firstEntry) *firstEntry = before + 1;
-  return noErr;
+  const std::uint32_t before = table->entries.count();
+  const OSErr error = table->entries.add(entries, count);
+  if (!error && firstEntry) *firstEntry = before + 1;
+  return error;
 }
 
 OSErr KMSampleTableAddSampleReferences(KMSampleTable table, std::int64_t dataOffset,
@@ -83,15 +45,18 @@ OSErr KMSampleTableAddSampleReferences(KMSampleTable table, std::int64_t dataOff
       static_cast<std::uint64_t>(numberOfSamples) * dataSizePerSample > UINT32_MAX) {
     return paramErr;
   }
+  if (!table) return paramErr;
   const auto count = static_cast<std::uint32_t>(numberOfSamples);
-  const OSErr error =
-      KMSampleTableAddEntry(table, dataOffset, count * dataSizePerSample, decodeDurationPerSample,
-                            displayOffset, count, sampleFlags, nullptr);
-  if (error) return error;
-  KMSampleTableEntry& entry = table->end()[-1];
-  entry.descriptionID = descriptionID;
-  if (firstSampleNum) *firstSampleNum = entry.firstSampleNum;
-  return noErr;
+  const std::int64_t first = table->entries.sampleCount() + 1;
+  const OSErr error = table->entries.add({.descriptionID = descriptionID,
+                                          .dataOffset = dataOffset,
+                                          .dataSize = count * dataSizePerSample,
+                                          .decodeDuration = decodeDurationPerSample,
+                                          .displayOffset = displayOffset,
+                                          .numberOfSamples = count,
+                                          .sampleFlags = sampleFlags});
+  if (!error && firstSampleNum) *firstSampleNum = first;
+  return error;
 }
 
 OSErr KMSampleTableAddEntriesFromSampleRefs(KMSampleTable table, std::uint32_t count,
@@ -99,11 +64,13 @@ OSErr KMSampleTableAddEntriesFromSampleRefs(KMSampleTable table, std::uint32_t c
   if (!table) return paramErr;
   if (count == 0) return noErr;
   if (!references) return paramErr;
-  const std::uint32_t before = table->entryCount;
-  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{before} + count)) return error;
-  KMSampleTableEntry* added = table->entries + before;
-  for (std::uint32_t i = 0; i < count; ++i) added[i] = entryFor(references[i]);
-  numberFrom(*table, added);
+  const std::uint32_t before = table->entries.count();
+  for (std::uint32_t i = 0; i < count; ++i) {
+    if (const OSErr error = table->entries.add(entryFor(references[i]))) {
+      table->entries.cut(before);
+      return error;
+    }
+  }
   if (firstEntry) *firstEntry = before + 1;
   return noErr;
 }

@@ -33,23 +33,22 @@ template <typename Value>
 OSErr setEntries(KMSampleTable table, Field<Value> field, std::uint32_t first, std::uint32_t count,
                  std::uint32_t valueCount, const Value* values) {
   if (!table || !values || valueCount == 0 || !table->hasEntries(first, count)) return paramErr;
-  for (std::uint32_t i = 0; i < count; ++i) {
-    KMSampleTableEntry& entry = table->entries[first - 1 + i];
+  bool isStale = false;
+  const OSErr error = changeEntries(*table, first, count, [&](KMSampleTableEntry& entry, std::uint32_t i) {
     const KMSampleTableEntry before = entry;
     field.store(entry, values[std::min(i, valueCount - 1)]);
-    if (entry.numberOfSamples != before.numberOfSamples || entry.decodeDuration != before.decodeDuration ||
-        entry.displayOffset != before.displayOffset) {
-      table->isStale = true;
-    }
-  }
-  return noErr;
+    isStale |=
+        entry.numberOfSamples != before.numberOfSamples || entry.decodeDuration != before.decodeDuration;
+  });
+  if (isStale) table->entries.markAsStale();
+  return error;
 }
 
 template <typename Value>
 OSErr getEntries(KMSampleTable table, Field<Value> field, std::uint32_t first, std::uint32_t count,
                  Value* values) {
   if (!table || !values || !table->hasEntries(first, count)) return paramErr;
-  for (std::uint32_t i = 0; i < count; ++i) values[i] = field.read(table->entries[first - 1 + i]);
+  for (std::uint32_t i = 0; i < count; ++i) values[i] = field.read(table->entries.unnumbered(first - 1 + i));
   return noErr;
 }
 
@@ -165,24 +164,24 @@ OSErr KMSampleTableGetEntriesSampleFlags(KMSampleTable table, std::uint32_t firs
 OSErr KMSampleTableGetEntryInfo(KMSampleTable table, std::uint32_t index, std::int64_t* offset,
                                 std::uint32_t* size, std::int64_t* duration, std::int64_t* displayed,
                                 std::uint32_t* count, std::uint32_t* flags) {
-  const KMSampleTableEntry* entry = table ? table->entry(index) : nullptr;
-  if (!entry) return paramErr;
-  if (offset) *offset = entry->dataOffset;
-  if (size) *size = entry->dataSize;
-  if (duration) *duration = entry->decodeDuration;
-  if (displayed) *displayed = entry->displayOffset;
-  if (count) *count = entry->numberOfSamples;
-  if (flags) *flags = entry->sampleFlags;
+  if (!table || !table->hasEntry(index)) return paramErr;
+  const KMSampleTableEntry entry = table->entries.unnumbered(index - 1);
+  if (offset) *offset = entry.dataOffset;
+  if (size) *size = entry.dataSize;
+  if (duration) *duration = entry.decodeDuration;
+  if (displayed) *displayed = entry.displayOffset;
+  if (count) *count = entry.numberOfSamples;
+  if (flags) *flags = entry.sampleFlags;
   return noErr;
 }
 
 OSErr KMSampleTableSetEntryInfo(KMSampleTable table, std::uint32_t index, std::int64_t offset,
                                 std::uint32_t size, std::int64_t duration, std::int64_t displayed,
                                 std::uint32_t count, std::uint32_t flags) {
-  KMSampleTableEntry* entry = table ? table->entry(index) : nullptr;
-  if (!entry) return paramErr;
-  *entry = {
-      entry->firstSampleNum, entry->firstDecodeTime, 0, offset, size, duration, displayed, count, flags};
-  renumber(*table);
+  if (!table || !table->hasEntry(index)) return paramErr;
+  KMSampleTableEntry* const entry = table->entries.change(index - 1);
+  if (!entry) return memFullErr;
+  *entry = {0, 0, 0, offset, size, duration, displayed, count, flags};
+  table->entries.markAsStale();
   return noErr;
 }

@@ -1,6 +1,7 @@
 // Finding samples by their number.
-#include <algorithm>
-
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
+#include "movie/sample_table/run_size.h"
 #include "movie/sample_table/table.h"
 
 namespace {
@@ -8,8 +9,8 @@ namespace {
 // A value of the entry that holds the sample, or 0.
 template <typename Read>
 auto ofSample(KMSampleTable table, std::int64_t sampleNum, Read read) {
-  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
-  return found.entry ? read(*found.entry) : 0;
+  const FoundEntry found = table ? table->entries.findSample(sampleNum) : FoundEntry{};
+  return found.index ? read(found.entry) : 0;
 }
 
 bool differ(const KMSampleTableEntry& a, const KMSampleTableEntry& b, std::uint32_t attributes) {
@@ -22,40 +23,20 @@ bool differ(const KMSampleTableEntry& a, const KMSampleTableEntry& b, std::uint3
 
 }  // namespace
 
-FoundEntry findSample(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
-  if (sampleNum < 1 || sampleNum > upToDate(table).totalSampleCount) {
-    table.lastEntryIndex = 0;
-    return {};
-  }
-  // Most searches are for the next sample.
-  for (const std::uint32_t index : {table.lastEntryIndex, table.lastEntryIndex + 1}) {
-    KMSampleTableEntry* entry = table.entry(index);
-    if (entry && sampleNum >= entry->firstSampleNum &&
-        sampleNum - entry->firstSampleNum < entry->numberOfSamples) {
-      table.lastEntryIndex = index;
-      return {entry, entry->firstSampleNum};
-    }
-  }
-  KMSampleTableEntry* const next =
-      std::upper_bound(table.begin(), table.end(), sampleNum,
-                       [](std::int64_t number, const auto& entry) { return number < entry.firstSampleNum; });
-  table.lastEntryIndex = static_cast<std::uint32_t>(next - table.entries);
-  return {next - 1, next[-1].firstSampleNum};
-}
-
 std::int64_t KMSampleTableGetDataOffset(KMSampleTable table, std::int64_t sampleNum) {
-  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
-  if (!found.entry) return 0;
-  return limitedSum(found.entry->dataOffset, bytesOfFirst(*found.entry, sampleNum - found.firstSampleNum));
+  const FoundEntry found = table ? table->entries.findSample(sampleNum) : FoundEntry{};
+  if (!found.index) return 0;
+  return limitedSum(found.entry.dataOffset,
+                    bytesOfFirst(found.entry, sampleNum - found.entry.firstSampleNum));
 }
 std::uint32_t KMSampleTableGetDataSizePerSample(KMSampleTable table, std::int64_t sampleNum) {
   return ofSample(table, sampleNum, sizePerSample);
 }
 std::int64_t KMSampleTableGetDecodeDuration(KMSampleTable table, std::int64_t sampleNum) {
-  return ofSample(table, sampleNum, [](const auto& entry) { return entry.decodeDuration; });
+  return ofSample(table, sampleNum, [](const auto& entry) { return +entry.decodeDuration; });
 }
 std::int64_t KMSampleTableGetDisplayOffset(KMSampleTable table, std::int64_t sampleNum) {
-  return ofSample(table, sampleNum, [](const auto& entry) { return entry.displayOffset; });
+  return ofSample(table, sampleNum, [](const auto& entry) { return +entry.displayOffset; });
 }
 std::int32_t KMSampleTableGetSampleDescriptionID(KMSampleTable table, std::int64_t sampleNum) {
   return ofSample(table, sampleNum, [](const auto& entry) { return entry.descriptionID; });
@@ -67,20 +48,18 @@ std::uint32_t KMSampleTableGetSampleFlags(KMSampleTable table, std::int64_t samp
 OSErr KMSampleTableGetNextAttributeChange(KMSampleTable table, std::int64_t sampleNum,
                                           std::uint32_t attributes, std::int64_t* nextSampleNum) {
   if (nextSampleNum) *nextSampleNum = 0;
-  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
-  if (!found.entry) return noSuchSample;
-  std::int64_t next = found.firstSampleNum + found.entry->numberOfSamples;
+  const FoundEntry found = table ? table->entries.findSample(sampleNum) : FoundEntry{};
+  if (!found.index) return noSuchSample;
+  std::int64_t next = found.entry.firstSampleNum + found.entry.numberOfSamples;
   if (attributes != 0) {
-    std::int64_t dataEnd = limitedSum(found.entry->dataOffset, found.entry->dataSize);
-    const KMSampleTableEntry* entry = found.entry + 1;
-    for (; entry != table->end(); ++entry) {
-      if (entry->numberOfSamples == 0) continue;
-      if (differ(*found.entry, *entry, attributes)) break;
-      if ((attributes & kmSampleTableContiguity) && entry->dataOffset != dataEnd) break;
-      dataEnd = limitedSum(dataEnd, entry->dataSize);
-      next += entry->numberOfSamples;
+    std::int64_t dataEnd = limitedSum(found.entry.dataOffset, found.entry.dataSize);
+    for (const KMSampleTableEntry& entry : EntryRange(table, found.index + 1)) {
+      if (entry.numberOfSamples == 0) continue;
+      if (differ(found.entry, entry, attributes)) break;
+      if ((attributes & kmSampleTableContiguity) && entry.dataOffset != dataEnd) break;
+      dataEnd = limitedSum(dataEnd, entry.dataSize);
+      next += entry.numberOfSamples;
     }
-    if (entry == table->end()) next = table->totalSampleCount + 1;
   }
   if (nextSampleNum) *nextSampleNum = next;
   return noErr;
@@ -89,17 +68,17 @@ OSErr KMSampleTableGetNextAttributeChange(KMSampleTable table, std::int64_t samp
 OSErr KMSampleTableSampleNumToEntryIndex(KMSampleTable table, std::int64_t sampleNum,
                                          std::uint32_t* entryIndex, std::int64_t* firstSampleNum) {
   if (!table) return paramErr;
-  const FoundEntry found = findSample(*table, sampleNum);
-  if (entryIndex) *entryIndex = table->lastEntryIndex;
-  if (firstSampleNum) *firstSampleNum = found.firstSampleNum;
+  const FoundEntry& found = table->entries.findSample(sampleNum);
+  if (entryIndex) *entryIndex = found.index;
+  if (firstSampleNum) *firstSampleNum = found.entry.firstSampleNum;
   return noErr;
 }
 
 OSErr KMSampleTableEntryIndexToSampleNum(KMSampleTable table, std::uint32_t entryIndex,
                                          std::int64_t* sampleNum) {
-  const KMSampleTableEntry* entry = table ? upToDate(*table).entry(entryIndex) : nullptr;
-  if (sampleNum) *sampleNum = entry ? entry->firstSampleNum : 0;
-  return entry ? noErr : paramErr;
+  const bool isThere = table && table->hasEntry(entryIndex);
+  if (sampleNum) *sampleNum = isThere ? table->entries[entryIndex - 1].firstSampleNum : 0;
+  return isThere ? noErr : paramErr;
 }
 
 OSErr KMSampleTableEntryRangeToSampleNumRange(KMSampleTable table, std::uint32_t firstEntry,
@@ -108,8 +87,18 @@ OSErr KMSampleTableEntryRangeToSampleNumRange(KMSampleTable table, std::uint32_t
   const OSErr error = KMSampleTableEntryIndexToSampleNum(table, firstEntry, firstSampleNum);
   const bool valid = !error && entryCount > 0 && table->hasEntries(firstEntry, entryCount);
   if (lastSampleNum) {
-    const KMSampleTableEntry* last = valid ? table->entry(firstEntry + entryCount - 1) : nullptr;
-    *lastSampleNum = last ? last->firstSampleNum + last->numberOfSamples - 1 : 0;
+    const KMSampleTableEntry last =
+        valid ? table->entries[firstEntry + entryCount - 2] : KMSampleTableEntry{.firstSampleNum = 1};
+    *lastSampleNum = last.firstSampleNum + last.numberOfSamples - 1;
   }
   return valid ? noErr : paramErr;
+}
+
+OSErr KMSampleTableFindEntry(KMSampleTable table, std::int64_t sampleNum, KMSampleTableEntry* entry,
+                             std::uint32_t* entryIndex) {
+  if (!table || !entry || !entryIndex) return paramErr;
+  const FoundEntry& found = table->entries.findSample(sampleNum);
+  *entry = found.entry;
+  *entryIndex = found.index;
+  return found.index ? noErr : noSuchSample;
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/mirel/string.h"
+#include "kinemo/own_plug_ins/entry_range.h"
 #include "movie/sample_table/table.h"
 
 namespace {
@@ -37,20 +38,20 @@ OSErr readDecodeDuration(KMSampleTable table, std::int64_t* value) {
 OSErr readDataSize(KMSampleTable table, std::int64_t* value) {
   if (!table) return paramErr;
   *value = 0;
-  for (const KMSampleTableEntry& entry : *table) *value += entry.dataSize;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) *value += entry.dataSize;
   return noErr;
 }
 OSErr readShortest(KMSampleTable table, std::int64_t* value) {
-  if (!table || !table->entryCount) return paramErr;
+  if (!table || !table->entries.count()) return paramErr;
   *value = INT64_MAX;
-  for (const KMSampleTableEntry& entry : *table)
+  for (const KMSampleTableEntry& entry : EntryRange(table))
     *value = std::min<std::int64_t>(*value, +entry.decodeDuration);
   return noErr;
 }
 OSErr readLongest(KMSampleTable table, std::int64_t* value) {
-  if (!table || !table->entryCount) return paramErr;
+  if (!table || !table->entries.count()) return paramErr;
   *value = INT64_MIN;
-  for (const KMSampleTableEntry& entry : *table)
+  for (const KMSampleTableEntry& entry : EntryRange(table))
     *value = std::max<std::int64_t>(*value, +entry.decodeDuration);
   return noErr;
 }
@@ -129,7 +130,7 @@ MRStringRef kmSampleTableCopyFormattingDesc(MRTypeRef object, MRDictionaryRef) {
   const auto& table = *static_cast<const OpaqueKMSampleTable*>(object);
   return MRStringCreateWithFormat(table.allocator, nullptr,
                                   MRLiteral("[KMSampleTable: timescale %ld, %ld entries]"),
-                                  long{table.timeScale}, static_cast<long>(table.entryCount));
+                                  long{table.timeScale}, static_cast<long>(table.entries.count()));
 }
 
 MRStringRef kmSampleTableCopyDebugDesc(MRTypeRef object) {
@@ -140,10 +141,10 @@ MRStringRef kmSampleTableCopyDebugDesc(MRTypeRef object) {
       text, nullptr,
       MRLiteral(
           "<KMSampleTable %p [%p]>{timescale:%ld, %d entries stored at %#lx (space for %d allocated): ("),
-      object, static_cast<const void*>(table.allocator), long{table.timeScale}, table.entryCount,
-      reinterpret_cast<unsigned long>(table.entries), table.entryCapacity);
-  appendLines(text, table.entryCount, 40, [&](std::uint32_t i) {
-    const KMSampleTableEntry& entry = table.entries[i];
+      object, static_cast<const void*>(table.allocator), long{table.timeScale}, table.entries.count(),
+      reinterpret_cast<unsigned long>(table.entries.place()), table.entries.room());
+  appendLines(text, table.entries.count(), 40, [&](std::uint32_t i) {
+    const KMSampleTableEntry entry = table.entries.unnumbered(i);
     MRStringAppendFormat(
         text, nullptr,
         MRLiteral("   %ld : <offset:%lld, size:%ld, decodeDuration:%lld, displayOffset:%lld, "

@@ -1,8 +1,8 @@
 // Replacing entries and ranges of samples.
 #include <algorithm>
-#include <cstring>
 
 #include "host/memory.h"
+#include "movie/sample_table/run_size.h"
 #include "movie/sample_table/table.h"
 #include "movie/time_scale.h"
 
@@ -16,23 +16,19 @@ struct SampleRange {
 };
 
 OSErr locate(OpaqueKMSampleTable& table, std::int64_t first, std::int64_t count, SampleRange* range) {
-  if (first < 1 || first > table.totalSampleCount || count < 0 ||
-      count > table.totalSampleCount - first + 1) {
-    return noSuchSample;
-  }
-  const FoundEntry begin = findSample(table, first);
-  const FoundEntry end = findSample(table, count ? first + count - 1 : first);
-  if (!begin.entry || !end.entry) return noSuchSample;
-  *range = {static_cast<std::uint32_t>(begin.entry - table.entries),
-            static_cast<std::uint32_t>(end.entry - table.entries),
-            static_cast<std::uint32_t>(first - begin.firstSampleNum),
-            static_cast<std::uint32_t>(end.firstSampleNum + end.entry->numberOfSamples - (first + count))};
+  const std::int64_t there = table.entries.sampleCount();
+  if (first < 1 || first > there || count < 0 || count > there - first + 1) return noSuchSample;
+  const FoundEntry begin = table.entries.findSample(first);
+  const FoundEntry end = table.entries.findSample(count ? first + count - 1 : first);
+  *range = {
+      begin.index - 1, end.index - 1, static_cast<std::uint32_t>(first - begin.entry.firstSampleNum),
+      static_cast<std::uint32_t>(end.entry.firstSampleNum + end.entry.numberOfSamples - (first + count))};
   return noErr;
 }
 
 // A count of -1 reaches to the end of the table.
-std::int64_t countFrom(const OpaqueKMSampleTable& table, std::int64_t first, std::int64_t count) {
-  return count == -1 ? limitedDifference(table.totalSampleCount + 1, first) : count;
+std::int64_t countFrom(OpaqueKMSampleTable& table, std::int64_t first, std::int64_t count) {
+  return count == -1 ? limitedDifference(table.entries.sampleCount() + 1, first) : count;
 }
 
 void trimFront(KMSampleTableEntry& entry, std::uint32_t samples) {
@@ -53,11 +49,11 @@ void trimEnd(KMSampleTableEntry& entry, std::uint32_t samples) {
 class DescriptionMap {
  public:
   // Gives the table the descriptions that these entries of the source have.
-  OSErr carryOver(KMSampleTable table, KMSampleTable source, const KMSampleTableEntry* first,
-                  const KMSampleTableEntry* end) {
+  OSErr carryOver(KMSampleTable table, KMSampleTable source, std::uint32_t first, std::uint32_t count) {
     std::int32_t largest = 0;
-    for (const KMSampleTableEntry* entry = first; entry != end; ++entry) {
-      const std::int32_t id = entry->descriptionID;
+    const auto idOf = [=](std::uint32_t i) { return source->entries.unnumbered(first + i).descriptionID; };
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const std::int32_t id = idOf(i);
       if (id < 0 || static_cast<std::uint32_t>(id) > source->descriptions.count)
         return noSuchSampleDescription;
       largest = std::max(largest, id);
@@ -65,8 +61,8 @@ class DescriptionMap {
     if (largest == 0) return noErr;
     OSErr error = noErr;
     ids_ = OwnedHandle(QRMemNewHandleClear((Size{largest} + 1) * Size{sizeof(std::int32_t)}, &error));
-    for (const KMSampleTableEntry* entry = first; !error && entry != end; ++entry) {
-      const std::int32_t id = entry->descriptionID;
+    for (std::uint32_t i = 0; !error && i < count; ++i) {
+      const std::int32_t id = idOf(i);
       if (id != 0 && (*this)[id] == 0) error = add(table, source->descriptions.items[id - 1], id);
     }
     return error;
@@ -97,15 +93,12 @@ std::int64_t inScale(std::int64_t value, TimeScale from, TimeScale to) {
   return converted ? converted : 1;
 }
 
-// Moves the entries from one place on to another, which may need more room.
-OSErr moveTail(OpaqueKMSampleTable& table, std::uint32_t from, std::uint64_t to) {
-  const std::uint32_t count = table.entryCount - from;
-  if (to + count > table.entryCapacity) {
-    if (const OSErr error = kmResizeSampleTable(&table, to + count)) return error;
-  }
-  std::memmove(table.entries + to, table.entries + from, count * sizeof(KMSampleTableEntry));
-  table.entryCount = static_cast<std::uint32_t>(to + count);
-  return noErr;
+// Adds the entries as they are, with nothing derived.
+OSErr addPlain(SampleTableEntries& to, const SampleTableEntries& from, std::uint32_t first,
+               std::uint32_t end) {
+  OSErr error = noErr;
+  for (std::uint32_t i = first; i < end && !error; ++i) error = to.add(from.unnumbered(i));
+  return error;
 }
 
 }  // namespace
@@ -116,67 +109,72 @@ OSErr KMSampleTableReplaceEntries(KMSampleTable table, std::uint32_t firstEntry,
     return paramErr;
   }
   if (entryCount == 0) return noErr;
-  const std::uint64_t end = std::uint64_t{firstEntry} + entryCount - 1;
-  if (end > table->entryCount) {
-    if (!grow) return paramErr;
-    if (const OSErr error = kmResizeSampleTable(table, end)) return error;
+  const std::uint32_t first = firstEntry - 1, before = table->entries.count();
+  const std::uint64_t end = std::uint64_t{first} + entryCount;
+  if (end > before && !grow) return paramErr;
+  if (end > UINT32_MAX) return memFullErr;
+  OSErr error = first > before ? table->entries.addEmpty(first - before) : noErr;
+
+  // With what lies beside them in their blocks.
+  SampleTableEntries made(table->allocator);
+  const std::uint32_t start = SampleTableEntries::blockStart(first);
+  const auto last = static_cast<std::uint32_t>(end - 1), there = table->entries.count();
+  const std::uint64_t wholeEnd =
+      std::uint64_t{SampleTableEntries::blockStart(last)} + SampleTableEntries::blockSize;
+  if (!error) error = addPlain(made, table->entries, start, first);
+  if (!error) error = made.addFrom(source->entries, firstSourceEntry - 1, entryCount);
+  if (!error) {
+    error = addPlain(made, table->entries, last + 1,
+                     static_cast<std::uint32_t>(std::min<std::uint64_t>(there, wholeEnd)));
   }
-  std::memmove(table->entries + (firstEntry - 1), source->entries + (firstSourceEntry - 1),
-               entryCount * sizeof(KMSampleTableEntry));
-  table->isStale = true;
-  return noErr;
+  if (!error) error = table->entries.replace(start, false, made);
+  if (error && there > before) table->entries.cut(before);
+  return error;
 }
 
 OSErr KMSampleTableReplaceRange(KMSampleTable table, std::int64_t firstSample, std::int64_t sampleCount,
                                 KMSampleTable source, std::int64_t firstSourceSample,
                                 std::int64_t sourceSampleCount) {
   if (!table || table == source) return paramErr;
-  upToDate(*table);
-  if (source) upToDate(*source);
   const std::int64_t copyCount = source ? countFrom(*source, firstSourceSample, sourceSampleCount) : 0;
-  const bool append = firstSample == -1 || firstSample == table->totalSampleCount + 1;
+  const bool append = firstSample == -1 || firstSample == table->entries.sampleCount() + 1;
   const std::int64_t removeCount = append ? 0 : countFrom(*table, firstSample, sampleCount);
   if (copyCount == 0 && removeCount == 0) return noErr;
 
-  SampleRange from{}, at{table->entryCount, table->entryCount, 0, 0};
+  SampleRange from{}, at{table->entries.count(), table->entries.count(), 0, 0};
   OSErr error = copyCount ? locate(*source, firstSourceSample, copyCount, &from) : noErr;
   if (!error && !append) error = locate(*table, firstSample, removeCount, &at);
   if (error) return error;
 
   const std::uint32_t copied = copyCount ? from.lastEntry - from.firstEntry + 1 : 0;
-  const KMSampleTableEntry* sourceEntries = copied ? source->entries + from.firstEntry : nullptr;
   DescriptionMap descriptions;
-  if (copied) error = descriptions.carryOver(table, source, sourceEntries, sourceEntries + copied);
+  if (copied) error = descriptions.carryOver(table, source, from.firstEntry, copied);
   if (error) return error;
 
+  // What changes, from the beginning of a block on, and all that lies behind.
+  SampleTableEntries made(table->allocator);
+  const std::uint32_t start = SampleTableEntries::blockStart(at.firstEntry);
+  error = addPlain(made, table->entries, start, at.firstEntry);
   // The entries at both ends of the range keep the samples outside it; they may be one and the same.
-  KMSampleTableEntry front{}, back{};
-  if (at.before) {
-    front = table->entries[at.firstEntry];
+  if (!error && at.before) {
+    KMSampleTableEntry front = table->entries.unnumbered(at.firstEntry);
     trimEnd(front, front.numberOfSamples - at.before);
+    error = made.add(front);
   }
-  if (at.after) {
-    back = table->entries[at.lastEntry];
+  for (std::uint32_t i = 0; i < copied && !error; ++i) {
+    KMSampleTableEntry entry = source->entries.unnumbered(from.firstEntry + i);
+    if (i == 0) trimFront(entry, from.before);
+    if (i == copied - 1) trimEnd(entry, from.after);
+    entry.decodeDuration = inScale(entry.decodeDuration, source->timeScale, table->timeScale);
+    entry.displayOffset = inScale(entry.displayOffset, source->timeScale, table->timeScale);
+    entry.descriptionID = descriptions[entry.descriptionID];
+    error = made.add(entry);
+  }
+  if (!error && at.after) {
+    KMSampleTableEntry back = table->entries.unnumbered(at.lastEntry);
     trimFront(back, back.numberOfSamples - at.after);
+    error = made.add(back);
   }
-
-  const std::uint32_t oldTail = append ? table->entryCount : at.lastEntry + 1;
-  error =
-      moveTail(*table, oldTail, std::uint64_t{at.firstEntry} + (at.before != 0) + copied + (at.after != 0));
-  if (error) return error;
-  KMSampleTableEntry* next = table->entries + at.firstEntry;
-  if (at.before) *next++ = front;
-  for (std::uint32_t i = 0; i < copied; ++i, ++next) {
-    *next = sourceEntries[i];
-    if (i == 0) trimFront(*next, from.before);
-    if (i == copied - 1) trimEnd(*next, from.after);
-    next->decodeDuration = inScale(next->decodeDuration, source->timeScale, table->timeScale);
-    next->displayOffset = inScale(next->displayOffset, source->timeScale, table->timeScale);
-    next->descriptionID = descriptions[next->descriptionID];
-  }
-  if (at.after) *next = back;
-
-  table->lastEntryIndex = 0;
-  renumber(*table);
-  return noErr;
+  if (!error && !append) error = addPlain(made, table->entries, at.lastEntry + 1, table->entries.count());
+  return error ? error : table->entries.replace(start, true, made);
 }

@@ -3,6 +3,7 @@
 
 #include "host/mirel/runtime.h"
 #include "kinemo/sample_table.h"
+#include "movie/sample_table/entries.h"
 #include "movie/sample_table/limited.h"
 #include "movie/sample_table/run_size.h"
 
@@ -19,32 +20,16 @@ struct NumberedHandles {
 
 struct OpaqueKMSampleTable : MRObject {
   TimeScale timeScale;
-
-  // Derived from the entries, as are the numbers in these. Whoever changes an entry marks all that as stale,
-  // and whoever reads any of it calls upToDate() first.
-  bool isStale;
-  std::int64_t totalSampleCount, totalDecodeDuration;
-  bool displayOffsetsKnown, anyNonZeroDisplayOffsets;
-  bool timesNeverFall;  // from one entry to the next: searches by time may halve the table
-
-  std::uint32_t entryCount;
-  KMSampleTableEntry* entries;
-  std::uint32_t entryCapacity, reservedEntries;
-  std::uint32_t lastEntryIndex;  // where the last search for a sample ended, from 1; 0 for none
+  SampleTableEntries entries;
 
   NumberedHandles descriptions, dataRefs;
   KMMetaDataContext metaData;
 
-  KMSampleTableEntry* begin() { return entries; }
-  KMSampleTableEntry* end() { return entries + entryCount; }
-
-  // NULL for an entry that there is not.
-  KMSampleTableEntry* entry(std::uint32_t index) {
-    return index >= 1 && index <= entryCount ? entries + (index - 1) : nullptr;
-  }
+  // Of entries from 1 on.
   bool hasEntries(std::uint32_t first, std::uint32_t count) const {
-    return first >= 1 && std::uint64_t{first} + count <= std::uint64_t{entryCount} + 1;
+    return first >= 1 && std::uint64_t{first} + count <= std::uint64_t{entries.count()} + 1;
   }
+  bool hasEntry(std::uint32_t index) const { return index >= 1 && index <= entries.count(); }
 };
 
 // --- Operations that only the library itself sees
@@ -58,34 +43,35 @@ void KMSampleTableSetMetaData(KMSampleTable table, KMMetaDataContext metaData);
 
 // --- Shared by the files of this folder
 
-// Gives the table that many entries; new ones are all 0. After an error the table is as it was.
-OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count);
-// The same for a caller who sets all new ones at once.
-OSErr resizeWithoutClearing(KMSampleTable table, std::uint64_t count);
-
-// Works out anew what is derived.
-void renumber(OpaqueKMSampleTable& table);
-inline OpaqueKMSampleTable& upToDate(OpaqueKMSampleTable& table) {
-  if (table.isStale) renumber(table);
-  return table;
-}
-
 // The entry for a run of samples without a number, a description or a display offset.
 KMSampleTableEntry entryFor(const SampleRefRecord& reference);
 
-inline std::int64_t durationOf(const KMSampleTableEntry& entry) {
-  return limitedProduct(entry.numberOfSamples, entry.decodeDuration);
-}
 inline std::uint32_t sizePerSample(const KMSampleTableEntry& entry) {
   return entry.dataSize / entry.numberOfSamples;
 }
 
-// The entry that holds a sample, and its first sample. `entry` is NULL when there is no such sample.
-struct FoundEntry {
-  KMSampleTableEntry* entry;
-  std::int64_t firstSampleNum;
-};
-FoundEntry findSample(OpaqueKMSampleTable& table, std::int64_t sampleNum);
+// Lets `change(entry, i)` write to entries, of which the first one counts from 1 and has an i of 0. After an error
+// none has changed.
+template <typename Change>
+OSErr changeEntries(OpaqueKMSampleTable& table, std::uint32_t first, std::uint32_t count, Change change) {
+  const std::uint32_t begin = first - 1, end = begin + count;
+  if (count == 0) return noErr;
+  const std::uint32_t start = SampleTableEntries::blockStart(begin);
+  if (start == SampleTableEntries::blockStart(end - 1)) {
+    KMSampleTableEntry* const entry = table.entries.change(begin);
+    for (std::uint32_t i = 0; entry && i < count; ++i) change(entry[i], i);
+    return entry ? noErr : memFullErr;
+  }
+  SampleTableEntries changed(table.allocator);
+  const std::uint32_t wholeEnd = std::min(
+      table.entries.count(), SampleTableEntries::blockStart(end - 1) + SampleTableEntries::blockSize);
+  for (std::uint32_t i = start; i < wholeEnd; ++i) {
+    KMSampleTableEntry entry = table.entries.unnumbered(i);
+    if (i >= begin && i < end) change(entry, i - begin);
+    if (const OSErr error = changed.add(entry)) return error;
+  }
+  return table.entries.replace(start, false, changed);
+}
 
 // Disposes of the handles and of their list.
 void disposeHandles(OpaqueKMSampleTable& table, NumberedHandles& handles);

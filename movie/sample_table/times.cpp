@@ -1,52 +1,41 @@
 // Sample numbers and times of a table.
 #include <algorithm>
 
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "movie/sample_table/display_search.h"
 #include "movie/sample_table/table.h"
 
-namespace {
-
-// The entry with this decode time, or NULL. Entries without samples have none.
-const KMSampleTableEntry* entryAtDecodeTime(OpaqueKMSampleTable& table, std::int64_t time) {
-  if (time < 0 || time >= upToDate(table).totalDecodeDuration) return nullptr;
-  if (table.timesNeverFall) {
-    return std::upper_bound(table.begin(), table.end(), time,
-                            [](std::int64_t t, const auto& entry) { return t < entry.firstDecodeTime; }) -
-           1;
-  }
-  const KMSampleTableEntry* found = nullptr;
-  for (const KMSampleTableEntry& entry : table) {
-    if (entry.numberOfSamples == 0) continue;
-    if (entry.firstDecodeTime > time) break;
-    found = &entry;
-  }
-  return found;
+OSErr KMSampleTableFindEntryAtDecodeTime(KMSampleTable table, std::int64_t decodeTime,
+                                         KMSampleTableEntry* entry, std::uint32_t* entryIndex) {
+  if (!table || !entry || !entryIndex) return paramErr;
+  const FoundEntry& found = table->entries.findDecodeTime(decodeTime);
+  *entry = found.entry;
+  *entryIndex = found.index;
+  return found.index ? noErr : noSampleAtTime;
 }
-
-}  // namespace
 
 OSErr KMSampleTableDecodeTimeToSampleNum(KMSampleTable table, std::int64_t decodeTime, STSampleInfo* info) {
   if (!table || !info) return paramErr;
-  const KMSampleTableEntry* entry = entryAtDecodeTime(*table, decodeTime);
-  if (!entry) return noSampleAtTime;
-  const std::int64_t duration = entry->decodeDuration;
+  const auto& [index, entry] = table->entries.findDecodeTime(decodeTime);
+  if (index == 0) return noSampleAtTime;
+  const std::int64_t duration = entry.decodeDuration;
   const std::int64_t position =
-      duration ? limitedDifference(decodeTime, entry->firstDecodeTime) / duration : 0;
-  *info = {static_cast<std::uint32_t>(entry->firstSampleNum + position),
-           entry->firstDecodeTime + position * duration, duration, entry->displayOffset};
+      duration ? limitedDifference(decodeTime, entry.firstDecodeTime) / duration : 0;
+  *info = {static_cast<std::uint32_t>(entry.firstSampleNum + position),
+           entry.firstDecodeTime + position * duration, duration, entry.displayOffset};
   return noErr;
 }
 
 OSErr KMSampleTableSampleNumToDecodeTime(KMSampleTable table, std::int64_t sampleNum, STSampleInfo* info) {
   if (!table || !info) return paramErr;
   info->sampleNum = static_cast<std::uint32_t>(sampleNum);
-  const FoundEntry found = findSample(*table, sampleNum);
-  if (!found.entry) return noSuchSample;
-  const std::int64_t duration = found.entry->decodeDuration;
-  info->decodeTime =
-      limitedSum(found.entry->firstDecodeTime, limitedProduct(sampleNum - found.firstSampleNum, duration));
+  const FoundEntry& found = table->entries.findSample(sampleNum);
+  if (!found.index) return noSuchSample;
+  const std::int64_t duration = found.entry.decodeDuration;
+  info->decodeTime = limitedSum(found.entry.firstDecodeTime,
+                                limitedProduct(sampleNum - found.entry.firstSampleNum, duration));
   info->decodeDuration = duration;
-  info->displayOffset = found.entry->displayOffset;
+  info->displayOffset = found.entry.displayOffset;
   return noErr;
 }
 

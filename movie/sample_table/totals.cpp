@@ -1,6 +1,8 @@
 // What a table says of all or some of its entries.
 #include <algorithm>
 
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "movie/sample_table/table.h"
 
 namespace {
@@ -10,51 +12,55 @@ template <typename Condition>
 OSErr anyEntry(KMSampleTable table, std::uint32_t first, std::uint32_t count, bool* result,
                Condition condition) {
   const bool valid = table && table->hasEntries(first, count);
-  if (result) {
-    *result =
-        valid && std::any_of(table->entries + (first - 1), table->entries + (first - 1) + count, condition);
-  }
+  if (result) *result = valid && std::ranges::any_of(EntryRange(table, first, count), condition);
   return valid ? noErr : paramErr;
 }
 
 }  // namespace
 
-std::uint32_t KMSampleTableGetNumberOfEntries(KMSampleTable table) { return table ? table->entryCount : 0; }
+std::uint32_t KMSampleTableGetNumberOfEntries(KMSampleTable table) {
+  return table ? table->entries.count() : 0;
+}
 std::int64_t KMSampleTableGetNumberOfSamples(KMSampleTable table) {
-  return table ? upToDate(*table).totalSampleCount : 0;
+  return table ? table->entries.sampleCount() : 0;
 }
 
 std::int64_t KMSampleTableGetTotalDecodeDuration(KMSampleTable table, OSErr* error) {
   if (error) *error = table ? noErr : paramErr;
-  std::int64_t total = 0;
-  if (table) {
-    for (const KMSampleTableEntry& entry : *table) total = limitedSum(total, durationOf(entry));
-  }
-  return total;
+  return table ? table->entries.decodeDuration() : 0;
 }
 
 const KMSampleTableEntry* KMSampleTableGetEntriesPtr(KMSampleTable table, std::uint32_t* format) {
   if (format) *format = 1;
-  return table && table->entryCount ? upToDate(*table).entries : nullptr;
+  return table ? table->entries.inARow() : nullptr;
+}
+
+OSErr KMSampleTableCopyEntries(KMSampleTable table, std::uint32_t firstEntry, std::uint32_t count,
+                               KMSampleTableEntry* entries) {
+  if (!table || !entries || !table->hasEntries(firstEntry, count)) return paramErr;
+  table->entries.copy(firstEntry - 1, count, entries);
+  return noErr;
 }
 
 OSErr KMSampleTableGetMinAndMaxDisplayOffsets(KMSampleTable table, std::int64_t* minimum,
                                               std::int64_t* maximum) {
-  if (!table || (!minimum && !maximum) || !table->entryCount) return paramErr;
-  const auto [least, most] =
-      std::minmax_element(table->begin(), table->end(),
-                          [](const auto& a, const auto& b) { return a.displayOffset < b.displayOffset; });
-  if (minimum) *minimum = least->displayOffset;
-  if (maximum) *maximum = most->displayOffset;
+  if (!table || (!minimum && !maximum) || !table->entries.count()) return paramErr;
+  std::int64_t least = INT64_MAX, most = INT64_MIN;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    least = std::min<std::int64_t>(least, entry.displayOffset);
+    most = std::max<std::int64_t>(most, entry.displayOffset);
+  }
+  if (minimum) *minimum = least;
+  if (maximum) *maximum = most;
   return noErr;
 }
 
 OSErr KMSampleTableGetMinAndMaxRelativeDisplayTimes(KMSampleTable table, std::int64_t* minimum,
                                                     std::int64_t* maximum) {
-  if (!table || (!minimum && !maximum) || !table->entryCount) return paramErr;
+  if (!table || (!minimum && !maximum) || !table->entries.count()) return paramErr;
   std::int64_t decodeTime = 0, earliest = 0, latest = 0;
   bool any = false;
-  for (const KMSampleTableEntry& entry : *table) {
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
     if (entry.numberOfSamples == 0) continue;
     const std::int64_t toLast = limitedProduct(entry.numberOfSamples - 1, entry.decodeDuration);
     const std::int64_t first = limitedSum(decodeTime, entry.displayOffset), last = limitedSum(first, toLast);
@@ -81,10 +87,6 @@ OSErr KMSampleTableGetAnyDataOffsetNeeds64Bits(KMSampleTable table, std::uint32_
 
 OSErr KMSampleTableGetAnyNonZeroDisplayOffsetsExist(KMSampleTable table, std::uint32_t firstEntry,
                                                     std::uint32_t entryCount, bool* result) {
-  if (table && firstEntry == 1 && entryCount == table->entryCount && upToDate(*table).displayOffsetsKnown) {
-    if (result) *result = table->anyNonZeroDisplayOffsets;
-    return noErr;
-  }
   return anyEntry(table, firstEntry, entryCount, result,
                   [](const auto& entry) { return entry.displayOffset != 0; });
 }

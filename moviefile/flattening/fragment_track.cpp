@@ -12,6 +12,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/errors.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "movie/edits.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -67,7 +68,8 @@ OSErr FragmentTrack::getSamples(TimeValue64 time, TimeValue64 longest, Samples* 
                                                      &samples->description, 0, &longest, 1, table.out()));
   if (error != noErr) return error;
   if (KMSampleTableGetNumberOfEntries(table) != 1) return noSuchSample;
-  const KMSampleTableEntry& entry = *KMSampleTableGetEntriesPtr(table, nullptr);
+  KMSampleTableEntry entry;
+  if (const OSErr failure = KMSampleTableCopyEntries(table, 1, 1, &entry)) return failure;
   // A sample without duration would never end, and fragments have 32 bits for it.
   if (entry.decodeDuration <= 0 || entry.decodeDuration > INT32_MAX) return badDuration;
   SampleRefRecord& run = samples->run;

@@ -9,7 +9,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/allocator.h"
-#include "kinemo/own_plug_ins/sample_table_filling.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
 #include "movie/sample_table/table.h"
 #include "tests/movie/sample_tables.h"
 
@@ -273,30 +273,20 @@ TEST(SampleTable, TimesBeyond64BitsAreLimited) {
   EXPECT_EQ(most, INT64_MAX);
 }
 
-TEST(SampleTable, RoomGrowsAndShrinksWithTheEntries) {
-  const Owned<KMSampleTable> table = tableOf({});
-  for (const auto& [count, room] : {std::pair(0u, 100u), {1, 100}, {101, 200}, {250, 300}, {50, 100}}) {
-    ASSERT_EQ(KMSampleTableSetNumberOfEntries(table, count), 0);
-    EXPECT_EQ(table.get()->entryCapacity, room) << count;
-  }
-}
-
-TEST(SampleTable, TakesManyEntriesAtOnceAndStaysWhereItIs) {
+TEST(SampleTable, TakesManyEntriesAtOnce) {
   const Owned<KMSampleTable> all = tableOf({{3, 10}, {2, 20, 5}, {4, 30}}), table = tableOf({});
-  std::vector<KMSampleTableEntry> entries(all.get()->begin(), all.get()->end());
+  std::vector<KMSampleTableEntry> entries(3);
+  ASSERT_EQ(KMSampleTableCopyEntries(all, 1, 3, entries.data()), 0);
+  EXPECT_EQ(KMSampleTableCopyEntries(all, 2, 3, entries.data()), paramErr);
   for (KMSampleTableEntry& entry : entries) entry.firstSampleNum = entry.firstDecodeTime = 77;
-  ASSERT_EQ(KMSampleTableReserveEntries(table, 5000), 0);
-  const KMSampleTableEntry* const place = table.get()->entries;
   std::uint32_t first = 0;
   EXPECT_EQ(KMSampleTableAddEntries(table, 1, entries.data(), &first), 0);
   EXPECT_EQ(KMSampleTableAddEntries(table, 2, entries.data() + 1, &first), 0);
   EXPECT_EQ(first, 2u);
-  EXPECT_TRUE(std::equal(table.get()->begin(), table.get()->end(), all.get()->begin(), all.get()->end(),
-                         [](const auto& a, const auto& b) { return std::memcmp(&a, &b, sizeof a) == 0; }));
+  EXPECT_EQ(std::memcmp(KMSampleTableGetEntriesPtr(table, nullptr), KMSampleTableGetEntriesPtr(all, nullptr),
+                        3 * sizeof(KMSampleTableEntry)),
+            0);
   EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 9);
-  EXPECT_EQ(table.get()->entries, place);
-  EXPECT_EQ(KMSampleTableReserveEntries(table, 0), 0);
-  EXPECT_EQ(table.get()->entryCapacity, 100u);
   EXPECT_EQ(KMSampleTableAddEntries(table, 1, nullptr, nullptr), paramErr);
 }
 
@@ -319,7 +309,7 @@ struct Supply {
 };
 
 TEST(SampleTable, ShortMemoryLeavesTheTableAsItWas) {
-  Supply supply{2};
+  Supply supply{3};
   Owned<MRAllocatorRef> allocator(MRAllocatorCreate(nullptr, &supply.context));
   Owned<KMSampleTable> table;
   ASSERT_EQ(KMSampleTableCreateMutable(allocator, 600, nullptr, table.out()), 0);
