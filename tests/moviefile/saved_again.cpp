@@ -746,6 +746,19 @@ TEST_F(SavedAgain, ForOtherProgramsAlsoWithEmptyTracks) {
   EXPECT_EQ(ffprobe(folder_ / "film.mov", "stream=codec_type"), (std::vector<std::string>{"video", "audio"}));
 }
 
+// These do not find a clip that lies elsewhere, but all the rest.
+TEST_F(SavedAgain, ForOtherProgramsAlsoWithClipsOfOtherFiles) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v mpeg4 " + (folder_ / "clip.mov").string()));
+  makeFilm("film.mov");
+  Movie film = open("film.mov"), clip = open("clip.mov");
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, GetMovieDuration(clip), 0), noErr);
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  for (Movie each : {film, clip}) DisposeMovie(each);
+  EXPECT_EQ(ffprobe(folder_ / "film.mov", "packet=stream_index"), (std::vector<std::string>{"0", "0", "0"}));
+}
+
 // The new file has the name of the old one, from which the movie still plays.
 TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
   makeFilm("film.mov", "k");

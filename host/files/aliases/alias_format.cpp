@@ -13,16 +13,30 @@ bool isPlainName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
 }
 
+// What other programs look for behind the head of an alias: entries of their own, here with the path.
+std::string entriesForOthers(const std::string& path) {
+  constexpr std::size_t start = 150;
+  const struct {
+    Big<std::uint16_t> type, size;
+  } pathEntry{2, static_cast<std::uint16_t>(path.size())}, end{0xFFFF, 0};
+  const auto bytesOf = [](const auto& entry) {
+    return std::string(reinterpret_cast<const char*>(&entry), sizeof entry);
+  };
+  return std::string(start - sizeof(AliasRecord), '\0') + bytesOf(pathEntry) + path +
+         std::string(path.size() % 2, '\0') + bytesOf(end);
+}
+
 }  // namespace
 
 std::string aliasBytes(const AliasContents& contents) {
+  const std::string entries = entriesForOthers(contents.path);
   const std::string texts = contents.name + contents.volume + contents.path + contents.relativePath;
   AliasRecord record{};
   record.tag = aliasTag;
   record.version = aliasVersion;
   record.flags = static_cast<std::uint16_t>((contents.isFolder ? targetIsFolder : 0) |
                                             (contents.isBound ? targetIsThatFile : 0));
-  record.length = static_cast<std::uint32_t>(sizeof record + texts.size());
+  record.length = static_cast<std::uint32_t>(sizeof record + entries.size() + texts.size());
   record.nameLength = static_cast<std::uint16_t>(contents.name.size());
   record.volumeLength = static_cast<std::uint16_t>(contents.volume.size());
   record.pathLength = static_cast<std::uint16_t>(contents.path.size());
@@ -31,7 +45,7 @@ std::string aliasBytes(const AliasContents& contents) {
   record.madeSeconds = contents.identity.seconds;
   record.madeNanoseconds = contents.identity.nanoseconds;
   record.creationDate = contents.creationDate;
-  return std::string(reinterpret_cast<const char*>(&record), sizeof record) + texts;
+  return std::string(reinterpret_cast<const char*>(&record), sizeof record) + entries + texts;
 }
 
 OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
@@ -40,12 +54,14 @@ OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
   if (error) return error;
   if (size < sizeof(AliasRecord)) return paramErr;
   const auto& record = *reinterpret_cast<const AliasRecord*>(*alias);
-  const std::uint64_t needed = std::uint64_t{sizeof record} + record.nameLength + record.volumeLength +
-                               record.pathLength + record.relativePathLength;
-  if (record.tag != aliasTag || record.version != aliasVersion || record.length != needed || needed > size)
+  const std::size_t textSize =
+      std::size_t{record.nameLength} + record.volumeLength + record.pathLength + record.relativePathLength;
+  if (record.tag != aliasTag || record.version != aliasVersion || record.length > size ||
+      record.length < sizeof record + textSize)
     return paramErr;
 
-  const char* text = *alias + sizeof record;
+  const std::string_view texts(*alias + record.length - textSize, textSize);
+  const char* text = texts.data();
   const auto next = [&](std::uint16_t count) {
     text += count;
     return std::string(text - count, count);
@@ -58,10 +74,9 @@ OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
   contents->volume = next(record.volumeLength);
   contents->path = next(record.pathLength);
   contents->relativePath = next(record.relativePathLength);
-  const std::string_view texts(*alias + sizeof record, needed - sizeof record);
   if (texts.find('\0') != std::string_view::npos || !contents->path.starts_with('/') ||
       contents->relativePath.starts_with('/') || !isPlainName(contents->name))
     return paramErr;
-  if (length) *length = static_cast<Size>(needed);
+  if (length) *length = static_cast<Size>(record.length);
   return noErr;
 }

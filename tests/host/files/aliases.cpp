@@ -238,6 +238,19 @@ TEST_F(Aliases, BytesOfOthersBehindTheAliasStay) {
   EXPECT_EQ(std::string(*alias + size - 6, 6), std::string("\0\x80moov", 6));
 }
 
+// Films that are older than what other programs look for have them like that.
+TEST_F(Aliases, LeadThereAlsoWithoutEntriesForOthers) {
+  std::string bytes(*alias, static_cast<std::size_t>(QRMemGetHandleSize(alias)));
+  constexpr std::size_t head = 122;
+  std::size_t texts = 0;
+  for (const std::size_t place : {13, 15, 17, 19}) texts += static_cast<std::uint8_t>(bytes[place]);
+  bytes.erase(head, bytes.size() - head - texts);
+  bytes[10] = static_cast<char>(bytes.size() >> 8);
+  bytes[11] = static_cast<char>(bytes.size());
+  ASSERT_EQ(QRMemPtrToXHand(bytes.data(), alias, static_cast<Size>(bytes.size())), noErr);
+  EXPECT_EQ(resolve({}), project / "media" / "clip.mov");
+}
+
 // Every byte of a sound alias is cut off or changed in turn: nothing outside the handle may be read.
 TEST_F(Aliases, DamagedBytesAreRefused) {
   const std::string bytes(*alias, static_cast<std::size_t>(QRMemGetHandleSize(alias)));
