@@ -843,6 +843,47 @@ TEST_F(FilmsFromElsewhere, AreHeardFromTheRightLoudspeakers) {
   }
 }
 
+// Pixels that are indices, in a film that brings no colours for them.
+TEST_F(FilmsFromElsewhere, HaveTheUsualColoursWhereTheyNameNone) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int side = 16;
+  for (const char depth : {4, 8}) {
+    ASSERT_TRUE(ffmpeg(
+        "-f lavfi -i color=gray:size=16x16 -frames:v 1 -c:v rawvideo -pix_fmt gray -movflags faststart "
+        "film.mov"));
+    std::string film = read("film.mov");
+    constexpr std::size_t depthPlace = 79;  // behind the format
+    film[film.find("raw ", film.find("stsd")) + depthPlace] = depth;
+    for (std::size_t i = 0, start = film.find("mdat") + 4; i < side * side; ++i)
+      film[start + i] = static_cast<char>(i % 16 * 0x11);
+    write("film.mov", film);
+    ASSERT_TRUE(ffmpeg("-i film.mov -pix_fmt rgb24 -f rawvideo expected"));
+    const std::string expected = read("expected");
+    ASSERT_EQ(expected.size(), std::size_t{3 * side * side});
+
+    const MovieIn opened("film.mov");
+    ASSERT_TRUE(opened.movie);
+    const Rect bounds{0, 0, side, side};
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    SetMovieGWorld(opened.movie, world, nullptr);
+    SetMovieActive(opened.movie, true);
+    MoviesTask(opened.movie, 0);
+    std::string shown;
+    for (std::int16_t v = 0; v < side; ++v) {
+      for (std::int16_t h = 0; h < side; ++h) {
+        RGBColor color{};
+        GetPixel(*GetPortPixMap(world), h, v, &color);
+        for (const std::uint16_t part : {color.red, color.green, color.blue})
+          shown += static_cast<char>(part >> 8);
+      }
+    }
+    EXPECT_TRUE(shown == expected) << int{depth};
+    SetMovieGWorld(opened.movie, nullptr, nullptr);
+    DisposeGWorld(world);
+  }
+}
+
 TEST_F(FilmsFromElsewhere, MayBeOnePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(

@@ -564,7 +564,7 @@ TEST(EveryPicture, IsEnlargedInItsColours) {
     std::int16_t from, to;
     int side, tolerance;  // of the squares that are compared, and of their colours
   } cases[] = {{16, 32, 1, 1}, {32, 32, 1, 1},  {32, 16, 1, 9},
-               {8, 32, 1, 1},  {32, 8, 14, 24}, {32, 4, 14, 50}};
+               {8, 32, 1, 1},  {32, 8, 14, 24}, {32, 4, 14, 70}};
   MatrixRecord twice = identityMatrix;
   twice.a = twice.d = 0x20000;
   const PaintedWorld matte(large, 8, false);

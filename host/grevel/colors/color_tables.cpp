@@ -29,16 +29,14 @@ constexpr Colors greys(int count) {
   return colors;
 }
 
-// The corners of the colour cube, and each but black once more at half brightness.
+// Those that films mean which only say that they have the usual sixteen.
 constexpr Colors sixteen() {
+  constexpr std::uint8_t usual[16][3] = {{255, 255, 255}, {252, 243, 5},   {255, 100, 2}, {221, 8, 6},
+                                         {242, 8, 132},   {70, 0, 165},    {0, 0, 212},   {2, 171, 234},
+                                         {31, 183, 20},   {0, 100, 17},    {86, 44, 5},   {144, 113, 58},
+                                         {192, 192, 192}, {128, 128, 128}, {64, 64, 64},  {0, 0, 0}};
   Colors colors;
-  for (const int level : {255, 128}) {
-    for (int corner = 7; corner > 0; --corner) {
-      colors.add(corner & 4 ? level : 0, corner & 2 ? level : 0, corner & 1 ? level : 0);
-    }
-  }
-  colors.add(192, 192, 192);
-  colors.add(0, 0, 0);
+  for (const auto& [red, green, blue] : usual) colors.add(red, green, blue);
   return colors;
 }
 

@@ -60,10 +60,10 @@ TEST(Checksums, AreTheSameOnAllMachines) {
     std::string bytes;
     std::uint32_t sum;
   } list[] = {
-      {"pixels 1", pixelsOfScene(1), 0xEFF8DAF4},   {"pixels 2", pixelsOfScene(2), 0xA4AA0478},
-      {"pixels 4", pixelsOfScene(4), 0x69463994},   {"pixels 8", pixelsOfScene(8), 0x278954B2},
-      {"pixels 16", pixelsOfScene(16), 0x8DD4A2C0}, {"pixels 32", pixelsOfScene(32), 0x3B94628B},
-      {"picture", pictureOfScene(32), 0xE22A90A3},  {"region", regionOfRing(), 0x72D3283C},
+      {"pixels 1", pixelsOfScene(1), 0x51549A17},   {"pixels 2", pixelsOfScene(2), 0x6F70A062},
+      {"pixels 4", pixelsOfScene(4), 0x1EDADA31},   {"pixels 8", pixelsOfScene(8), 0xE5B04AB5},
+      {"pixels 16", pixelsOfScene(16), 0x6BD5554A}, {"pixels 32", pixelsOfScene(32), 0x12D62B81},
+      {"picture", pictureOfScene(32), 0x1F49879B},  {"region", regionOfRing(), 0x72D3283C},
   };
   for (const auto& each : list) EXPECT_EQ(checksum(each.bytes), each.sum) << each.name;
 }

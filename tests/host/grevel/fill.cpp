@@ -12,12 +12,14 @@
 TEST(Fill, ChangesExactlyThePixelsOfTheShape) {
   constexpr Rect bounds{-2, 3, 20, 44}, clip{0, 5, 18, 40};
   constexpr Pattern pattern{{0xAA, 0x0F, 0xC3, 0x00, 0xFF, 0x81, 0x18, 0x5A}};
-  constexpr RGBColor red{0xFFFF, 0, 0}, blue{0, 0, 0xFFFF};
   constexpr Rect outer{1, 6, 19, 39}, inner{4, 11, 12, 26};
   SpanList shape;
   combine(SpanList(outer), SpanList(inner), SetOperation::subtract, shape);
   std::mt19937 random(21);
   for (const std::int16_t depth : {1, 2, 4, 8, 16, 32}) {
+    // Those that there are.
+    const RGBColor red = depth == 4 ? RGBColor{0xDDDD, 0x0808, 0x0606} : RGBColor{0xFFFF, 0, 0},
+                   blue = depth == 4 ? RGBColor{0, 0, 0xD4D4} : RGBColor{0, 0, 0xFFFF};
     for (const std::int16_t mode : {penCopy, penXor}) {
       for (const Pattern& each : {pattern, solidPattern, plainPattern}) {
         GWorldPtr world;
