@@ -33,8 +33,9 @@ class SaveReply {
 };
 
 // `description` says which exporters are offered, and then which one was chosen. `choice` is an exporter that
-// is given, or NULL; then it is what the user has chosen, and a new instance is the caller's to close. -128
-// when the user has cancelled, -2003 when there is nothing to offer. The default target may be NULL.
+// is given, or NULL; then it is what the user has chosen, and a new instance is the caller's to close.
+// userCanceledErr when the user has cancelled, noHandlerFound when there is nothing to offer. The default
+// target may be NULL.
 OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescription* description,
                                 Handle defaultRef, OSType defaultType, ComponentInstance* choice,
                                 bool allowMovieFiles, Handle* target, OSType* targetType, SaveReply* reply);

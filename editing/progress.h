@@ -11,8 +11,8 @@ void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word ref
 void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon);
 OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount);
 
-// Between these two the progress of an operation is reported; `amount` is what there is to do, in bytes. -50
-// when the movie is in the middle of another operation, which goes on.
+// Between these two the progress of an operation is reported; `amount` is what there is to do, in bytes.
+// paramErr when the movie is in the middle of another operation, which goes on.
 OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount);
 void CloseProgressProc_priv(Movie movie);
 

@@ -1,6 +1,6 @@
 // What every entry point does: it forgets the thread's movies error, and the operation does the work. Its
 // movies, tracks and media stay until it returns, whatever clients do that are called meanwhile. When memory is
-// short for one of its containers the answer is -108 or NULL, and -108 is the movies error.
+// short for one of its containers the answer is memFullErr or NULL, and memFullErr is the movies error.
 //
 //   OSErr KMSetAtomID(KMAtomContainer c, KMAtom a, KMAtomID id) { return enter(KMSetAtomID_priv, c, a, id); }
 #pragma once

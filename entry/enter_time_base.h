@@ -1,5 +1,5 @@
 // `enter` for calls on a time base, which clients keep for longer than it lives. It stays until the call
-// returns; -50 is the movies error for one that is gone, and for none.
+// returns; paramErr is the movies error for one that is gone, and for none.
 #pragma once
 
 #include "entry/enter.h"

@@ -92,7 +92,8 @@ struct ProcessRecord {
 
 ProcessRecord& processRecord();
 
-// Starts the library if that has not happened, and answers how it went: 0, or -193 without a resource file.
+// Starts the library if that has not happened, and answers how it went: 0, or resFNotFound without a resource
+// file.
 extern "C" OSErr INIT_KinemoLib();
 // Ends what the start-up began in the image codec manager.
 extern "C" void TERM_KinemoLib();

@@ -14,7 +14,7 @@ inline OSType formatOf(const PixMap& map) {
 
 // A world for bands of an image: as many rows of the wanted height as fit into the memory that a band may
 // take, in whole steps, and never fewer than the minimum. Keeps the world that is there already when it has
-// this format, size and colour table, otherwise disposes of it. -108 when none can be made.
+// this format, size and colour table, otherwise disposes of it. memFullErr when none can be made.
 struct BandWorld {
   std::int32_t width, height;
   std::int32_t minimumHeight, heightStep;

@@ -34,6 +34,6 @@ std::uint32_t KMAtomUtilFindChildAtomByIndex(AtomBuffer buffer, std::uint32_t pa
 std::uint32_t KMAtomUtilGetNextChild(AtomBuffer buffer, std::uint32_t parent, std::uint32_t current,
                                      AtomChoice choice = {});
 
-// Opens a gap of zeroes at the offset, or takes out the -delta bytes there. -50 for an offset or a part that
-// is not in the handle. After an error nothing has changed.
+// Opens a gap of zeroes at the offset, or takes out the -delta bytes there. paramErr for an offset or a part
+// that is not in the handle. After an error nothing has changed.
 OSErr HandleUtilMakeRoomInHandle(Handle handle, Size offset, Size delta);

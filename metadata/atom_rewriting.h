@@ -28,8 +28,8 @@ enum : std::uint32_t { skipOtherAtoms = 1, copyOtherAtoms = 2 };
 // Writing begins behind what is in the destination. Both handles may be NULL.
 OSErr KMAtomUtilBeginProcessing(KMAtomUtilProcessState* state, Handle source, Handle destination);
 
-// The atoms from the read offset to `end`. -2002 for a list that is no list of atoms, or has too many or too
-// few of a type.
+// The atoms from the read offset to `end`. badMovieAtom for a list that is no list of atoms, or has too many
+// or too few of a type.
 OSErr KMAtomUtilProcessAtomContainer(KMAtomUtilProcessState* state, std::uint32_t end,
                                      std::int16_t handlerCount, KMAtomUtilHandler* handlers,
                                      std::uint32_t flags);
@@ -40,7 +40,7 @@ OSErr KMAtomUtilProcessGenericAtomList(KMAtomUtilProcessState* state, std::int16
 
 // --- For the procedures
 
-// The head of the atom at the read offset. -2002 when there is none before `end`.
+// The head of the atom at the read offset. badMovieAtom when there is none before `end`.
 OSErr KMAtomUtilGetAtomID(const KMAtomUtilProcessState* state, OSType* type, std::uint32_t* size,
                           std::uint32_t end);
 

@@ -1,9 +1,9 @@
 // The atom 'meta' of a movie, track or media (container_format.h), read and changed where it lies in its
 // handle.
 //
-// Items are named by a number that lasts as long as the container and is not used again. -2174 for an item
-// that is not there, and nothing has changed after an error. Texts and values are answered where they lie:
-// they are good until the container changes.
+// Items are named by a number that lasts as long as the container and is not used again. badMetaDataItem for
+// an item that is not there, and nothing has changed after an error. Texts and values are answered where they
+// lie: they are good until the container changes.
 #pragma once
 
 #include <functional>
@@ -100,14 +100,14 @@ OSErr chooseItemsWhoseKey(const KMMDContainer& container, OSType nameSpace,
                           const std::function<bool(std::string_view key)>& isMeant, ItemChoice* choice);
 OSErr KMMetaDataItemGetKey(const KMMDContainer& container, ItemNumber item, OSType* nameSpace,
                            std::string_view* key);
-// These add the key when it is new. -50 for an empty key, badKeyFormat for a namespace of 0.
+// These add the key when it is new. paramErr for an empty key, badKeyFormat for a namespace of 0.
 OSErr KMMetaDataItemSetKey(KMMDContainer& container, ItemNumber item, OSType nameSpace, std::string_view key);
 OSErr KMMetaDataContainerInsertItemAtIndex(KMMDContainer& container, std::int32_t index, OSType nameSpace,
                                            std::string_view key, ItemNumber* item);
 // Takes out the keys that no item has, when items were removed. Comes before the atom is handed out.
 OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container);
 
-// --- Values of an item, which count from 1. -2174 for one that is not there.
+// --- Values of an item, which count from 1. badMetaDataItem for one that is not there.
 
 // badMetaData for a kind of value that cannot be read.
 OSErr KMMDValueGetValue(const KMMDContainer& container, ItemNumber item, std::int32_t index,

@@ -18,7 +18,7 @@ class MetaDataKey {
 
   const OSType format;
   bool isGiven() const { return size_ > 0; }
-  // -50 for a key that is no code.
+  // paramErr for a key that is no code.
   OSErr readCode(OSType* code) const {
     if (size_ != sizeof *code) return paramErr;
     std::memcpy(code, bytes_, sizeof *code);
@@ -83,7 +83,7 @@ class ItemStore {
   virtual OSErr writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) = 0;
 };
 
-// Reads a value of fixed size; -50 when it has another one.
+// Reads a value of fixed size; paramErr when it has another one.
 template <typename Value>
 OSErr readValue(const void* bytes, std::uint32_t size, Value* value) {
   if (!bytes || size != sizeof *value) return paramErr;

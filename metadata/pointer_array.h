@@ -18,7 +18,8 @@ OSErr KMArrayNew(std::uint32_t capacity, KMArray** array);
 OSErr KMArrayNewOneBased(std::uint32_t capacity, KMArray** array);
 OSErr KMArrayDispose(KMArray* array);
 
-// All of these answer -50 for NULL and for an index that is not there, and change nothing after an error.
+// All of these answer paramErr for NULL and for an index that is not there, and change nothing after an
+// error.
 std::uint32_t KMArrayGetCount(const KMArray* array);  // 0 for NULL
 OSErr KMArrayGetValueAtIndex(const KMArray* array, std::uint32_t index, Word* value);
 // The index behind the last value appends.

@@ -7,7 +7,7 @@
 
 // 'clas' when none was set.
 OSType GetMovieApertureMode(Movie movie);
-// Resizes all tracks and tells the movie's listeners. -50 for anything that is no mode.
+// Resizes all tracks and tells the movie's listeners. paramErr for anything that is no mode.
 OSErr SetMovieApertureMode(Movie movie, OSType mode);
 // Resizes one track and tells its media handler. 0 stands for 'clas'.
 OSErr SetTrackApertureMode(Track track, OSType mode);

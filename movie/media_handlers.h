@@ -14,8 +14,8 @@ OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSTy
                                   const HandlerDescription* description);
 // What a media keeps of its handler's component: the description and the name.
 OSErr describeHandler(Component component, HandlerDescription* description, OwnedHandle* name);
-// Opens a handler that belongs to no media. -2003 when there is none for the type, -2004 when it does not
-// open, -2098 when this thread may not have it.
+// Opens a handler that belongs to no media. noHandlerFound when there is none for the type, handlerNotOpened
+// when it does not open, componentNotThreadSafeErr when this thread may not have it.
 OSErr InitMediaProcs(OSType type, ComponentInstance* handler);
 
 // Tells the handler that its movie is complete, with all that it needs to know of it. A handler whose data is

@@ -42,7 +42,8 @@ OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass,
 KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error);
 
 // Whether the policy's movie may use the data. Without a policy only the one of the process decides. The
-// status, which may be NULL, is -9472 after a refusal. The second form names where the request comes from.
+// status, which may be NULL, is refusedByPolicy after a refusal. The second form names where the request
+// comes from.
 bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
                                    std::int32_t* status);
 bool KMSecurityPolicyCanUseDataRefWithParentDataRef(KMSecurityPolicy policy, Handle parent, OSType parentType,

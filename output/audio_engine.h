@@ -6,5 +6,5 @@
 // The only kind of context that the engine makes.
 inline constexpr ComponentDescription kAudioContextChannel{'acca', 'chnl', 'vlmr', 0, 0};
 
-// Gives the calling application its hold on the engine. -2020 when it has not entered the library.
+// Gives the calling application its hold on the engine. noMoviesOnThread when it has not entered the library.
 OSErr initializeAudioEngine();

@@ -94,7 +94,8 @@ void movieVisualContextMovieUserDataChanged(Movie movie);
 OSErr movieVisualContextRecalc(Movie movie);
 
 // The properties of class 'visu' that movies and tracks leave to what shows them: the arguments are those of
-// the property calls. -2195 for an unknown identifier. The setter of movies tells their listeners itself.
+// the property calls. noSuchProperty for an unknown identifier. The setter of movies tells their listeners
+// itself.
 OSErr movieVisualContextGetPropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
                                         std::uint32_t* size, std::uint32_t* flags);
 OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,

@@ -7,7 +7,7 @@
 // The first component that fits, 0 standing for any; NULL when there is none.
 Component FindSpecificComponent(OSType type, OSType subtype, OSType manufacturer, std::uint32_t flags,
                                 std::uint32_t flagsMask);
-// -3000 when there is none.
+// invalidComponentErr when there is none.
 OSErr OpenMoreSpecificComponent(OSType type, OSType subtype, OSType manufacturer,
                                 ComponentInstance* instance);
 // Both are 0 when it is no component.
@@ -17,7 +17,7 @@ OSType GetComponentType(ComponentInstance instance, OSType* subtype);
 bool GetComponentName(OSType type, OSType subtype, Str255 name);
 bool GetVideoCodecName(OSType codecType, Str255 name);
 
-// Atoms behind the fields of a sample description. -2106 when the description has none of this type.
+// Atoms behind the fields of a sample description. atomNotFound when the description has none of this type.
 OSErr AddAtomToSampleDesc(SampleDescriptionHandle description, OSType type, const void* data,
                           std::uint32_t size);
 OSErr GetAtomInSampleDesc(SampleDescriptionHandle description, OSType type, const void** data,

@@ -16,5 +16,5 @@ OSErr endPanel(EffectPanel* panel);
 // -2053: the event is not for the panel.
 OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel);
 
-// The numbered actions that the dialog sends. -8962 for those that it does not know.
+// The numbered actions that the dialog sends. unimplementedEntry for those that it does not know.
 OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter);

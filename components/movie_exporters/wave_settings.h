@@ -17,5 +17,5 @@ OSErr readWaveSettings(KMAtomContainer container, WaveSettings* settings);
 // The presets, which others read without opening the exporter.
 std::span<const ComponentResource> wavePresets();
 
-// Lets the user change them; -128 when he does not want to, or nobody is there.
+// Lets the user change them; userCanceledErr when he does not want to, or nobody is there.
 OSErr askForWaveSettings(WaveSettings* settings);

@@ -19,8 +19,8 @@ class ImporterSearch {
  public:
   explicit ImporterSearch(const ImportSource& source);
 
-  // Opens the best one that has not been tried. `isMovie`: none is needed, the data is a movie. -2003, or the
-  // last failure, when there is no other one.
+  // Opens the best one that has not been tried. `isMovie`: none is needed, the data is a movie.
+  // noHandlerFound, or the last failure, when there is no other one.
   OSErr next(OwnedInstance* importer, bool* isMovie);
   void note(OSErr failure) { failure_ = failure; }
 

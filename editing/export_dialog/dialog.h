@@ -17,7 +17,7 @@ class ExportDialog {
   ExportDialog(const ExportDialog&) = delete;
   ExportDialog& operator=(const ExportDialog&) = delete;
 
-  // -108 when the menus are missing, -2003 when there is nothing to offer.
+  // memFullErr when the menus are missing, noHandlerFound when there is nothing to offer.
   OSErr prepare(const ComponentDescription& wanted, bool allowMovieFiles);
   // Runs the panel. The folder and the name that are proposed may be NULL.
   OSErr run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply);

@@ -8,7 +8,7 @@
 OSErr getColorParameters(ImageDescriptionHandle description, ColorParameters* parameters);
 
 // A new ICC profile: the one that the description holds, or one made of its colour parameters and gamma. NULL
-// and -2195 when it says nothing of its colours.
+// and noSuchProperty when it says nothing of its colours.
 OSErr icmImageDescriptionCreateICCProfile(ImageDescriptionHandle description, MRDataRef* profile);
 // A new colour space of that profile.
 OSErr createColorSpace(ImageDescriptionHandle description, PVColorSpaceRef* space);

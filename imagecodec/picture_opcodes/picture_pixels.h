@@ -12,8 +12,8 @@ class PicturePixels {
   // Reads what stands before the rows. After memFullErr the rows can still be passed over, after any other
   // error the picture cannot be read on.
   OSErr readHead(std::uint16_t opcode);
-  // Reads the next rows, as many as there is memory for, and makes them the pixels of the record. -108 when
-  // there is none for a single one.
+  // Reads the next rows, as many as there is memory for, and makes them the pixels of the record. memFullErr
+  // when there is none for a single one.
   OSErr readRows();
   // Passes over the rows that were not read. This needs no memory.
   void skipRows();

@@ -11,7 +11,7 @@ class PictureSource {
   PictureSource(std::int16_t reference, const ICMDataProcRecord* dataProc)
       : reference_(reference), dataProc_(dataProc) {}
 
-  // Goes to the picture. -50 when there is none behind the first 512 bytes.
+  // Goes to the picture. paramErr when there is none behind the first 512 bytes.
   OSErr open();
   std::int64_t length() const { return length_; }  // with those bytes
   std::int64_t position() const { return position_; }

@@ -10,5 +10,5 @@ struct StageImage {
   ImageDescriptionHandle source;  // of the chain: its resolution and the meaning of its colours stay
   CTabHandle colors;              // NULL for the usual ones
 };
-// -8969 for an image without pixels.
+// damagedFrame for an image without pixels.
 OSErr describeStage(const StageImage& image, OwnedHandle* description);

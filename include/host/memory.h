@@ -166,7 +166,9 @@ inline void HSetState(Handle handle, std::uint8_t state) {
   host_detail::asMemError(QRMemHSetState(handle, state));
 }
 inline void HLock(Handle handle) { HSetState(handle, HGetState(handle) | lockedHandleState); }
-inline void HUnlock(Handle handle) { HSetState(handle, HGetState(handle) & ~lockedHandleState); }
+inline void HUnlock(Handle handle) {
+  HSetState(handle, static_cast<std::uint8_t>(HGetState(handle) & ~lockedHandleState));
+}
 inline OSErr HandToHand(Handle* handle) { return host_detail::asMemError(QRMemHandToHand(handle)); }
 inline OSErr HandAndHand(Handle from, Handle to) {
   return host_detail::asMemError(QRMemHandAndHand(from, to));

@@ -5,6 +5,9 @@
 // else. It comes again whenever something changes. The second one does it.
 //
 // Whoever calls a codec fills in the whole record: only what may be NULL below may be missing.
+//
+// KMGetPixMapPtrRowBytes (kinemo/offscreen_worlds.h) tells how long the rows of a pixel map are. The field in
+// its record holds marks as well.
 #pragma once
 
 #include "host/grevel/regions.h"

@@ -54,7 +54,12 @@ void ConvertDataRefToMovieDataRef(Handle input, OSType inputType, Handle output,
 
 // --- From movies. A track means that only this one is exported. 0 as the type of the file: that of the
 // exporter; as its creator: the program that such files belong to. The movie's own progress procedure hears
-// of it. Without a dialog the output is needed; with one it is only a proposal.
+// of it. Without a dialog the output is needed; with one it is only a proposal. handlerNotOpened: nobody
+// writes files of this type, or nobody can write this movie so.
+//
+// An open exporter can be given settings first (MovieExportSetSettingsFromAtomContainer, in
+// kinemo/calls/movie_exporter.h). That for 'WAVE' takes an atom 'wave' 1 of 8 big-endian bytes: the rate (4),
+// how many channels (2), up to 2, and how many bits (2), 16 or 24. A rate or a number of 0 is the movie's own.
 
 // The user's choice comes back in `output`. The `id` is only for a movie file.
 void ConvertMovieToFile(Movie movie, Track onlyTrack, FSSpec* output, OSType fileType, OSType creator,

@@ -60,9 +60,9 @@ extern "C" {
 // copy when they are saved; the movie that is flattened over its own film may be saved there again.
 
 // Answer a new movie that plays from the file, or NULL; the movies error tells why. The creation flags are
-// those of CreateMovieFile: a file that is there is gone on with, or replaced. The top byte of the flags
-// multiplies how long one track is copied before the next, which is half a second. After a failure the file
-// has no data.
+// those of CreateMovieFile: a file that is there is gone on with, or replaced. Who wants to see and hear the
+// new movie adds newMovieActive. The top byte of the flags multiplies how long one track is copied before the
+// next, which is half a second. After a failure the file has no data.
 Movie FlattenMovieData(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
                        std::int16_t script, std::uint32_t creationFlags);
 Movie FlattenMovieDataToDataRef(Movie movie, std::uint32_t flags, Handle dataRef, OSType dataRefType,

@@ -15,7 +15,8 @@ extern "C" {
 // they show nothing at the moment.
 
 void GetMovieBox(Movie movie, Rect* box);
-// Moves and scales the movie so that it fills the box. What the matrix turns or skews stays so.
+// Moves and scales the movie so that it fills the box. What the matrix turns or skews stays so. Nothing is
+// erased where the movie was.
 OSErr SetMovieBox(Movie movie, const Rect* box);
 // The same in movie coordinates.
 void GetMovieNaturalBoundsRect(Movie movie, Rect* bounds);

@@ -10,7 +10,7 @@
 
 // How a movie is made or opened.
 enum MovieFlags : std::uint32_t {
-  newMovieActive = 0x1,
+  newMovieActive = 0x1,  // or it is neither seen nor heard until SetMovieActive (kinemo/activation.h)
   newMovieDontResolveDataRefs = 0x2,
   newMovieDontAskUnresolvedDataRefs = 0x4,  // resolves them as far as it goes without the user
   newMovieDontAutoAlternates = 0x8,         // the client chooses among alternate tracks

@@ -4,6 +4,10 @@
 // grey. All others are four-character codes, which codecs may add to: a format that nobody has registered yet
 // is asked of the codecs of that type, which register it while they are opened. unknownPixelFormat: nobody
 // knows it.
+//
+// The pixels of depth 32 are the bytes alpha, red, green, blue. 'BGRA', 'RGBA' and 'ABGR' have them in the
+// order of their letters; for video there are '2vuy' (Cb, Y, Cr, Y), 'yuvs' (Y, Cb, Y, Cr), 'y420' in planes,
+// and others. pixelFormats() in host/pixel_formats.h has them all.
 #pragma once
 
 #include "host/component_call.h"

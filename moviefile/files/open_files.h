@@ -51,7 +51,8 @@ class OpenFiles {
   AppGlobals* globals_;
 };
 
-// Unlinks a record from the application's list and frees it; its forks stay open. -2021 when it is not there.
+// Unlinks a record from the application's list and frees it; its forks stay open. movieFileNotOpen when it is
+// not there.
 OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file);
 
 // Whether anybody, in this process or another, has the fork open for writing.

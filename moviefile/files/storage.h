@@ -78,10 +78,11 @@ struct FileAtom {
   std::int32_t headSize;  // 8, or 16 when the size is a long one
   bool isOpen;            // the atom goes on to the end of the file
 };
-// The atom at a place. eofErr at the end, -2048 for what is no atom.
+// The atom at a place. eofErr at the end, noMovieFound for what is no atom.
 OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom);
 
-// The same, and goes on behind it. -2048 also for an open atom, whose size is 0. The last two may be NULL.
+// The same, and goes on behind it. noMovieFound also for an open atom, whose size is 0. The last two may be
+// NULL.
 OSErr getNextDataForkAtom_priv(std::int16_t fork, std::int64_t* place, OSType* type, std::int64_t* size,
                                std::int32_t* headSize);
 OSErr getNextDataForkAtomUsingDataHandler_priv(ComponentInstance dataHandler, std::int64_t* place,

@@ -4,7 +4,7 @@
 #include "host/types.h"
 
 // Selectors: 'moov', it is that of movies of this library; 'dumb', it says nothing about the data. The answer
-// is a bool, and its size must be given as 1. -2003 without the component that knows the types; for 'moov'
-// the answer counts even then.
+// is a bool, and its size must be given as 1. noHandlerFound without the component that knows the types; for
+// 'moov' the answer counts even then.
 OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType selector, void* info,
                              std::uint32_t* infoSize);

@@ -9,7 +9,7 @@
 // Whether XML may begin with these 8 bytes.
 bool isStartOfXML(const void* bytes);
 
-// Takes the importer for the MIME type. -1 when the file names none, -2048 when it names that of movies
-// themselves, -2003 when there is no importer for it.
+// Takes the importer for the MIME type. -1 when the file names none, noMovieFound when it names that of
+// movies themselves, noHandlerFound when there is no importer for it.
 OSErr NewXMLMovieFromDataRef(Movie* movie, std::uint32_t flags, Handle dataRef, OSType dataRefType,
                              const MovieCreationOptions* options);

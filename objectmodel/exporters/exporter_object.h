@@ -12,8 +12,8 @@ class KMOExporterObject : public KMOComponentBackedObject {
  public:
   KMOExporterObject() : KMOComponentBackedObject('expt', rootObject) {}
 
-  // By its format or its name; neither for none. -2003, and the old one stays, when nothing fits that can
-  // export the source.
+  // By its format or its name; neither for none. noHandlerFound, and the old one stays, when nothing fits
+  // that can export the source.
   OSErr ChooseExporter(OSType format, const std::string& name);
   std::string name() const { return exporter_ ? exporter_->name : std::string(); }
 

@@ -18,7 +18,7 @@ struct KMSSCEditList {
 #pragma pack(pop)
 static_assert(sizeof(KMSSCEditEntry) == 40);
 
-// -5402 when an edit plays at another rate than 1.
+// unknownStreamData when an edit plays at another rate than 1.
 OSErr KMSEditListCheckForOddRates(Handle editList);
 bool KMSIsEmptyEdit(Handle editList, std::int32_t index);
 bool KMSIsSCEmptyEdit(const KMSSCEditEntry* entry);

@@ -217,7 +217,7 @@ std::optional<OSErr> actWithoutDialog(std::int32_t action, Word parameter) {
   return type ? askTemporaryEffect(type, action, parameter) : OSErr{noErr};
 }
 
-// The effect's own preview, or else a picture and -8962.
+// The effect's own preview, or else a picture and unimplementedEntry.
 OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectPreview& preview) {
   if (record.effect) {
     const OSErr answer = tellEffect(record, dialogDrawPreview, &preview);

@@ -48,8 +48,8 @@ MRURLRef MRBundleCopyResourceURL(MRBundleRef bundle, MRStringRef name, MRStringR
 void* MRBundleGetFunction(MRBundleRef bundle, MRStringRef name);
 
 // Opens the bundle's resource files, `executable`.rsrc and then Localized.rsrc, so that the localized one is
-// current and searched first. The answer is for closing them; it is -1, and the resource error -193, when
-// there is neither.
+// current and searched first. The answer is for closing them; it is -1, and the resource error resFNotFound,
+// when there is neither.
 std::int16_t MRBundleOpenResourceFiles(MRBundleRef bundle);
 void MRBundleCloseResourceFiles(MRBundleRef bundle, std::int16_t reference);
 }

@@ -6,9 +6,10 @@
 //
 // Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead, DataHScheduleData64 (or
 // DataHScheduleData) and DataHGetFileSize64 (or DataHGetFileSize). The library also reads, and asks for the size,
-// before DataHOpenForRead or without it. Where data can be on its way, DataHGetAvailableFileSize64 says how much is
-// there, and DataHGetFileSizeAsync how much there will be: -2149 while that is not known, another error when no more
-// will come.
+// before DataHOpenForRead or without it. What is no movie, such as a sound, a text or a picture, is only recognised by
+// the extension in DataHGetFileName or by DataHGetMIMEType. Where data can be on its way, DataHGetAvailableFileSize64
+// says how much is there, and DataHGetFileSizeAsync how much there will be: dataStillArriving while that is not known,
+// another error when no more will come.
 //
 // Who also writes needs DataHGetDataRef, DataHCreateFile, DataHOpenForWrite, DataHCloseForWrite, DataHWrite64,
 // DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.
