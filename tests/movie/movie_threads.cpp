@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "foundation/app_globals.h"
@@ -371,10 +372,11 @@ TEST(MovieThreads, AMovieIsDrawnWhileTheThreadThatOpenedItEnds) {
   EnterMovies();
   for (int i = 0; i < 20; ++i) {
     std::promise<Movie> opened;
-    std::thread opener([&opened] {
+    std::optional<MemoryTrack> video;  // its data are needed to the end
+    std::thread opener([&] {
       EnterMoviesOnThread(0);
       const Movie movie = NewMovie(newMovieActive);
-      (new MemoryTrack(movie, 'vide', {0, 0, 20, 40}))->add({red, blue}, 300);
+      video.emplace(movie, 'vide', Rect{0, 0, 20, 40}).add({red, blue}, 300);
       DetachMovieFromCurrentThread(movie);
       opened.set_value(movie);
     });
