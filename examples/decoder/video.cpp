@@ -23,10 +23,8 @@ extern "C" {
 namespace {
 
 constexpr VideoFormat formats[] = {
-    {'avc1', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
-    {'avc3', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
-    {'hvc1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
-    {'hev1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
+    {'avc1', "H.264", AV_CODEC_ID_H264, 'avcC', 0},         {'avc3', "H.264", AV_CODEC_ID_H264, 'avcC', 0},
+    {'hvc1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},         {'hev1', "H.265", AV_CODEC_ID_HEVC, 'hvcC', 0},
     {'mp4v', "MPEG-4 Video", AV_CODEC_ID_MPEG4, 'esds', 4},  // behind version and flags
     {'jpeg', "Motion JPEG", AV_CODEC_ID_MJPEG, 0, 0},
 };

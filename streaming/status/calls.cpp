@@ -214,9 +214,7 @@ OSErr KMSStatusHPrerollNotification(KMSStatusHandler id, const std::int64_t*, Fi
 OSErr KMSStatusHPreviewNotification(KMSStatusHandler id, const std::int64_t*, Fixed, std::uint32_t) {
   return with(id, [](const StatusHandler&) {});
 }
-OSErr KMSStatusHStartNotification(KMSStatusHandler id, std::uint32_t) {
-  return with(id, start);
-}
+OSErr KMSStatusHStartNotification(KMSStatusHandler id, std::uint32_t) { return with(id, start); }
 
 OSErr KMSStatusHTimeStartNotification(KMSStatusHandler id) {
   return with(id, [&](StatusHandler& handler) {
