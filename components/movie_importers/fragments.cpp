@@ -153,7 +153,7 @@ class FragmentImporter : public ImporterState {
     for (const TrackFragment& part : first.tracks) {
       const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
       const TimeScale scale = track ? GetMediaTimeScale(GetTrackMedia(track)) : 0;
-      if (scale <= 0 || part.runs.empty()) continue;
+      if (scale <= 0 || (part.runs.empty() && part.pause == 0)) continue;
       origin = std::min(origin, static_cast<double>(part.time.value_or(0)) / scale);
     }
     if (origin == INT32_MAX) return;

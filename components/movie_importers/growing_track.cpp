@@ -69,6 +69,23 @@ GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
     ahead_ = played_ - toMedia(duration_);
     runStart_ = start;
     runMedia_ = std::max(mediaStart, 0);
+    followFirstEdit(count);
+  }
+}
+
+// Of several edits the first one tells what the times of fragments mean.
+void GrowingTrack::followFirstEdit(std::int32_t editCount) {
+  for (std::int32_t i = 1; i < editCount; ++i) {
+    TimeValue start = 0, mediaStart = 0;
+    if (GetTrackEditInfo(track_, i, &start, nullptr, &mediaStart, nullptr, nullptr) != noErr) return;
+    if (mediaStart < 0) continue;
+    const auto told = [&](TimeValue64 time) {
+      return mediaStart + ((time - start) * mediaScale_ + movieScale_ / 2) / movieScale_;
+    };
+    if (told(duration_ - 1) <= played_ && played_ <= told(duration_ + 1)) return;
+    missing_ = told(duration_) - played_;
+    ahead_ += missing_;
+    return;
   }
 }
 
@@ -89,9 +106,10 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
   if (fragment.pause > 0) {
     start_ = std::max(start_, duration_) + fragment.pause;
     ahead_ -= toMedia(fragment.pause);
+    paused_ = paused_.value_or(0) + toMedia(fragment.pause);
   }
   if (error != noErr || fragment.runs.empty()) return error;
-  if (!fragment.time) played_ = std::max(played_, shown_);
+  if (!fragment.time || paused_) played_ = std::max(played_, shown_);
   TrackFragment whole = fragment;
   SampleRun& last = whole.runs.back();
   if (last.duration == 0) {
@@ -127,14 +145,26 @@ OSErr GrowingTrack::addWhole(const TrackFragment& fragment) {
   const bool isEmpty = std::all_of(fragment.runs.begin(), fragment.runs.end(),
                                    [](const SampleRun& run) { return run.count == 0; });
   if (isEmpty) return noErr;
-  if (fragment.time) leaveGapUntil(*fragment.time);
+  if (fragment.time) goOnAt(*fragment.time);
+  paused_.reset();
   const OSErr error = addSamples(fragment.runs, fragment.description);
   return error == noErr ? play() : error;
 }
 
 // What is less than a unit of the movie comes from rounding, and is no gap.
-void GrowingTrack::leaveGapUntil(TimeValue64 fileTime) {
+void GrowingTrack::goOnAt(TimeValue64 fileTime) {
   const TimeValue64 gap = fileTime - missing_ - decoded_;
+  // Our own files count their pauses in this time, too.
+  const bool isToldTwice = paused_ && isSame(fileTime, toMedia(start_) + ahead_ + *paused_);
+  // Of a sample that the end of the track cuts off nothing is left.
+  const bool isCutOff =
+      !paused_ && played_ < shown_ && gap < 0 && isSame(fileTime, toMedia(duration_) + ahead_);
+  if (isToldTwice || isCutOff) {
+    missing_ += gap;
+    ahead_ += paused_.value_or(0);
+    played_ = shown_;
+    return;
+  }
   if (gap <= 0 || toMovie(gap) == 0) return;
   missing_ += gap;
   start_ = std::max(toMovie(played_ + missing_ - ahead_), duration_);
@@ -188,6 +218,9 @@ OSErr GrowingTrack::play() {
   return error;
 }
 
+bool GrowingTrack::isSame(TimeValue64 one, TimeValue64 other) const {
+  return std::abs(one - other) <= toMedia(2) + 2;
+}
 TimeValue64 GrowingTrack::toMovie(TimeValue64 mediaTime) const {
   return convert(mediaTime, mediaScale_, movieScale_);
 }

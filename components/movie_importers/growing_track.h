@@ -34,9 +34,12 @@ class GrowingTrack {
   OSErr addWhole(const TrackFragment& fragment);
   OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
   OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
-  void leaveGapUntil(TimeValue64 fileTime);
+  void goOnAt(TimeValue64 fileTime);
+  void followFirstEdit(std::int32_t editCount);
   void measure();
   TimeValue64 foreignMedia() const { return GetMediaDecodeDuration(media_) - decoded_; }
+  // Whether two media times differ by no more than what is rounded.
+  bool isSame(TimeValue64 one, TimeValue64 other) const;
   TimeValue64 toMovie(TimeValue64 mediaTime) const;
   TimeValue64 toMedia(TimeValue64 movieTime) const;
 
@@ -56,4 +59,6 @@ class GrowingTrack {
   TimeValue64 start_ = -1;    // where the track plays what comes next; -1: where it ends
   TimeValue64 missing_ = 0;   // how far the file's time is ahead of the media's, which has no gaps
   TimeValue64 ahead_ = 0;     // how far the file's time is ahead of the track's
+  // How much of that comes from a pause since the last sample.
+  std::optional<TimeValue64> paused_;
 };

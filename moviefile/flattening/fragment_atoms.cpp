@@ -28,6 +28,12 @@ enum RunFlags : std::uint32_t {
   hasFlags = 0x400,
 };
 
+constexpr std::uint32_t hasLongTime = 0x1000000;  // version 1
+
+struct LongTime {
+  Number versionFlags;
+  Big<std::int64_t> time;
+};
 struct TrackExtends {
   Number versionFlags, trackID, description, duration, size, flags;
 };
@@ -50,6 +56,7 @@ class TrackFragment {
   OSErr put() {
     return putAtom(state_, 'traf', [&] {
       OSErr error = putAtom(state_, 'tfhd', [&] { return runs_[0].isEmpty() ? putNothing() : putHeader(); });
+      if (error == noErr && !runs_[0].isEmpty()) error = putTime();
       for (std::size_t first = 0; error == noErr && !runs_[0].isEmpty() && first < runs_.size();) {
         std::size_t end = first + 1;
         while (end < runs_.size() && belongTogether(runs_[first], runs_[end])) ++end;
@@ -94,6 +101,14 @@ class TrackFragment {
     if (error == noErr && flags & hasDuration) error = putNumber(defaults_.duration);
     if (error == noErr && flags & hasSize) error = putNumber(defaults_.size);
     return error;
+  }
+
+  // Other programs pass over the times in which nothing plays.
+  OSErr putTime() const {
+    const TimeValue64 time = runs_[0].time;
+    if (time > UINT32_MAX) return putRecordAtom(state_, 'tfdt', LongTime{hasLongTime, time});
+    const Number fields[] = {0, static_cast<std::uint32_t>(time)};
+    return putRecordAtom(state_, 'tfdt', fields);
   }
 
   OSErr putRun(Runs runs) const {

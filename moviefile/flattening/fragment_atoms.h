@@ -8,6 +8,7 @@
 //     mfhd          its number, from 1
 //     traf          samples of one track, or a time in which it plays nothing
 //       tfhd        what they have in common
+//       tfdt        when the first one is decoded, in the time of the media and with all pauses before it
 //       trun        samples whose data lie together
 #pragma once
 

@@ -197,6 +197,26 @@ std::int32_t FragmentTrack::newDescription(std::int32_t description) const {
   return index < descriptions_.size() ? descriptions_[index].newIndex : description;
 }
 
+void FragmentTrack::goOnAfter(Track initial) {
+  if (!isMedia(media_) || !(*initial)->media) return;
+  firstStart_ = firstMedia_ = 0;
+  for (const EditPiece& edit : editsBetween(initial, 0, (*initial)->duration)) {
+    firstMedia_ = std::max<TimeValue64>(edit.mediaTime, 0);
+    if (edit.mediaTime >= 0) break;
+    firstStart_ += edit.trackDuration;
+  }
+  const TimeValue64 mediaEnd = (*(*initial)->media)->decodeDuration;
+  // It is there that the fragments go on, unless the last sample is cut off or there are more edits.
+  const bool isThere = decodedAt(initialEnd_ - 1) <= mediaEnd && mediaEnd <= decodedAt(initialEnd_ + 1);
+  position_.decoded = isThere ? mediaEnd : std::max<TimeValue64>(decodedAt(initialEnd_), 0);
+}
+
+// Readers know the time of a fragment by the track's first edit, whatever others follow in the initial part.
+TimeValue64 FragmentTrack::decodedAt(TimeValue64 time) const {
+  const TimeValue64 scale = (*(*track_)->movie)->timeScale;
+  return firstMedia_ + ((time - firstStart_) * (*media_)->timeScale + scale / 2) / scale;
+}
+
 // --- Collecting
 
 void FragmentTrack::goTo(std::size_t piece) {
@@ -291,6 +311,10 @@ TimeValue64 FragmentTrack::inStep(const Piece& piece, TimeValue64 duration) cons
 
 void FragmentTrack::add(const Samples& samples, std::uint32_t first, std::uint32_t count,
                         TimeValue64 duration) {
+  if (position_.added == 0 && position_.start > initialEnd_)
+    position_.decoded = std::max(position_.decoded, decodedAt(position_.start));
+  const TimeValue64 time = position_.decoded;
+  position_.decoded += count * duration;
   position_.added += count * duration;
   const std::int64_t size = samples.run.dataSize / samples.run.numberOfSamples;
   const FragmentRun run{.offset = samples.run.dataOffset + first * size,
@@ -300,7 +324,8 @@ void FragmentTrack::add(const Samples& samples, std::uint32_t first, std::uint32
                         .flags = std::uint32_t{samples.run.flags} << flagsShift,
                         .description = samples.description,
                         .collection = collections_,
-                        .place = 0};
+                        .place = 0,
+                        .time = time};
   // Flags that only the first sample of a run can have.
   if (flags_ & fragmentFirstSampleFlags && run.flags != defaults_.flags) {
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -308,6 +333,7 @@ void FragmentTrack::add(const Samples& samples, std::uint32_t first, std::uint32
       runs_.back().offset += i * size;
       runs_.back().size = size;
       runs_.back().count = 1;
+      runs_.back().time += i * duration;
     }
     return;
   }

@@ -38,6 +38,7 @@ struct FragmentRun {
   std::int32_t description;
   std::int32_t collection;  // runs of one collection lie together in the new file
   std::int64_t place;       // in the new file
+  TimeValue64 time;         // of the new media at which the first sample is decoded
 
   bool isEmpty() const { return count == 0; }
   std::uint32_t sizePerSample() const {
@@ -56,6 +57,9 @@ class FragmentTrack {
 
   // Lets the new media have all descriptions, so that the movie atom has what the fragments need.
   OSErr addDescriptions(Media target);
+
+  // The new track has the initial part now, which tells when the fragments are decoded.
+  void goOnAfter(Track initial);
 
   // Goes on up to a time of the movie. The data comes to a place in the file, which is moved on; without a
   // file nothing is written.
@@ -97,6 +101,7 @@ class FragmentTrack {
     std::size_t piece;
     TimeValue64 mediaTime;
     TimeValue64 start, added;  // since when the track plays without a pause, and how much media that is
+    TimeValue64 decoded;       // the time of the new media, which goes on in pauses
   };
   struct Samples {
     SampleRefRecord run;
@@ -116,6 +121,7 @@ class FragmentTrack {
   bool canBeTold(Piece& piece, const Piece* before, bool goesOn) const;
   void goTo(std::size_t piece);
   TimeValue64 toldEnd() const;
+  TimeValue64 decodedAt(TimeValue64 time) const;
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
   OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);
   TimeValue64 inStep(const Piece& piece, TimeValue64 duration) const;
@@ -130,6 +136,8 @@ class FragmentTrack {
   std::vector<Piece> pieces_;
   Position position_{}, saved_{};
   TimeValue initialEnd_ = 0;
+  // Of the new track: where its first edit begins, and with which media time.
+  TimeValue64 firstStart_ = 0, firstMedia_ = 0;
   std::vector<FragmentRun> runs_;
   std::int32_t collections_ = 0;
 };

@@ -16,6 +16,7 @@
 #include "moviefile/flattening/fragment_file.h"
 #include "tests/editing/film.h"
 #include "tests/output/keys.h"
+#include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -136,6 +137,7 @@ class FragmentReader {
           if (flags & 0x10000) shown[track] += std::string(own.duration, '.');
           return;
         }
+        if (part == "tfdt") return;
         const std::uint32_t count = next();
         std::size_t place = base + next();
         std::optional<std::uint32_t> first;
@@ -426,6 +428,67 @@ TEST_F(Fragments, GoOnAfterGapsWhereTheirEditsDo) {
   EXPECT_EQ(gapsOf(GetMovieIndTrack(opened, 2)), gapsOf(pictures));
   EXPECT_GT(gapsOf(pictures).size(), 10u);
   DisposeMovie(opened);
+}
+
+// Other programs know nothing of the pauses, but of the time at which each fragment is decoded. Films without
+// these times open as they always did.
+TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
+  const struct {
+    const char* what;
+    void (*edit)(Track);
+    std::vector<TimeValue> begin;  // the samples of the fragments
+  } cases[] = {
+      {"as it is", [](Track) {}, {30, 40, 50}},
+      {"nothing at first",
+       [](Track track) { InsertEmptyTrackSegment(track, 0, 45); },
+       {45, 55, 65, 75, 85, 95}},
+      {"nothing in the first part",
+       [](Track track) { InsertEmptyTrackSegment(track, 10, 10); },
+       {30, 40, 50, 60}},
+      {"nothing later, twice",
+       [](Track track) {
+         InsertEmptyTrackSegment(track, 50, 25);
+         InsertEmptyTrackSegment(track, 40, 15);
+       },
+       {30, 55, 90}},
+      {"nothing for a day",
+       [](Track track) { InsertEmptyTrackSegment(track, 40, 51'840'000); },
+       {30, 51'840'040, 51'840'050}},
+      {"the first part ends with half a picture",
+       [](Track track) {
+         DeleteTrackSegment(track, 0, 5);
+         DeleteTrackSegment(track, 30, 5);
+       },
+       {30, 40}},
+      {"slowed down before", [](Track track) { ScaleTrackSegment(track, 0, 10, 20); }, {30, 40, 50, 60}},
+  };
+  for (const TimeScale scale : {600, 90'000}) {
+    for (const auto& one : cases) {
+      SCOPED_TRACE(one.what + (" " + std::to_string(scale)));
+      Film film("rgbkrgbkr");
+      const MemoryTrack pictures(film, 'vide', Rect{0, 0, 1, 1});
+      ASSERT_EQ(SetMediaTimeScale(pictures.media, scale), noErr);
+      for (int i = 0; i < 6; ++i) pictures.add(std::vector{i % 2 ? red : green}, scale / 60);
+      one.edit(pictures);
+      ASSERT_EQ(flatten(film), noErr);
+      const std::string all = bytes();
+      std::string former = all;
+      for (std::size_t at = 0; (at = former.find("tfdt", at)) != all.npos;) former.replace(at, 4, "skip");
+      for (const std::string& film : {former, all}) {
+        std::ofstream(path_, std::ios::binary) << film;
+        Movie opened = open();
+        EXPECT_EQ(editsOf(GetMovieIndTrack(opened, 2)), editsOf(pictures)) << (film == all);
+        DisposeMovie(opened);
+      }
+      if (!hasFFmpeg()) continue;
+      std::vector<TimeValue> begin;
+      for (const std::string& time : ffprobe(path_, "packet=pts_time", "-select_streams 1"))
+        begin.push_back(static_cast<TimeValue>(std::lround(std::stod(time) * 600)));
+      ASSERT_GE(begin.size(), one.begin.size());
+      begin.erase(begin.begin(), begin.end() - static_cast<std::ptrdiff_t>(one.begin.size()));
+      EXPECT_EQ(begin, one.begin);
+    }
+  }
 }
 
 // A picture that is shown for days takes no longer than any other.
