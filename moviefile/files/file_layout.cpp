@@ -104,8 +104,10 @@ OSErr repairEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
   if (layout.isCutOff) return storage.setSize(layout.end);
-  if (!layout.isLastOpen || layout.hasStrayBytes || layout.atoms.back().isOpen) return noErr;
-  return closeLastAtom(storage, layout, layout.atoms.back().type);
+  if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
+  const FileAtom& last = layout.atoms.back();
+  // Only media data may go on to the end of the file, wherever that comes to lie.
+  return last.isOpen && last.type == 'mdat' ? OSErr{noErr} : closeLastAtom(storage, layout, last.type);
 }
 
 OSErr closeEnd(MovieStorage& storage) {

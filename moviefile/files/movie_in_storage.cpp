@@ -326,6 +326,8 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   version.read(storage);
   // Whoever opens the file finds the first one.
   if (isOwnVersion(movie, version)) return updateMovieInStorage(movie, storage);
+  // Behind what somebody else has made of this film nobody would find it.
+  if (checkVersion(movie, storage) == permErr) return permErr;
   Saving saving(movie, storage);
   error = saving.add();
   if (error != noErr) return error;

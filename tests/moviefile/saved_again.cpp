@@ -902,6 +902,7 @@ TEST_F(SavedAgain, AfterAnotherProgramMadeIt) {
       const FSSpec file = specOf(name);
       ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
       EXPECT_EQ(AddMovieResource(film, fork, &id, nullptr), noErr);
+      EXPECT_EQ(AddMovieResource(other, fork, &id, nullptr), permErr) << "nobody would find it there";
       CloseMovieFile(fork);
       EXPECT_EQ(save(other, name), permErr);
       for (Movie each : {film, other}) DisposeMovie(each);
@@ -910,4 +911,34 @@ TEST_F(SavedAgain, AfterAnotherProgramMadeIt) {
       DisposeMovie(film);
     }
   }
+}
+
+// Some writers leave it open how long the last atom is. New pictures lie behind the movie all the same.
+TEST_F(SavedAgain, WithNewPicturesBehindAMovieWithoutLength) {
+  makeFilm("film.mov");
+  std::ifstream stream(folder_ / "film.mov", std::ios::binary);
+  std::string all(std::istreambuf_iterator<char>(stream), {});
+  const std::size_t place = all.find("moov") - 4;
+  Big<std::uint32_t> size;
+  std::memcpy(&size, &all[place], sizeof size);
+  const std::string atom = all.substr(place + 4, size - 4);
+  all.replace(place + 4, 4, "free");
+  std::ofstream(folder_ / "film.mov", std::ios::binary) << all << std::string(4, '\0') << atom;
+
+  Movie film = open("film.mov");
+  Media media = GetTrackMedia(firstTrack(film));
+  const OwnedHandle data(QRMemNewHandle(0)), description(QRMemNewHandle(0));
+  const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  Size length = 0;
+  ASSERT_EQ(GetMediaSample(media, data, 0, &length, 0, nullptr, nullptr, of, nullptr, 1, nullptr, nullptr),
+            noErr);
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  TimeValue time = 0;
+  EXPECT_EQ(AddMediaSample(media, data, 0, length, frame, of, 1, 0, &time), noErr);
+  EXPECT_EQ(EndMediaEdits(media), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(firstTrack(film), -1, time, frame, 0x10000), noErr);
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "rgbr");
 }
