@@ -211,7 +211,11 @@ class Opening {
     if (error == unsuitableAtom || error == notAMovieFile) return tryNext;
     if (error != noErr) return failure(error);
     if (found.atom.type == 'text') return openText(storage, found);
-    if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return tryNext;
+    if (found.atom.size > UINT32_MAX) return tryNext;
+    if (found.atom.headSize > 8) {
+      if (isFile) imported_.emplace(storage).read(storage, found.atom);
+      return tryNext;
+    }
     if (!found.fileType && known.extension == 'MP4 ') return failure(noMovieFound);
     if (found.fileType && !isOwnFileType(found.fileType)) return importByBrands(storage, found, isFile);
     return openMovieAtom(storage, found, isFile);

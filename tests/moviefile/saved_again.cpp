@@ -942,3 +942,27 @@ TEST_F(SavedAgain, WithNewPicturesBehindAMovieWithoutLength) {
   DisposeMovie(film);
   EXPECT_EQ(shownBy("film.mov"), "rgbr");
 }
+
+// Also when its movie atom has a size of 64 bits, which only importers read.
+TEST_F(SavedAgain, AfterAnotherProgramMadeItWithALongHead) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const OSType type : {'alis', 'url '}) {
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v mpeg4 " + (folder_ / "film.mp4").string()));
+    std::ifstream stream(folder_ / "film.mp4", std::ios::binary);
+    std::string all(std::istreambuf_iterator<char>(stream), {});
+    const std::size_t place = all.find("moov") - 4;
+    Big<std::uint32_t> size;
+    std::memcpy(&size, &all[place], sizeof size);
+    const std::string contents = all.substr(place + 8, size - 8);
+    const Big<std::uint32_t> head[] = {1, 'moov', 0, size + 8};
+    all.replace(place + 4, 4, "free");
+    all.append(reinterpret_cast<const char*>(head), sizeof head);
+    std::ofstream(folder_ / "film.mp4", std::ios::binary) << all << contents;
+
+    Movie film = open("film.mp4", nullptr, type), other = open("film.mp4", nullptr, type);
+    EXPECT_EQ(save(film, "film.mp4"), noErr);
+    EXPECT_EQ(save(other, "film.mp4"), permErr);
+    for (Movie each : {film, other}) DisposeMovie(each);
+  }
+}
