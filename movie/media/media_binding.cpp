@@ -3,8 +3,10 @@
 
 #include "foundation/movies_error.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
+#include "movie/layers.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
@@ -16,6 +18,14 @@
 #include "output/visual_context.h"
 
 namespace {
+
+// Whether the media must know now what the tracks cover. A track that plays nothing yet draws straight into the
+// movie's port. Would each new one ask all others, the time to make a film grew with the square of its tracks.
+bool dependsOnCoverage(Movie movie, Track track) {
+  KMVisualContext context = nullptr;
+  return (*track)->edits.count != 0 || !(*track)->coverage.drawsDirectly || parentTrackOf(movie) ||
+         GetMovieVisualContext_priv(movie, &context) != movieDrawsIntoPort;
+}
 
 // Where the media draws: into the buffer in which tracks are put together, or straight into the movie's port.
 void chooseDestination(Movie movie, Track track) {
@@ -58,7 +68,9 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
   Movie movie = (*track)->movie;
   ComponentInstance handler = (*media)->handler;
   leaveClosedPort(movie);
-  if ((*movie)->coverage.dirty) CheckCoverage_priv(movie, -1);
+  if ((*movie)->coverage.dirty) {
+    dependsOnCoverage(movie, track) ? CheckCoverage_priv(movie, -1) : refreshDisplayMatrix(track);
+  }
   chooseDestination(movie, track);
   const MediaMovieCompleteRecord record = describe(movie, track, media, flags);
   const auto error = static_cast<OSErr>(MediaGetMovieComplete(handler, &record));

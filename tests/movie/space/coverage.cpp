@@ -84,6 +84,23 @@ TEST(Coverage, IsOnlyLookedAtWhenItMayHaveChanged) {
   EXPECT_EQ(questions(movie), 4);
 }
 
+// Else the time to make a film would grow with the square of its tracks.
+TEST(Coverage, IsNotWorkedOutForEachNewTrack) {
+  const PictureMovie movie;
+  Track first = movie.add({0, 0, 1, 4});
+  CheckCoverage_priv(movie, -1);
+  movie.scene(first).questions = 0;
+  for (int i = 0; i < 3; ++i) {
+    Track track = NewMovieTrack(movie, 2 << 16, 1 << 16, 0);
+    ASSERT_NE(NewTrackMedia(track, 'seen', 600, nullptr, 0), nullptr);
+  }
+  EXPECT_EQ(movie.scene(first).questions, 0);
+  Track shown = GetMovieIndTrack(movie, 3);
+  setEdits(shown, {{100, 0, 0x10000}});
+  TrackCompositingChanged(shown);
+  EXPECT_EQ(movie.seen(4, 1), "ccaa\n") << "whoever looks sees them all the same";
+}
+
 TEST(CompositeBuffer, ServesTracksThatLetOthersShineThrough) {
   const PictureMovie movie;
   Track back = movie.add({0, 0, 20, 20}), aside = movie.add({0, 30, 20, 50}),
