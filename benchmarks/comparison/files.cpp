@@ -151,7 +151,7 @@ int stopsOf(Procedure procedure) {
 }
 template <typename Procedure>
 double systemCalls(Procedure procedure) {
-  return (stopsOf(procedure) - stopsOf([] {})) / 2;  // each stops at its beginning and its end
+  return (stopsOf(procedure) - stopsOf([] {})) / 2.0;  // each stops at its beginning and its end
 }
 double callsOfOpening(int samples) {
   const StoredFilm film(samples);

@@ -62,7 +62,8 @@ Shares sharesOf(const PixelArea& area) {
 }
 
 __attribute__((always_inline)) inline std::uint16_t limited(float value) {
-  const int number = static_cast<int>(value + 0.5F);
+  const float raised = value + 0.5F;
+  const int number = static_cast<int>(raised);
   return static_cast<std::uint16_t>(number < 0 ? 0 : number > 0xFFFF ? 0xFFFF : number);
 }
 

@@ -26,8 +26,8 @@ TEST(Fill, ChangesExactlyThePixelsOfTheShape) {
         ASSERT_EQ(NewGWorld(&world, depth, &bounds, nullptr, nullptr, 0), noErr);
         GrevelPort& port = *world;
         const PixMap& map = **port.pixMap;
-        const std::size_t size =
-            static_cast<std::size_t>((map.rowBytes & 0x3FFF) * (bounds.bottom - bounds.top));
+        const auto rows = static_cast<std::size_t>(bounds.bottom - bounds.top);
+        const std::size_t size = rows * (map.rowBytes & 0x3FFFu);
         char* pixels = GetPixBaseAddr(port.pixMap);
         for (std::size_t i = 0; i < size; ++i) pixels[i] = static_cast<char>(random());
         const std::string before(pixels, size);
