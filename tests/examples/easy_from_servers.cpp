@@ -1,0 +1,27 @@
+// Films from servers, in programs that are made with the examples' header.
+#include <gtest/gtest.h>
+
+#include "examples/easy.h"
+#include "tests/support/server.h"
+
+// The user would look for a fault of the disk.
+TEST(Easy, ServersThatBreakOffAreNamed) {
+  std::string sound("RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0data\0\0\1\0",
+                    44);
+  sound.resize(sound.size() + 0x10000);
+  Server server;
+  server.answer("/sound.wav", {sound, "audio/wav", 200, "", {sendBytes(1000), cutConnection()}});
+  const std::string address = server.url("/sound.wav");
+  std::string named;
+  EXPECT_EQ(easy::run([&] {
+              const easy::Film film = easy::open(address);
+              try {
+                easy::save(film, "copy.mov");
+              } catch (const easy::Error& error) {
+                named = error.file;
+              }
+            }),
+            0);
+  EXPECT_EQ(named, address);
+  EXPECT_FALSE(std::filesystem::exists("copy.mov"));
+}
