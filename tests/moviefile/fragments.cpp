@@ -1,5 +1,6 @@
 // Movies that are written in fragments, read back atom by atom, and opened as any client does.
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <functional>

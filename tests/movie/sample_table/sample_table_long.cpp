@@ -184,7 +184,8 @@ TEST_F(LongTable, RandomChangesAgreeWithAPlainList) {
   for (int step = 0; step < 4000; ++step) {
     SCOPED_TRACE(step);
     ASSERT_NO_FATAL_FAILURE(change());
-    if (step % 4 == 0) ASSERT_NO_FATAL_FAILURE(expectTheSame());  // some changes come one after the other
+    if (step % 4 != 0) continue;  // some changes come one after the other
+    ASSERT_NO_FATAL_FAILURE(expectTheSame());
   }
 }
 
