@@ -10,6 +10,7 @@
 #include "bandwidth_test.h"
 #include "download.h"
 #include "download_cache.h"
+#include "host/internet.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
@@ -40,20 +41,30 @@ bool isOnThisMachine(const std::string& text) {
 // The user's settings for streams count here too. What comes from this machine is trusted for that, so it
 // never takes the way through another one.
 Route routeTo(const std::string& url) {
-  Route route;
   const OwnedHandle found(QRMemNewHandle(0));
   std::int16_t count = 0;
   if (!found || isOnThisMachine(url) || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
-      KMSPrefsFindProxyByType('http', kmsPrefActive, kmsPrefActive, found, &count) != noErr || count < 1 ||
+      KMSPrefsFindProxyByType('http', 0, 0, found, &count) != noErr || count < 1 ||
       QRMemGetHandleSize(found) < static_cast<Size>(sizeof(KMSProxyPref)))
-    return route;
+    return {};
   KMSProxyPref proxy;
   std::memcpy(&proxy, *Handle{found}, sizeof proxy);
+  const bool isSystems = (proxy.flags & kmsPrefUseSystem) != 0;
+  if (!isSystems && !(proxy.flags & kmsPrefActive)) return {};
+
+  // The system's may be another one for each protocol, and say who asks.
+  const OSType protocol = strncasecmp(url.c_str(), "https:", 6) == 0 ? 'htps' : 'http';
   const std::string server = stringOf(proxy.serverName);
-  if (server.empty()) return route;
-  route.proxy = server + (proxy.port > 0 ? ":" + std::to_string(+proxy.port) : "");
+  Route route{isSystems        ? InternetProxy(protocol)
+              : proxy.port > 0 ? server + ":" + std::to_string(+proxy.port)
+                               : server,
+              ""};
+  if (route.proxy.empty()) return route;
+  const InternetAccount account = isSystems ? InternetProxyAccount(protocol) : InternetAccount{};
   Str255 name{}, password{};
-  if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
+  if (!account.name.empty()) {
+    route.credentials = account.name + ":" + account.password;
+  } else if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
     route.credentials = stringOf(name) + ":" + stringOf(password);
   }
   return route;

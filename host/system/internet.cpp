@@ -17,16 +17,47 @@ std::string variable(const std::string& name) {
   return value ? value : "";
 }
 
+// "name:password@server:port", as far as it says so much.
+std::string proxyVariable(OSType kind) {
+  const bool isSocks = kind == 'sock';
+  const std::string url = variable(kind == 'http'   ? "http_proxy"
+                                   : kind == 'htps' ? "https_proxy"
+                                   : isSocks        ? "all_proxy"
+                                                    : "rtsp_proxy");
+  if (isSocks && url.rfind("socks", 0) != 0) return "";
+  const std::size_t scheme = url.find("://");
+  const std::string whole = scheme == url.npos ? url : url.substr(scheme + 3);
+  return whole.substr(0, whole.find('/'));
+}
+
+// Behind a "%" stand the two digits of a byte.
+std::string withoutEscapes(const std::string& text) {
+  std::string plain;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const std::string digits = text.substr(i + 1, 2);
+    const bool isEscape = text[i] == '%' && digits.size() == 2 &&
+                          digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
+    plain += isEscape ? static_cast<char>(std::stoi(digits, nullptr, 16)) : text[i];
+    if (isEscape) i += 2;
+  }
+  return plain;
+}
+
 }  // namespace
 
 std::string InternetProxy(OSType kind) {
-  const bool isSocks = kind == 'sock';
-  const std::string url = variable(kind == 'http' ? "http_proxy" : isSocks ? "all_proxy" : "rtsp_proxy");
-  if (isSocks && url.rfind("socks", 0) != 0) return "";
-  const std::size_t scheme = url.find("://");
-  std::string server = scheme == url.npos ? url : url.substr(scheme + 3);
-  server = server.substr(0, server.find('/'));
+  const std::string server = proxyVariable(kind);
   return server.substr(server.rfind('@') + 1);
+}
+
+InternetAccount InternetProxyAccount(OSType kind) {
+  const std::string server = proxyVariable(kind);
+  const std::size_t end = server.rfind('@');
+  if (end == server.npos) return {};
+  const std::string account = server.substr(0, end);
+  const std::size_t colon = std::min(account.find(':'), account.size());
+  return {withoutEscapes(account.substr(0, colon)),
+          colon < account.size() ? withoutEscapes(account.substr(colon + 1)) : ""};
 }
 
 std::vector<std::string> NoProxyDomains() {

@@ -6,9 +6,15 @@
 
 #include "host/types.h"
 
-// The proxy for 'http', 'rtsp' or 'sock' (SOCKS), as "name:port"; empty when there is none. It is what the
-// variables http_proxy, rtsp_proxy and all_proxy say.
+struct InternetAccount {
+  std::string name, password;
+};
+
+// The proxy for 'http', 'htps' (HTTPS), 'rtsp' or 'sock' (SOCKS), as "name:port"; empty when there is none. It
+// is what the variables http_proxy, https_proxy, rtsp_proxy and all_proxy say.
 std::string InternetProxy(OSType kind);
+// The account at that proxy, if the variable names one.
+InternetAccount InternetProxyAccount(OSType kind);
 // The servers that are reached without a proxy: names, and endings behind a "*". From the variable no_proxy.
 std::vector<std::string> NoProxyDomains();
 
@@ -17,10 +23,6 @@ std::vector<std::string> NoProxyDomains();
 
 inline constexpr OSErr keychainNotAvailable = -25291, keychainItemNotFound = -25300,
                        keychainDataNotAvailable = -25316;
-
-struct InternetAccount {
-  std::string name, password;
-};
 
 // The user may be asked to unlock the keychain, or else keychainDataNotAvailable tells that it is locked; the
 // name is there all the same.

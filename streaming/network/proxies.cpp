@@ -24,7 +24,8 @@ void followSystem(OSType kind, KMSProxyPref* proxy) {
   }
   const std::string server = InternetProxy(kind);
   if (server.empty()) return;
-  const std::size_t colon = std::min(server.find(':'), server.size());
+  const std::size_t address = std::min(server.find(']'), server.size());  // "[::1]:8080"
+  const std::size_t colon = std::min(server.find(':', address < server.size() ? address : 0), server.size());
   proxy->flags = proxy->flags | kmsPrefActive;
   copyText(std::string_view(server).substr(0, colon), proxy->serverName);
   if (colon < server.size()) proxy->port = std::atoi(server.c_str() + colon + 1);

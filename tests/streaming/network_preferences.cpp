@@ -83,6 +83,8 @@ TEST_F(NetworkPreferences, ProxiesMayBeThoseOfTheSystem) {
   EXPECT_EQ(proxies('rtsp'), "3 8554 0 proxy.example;");
   EXPECT_EQ(proxies('sock'), "3 0 0 socks.example;");
   EXPECT_EQ(proxies(0, kmsPrefActive, kmsPrefActive), "3 0 0 socks.example;3 8554 0 proxy.example;");
+  setenv("rtsp_proxy", "[::1]:8554", 1);
+  EXPECT_EQ(proxies('rtsp'), "3 8554 0 [::1];");
   KMSPrefsAddProxySetting('rtsp', 554, kmsPrefActive, 7, pstring("\3own"));
   EXPECT_EQ(proxies('rtsp'), "1 554 7 own;");
 }

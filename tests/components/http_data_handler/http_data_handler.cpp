@@ -255,6 +255,26 @@ TEST_F(HTTPData, GoesThroughTheProxyForStreams) {
   EXPECT_EQ(bytes, "own");
 }
 
+TEST_F(HTTPData, GoesThroughTheSystemsProxiesWithTheirAccounts) {
+  const std::string url = server.url(""), address = url.substr(url.rfind('/') + 1);
+  setenv("http_proxy", ("http://joe:se%3Acr%40t@" + address + "/").c_str(), 1);
+  setenv("https_proxy", ("http://ann:word@" + address).c_str(), 1);
+  const struct {
+    const char *data, *account;
+  } cases[] = {{"http://movies.invalid/a", "Basic am9lOnNlOmNyQHQ="},
+               {"https://movies.invalid/a", "Basic YW5uOndvcmQ="}};
+  for (const auto& each : cases) {
+    OwnedHandle reference;
+    OwnedInstance handler;
+    QRMemPtrToHand(each.data, reference.out(), static_cast<Size>(std::strlen(each.data)) + 1);
+    ASSERT_EQ(OpenADataHandler(reference, 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
+    std::string bytes(3, 0);
+    EXPECT_NE(readBytes(handler, 0, &bytes), noErr);
+    ASSERT_FALSE(server.requests().empty()) << each.data;
+    EXPECT_NE(server.requests().back().find(each.account), std::string::npos) << server.requests().back();
+  }
+}
+
 TEST_F(HTTPData, MoviesPlayFromAServer) {
   const auto path = scratchFolder() / "sound.mov";
   const Movie made = NewMovie(0);
