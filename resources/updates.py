@@ -44,7 +44,7 @@ resource("STR#", -19095, string_list(
     "Some of the software was installed. Open the program again to use it.",
     "Some of the software was installed. Restart the computer to use it.",
     "Nothing was installed.",
-    "The installation is not complete.",
+    "The installation is not complete: only a part of the software was installed.",
     "The installation was stopped.",
     "There is nothing more to install.",
     "",

@@ -150,6 +150,29 @@ TEST_F(InstallDriver, OlderSoftwareNeverTakesThePlaceOfNewer) {
   EXPECT_EQ(install(0, "without a version"), isDone + "without a version");
 }
 
+TEST_F(InstallDriver, TheUserHearsWhatIsLeftOfAPackageThatFails) {
+  const auto install = [&](const std::string& files) {
+    return program([&](User* user, LaunchRecorder*) {
+      const auto path = scratchFolder() / "a.pkg";
+      std::ofstream(path) << signedPackage(files);
+      const FSSpec file = specOf(path);
+      OwnedHandle list;
+      EXPECT_EQ(makeTextHandle({reinterpret_cast<const char*>(&file), sizeof file}, list.out()), noErr);
+      KMMissingSoftwareRequest request{};
+      request.version = 1;
+      request.flags = KMMissingSoftwareRequest::hasHandedOn;
+      EXPECT_EQ(KMReportMissingSoftware(Handle{list}, &request, nullptr, installFiles), noErr);
+      return user->answered.back();
+    });
+  };
+  const std::string damaged = fileAtom("../b.so:", "new");
+  EXPECT_EQ(install(damaged), "OK: Nothing was installed.");
+  EXPECT_EQ(install(fileAtom("a.so", "new") + damaged),
+            "OK: The installation is not complete: only a part of the software was installed.");
+  EXPECT_EQ(install(fileAtom("a.so", "new")),
+            "OK: The software was installed. Open the program again to use it.");
+}
+
 TEST_F(InstallDriver, WhatNeedsARestartIsLeftToTheUpdater) {
   offer("a.so", "after_install=\"RESTART\"");
   EXPECT_EQ(program(installIt), "") << "there is no updater";

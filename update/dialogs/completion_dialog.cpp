@@ -52,7 +52,7 @@ Text chooseText(const Results& results, std::uint32_t mode, OSErr error) {
   constexpr struct {
     std::uint32_t mode;
     std::int16_t entry;
-  } special[] = {{1, 8}, {2, 9}, {wasRequested, 20}, {hasSaidEnough, 10}};
+  } special[] = {{isNotComplete, 8}, {2, 9}, {wasRequested, 20}, {hasSaidEnough, 10}};
   for (const auto& each : special) {
     if (!(mode & each.mode)) continue;
     text.entry = each.entry;

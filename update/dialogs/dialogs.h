@@ -123,7 +123,7 @@ OSErr displayPackageErrorDialog(std::int16_t list, std::int16_t index, std::stri
 void displayMissingErrorDialog(std::int16_t list, std::int16_t index);
 
 // Tells how it went, by the 'rslt' atoms of the packages, and restarts the computer if that is needed.
-enum CompletionMode : std::uint32_t { hasSaidEnough = 8, wasRequested = 4 };
+enum CompletionMode : std::uint32_t { isNotComplete = 1, wasRequested = 4, hasSaidEnough = 8 };
 void displayPackageInstallCompletionDialog(KMAtomContainer packages, KMAtom parent, std::uint32_t mode,
                                            OSErr error, KMMissingSoftwareRequest* request);
 

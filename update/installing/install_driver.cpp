@@ -233,10 +233,16 @@ class InstallRun {
       launchSystemUpdater();
       return noErr;
     }
-    const bool wasRequestedByOther = request_ && request_->flags & Request::hasHandedOn;
-    displayPackageInstallCompletionDialog(container_, parent_, wasRequestedByOther ? +wasRequested : 0u,
-                                          lastError, request_);
+    displayPackageInstallCompletionDialog(container_, parent_, completionMode(), lastError, request_);
     return noErr;
+  }
+
+  std::uint32_t completionMode() const {
+    const auto& all = packages_.packages;
+    const auto isHalfInstalled = [](const KMInstallPackage* package) { return package->isHalfInstalled; };
+    if (installedCount_ == 0 && std::any_of(all.begin(), all.end(), isHalfInstalled)) return isNotComplete;
+    const bool wasRequestedByOther = request_ && request_->flags & Request::hasHandedOn;
+    return wasRequestedByOther && installedCount_ == all.size() ? +wasRequested : 0u;
   }
 
   // The signature comes first: nothing else of the file is read before it holds.
@@ -283,6 +289,7 @@ class InstallRun {
     const OSErr error = KMInstallPackageInstall(package, &action, installFlags);
     if (error == userCanceledErr) return logged("\tKMInstallPackageInstall: user canceled (%d)\n", error);
     if (error != noErr) return error;
+    ++installedCount_;
     const bool needsReopen = action == packageNeedsReopen, needsRestart = action == packageNeedsRestart;
     const Big<std::int16_t> result = needsRestart ? 3 : needsReopen ? 2 : 1;
     UpdateLogFilePrintf(needsReopen    ? "\tInstalled Package needs reopen, result = %d\n"
@@ -308,6 +315,7 @@ class InstallRun {
   std::vector<std::string> names_;  // also of those that are installed by others
   std::uint64_t downloadSize_ = 0, installSize_ = 0;
   bool needsRestart_ = false, isForSystem_ = false;
+  std::size_t installedCount_ = 0;
   std::map<std::pair<std::uint32_t, std::uint32_t>, bool> answers_;  // to license agreements
 };
 

@@ -41,6 +41,7 @@ struct KMInstallPackage {
   std::string displayName;  // for the user
   OwnedContainer license;
   std::int32_t refCon = 0;
+  bool isHalfInstalled = false;  // an error came after the first file
   bool isSkipped = false, fileWasMade = false, sizeIsKnown = false, typeIsKnown = false, keepsFile = false;
   MD5Context digest{};
   std::string expectedChecksum, computedChecksum;  // as 32 hexadecimal digits, or empty

@@ -248,6 +248,7 @@ OSErr KMInstallPackageInstall(KMInstallPackage* package, OSType* action, std::ui
   return withoutExceptions([&] {
     Script script;
     OSErr error = noErr;
+    bool hasBegun = false;
     const bool isChosenByUser = package->kind == 'spec';
     if (!isChosenByUser) {
       error = visitContents(package, [&](const FileAtom& atom) {
@@ -262,13 +263,17 @@ OSErr KMInstallPackageInstall(KMInstallPackage* package, OSType* action, std::ui
         failed = readAtomNumber(file, atom, action);
       } else if (atom.type == 'ufil') {
         failed = uninstallFile(file, atom, installFlags);
+        hasBegun |= failed == noErr;
         if (failed != noErr) UpdateLogFilePrintf("\tuninstallFile FAILED (%d)\n", failed);
       } else if (atom.type == 'file') {
         failed = installFile(file, atom, installFlags, &script);
+        hasBegun |= failed == noErr;
         if (failed != noErr) UpdateLogFilePrintf("\tinstallFile FAILED (%d)\n", failed);
       }
       return failed;
     });
-    return error != noErr ? error : runScript(script);
+    if (error == noErr) error = runScript(script);
+    package->isHalfInstalled = hasBegun && error != noErr;
+    return error;
   });
 }
