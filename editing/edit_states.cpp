@@ -11,6 +11,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/kept.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mutex.h"
@@ -40,7 +41,7 @@ struct TrackSnapshot {
   SettingsBefore<Track> settings;
 };
 
-struct EditState {
+struct EditState : RetiredLate {
   explicit EditState(Movie owner) : movie(owner), timeScale((*owner)->timeScale), settings(owner) {}
 
   Movie movie;  // NULL when it is gone

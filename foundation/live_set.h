@@ -6,21 +6,11 @@
 //   if (!log) return paramErr;
 #pragma once
 
-#include <new>
 #include <unordered_set>
 
 #include "host/errors.h"
 #include "host/kept.h"
 #include "host/mutex.h"
-
-// What such records derive from when they are made with `new`: their addresses serve others much later, too.
-struct RetiredLate {
-  static void* operator new(std::size_t size) {
-    if (void* const block = QRMemNewPtr(static_cast<Size>(size))) return block;
-    throw std::bad_alloc();
-  }
-  static void operator delete(void* block) { QRMemRetirePtr(block); }
-};
 
 // Safe to use from all threads. It has no destructor, because others use it while the process ends. A record
 // may be removed just after it was freed: a new one that has its address by then stays.

@@ -2,6 +2,7 @@
 #include <memory>
 #include <new>
 
+#include "host/kept.h"
 #include "host/memory.h"
 #include "host/mutex.h"
 #include "imagecodec/codec_lookup.h"
@@ -9,7 +10,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/sequence_sources.h"
 
-struct ImageFieldSequenceRecord {
+struct ImageFieldSequenceRecord : RetiredLate {
   ImageFieldSequence next = nullptr;
   OwnedInstance ours;
   ComponentInstance compressor = nullptr;

@@ -2,12 +2,13 @@
 #pragma once
 
 #include "host/grevel/ports.h"
+#include "host/kept.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/sequence_sources.h"
 #include "kinemo/types.h"
 
 // What a source keeps beside the record that codecs read.
-struct DataSource : ImageSequenceDataSource {
+struct DataSource : ImageSequenceDataSource, RetiredLate {
   ICMConvertDataFormatUPP clientConvert;
   Word clientRefCon;
 

@@ -5,6 +5,7 @@
 #include "foundation/app_globals.h"
 #include "foundation/log.h"
 #include "host/errors.h"
+#include "host/kept.h"
 #include "host/mirel/owned.h"
 #include "host/mutex.h"
 #include "kinemo/audio_trace.h"
@@ -14,7 +15,7 @@
 #include "kinemo/messages.h"
 #include "output/audio_context_manager.h"
 
-struct AudioEngine {
+struct AudioEngine : RetiredLate {
   std::uint32_t holds = 1;
   bool isInitialized = false;
 };

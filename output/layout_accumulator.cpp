@@ -11,7 +11,7 @@
 #include "output/channel_layouts.h"
 #include "output/expanded_layout.h"
 
-struct ChannelLayoutAccumulator {
+struct ChannelLayoutAccumulator : RetiredLate {
   std::uint32_t tag = audioLayoutByDescriptions;
   std::vector<AudioChannelDescription> channels;
 

@@ -1,11 +1,12 @@
 // What an export session keeps.
 #pragma once
 
+#include "host/kept.h"
 #include "host/memory.h"
 #include "kinemo/export_sessions.h"
 #include "kinemo/types.h"
 
-struct KMExportSessionRecord {
+struct KMExportSessionRecord : RetiredLate {
   ~KMExportSessionRecord();
 
   std::uint32_t holds = 1;

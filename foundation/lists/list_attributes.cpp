@@ -7,8 +7,10 @@
 #include "foundation/live_set.h"
 
 namespace {
+// Clients keep them for longer than they live.
+struct AttributeReference : KMListAttribute, RetiredLate {};
 constinit LiveSet<KMListAttribute> attributeReferences;
-}
+}  // namespace
 
 bool isReference(KMListAttributeRef attribute) { return attributeReferences.has(attribute); }
 
@@ -16,7 +18,7 @@ OSErr KMListAttributeRefNew_priv(KMListElementRef element, KMListAttributeRef* a
   if (!attribute) return paramErr;
   *attribute = nullptr;
   if (!element || !element->list) return paramErr;
-  std::unique_ptr<KMListAttribute> made(new (std::nothrow) KMListAttribute{element->list, 0});
+  std::unique_ptr<AttributeReference> made(new (std::nothrow) AttributeReference{{element->list, 0}, {}});
   if (!made || !attributeReferences.add(made.get())) return memFullErr;
   *attribute = made.release();
   return noErr;
@@ -24,7 +26,7 @@ OSErr KMListAttributeRefNew_priv(KMListElementRef element, KMListAttributeRef* a
 
 OSErr KMListAttributeRefDispose_priv(KMListAttributeRef attribute) {
   if (!attributeReferences.remove(attribute)) return paramErr;
-  delete attribute;
+  delete static_cast<AttributeReference*>(attribute);
   return noErr;
 }
 

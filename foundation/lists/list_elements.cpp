@@ -7,8 +7,10 @@
 #include "foundation/live_set.h"
 
 namespace {
+// Clients keep them for longer than they live.
+struct ElementReference : KMListElement, RetiredLate {};
 constinit LiveSet<KMListElement> elementReferences;
-}
+}  // namespace
 
 bool isReference(KMListElementRef element) { return elementReferences.has(element); }
 
@@ -36,7 +38,7 @@ OSErr KMListElementRefNew_priv(KMList list, KMListElementRef* element, std::uint
   if (!element) return paramErr;
   *element = nullptr;
   if (!list) return paramErr;
-  std::unique_ptr<KMListElement> made(new (std::nothrow) KMListElement{list, rootAtom});
+  std::unique_ptr<ElementReference> made(new (std::nothrow) ElementReference{{list, rootAtom}, {}});
   if (!made || !elementReferences.add(made.get())) return memFullErr;
   *element = made.release();
   return noErr;
@@ -44,7 +46,7 @@ OSErr KMListElementRefNew_priv(KMList list, KMListElementRef* element, std::uint
 
 OSErr KMListElementRefDispose_priv(KMListElementRef element) {
   if (!elementReferences.remove(element)) return paramErr;
-  delete element;
+  delete static_cast<ElementReference*>(element);
   return noErr;
 }
 

@@ -15,7 +15,7 @@
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 
-struct KMIdleManagerRecord {
+struct KMIdleManagerRecord : RetiredLate {
   OSType tag = 'ordo';
   IdleThreadState* threadState = nullptr;  // of a top-level manager only
   TimeRecord nextTime{};                   // the earliest of the own time and the children's

@@ -83,8 +83,8 @@ OSErr InstallEventHandler(EventTargetRef target, EventHandlerProcedure procedure
                           std::span<const EventType> types, Word data, EventHandlerRef* handler) {
   return withoutExceptions([&]() -> OSErr {
     if (!target || !procedure) return paramErr;
-    auto made = std::make_shared<EventHandler>(
-        EventHandler{std::vector(types.begin(), types.end()), procedure, data, target});
+    auto made = std::shared_ptr<EventHandler>(
+        new EventHandler{{}, std::vector(types.begin(), types.end()), procedure, data, target});
     target->handlers.reserve(target->handlers.size() + 1);
     installed().insert(made.get());
     if (handler) *handler = made.get();

@@ -11,6 +11,7 @@
 
 #include "host/errors.h"
 #include "host/event_handlers.h"
+#include "host/ferrow/reused_late.h"
 
 // What an event needs lies within itself as long as it is little: views and windows must hear that they end
 // also when memory is short.
@@ -43,7 +44,7 @@ T get(const Event& event, OSType name, OSType type, T otherwise = {}) {
 }
 
 // One that may be asked, whether a program installed it or a view's class has it.
-struct EventHandler {
+struct EventHandler : ReusedLate<EventHandler> {
   std::vector<EventType> types;
   EventHandlerProcedure procedure;
   Word data;

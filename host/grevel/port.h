@@ -11,12 +11,13 @@
 #include "host/grevel/spans.h"
 #include "host/grevel/text.h"
 #include "host/grevel/thread_state.h"
+#include "host/kept.h"
 #include "host/memory.h"
 
 struct PictureRecorder;
 struct PortNotifications;
 
-struct GrevelPort {
+struct GrevelPort : RetiredLate {
   // Where it draws. Other code changes the pixel map in place, so it is read at every use.
   Rect bounds{};
   PixMapHandle pixMap = nullptr;

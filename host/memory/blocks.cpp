@@ -33,7 +33,7 @@ void QRMemRetirePtr(void* block) {
 #ifdef __SANITIZE_ADDRESS__
   QRMemDisposePtr(block);  // the sanitizer keeps its address back, and finds who still uses it
 #else
-  static constinit std::atomic<void*> retired[1024]{};
+  static constinit std::atomic<void*> retired[4096]{};
   static constinit std::atomic<std::size_t> count = 0;
   QRMemDisposePtr(retired[count++ % std::size(retired)].exchange(block));
 #endif

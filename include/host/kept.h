@@ -18,9 +18,21 @@ Record* makeRecord() {
   return block ? new (block) Record{} : nullptr;
 }
 
-// Disposes of a fixed block, whose address serves another one only when a thousand others were given up after
-// it: who kept it for too long must not take that one for his own.
+// Disposes of a fixed block, whose address serves another one only when four thousand others were given up
+// after it: who kept it for too long must not take that one for his own.
 void QRMemRetirePtr(void* block);
+
+// What records derive from that are made with `new`, and looked up by their address.
+struct RetiredLate {
+  static void* operator new(std::size_t size) {
+    if (void* const block = operator new(size, std::nothrow)) return block;
+    throw std::bad_alloc();
+  }
+  static void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return QRMemNewPtr(static_cast<Size>(size));
+  }
+  static void operator delete(void* block) { QRMemRetirePtr(block); }
+};
 
 // Gives the record up; the last holder frees it.
 template <typename Record>

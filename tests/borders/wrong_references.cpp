@@ -350,6 +350,21 @@ TEST(Borders, NoMovieThatEndsMeanwhileEndsAProgram) {
   });
 }
 
+// Clients keep references for too long, and use them when others of the kind are there.
+TEST(Borders, NothingThatIsGoneIsTakenForALaterOne) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const ReferenceKind& kind : referenceKinds()) {
+    if (!kind.dispose || kind.isRecord) continue;
+    std::set<std::uintptr_t> gone;
+    for (int i = 0; i < 50; ++i) gone.insert(kind.make());
+    gone.erase(0);  // some are there once only
+    for (const std::uintptr_t reference : gone) kind.dispose(reference);
+    int taken = 0;
+    for (int i = 0; i < 50; ++i) taken += gone.contains(kind.make());
+    EXPECT_EQ(taken, 0) << kind.type;
+  }
+}
+
 // What was begun to go is not there half.
 TEST(Borders, DisposingNeedsNoMemory) {
   ASSERT_EQ(EnterMovies(), noErr);

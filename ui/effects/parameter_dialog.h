@@ -12,6 +12,7 @@
 #include "host/components.h"
 #include "host/files.h"
 #include "host/grevel.h"
+#include "host/kept.h"
 #include "host/lists.h"
 #include "host/memory.h"
 #include "host/menus.h"
@@ -43,7 +44,7 @@ enum ParameterItem : std::int16_t {
   verticalBar = 11,
 };
 
-struct StandardParameterDialogRecord {
+struct StandardParameterDialogRecord : RetiredLate {
   DialogRef dialog = nullptr;
   ComponentInstance effect = nullptr;
   Word panel;  // the effect's; NULL: none is up

@@ -5,13 +5,14 @@
 #include <vector>
 
 #include "host/dialogs.h"
+#include "host/ferrow/reused_late.h"
 
 struct DialogItem {
   std::int16_t kind;
   ControlRef control;
 };
 
-struct OpaqueDialog {
+struct OpaqueDialog : ReusedLate<OpaqueDialog> {
   WindowRef window;
   std::uint32_t features = 0;
   std::vector<DialogItem> items;

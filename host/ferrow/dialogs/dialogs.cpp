@@ -44,7 +44,7 @@ DialogRef NewFeaturesDialog(void*, const Rect* bounds, ConstStr255Param title, b
   if (!window) return nullptr;
   const DialogRef made = withoutExceptions([&] {
     SetThemeWindowBackground(window, dialogBackground, false);
-    dialogs().push_back(std::make_unique<OpaqueDialog>(OpaqueDialog{window, features}));
+    dialogs().push_back(std::make_unique<OpaqueDialog>(OpaqueDialog{{}, window, features}));
     const DialogRef dialog = dialogs().back().get();
     addItems(*dialog, items, 0, 0);
     focusFirstText(*dialog);

@@ -63,7 +63,8 @@ OSErr construct(UXViewRef view) {
     OpaqueObjectClass& part = *chain.back();
     chain.pop_back();
     if (!part.handler) continue;
-    const auto handler = std::make_shared<EventHandler>(EventHandler{part.types, part.handler, part.data});
+    const auto handler =
+        std::make_shared<EventHandler>(EventHandler{{}, part.types, part.handler, part.data});
     view->classHandlers.reserve(view->classHandlers.size() + 1);
     Event event{objectConstruct};
     put(event, instanceParameter, pointerType, view);

@@ -96,7 +96,7 @@ OSErr CreateWindowGroup(std::uint32_t, WindowGroupRef* group) {
   *group = nullptr;
   return withoutExceptions([&]() -> OSErr {
     groups().reserve(groups().size() + 1);
-    groups().push_back(*group = new OpaqueWindowGroup{PVWindowLevelForKey(normalLevelKey)});
+    groups().push_back(*group = new OpaqueWindowGroup{{}, PVWindowLevelForKey(normalLevelKey)});
     return noErr;
   });
 }

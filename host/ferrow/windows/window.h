@@ -11,7 +11,7 @@
 #include "host/grevel/window_pixels.h"
 #include "host/windows.h"
 
-struct OpaqueWindowGroup {
+struct OpaqueWindowGroup : ReusedLate<OpaqueWindowGroup> {
   std::int32_t level;
 };
 
