@@ -35,11 +35,16 @@ class Conversion {
  private:
   void findSoundEnd(std::string_view movie) {
     if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
+    int pictureTracks = 0;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
-      if (type == 'trak' && handlerOf(contentsOf(contents, 'mdia')) == 'soun')
-        soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
+      if (type != 'trak') return true;
+      const OSType kind = handlerOf(contentsOf(contents, 'mdia'));
+      if (kind == 'soun') soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
+      constexpr std::uint32_t enabled = 1;
+      pictureTracks += kind == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled;
       return true;
     });
+    if (pictureTracks > 1) soundEnd_ = 0;  // they take turns, and none may cover the next one
   }
 
   // One that has what the procedure adds.
@@ -224,7 +229,7 @@ class Conversion {
   std::string made_;
   const MovieScale scale_;
   OpenEdits* const openEdits_;
-  std::uint64_t soundEnd_ = 0;                        // in the new scale
+  std::uint64_t soundEnd_ = 0;                        // in the new scale; 0: no picture waits for it
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
   std::uint64_t moreOfLast_ = 0;                      // of its last sample
   OSType handler_ = 0;

@@ -139,7 +139,6 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   firstShown_ = firstOffset(track);
   mediaEnd_ = decodeDuration(track, mediaScale_);
   lastSample_ = lastDuration(track);
-  isStill_ = samplesIn(sampleTables(track)) == 1;
   const bool hasSamples = mediaEnd_ > 0;
   mediaEnd_ += firstShown_;
 
@@ -209,13 +208,13 @@ std::uint64_t TrackEdits::duration() const {
 std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   const std::uint64_t before = duration();
   if (edits_.empty() || lastSample_ == 0 || end <= before) return 0;
-  const std::uint64_t wait = end - before,
-                      longest = isStill_ ? INT32_MAX / mediaScale_ * movieScale_ : movieScale_ / 2;
-  if (wait >= longest) return 0;
+  const std::uint64_t wait = end - before;
+  if (end >= INT32_MAX / mediaScale_ * movieScale_) return 0;
   Edit& last = edits_.back();
   if (last.mediaTime < 0 || last.rate != normalRate) return 0;
   // Who has put a film together from parts has also chosen where each of them ends.
-  if (2 * (before - last.duration) >= movieScale_) return 0;
+  const auto plays = [](const Edit& edit) { return edit.mediaTime >= 0; };
+  if (std::count_if(edits_.begin(), edits_.end(), plays) > 1) return 0;
   const auto playedEnd = [&] {
     const std::uint64_t length = last.duration;
     return last.mediaTime +

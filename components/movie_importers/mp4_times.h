@@ -42,8 +42,8 @@ class TrackEdits {
   // The contents of 'elst' in the library's form; empty without an edit.
   std::string stored() const;
   std::uint64_t duration() const;
-  // In most films the sound ends a little later than the pictures. The last picture stays until then, and the
-  // only one however long the sound is; answers how much longer its sample has to last in the media.
+  // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
+  // longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
   // The last edit of a track that has no samples yet may go on for as long as some come.
   std::optional<OpenEdit> open;
@@ -64,6 +64,5 @@ class TrackEdits {
   // how that becomes the movie's.
   TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
-  bool isStill_ = false;  // one picture for all of the film
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
 };

@@ -552,6 +552,18 @@ TEST_F(FilmsFromElsewhere, GoBackAsTheyCame) {
   }
 }
 
+std::vector<std::array<TimeValue, 4>> editsOf(Movie movie) {
+  std::vector<std::array<TimeValue, 4>> all;
+  for (std::int32_t track = 1; track <= GetMovieTrackCount(movie); ++track) {
+    for (std::int32_t edit = 1; edit <= GetTrackEditCount(GetMovieIndTrack(movie, track)); ++edit) {
+      auto& [start, duration, media, index] = all.emplace_back();
+      GetTrackEditInfo(GetMovieIndTrack(movie, track), edit, &start, &duration, &media, nullptr, nullptr);
+      index = track;
+    }
+  }
+  return all;
+}
+
 TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const auto removeASecond = [](const char* name) {
@@ -585,17 +597,6 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   const TimeScale scale = GetMovieTimeScale(movie);
   EXPECT_EQ(InsertMovieSegment(movie, movie, 2 * scale, scale, scale / 2), noErr);
   EXPECT_EQ(DeleteTrackSegment(GetMovieIndTrack(movie, 2), 0, INT32_MAX), noErr);
-  const auto editsOf = [](Movie of) {
-    std::vector<std::array<TimeValue, 4>> all;
-    for (std::int32_t track = 1; track <= GetMovieTrackCount(of); ++track) {
-      for (std::int32_t edit = 1; edit <= GetTrackEditCount(GetMovieIndTrack(of, track)); ++edit) {
-        auto& [start, duration, media, index] = all.emplace_back();
-        GetTrackEditInfo(GetMovieIndTrack(of, track), edit, &start, &duration, &media, nullptr, nullptr);
-        index = track;
-      }
-    }
-    return all;
-  };
   const auto edits = editsOf(movie);
   EXPECT_EQ(edits.size(), 3u);
   EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
@@ -607,6 +608,27 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   const std::string sound = read("sound.wav");
   EXPECT_EQ(removeASecond("sound.wav"), resNotFound);
   EXPECT_TRUE(read("sound.wav") == sound);
+}
+
+// Pictures of another kind have a track of their own, which ends before the sound does.
+TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 ", sound = "-f lavfi -i sine=r=44100 ";
+  ASSERT_TRUE(ffmpeg(pictures + sound + "-t 0.8 -c:v mjpeg -c:a pcm_s16le film.mov"));
+  ASSERT_TRUE(ffmpeg(pictures + "-t 0.2 -c:v png clip.mov"));
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0, id = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+  const MovieIn clip("clip.mov");
+  EXPECT_EQ(InsertMovieSegment(clip.movie, movie, 0, GetMovieDuration(clip.movie), 400), noErr);
+  const auto edits = editsOf(movie);
+  EXPECT_EQ(edits.size(), 8u);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+  EXPECT_EQ(editsOf(MovieIn("film.mov").movie), edits);
 }
 
 TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
@@ -636,7 +658,7 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
     double seconds;
   } cases[] = {{"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
                {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
-               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 1.2},
+               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
                {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2}};
   for (const auto& [pictures, options, name, seconds] : cases) {
     SCOPED_TRACE(std::string(options) + ", " + pictures);
