@@ -106,6 +106,8 @@ OSErr KMMetaDataContainerInsertItemAtIndex(KMMDContainer& container, std::int32_
                                            std::string_view key, ItemNumber* item);
 // Takes out the keys that no item has, when items were removed. Comes before the atom is handed out.
 OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container);
+// Lets the keys of another container come first, in their order, and with them those that both have.
+OSErr beginWithKeysOf(KMMDContainer& container, const KMMDContainer& other);
 
 // --- Values of an item, which count from 1. badMetaDataItem for one that is not there.
 

@@ -1,6 +1,8 @@
 // The table 'keys' of a container.
 #include "metadata/container.h"
 
+#include <map>
+
 namespace {
 
 // Where the entries lie. A container without a table has none.
@@ -23,6 +25,32 @@ OSErr readKeys(const KMMDContainer& container, std::vector<std::uint32_t>* entri
 std::string_view keyAt(const KMMDContainer& container, std::uint32_t entry) {
   return {container.at<char>(entry) + sizeof(KeyEntry),
           container.at<KeyEntry>(entry)->size - sizeof(KeyEntry)};
+}
+
+std::string_view entryAt(const KMMDContainer& container, std::uint32_t entry) {
+  return {container.at<char>(entry), container.at<KeyEntry>(entry)->size};
+}
+
+template <typename Visit>
+void forEachItemWithKey(const KMMDContainer& container, std::size_t keyCount, Visit visit) {
+  for (std::uint32_t atom = 0; (atom = nextItemAtom(container, atom));) {
+    AtomHead* const head = container.at<AtomHead>(atom);
+    if (head->type != 0 && head->type <= keyCount) visit(head);
+  }
+}
+
+// The new number of each key stands at its old one.
+OSErr replaceKeys(KMMDContainer& container, std::string_view entries, std::uint32_t count,
+                  const std::vector<std::uint32_t>& numbers) {
+  const std::uint32_t table = container.child('keys');
+  const std::uint32_t first = table + std::uint32_t{sizeof(NumberAtom)};
+  const OSErr error =
+      replacePart(container, {{table}, first, table + container.sizeAt(table) - first}, entries);
+  if (error != noErr) return error;
+  container.at<NumberAtom>(table)->number = count;
+  forEachItemWithKey(container, numbers.size() - 1,
+                     [&](AtomHead* item) { item->type = numbers[item->type]; });
+  return noErr;
 }
 
 OSErr addKey(KMMDContainer& container, OSType nameSpace, std::string_view key, std::uint32_t* number) {
@@ -118,26 +146,37 @@ OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container) {
 
   // The new number of each key, after those before it that go; 0 for a key that goes itself.
   std::vector<std::uint32_t> numbers(entries.size() + 1);
-  const auto forEachItem = [&](auto visit) {
-    for (std::uint32_t atom = 0; (atom = nextItemAtom(container, atom));) {
-      AtomHead* const head = container.at<AtomHead>(atom);
-      if (head->type != 0 && head->type <= entries.size()) visit(head);
-    }
-  };
-  forEachItem([&](AtomHead* item) { numbers[item->type] = 1; });
+  forEachItemWithKey(container, entries.size(), [&](AtomHead* item) { numbers[item->type] = 1; });
   std::string kept;
   std::uint32_t count = 0;
   for (std::size_t i = 0; i < entries.size(); ++i) {
     if (!numbers[i + 1]) continue;
     numbers[i + 1] = ++count;
-    kept.append(container.at<char>(entries[i]), container.at<KeyEntry>(entries[i])->size);
+    kept += entryAt(container, entries[i]);
   }
-  if (count == entries.size()) return noErr;
-  const std::uint32_t table = container.child('keys');
-  const std::uint32_t first = table + std::uint32_t{sizeof(NumberAtom)};
-  const OSErr error = replacePart(container, {{table}, first, table + container.sizeAt(table) - first}, kept);
-  if (error != noErr) return error;
-  container.at<NumberAtom>(table)->number = count;
-  forEachItem([&](AtomHead* item) { item->type = numbers[item->type]; });
-  return noErr;
+  return count == entries.size() ? OSErr{noErr} : replaceKeys(container, kept, count, numbers);
+}
+
+OSErr beginWithKeysOf(KMMDContainer& container, const KMMDContainer& other) {
+  std::vector<std::uint32_t> entries, first;
+  OSErr error = readKeys(container, &entries);
+  if (error == noErr) error = readKeys(other, &first);
+  if (error != noErr || entries.empty() || first.empty()) return error;
+
+  std::string keys;
+  std::map<std::string_view, std::uint32_t> places;
+  std::uint32_t count = 0;
+  for (const std::uint32_t entry : first) {
+    keys += entryAt(other, entry);
+    places.emplace(entryAt(other, entry), ++count);
+  }
+  std::vector<std::uint32_t> numbers(entries.size() + 1);
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    const std::string_view entry = entryAt(container, entries[i]);
+    const auto [place, isNew] = places.emplace(entry, count + 1);
+    numbers[i + 1] = place->second;
+    if (isNew) keys += entry;
+    if (isNew) ++count;
+  }
+  return replaceKeys(container, keys, count, numbers);
 }

@@ -199,7 +199,11 @@ OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom) {
   const std::uint32_t handler = container.child('hdlr');
   const std::uint32_t emptySize = std::uint32_t{sizeof(AtomHead)} + (handler ? container.sizeAt(handler) : 0);
   if (container.sizeAt(0) == emptySize) return noErr;
-  const OSErr error = KMMetaDataKeyTableCleanup(container);
+  OSErr error = KMMetaDataKeyTableCleanup(container);
+  // Some programs keep a table of keys in the user data too, and know only the first one in a movie.
+  KMMDContainer* other = nullptr;
+  if (error == noErr && KMMetaDataPrivTunaraGetContainer(*object, &other) == noErr)
+    error = beginWithKeysOf(container, *other);
   if (error == noErr) *atom = container.atom;
   return error;
 }

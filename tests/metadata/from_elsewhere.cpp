@@ -134,3 +134,25 @@ TEST(TitlesFromElsewhere, AreFoundByTheirCommonKeysWhereverTheyAreKept) {
   }
   ExitMovies();
 }
+
+TEST(TitlesFromElsewhere, AreStillReadThereBesideNewOnes) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const std::string format : {"", "-f mp4", "-movflags use_metadata_tags"}) {
+    SCOPED_TRACE(format);
+    const TitledFilm film("-metadata title=Old -metadata artist=Ann " + format);
+    const std::string key = "test.title";
+    for (const char* const value : {"Neu", "New"}) {
+      KMMetaDataRemoveItemsWithKey(film.metaData, 'mdta', 'mdta', key.data(),
+                                   static_cast<std::uint32_t>(key.size()));
+      EXPECT_EQ(KMMetaDataAddItem(film.metaData, 'mdta', 'mdta', key.data(),
+                                  static_cast<std::uint32_t>(key.size()), value, 3, metaDataUTF8, nullptr),
+                noErr);
+      EXPECT_EQ(film.save(), noErr);
+      EXPECT_EQ(ffprobe("film.mov", "format_tags=title"), std::vector<std::string>{"Old"});
+      EXPECT_EQ(ffprobe("film.mov", "format_tags=artist"), std::vector<std::string>{"Ann"});
+      EXPECT_EQ(ffprobe("film.mov", "format_tags=test.title"), std::vector<std::string>{value});
+    }
+  }
+  ExitMovies();
+}
