@@ -16,6 +16,8 @@ struct Desk {
   // Where its displays lie, the main one first, at (0, 0). What is shown there is told by the functions in
   // host/ferrow/windows/desktop.h.
   std::vector<Rect> (*displayPlaces)();
+  // How many of their pixels, across and down, a point of the program's has.
+  int (*pixelsPerPoint)();
   // The machine's clipboard, which carries UTF-8. False when no display answers.
   bool (*setClipboardText)(const std::string& text);
   bool (*getClipboardText)(std::string* text);

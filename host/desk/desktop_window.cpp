@@ -7,6 +7,8 @@
 
 #include "host/desk/display.h"
 #include "host/desk/display_connection.h"
+#include "host/desk/points.h"
+#include "host/grevel/fine_pixels.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
@@ -37,7 +39,8 @@ Uint32 flagsFor(ShownAs kind) {
 DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
     : shown_(shown), place_(shown.place), wish_(shown.heard) {
   window_ = SDL_CreateWindow(
-      shown.title.c_str(), place_.left, place_.top, widthOf(place_), heightOf(place_),
+      shown.title.c_str(), toPixels(place_.left), toPixels(place_.top), toPixels(widthOf(place_)),
+      toPixels(heightOf(place_)),
       SDL_WINDOW_HIDDEN | flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
   if (!window_) return;
   limitSize();
@@ -77,7 +80,9 @@ void DesktopWindow::stayInFrontOf(SDL_Window* behind) {
 
 void DesktopWindow::limitSize() {
   if (!shown_.isResizable) return;
-  const auto limit = [](int now, int wanted) { return std::clamp(now, 1, std::max(wanted, leastSide)); };
+  const auto limit = [](int now, int wanted) {
+    return toPixels(std::clamp(now, 1, std::max(wanted, leastSide)));
+  };
   SDL_SetWindowMinimumSize(window_, limit(widthOf(place_), shown_.leastSize.h),
                            limit(heightOf(place_), shown_.leastSize.v));
 }
@@ -89,9 +94,9 @@ void DesktopWindow::place(const Rect& rect) {
   isWherePut_ = true;
   if (isSized) {
     limitSize();
-    SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
+    SDL_SetWindowSize(window_, toPixels(widthOf(rect)), toPixels(heightOf(rect)));
   }
-  SDL_SetWindowPosition(window_, rect.left, rect.top);
+  SDL_SetWindowPosition(window_, toPixels(rect.left), toPixels(rect.top));
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
 }
 
@@ -105,8 +110,8 @@ void DesktopWindow::fill() {
     const auto found =
         std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(middle, &each); });
     const Rect& display = found == displays.end() ? displays.front() : *found;
-    SDL_SetWindowSize(window_, widthOf(display), heightOf(display));
-    SDL_SetWindowPosition(window_, display.left, display.top);
+    SDL_SetWindowSize(window_, toPixels(widthOf(display)), toPixels(heightOf(display)));
+    SDL_SetWindowPosition(window_, toPixels(display.left), toPixels(display.top));
   }
   SDL_SetWindowFullscreen(window_, fills_ ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
   if (!fills_) place(shown_.place);
@@ -134,14 +139,14 @@ void DesktopWindow::tellCorner(int left, int top) {
 }
 
 Rect DesktopWindow::placeKnownToSdl() const {
-  int left, top, width, height;
-  SDL_GetWindowPosition(window_, &left, &top);
+  SDL_Rect known;
+  SDL_GetWindowPosition(window_, &known.x, &known.y);
   if (isOn("wayland")) {  // which tells no places
-    left = place_.left;
-    top = place_.top;
+    known.x = place_.left;
+    known.y = place_.top;
   }
-  SDL_GetWindowSize(window_, &width, &height);
-  return {cut(top), cut(left), cut(top + height), cut(left + width)};
+  SDL_GetWindowSize(window_, &known.w, &known.h);
+  return toPoints(known);
 }
 
 // Desktops like to put the frame where the content should be. A busy one does so at any time.
@@ -149,7 +154,8 @@ bool DesktopWindow::isMovedByDesktop(int left, int top) const {
   if (SDL_GetTicks64() < putRightUntil_) return true;
   int frameTop = 0, frameLeft = 0;
   SDL_GetWindowBordersSize(window_, &frameTop, &frameLeft, nullptr, nullptr);
-  return isWherePut_ && frameTop > 0 && left - place_.left == frameLeft && top - place_.top == frameTop;
+  return isWherePut_ && frameTop > 0 && left - place_.left == toPoints(frameLeft) &&
+         top - place_.top == toPoints(frameTop);
 }
 
 void DesktopWindow::notePlace() {
@@ -160,7 +166,7 @@ void DesktopWindow::notePlace() {
   if (isOnlyMoved && isMovedByDesktop(now.left, now.top)) {
     putRightUntil_ = 0;
     isWherePut_ = false;
-    SDL_SetWindowPosition(window_, place_.left, place_.top);
+    SDL_SetWindowPosition(window_, toPixels(place_.left), toPixels(place_.top));
     return;
   }
   tell(now);
@@ -177,8 +183,8 @@ void DesktopWindow::checkPlace(int x, int y) {
   constexpr int fast = 8;  // the mouse has gone on since the press
   int h, v;
   SDL_GetGlobalMouseState(&h, &v);
-  const int dh = h - x - place_.left, dv = v - y - place_.top;
-  if (std::abs(dh) > fast || std::abs(dv) > fast) tellCorner(h - x, v - y);
+  const int left = toPoints(h - x), top = toPoints(v - y);
+  if (std::abs(left - place_.left) > fast || std::abs(top - place_.top) > fast) tellCorner(left, top);
 }
 
 // Many desktops tell where a window is only when the user lets go of it. The program draws nothing beyond the
@@ -186,12 +192,13 @@ void DesktopWindow::checkPlace(int x, int y) {
 void DesktopWindow::comeIntoSight() {
   losePicture();
   SDL_Point corner;
-  if (fills_ || !findCorner(window_, &corner) || isMovedByDesktop(corner.x, corner.y)) return;
-  if (corner.x != place_.left || corner.y != place_.top) tellCorner(corner.x, corner.y);
+  if (fills_ || !findCorner(window_, &corner)) return;
+  const int left = toPoints(corner.x), top = toPoints(corner.y);
+  if (!isMovedByDesktop(left, top) && (left != place_.left || top != place_.top)) tellCorner(left, top);
 }
 
 SDL_Point DesktopWindow::global(int x, int y) const {
-  if (!fills_) return {place_.left + x, place_.top + y};
+  if (!fills_) return {place_.left + toPoints(x), place_.top + toPoints(y)};
   const SDL_Rect picture = pictureInWindow();
   const Rect& all = shown_.place;
   if (picture.w <= 0 || picture.h <= 0) return {all.left, all.top};
@@ -201,7 +208,7 @@ SDL_Point DesktopWindow::global(int x, int y) const {
 
 // A screen that is smaller than the display is enlarged, in its own proportions.
 SDL_Rect DesktopWindow::pictureInWindow() const {
-  const int width = widthOf(shown_.place), height = heightOf(shown_.place);
+  const int width = toPixels(widthOf(shown_.place)), height = toPixels(heightOf(shown_.place));
   if (!fills_ || !surface_) return {0, 0, width, height};
   const double scale = std::min(double(surface_->w) / width, double(surface_->h) / height);
   const auto scaled = [&](int side) { return static_cast<int>(std::lround(side * scale)); };
@@ -227,7 +234,7 @@ bool DesktopWindow::isCopiedAtOnce() const {
   const Uint32 format = surface_->format->format;
   const SDL_Rect picture = pictureInWindow();
   return (format == SDL_PIXELFORMAT_RGB888 || format == SDL_PIXELFORMAT_ARGB8888) &&
-         picture.w == widthOf(shown_.place) && picture.h == heightOf(shown_.place);
+         picture.w == toPixels(widthOf(shown_.place)) && picture.h == toPixels(heightOf(shown_.place));
 }
 
 void DesktopWindow::copy(const std::vector<Rect>& drawn) {
@@ -249,19 +256,35 @@ void DesktopWindow::copyPart(const char* source, const Rect& part) {
   const Rect &all = shown_.place, &desktop = desktopArea();
   Rect seen;
   if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &desktop, &seen)) return;
-  auto* pixels = picture_.data();
-  auto rowLength = static_cast<std::size_t>(widthOf(all));
-  if (isCopiedAtOnce()) {
-    // The user may have made the window smaller a moment ago.
-    seen.right = std::min(seen.right, cut(all.left + surface_->w));
-    seen.bottom = std::min(seen.bottom, cut(all.top + surface_->h));
-    if (EmptyRect(&seen)) return;
-    pixels = static_cast<std::uint32_t*>(surface_->pixels);
-    rowLength = static_cast<std::size_t>(surface_->pitch) / 4;
+  if (isCopiedAtOnce()) return copyIntoWindow(source, seen);
+  const auto rowLength = static_cast<std::size_t>(widthOf(all));
+  const std::size_t first = rowLength * static_cast<std::size_t>(seen.top - all.top) +
+                            static_cast<std::size_t>(seen.left - all.left);
+  copyShownPixels(source, seen, &picture_[first], rowLength);
+  copied_.push_back({});  // the picture is shown as a whole
+}
+
+void DesktopWindow::copyIntoWindow(const char* source, const Rect& part) {
+  const int scale = pixelsInPoint();
+  Rect all = shown_.place, seen = part;
+  if (scale > 1) {
+    // What is enlarged changes the pixels around it too.
+    InsetRect(&seen, -1, -1);
+    SectRect(&seen, &all, &seen);
+    SectRect(&seen, &desktopArea(), &seen);
+    seen = scaled(seen, scale);
+    all = scaled(all, scale);
   }
+  // The user may have made the window smaller a moment ago.
+  seen.right = std::min(seen.right, cut(all.left + surface_->w));
+  seen.bottom = std::min(seen.bottom, cut(all.top + surface_->h));
+  if (EmptyRect(&seen)) return;
   const int left = seen.left - all.left, top = seen.top - all.top;
-  pixels += rowLength * static_cast<std::size_t>(top) + static_cast<std::size_t>(left);
-  copyShownPixels(source, seen, pixels, rowLength);
+  const std::size_t rowLength = static_cast<std::size_t>(surface_->pitch) / 4;
+  std::uint32_t* const pixels = static_cast<std::uint32_t*>(surface_->pixels) +
+                                rowLength * static_cast<std::size_t>(top) + static_cast<std::size_t>(left);
+  scale > 1 ? copyFinePixels(source, seen, shown_.place, pixels, rowLength)
+            : copyShownPixels(source, seen, pixels, rowLength);
   copied_.push_back({left, top, widthOf(seen), heightOf(seen)});
 }
 

@@ -58,6 +58,7 @@ class DesktopWindow {
   SDL_Rect pictureInWindow() const;
   bool isCopiedAtOnce() const;
   void copyPart(const char* source, const Rect& part);
+  void copyIntoWindow(const char* source, const Rect& part);
   void blitPicture();
 
   ShownWindow shown_;

@@ -19,6 +19,7 @@
 #include "host/desk/display_cursor.h"
 #include "host/desk/input.h"
 #include "host/desk/library.h"
+#include "host/desk/points.h"
 #include "host/ferrow/input.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
@@ -86,7 +87,7 @@ std::vector<Rect> placesOf(const std::vector<SDL_Rect>& displays) {
   std::vector<Rect> places;
   for (const SDL_Rect& each : displays) {
     if (each.x < 0 || each.y < 0) continue;
-    const Rect rect{cut(each.y), cut(each.x), cut(each.y + each.h), cut(each.x + each.w)};
+    const Rect rect = toPoints(each);
     places.insert(rect.top == 0 && rect.left == 0 ? places.begin() : places.end(), rect);
   }
   if (places.empty()) places.push_back({0, 0, 768, 1024});
@@ -103,6 +104,14 @@ void noteDisplays(const std::vector<SDL_Rect>& displays) {
     shared().displays = places;
   }
   displaysHaveChanged();
+}
+
+// SDL gives the connection only with a window.
+void withAnyWindow(auto action) {
+  SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
+  if (!hidden) return;
+  action(hidden);
+  SDL_DestroyWindow(hidden);
 }
 
 class Display {
@@ -133,13 +142,6 @@ class Display {
   }
 
  private:
-  // SDL gives the connection only with a window.
-  static void withAnyWindow(auto action) {
-    SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
-    if (!hidden) return;
-    action(hidden);
-    SDL_DestroyWindow(hidden);
-  }
   void connect() {
     withAnyWindow([&](SDL_Window* window) {
       connection_ = connectionOf(window);
@@ -388,6 +390,7 @@ void runDisplay() {
     tellThatItHasGone();
     for (;;) pause();
   });
+  withAnyWindow(findPointSize);
   {
     const Lock lock(shared().mutex);
     shared().displays = placesOf(displaysKnown());

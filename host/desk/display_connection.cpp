@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <climits>
+#include <cstdlib>
 
 #include <SDL_syswm.h>
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
@@ -41,6 +42,20 @@ int connectionOf(SDL_Window* window) {
   }
 #endif
   return -1;
+}
+
+double scaleOf(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  constexpr double usual = 96;  // dots per inch, of which desktops make twice as many for twice the size
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto setting = find<decltype(&XGetDefault)>("libX11.so.6", "XGetDefault");
+  if (!setting || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return 1;
+  const char* const dots = setting(info.info.x11.display, "Xft", "dpi");
+  return dots ? std::atof(dots) / usual : 1;
+#else
+  return 1;
+#endif
 }
 
 bool findCorner(SDL_Window* window, SDL_Point* corner) {

@@ -14,6 +14,9 @@ bool isOn(std::string_view driver);
 // The file that has something to read when the window system sends events; -1: not known.
 int connectionOf(SDL_Window* window);
 
+// How much larger than usual the user wants everything on this desktop.
+double scaleOf(SDL_Window* window);
+
 // Where the window's content is at this moment, which SDL may hear only later. False: nobody can tell.
 bool findCorner(SDL_Window* window, SDL_Point* corner);
 

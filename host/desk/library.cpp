@@ -3,6 +3,7 @@
 #include "host/desk/clipboard.h"
 #include "host/desk/desk.h"
 #include "host/desk/display.h"
+#include "host/desk/points.h"
 #include "host/desk/sound.h"
 #include "host/mutex.h"
 
@@ -15,7 +16,7 @@ bool startPart(Uint32 part) {
 }
 
 extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
-  static constexpr Desk desk{connectDisplay, displayPlaces, setClipboardText, getClipboardText,
-                             addSoundDevices};
+  static constexpr Desk desk{connectDisplay,   displayPlaces,    pixelsInPoint,
+                             setClipboardText, getClipboardText, addSoundDevices};
   return &desk;
 }

@@ -51,3 +51,7 @@ void takeDrawnRects(std::vector<Rect>& rects);
 // Copies a part of the main screen, or of a window's own pixels, as numbers 0xAARRGGBB. `rowLength` counts
 // those of a row of `out`. False when the screen has another size by now.
 bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, std::size_t rowLength);
+// The same for a display that has several pixels in a point: `part` counts those, and `all` is the whole picture, in
+// points, beyond which nothing is seen.
+bool copyFinePixels(const char* pixels, const Rect& part, const Rect& all, std::uint32_t* out,
+                    std::size_t rowLength);

@@ -1,6 +1,7 @@
 #include "imagesequence/decompression/decompression.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "foundation/mutexes.h"
@@ -12,6 +13,7 @@
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/decompression/drawn_parts.h"
+#include "imagesequence/decompression/fine_frame.h"
 #include "imagesequence/decompression/frame_copies.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/frame_times.h"
@@ -328,7 +330,10 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
   }
   const SavedWorld before;
   if (stage->imageBuffer) SetGWorld(stage->imageBuffer, nullptr);
+  std::optional<FineFrame> fine;
+  if (!stage->imageBuffer && !codecCompletes(stage)) fine.emplace(*work_.pixels, &record);
   const OSErr error = callCodec(stage, record);
+  fine.reset();
   // Whoever hears of the progress may dispose of the world that is drawn into.
   if (sequence_->port && !IsValidPort(sequence_->port)) return paramErr;
   if (error == noErr) keepDrawn(stage, record);

@@ -75,3 +75,34 @@ TEST(FilmOnDesktop, IsSeenWholeAndFillsTheDisplay) {
   char* arguments[] = {name.data(), file.data(), nullptr};
   EXPECT_EQ(runMovieWindow(2, arguments), 0);
 }
+
+// Films are mostly larger than the points that such a display has.
+TEST(FilmOnDesktop, KeepsItsPixelsWhereAPointHasSeveral) {
+  setenv("HALDEN_SCALE", "2", 1);
+  const VirtualDisplay display("800x600");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  EnterMovies();
+  constexpr Rect frame{0, 0, 80, 200}, place{10, 10, 50, 110}, content{100, 100, 200, 250};
+  GWorldPtr stripes = nullptr;
+  ASSERT_EQ(NewGWorld(&stripes, 32, &frame, nullptr, nullptr, 0), noErr);
+  SetGWorld(stripes, nullptr);
+  EraseRect(&frame);
+  for (std::int16_t h = 0; h < frame.right; h += 2) {
+    MoveTo(h, 0);
+    LineTo(h, frame.bottom);
+  }
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
+  ShowWindow(window);
+  SetPortWindowPort(window);
+  const PixMapHandle pixels = GetPortPixMap(stripes);
+  ImageDescriptionHandle description = nullptr;
+  ASSERT_EQ(MakeImageDescriptionForPixMap(pixels, &description), noErr);
+  EXPECT_EQ(DecompressImage(GetPixBaseAddr(pixels), description, GetPortPixMap(GetWindowPort(window)), &frame,
+                            &place, copyMode, nullptr),
+            noErr);
+  EXPECT_TRUE(becomes([&] { return display.pixel(240, 240) == 0 && display.pixel(241, 240) == 0xFFFFFF; }));
+  QRMemDisposeHandle(reinterpret_cast<Handle>(description));
+  DisposeGWorld(stripes);
+  ExitMovies();
+}

@@ -214,7 +214,7 @@ OSErr takeDisplays() {
   Rect all = places.front();
   for (const Rect& each : places) UnionRect(&all, &each, &all);
   const bool isFirst = !isThere.exchange(true);
-  const OSErr error = setDesktop(all, places.front());
+  const OSErr error = setDesktop(all, places.front(), desk()->pixelsPerPoint());
   if (error != noErr && !isFirst) return error;
   places.front() = (**GetMainDevice()).rect;  // a very large display is cut
   const Lock lock(displays().mutex);

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "host/grevel/fine_pixels.h"
+#include "host/grevel/mapping.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/regions/clip.h"
 #include "host/grevel/screens.h"
@@ -85,6 +87,17 @@ OSErr errorOf(const BitMap* source, const BitMap* target) {
   return areForeign(source) || areForeign(target) ? OSErr{depthErr} : OSErr{noErr};
 }
 
+// Of pictures that are made smaller more is seen there. Others look better when they are enlarged in the end.
+void copyFine(const PixelCopy& copy, FinePixels& fine, const FinePixels& source) {
+  const bool shrinks = widthOf(copy.from) > widthOf(copy.to) || heightOf(copy.from) > heightOf(copy.to);
+  const int sourceScale = source ? source.scale() : 1;
+  if ((!source && !shrinks) || !fitsScaled(copy.to, fine.scale()) || !fitsScaled(copy.from, sourceScale))
+    return fine.giveUp();
+  copyRows({source ? source.surface() : copy.source, scaled(copy.from, sourceScale),
+            scaled(copy.to, fine.scale()), copy.mode, copy.operation, copy.background, copy.matte},
+           fine.surface(), fine.area);
+}
+
 void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* target,
               const SpanList& area) {
   const Source source(request.source, request.from, port);
@@ -99,7 +112,10 @@ void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* 
                        port.operation,
                        port.background,
                        request.matte ? &matte : nullptr};
+  const FinePixels fineSource(request.source, SpanList(request.from));
+  FinePixels fine(target, area);
   forEachSurface(target, [&](const Surface& surface) { copyRows(copy, surface, area); });
+  if (fine) copyFine(copy, fine, fineSource);
 }
 
 }  // namespace

@@ -38,6 +38,12 @@ struct LetterSize {
     down = times(numerator.v, denominator.v);
   }
   constexpr bool operator==(const LetterSize&) const = default;
+  LetterSize times(int scale) const {
+    LetterSize larger = *this;
+    larger.across = std::min(across * scale, largest);
+    larger.down = std::min(down * scale, largest);
+    return larger;
+  }
 
   // The nearest pixel to a length in a line.
   int pixelsAcross(std::int64_t length) const { return pixels(length, across); }

@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "host/grevel/copying/copy.h"
+#include "host/grevel/fine_pixels.h"
 #include "host/grevel/letters/letters.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/pictures/picture_recorder.h"
@@ -150,7 +151,11 @@ void drawText(std::u16string_view text, Point numerator, Point denominator, Reco
       const Rect underline{cut(at.v + thickness), at.h, cut(at.v + 2 * thickness), end};
       fillSpans(port, SpanList(underline), solidPattern, penCopy);
     }
-    fillWeights(port, weightsOf(*line, style, size, at, limitsOf(port)));
+    const Rect limits = limitsOf(port);
+    fillWeights(port, weightsOf(*line, style, size, at, limits), [&](int scale) {
+      const Point place{cut(at.v * scale), cut(at.h * scale)};
+      return weightsOf(*line, style, size.times(scale), place, scaled(limits, scale));
+    });
   }
   port.pen.location.h = end;
 }

@@ -171,9 +171,9 @@ OSErr SetScreenMode(GDHandle screen, std::int16_t width, std::int16_t height, st
   return change([&] { return Screens::all().setMode(screen, setup); });
 }
 
-OSErr setDesktop(const Rect& area, const Rect& mainDisplay) {
+OSErr setDesktop(const Rect& area, const Rect& mainDisplay, int pixelsInPoint) {
   return change([&] {
-    setDesktopArea(area);
+    setDesktopArea(area, pixelsInPoint);
     Rect main;
     SectRect(&mainDisplay, &desktopArea(), &main);
     return Screens::all().setMode(GetMainDevice(), {main, 32});

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/grevel/fine_pixels.h"
 #include "host/grevel/regions/clip.h"
 #include "host/grevel/screens.h"
 
@@ -11,7 +12,9 @@ namespace {
 // pixel has bits; here they are repeated to 64 bytes, so that 32 of them can be had from any place.
 class Ink {
  public:
-  Ink(const Surface& surface, const GrevelPort& port, const Pattern& pattern, std::int16_t mode)
+  // Patterns keep to the first pixel of the record, whose bounds are `pixels`, on whichever screen they continue.
+  Ink(const Surface& surface, const Rect& pixels, const GrevelPort& port, const Pattern& pattern,
+      std::int16_t mode)
       : inverts_(mode == penXor), depth_(surface.depth) {
     const bool solid = pattern == solidPattern || pattern == plainPattern;
     if (surface.format != 0) {
@@ -23,8 +26,6 @@ class Ink {
     const std::uint32_t all = depth_ == 32 ? 0x00FFFFFF : depth_ == 16 ? 0x7FFF : (1u << depth_) - 1;
     const std::uint32_t on = inverts_ ? all : pixelValue(surface, port.foreground);
     const std::uint32_t off = inverts_ ? 0 : pixelValue(surface, port.background);
-    // Patterns keep to the first pixel of the record, on whichever screen they continue.
-    const Rect& pixels = (**port.pixMap).bounds;
     const int dh = surface.bounds.left - pixels.left, dv = surface.bounds.top - pixels.top;
     rowMask_ = solid ? 0 : 7;
     for (int v = 0; v <= rowMask_; ++v) {
@@ -119,8 +120,10 @@ void fill(const Surface& surface, const Ink& ink, const SpanList& shape) {
 void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode) {
   const Drawing drawing(port, shape);
   if (!drawing) return;
+  const FinePixels fine(*port.pixMap, drawing.pixels);
   forEachSurface(*port.pixMap, [&](const Surface& surface) {
-    const Ink ink(surface, port, pattern, mode);
+    const Ink ink(surface, (**port.pixMap).bounds, port, pattern, mode);
     if (ink.usable()) fill(surface, ink, drawing.pixels);
   });
+  if (fine) fill(fine.surface(), Ink(fine.surface(), fine.surface().bounds, port, pattern, mode), fine.area);
 }

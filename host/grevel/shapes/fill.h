@@ -1,7 +1,9 @@
 // The fillers: the ways in which shapes and letters get into pixels.
 #pragma once
 
+#include <functional>
 #include <span>
+#include <vector>
 
 #include "host/grevel/letters/glyph_picture.h"
 #include "host/grevel/port.h"
@@ -12,8 +14,10 @@
 // the first pixel changes.
 void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode);
 
-// The same for letters, in the foreground colour or their own. What they cover in part is mixed.
-void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters);
+// The same for letters, in the foreground colour or their own. What they cover in part is mixed. `enlarge` makes
+// them so many times as large, with their places, for displays of small pixels.
+void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters,
+                 const std::function<std::vector<PlacedPicture>(int scale)>& enlarge);
 
 // The pixels that letters cover at least by half.
 SpanList shapeOf(std::span<const PlacedPicture> letters);

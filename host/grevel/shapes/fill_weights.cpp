@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "host/cut.h"
+#include "host/grevel/fine_pixels.h"
 #include "host/grevel/regions/clip.h"
 #include "host/grevel/screens.h"
 #include "host/grevel/shapes/fill.h"
@@ -106,7 +107,8 @@ SpanList shapeOf(std::span<const PlacedPicture> letters) {
   return shape;
 }
 
-void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters) {
+void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters,
+                 const std::function<std::vector<PlacedPicture>(int scale)>& enlarge) {
   if (letters.empty()) return;
   // Video shares colours between pixels, so it takes a pixel of a letter whole or not at all.
   if (port.pixMap && *port.pixMap && Surface(port.pixMap).format != 0) {
@@ -119,7 +121,8 @@ void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters) {
   }
   const Drawing drawing(port, SpanList(bounds));
   if (!drawing) return;
-  forEachSurface(*port.pixMap, [&](const Surface& surface) {
-    fill(surface, pixelOf(port.foreground), letters, drawing.pixels);
-  });
+  const FinePixels fine(*port.pixMap, drawing.pixels);
+  const Pixel ink = pixelOf(port.foreground);
+  forEachSurface(*port.pixMap, [&](const Surface& surface) { fill(surface, ink, letters, drawing.pixels); });
+  if (fine) fill(fine.surface(), ink, enlarge(fine.scale()), fine.area);
 }

@@ -10,3 +10,10 @@ GDHandle GetScreenOfPixels(const BitMap* record);
 
 // The part of a port's pixels that lies on this screen, in the record's coordinates.
 void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part);
+
+// Displays of small pixels have several of them in each point of a program's, across and down: that many is the
+// answer. Who makes a picture smaller for a window can draw it into these fine pixels instead, with coordinates that
+// are so many times larger, and then have the window's own made of them. 1: the record has none. The extension of
+// `fine` is the caller's.
+int GetFinePixels(const PixMap* record, PixMap* fine);
+void ShowFinePixels(const PixMap* record, const Rect* drawn);

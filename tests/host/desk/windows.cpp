@@ -11,6 +11,7 @@
 #include "host/ferrow/input.h"
 #include "host/files.h"
 #include "host/grevel.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/menus.h"
 #include "host/pascal_text.h"
 #include "host/scrap.h"
@@ -332,6 +333,55 @@ TEST(Desktop, MayHaveNoDisplayInItsCorner) {
   EXPECT_TRUE(becomes([&] { return display.pixel(0, 300) == blue && display.pixel(799, 899) == blue; }));
   PVDisplayRelease(PVMainDisplayID());
   DisposePort(screen);
+}
+
+TEST(Desktop, HasTheUsualSizeOnADisplayOfSmallPixels) {
+  setenv("HALDEN_SCALE", "2", 1);
+  const VirtualDisplay display("1600x1000");
+  if (!display.isThere() || outputOf("which xdotool").empty()) GTEST_SKIP() << "no Xvfb, openbox or xdotool";
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 500, 800}));
+  EXPECT_TRUE(becomes([&] { return display.pixel(202, 202) == red && display.pixel(797, 597) == red; }));
+  outputOf("xdotool mousemove 500 301");
+  EXPECT_TRUE(becomes([] {
+    EventRecord event;
+    WaitNextEvent(0, &event, 0);
+    return event.where == Point{150, 250};
+  }));
+
+  // A picture that is made smaller keeps each of its columns, also when the window moves.
+  constexpr Rect picture{0, 0, 80, 200}, place{20, 20, 60, 120};
+  GWorldPtr stripes = nullptr;
+  ASSERT_EQ(NewGWorld(&stripes, 32, &picture, nullptr, nullptr, 0), noErr);
+  SetGWorld(stripes, nullptr);
+  EraseRect(&picture);
+  for (std::int16_t h = 0; h < picture.right; h += 2) {
+    MoveTo(h, 0);
+    LineTo(h, picture.bottom);
+  }
+  SetPortWindowPort(film);
+  const RGBColor black{};
+  RGBForeColor(&black);
+  const PixMapHandle pixels = GetPortPixMap(GetWindowPort(film));
+  CopyBits(*GetPortPixMap(stripes), *pixels, &picture, &place, copyMode, nullptr);
+  DisposeGWorld(stripes);
+  const auto hasStripes = [&](int h, int v) {
+    return display.pixel(h, v) == 0 && display.pixel(h + 1, v) == 0xFFFFFF && display.pixel(h + 2, v) == 0;
+  };
+  EXPECT_TRUE(becomes([&] { return hasStripes(250, 250); }));
+  MoveWindow(film, 150, 120, false);
+  EXPECT_TRUE(becomes([&] { return hasStripes(350, 290); }));
+
+  // As codecs do, straight into the window's own pixels.
+  PixMap own;
+  GetPixelsOnScreen(*pixels, GetMainDevice(), &own);
+  for (int v = 28; v < 33; ++v) {
+    const int first = (v - own.bounds.top) * (own.rowBytes & 0x3FFF) + 4 * (30 - own.bounds.left);
+    for (int i = 0; i < 40; ++i) own.baseAddr[first + i] = static_cast<char>(i % 4 < 2 ? 0xFF : 0);
+  }
+  constexpr Rect besides{30, 40, 31, 41};
+  PaintRect(&besides);
+  EXPECT_TRUE(becomes([&] { return display.pixel(370, 300) == red; }));
 }
 
 // A screen has no room for all of it.
