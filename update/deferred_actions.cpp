@@ -276,7 +276,7 @@ OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* file
 }
 
 OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data) {
-  PreferenceAtoms updater('updt');
+  PreferenceAtoms updater('updt', Preferences::toChange);
   OSErr error = updater.error();
   std::uint32_t now = 0;
   GetDateTime(&now);
@@ -299,8 +299,9 @@ OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data) {
   if (error == noErr) error = updater.store();
   if (error == noErr) error = KMOpenUpdater_priv(0);
   if (error != noErr) {
-    updater.remove('run!');
-    updater.store();
+    PreferenceAtoms left('updt', Preferences::toChange);
+    left.remove('run!');
+    left.store();
   }
   return error;
 }

@@ -93,7 +93,7 @@ OSErr putSelection(const FSSpec& file, VEDesc* event) {
 void noteOpening() {
   std::uint32_t now = 0;
   GetDateTime(&now);
-  PreferenceAtoms updater('updt');
+  PreferenceAtoms updater('updt', Preferences::toChange);
   if (updater.error() == noErr && updater.set('upd!', Big<std::uint32_t>(now)) == noErr) updater.store();
 }
 

@@ -1,12 +1,16 @@
 // One of the library's preferences that is an atom with values in it, all with ID 1.
 #pragma once
 
+#include <optional>
+
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 
 class PreferenceAtoms {
  public:
-  explicit PreferenceAtoms(KMAtomType type) : type_(type) {
+  // Who wants to store a change keeps other programs from theirs until then.
+  explicit PreferenceAtoms(KMAtomType type, Preferences::Use use = Preferences::toRead) : type_(type) {
+    if (use == Preferences::toChange) held_.emplace(use);
     error_ = GetKinemoPreference_priv(type, container_.out());
     if (error_ == noErr) parent_ = KMFindChildByID_priv(container_, rootAtom, type, 1, nullptr);
   }
@@ -43,9 +47,14 @@ class PreferenceAtoms {
     if (old) KMRemoveAtom_priv(container_, old);
   }
 
-  OSErr store() { return SetKinemoPreference_priv(type_, container_); }
+  OSErr store() {
+    const OSErr error = SetKinemoPreference_priv(type_, container_);
+    held_.reset();
+    return error;
+  }
 
  private:
+  std::optional<Preferences> held_;
   KMAtomType type_;
   OwnedContainer container_;
   OSErr error_;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/contents_lock.h"
 #include "host/errors.h"
 #include "host/files.h"
 #include "host/lasting.h"
@@ -172,6 +173,18 @@ class Cache {
 
   OSErr save() {
     if (!hasChanged_) return noErr;
+    FSSpec file;
+    FSRef folder;
+    OSErr error = find(true, &file);
+    if (error == noErr) error = FSMakeFolderRef(file.volume, file.folder, &folder);
+    if (error != noErr) return error;
+    // From reading to writing, or what another program has measured meanwhile would be lost.
+    struct Changing {
+      explicit Changing(const FSRef& folder) { lock.take(folder); }
+      ~Changing() { lock.give(); }
+      FolderLock lock;
+    } const changing(folder);
+    fileDate_ = {};  // two programs may save within one tick of the file system's clock
     refresh();
     for (auto& [key, ofServer] : measurements_) {
       ofServer.erase(std::remove_if(ofServer.begin(), ofServer.end(),
@@ -181,11 +194,7 @@ class Cache {
     std::erase_if(measurements_, [](const auto& one) { return one.second.empty(); });
     const Owned<MRDataRef> bytes = write(measurements_);
     if (!bytes) return memFullErr;
-    FSSpec file;
-    OSErr error = find(true, &file);
-    if (error == noErr) {
-      error = FSReplaceData(&file, MRDataGetBytes(bytes), static_cast<Size>(MRDataGetLength(bytes)), true);
-    }
+    error = FSReplaceData(&file, MRDataGetBytes(bytes), static_cast<Size>(MRDataGetLength(bytes)), true);
     if (error == noErr) {
       hasChanged_ = false;
       fileDate_ = dateOf(file);

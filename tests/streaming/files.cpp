@@ -1,5 +1,7 @@
 // What streaming components leave in files: logs and measured speeds.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <bit>
 #include <clocale>
@@ -144,4 +146,29 @@ TEST(BandwidthCache, RemembersServersAndTheirDomains) {
   EXPECT_EQ(KMSBandwidthCacheReset(), noErr) << "nothing is left to delete";
   EXPECT_NE(KMSBandwidthCacheLookup("media.example.com", &speed), noErr);
   EXPECT_EQ(speed, 0);
+}
+
+TEST(BandwidthCache, KeepsWhatTwoProgramsMeasure) {
+  if (std::endian::native == std::endian::big) GTEST_SKIP() << "property lists cannot be read";
+  const std::vector<NetworkInterface> interfaces = currentInterfaces();
+  if (interfaces.empty()) GTEST_SKIP() << "there is no network";
+  constexpr int servers = 40;
+  const auto nameOf = [](int server) { return 's' + std::to_string(server) + ".example"; };
+  const auto measure = [&](int first) {
+    for (int i = first; i <= servers; i += 2)
+      KMSBandwidthCacheUpdate(nameOf(i).c_str(), interfaces.front().address.c_str(), i);
+  };
+  const pid_t other = fork();
+  if (other == 0) {
+    measure(1);
+    _exit(0);
+  }
+  measure(2);
+  waitpid(other, nullptr, 0);
+  KMSBandwidthCacheDispose();  // so that the file is read
+  for (int i = 1; i <= servers; ++i) {
+    std::int32_t speed = 0;
+    EXPECT_EQ(KMSBandwidthCacheLookup(nameOf(i).c_str(), &speed), noErr);
+    EXPECT_EQ(speed, i);
+  }
 }

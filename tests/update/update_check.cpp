@@ -1,6 +1,8 @@
 #include "update/update_check.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "host/clock.h"
 #include "host/launching.h"
@@ -119,4 +121,26 @@ TEST_F(UpdateCheck, TheUserCanAskAtOnce) {
   EXPECT_NE(server.requests()[0].find("&news=full "), std::string::npos) << server.requests()[0];
   EXPECT_EQ(launched.opened, std::vector<std::string>{"https://vendor.example/news"});
   EXPECT_EQ(lastAnnouncementID(), 5);
+}
+
+TEST(UpdateSettings, OfTwoProgramsAreAllKept) {
+  constexpr int changes = 50;
+  const auto change = [](auto set, auto get) {
+    int lost = 0;
+    for (int i = 1; i <= changes; ++i) {
+      set(i);
+      lost += get() != i;
+    }
+    return lost;
+  };
+  const pid_t other = fork();
+  if (other == 0)
+    _exit(change([](int value) { setNextCheckUpdateTime(static_cast<std::uint32_t>(value)); },
+                 [] { return static_cast<int>(nextCheckTime()); }));
+  EXPECT_EQ(change(setLastKMAnnounceCheckID, lastAnnouncementID), 0);
+  int status = -1;
+  waitpid(other, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(nextCheckTime(), changes);
+  EXPECT_EQ(lastAnnouncementID(), changes);
 }

@@ -16,7 +16,7 @@ Value read(KMAtomType name, Value without) {
 }
 template <typename Value>
 OSErr write(KMAtomType name, Value value) {
-  PreferenceAtoms check('ckup');
+  PreferenceAtoms check('ckup', Preferences::toChange);
   const OSErr error = check.set(name, Big<Value>(value));
   return error == noErr ? check.store() : error;
 }

@@ -71,7 +71,7 @@ bool isInstalled(KMAtomContainer list, KMAtom atom) {
 
 // What was told goes into the stored list, and what was installed comes out of it.
 void updateStoredList(KMAtomContainer pending) {
-  PreferenceAtoms stored('miss');
+  PreferenceAtoms stored('miss', Preferences::toChange);
   if (stored.error() != noErr || stored.makeAtom() != noErr) return;
   std::uint32_t now = 0;
   GetDateTime(&now);
