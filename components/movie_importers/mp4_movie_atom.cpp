@@ -188,7 +188,8 @@ class Conversion {
     Fields from(contents);
     const std::uint32_t versionFlags = from.next(), type = from.next(), subtype = from.next(),
                         manufacturer = from.next(), flags = from.next(), mask = from.next();
-    made_ += bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype) +
+    // A medium of no kind could not be copied when the film is saved.
+    made_ += bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype ? subtype : '????') +
              bytesOf(manufacturer) + bytesOf(flags | mayBeReplaced) + bytesOf(mask);
     made_ += from.rest();
   }
