@@ -15,7 +15,7 @@ prepare() {
     [ "$(id -u)" = 0 ] || root=sudo
     echo "Installing ${missing[*]}"
     $root apt-get update -qq
-    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends "${missing[@]}"
+    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
   fi
 }
 
