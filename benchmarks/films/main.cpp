@@ -14,9 +14,9 @@
 #include <string>
 #include <vector>
 
-#include "easy.h"
 #include "host/components.h"
 #include "host/testing/clock.h"
+#include "kinemo/easy.h"
 
 namespace {
 

@@ -4,13 +4,12 @@
 //
 // The compressor goes over the film three times, and some frames build on later ones.
 #include <host/mirel/owned.h>
+#include <kinemo/easy.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <string>
-
-#include "easy.h"
 
 namespace {
 
@@ -56,19 +55,7 @@ class Source {
 // The movie that is written: one track, with the frames as they come out of the compressor.
 class Target {
  public:
-  explicit Target(const std::string& path) : place_(path) {}
-
-  OSErr open(TimeScale scale) {
-    const easy::File file(place_.path());
-    constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
-    const OSErr error = CreateMovieStorage(file.dataRef, file.type, 'demo', 0, flags, &storage_, &movie_);
-    if (error == noErr) SetMovieTimeScale(movie_, scale);
-    return error;
-  }
-  ~Target() {
-    if (storage_) CloseMovieStorage(storage_);
-    if (movie_) DisposeMovie(movie_);
-  }
+  Target(const std::string& path, TimeScale scale) : movie_(path) { SetMovieTimeScale(movie_, scale); }
 
   OSErr begin(std::int32_t width, std::int32_t height) {
     track_ = NewMovieTrack(movie_, width * one, height * one, 0);
@@ -86,21 +73,16 @@ class Target {
       error = InsertMediaIntoTrack(track_, 0, static_cast<TimeValue>(GetMediaDisplayStartTime(media_)),
                                    static_cast<TimeValue>(GetMediaDisplayDuration(media_)), one);
     }
-    if (error == noErr) error = AddMovieToStorage(movie_, storage_);
-    if (error == noErr) error = CloseMovieStorage(std::exchange(storage_, nullptr));
-    if (error == noErr) place_.isWhole();
+    if (error == noErr) movie_.save();
     return error;
   }
   void describe() const {
-    const double seconds =
-        static_cast<double>(GetMovieDuration(movie_)) / static_cast<double>(GetMovieTimeScale(movie_));
+    const double seconds = easy::secondsOf(movie_);
     std::printf("%d frames, %.1f seconds, %.0f bytes a second\n", frames_, seconds, bytes_ / seconds);
   }
 
  private:
-  easy::NewFile place_;
-  ComponentInstance storage_ = nullptr;
-  Movie movie_ = nullptr;
+  easy::NewMovie movie_;
   Track track_ = nullptr;
   Media media_ = nullptr;
   int frames_ = 0;
@@ -180,9 +162,8 @@ OSErr compress(const std::string& from, const std::string& to, std::int32_t byte
     height = VIPixelBufferGetHeight(picture);
     return isEnough;
   });
-  Target target(to);
-  OSErr error = target.open(source.scale());
-  if (error == noErr) error = target.begin(width, height);
+  Target target(to, source.scale());
+  OSErr error = target.begin(width, height);
   Compression compression(target);
   if (error == noErr) error = compression.begin(width, height, source.scale(), bytesPerSecond);
   if (error == noErr) error = compression.run(source);

@@ -1,8 +1,8 @@
 // Saves a part of a movie, given in seconds, as a new movie: cut FILE FROM TO NEW_FILE
+#include <kinemo/easy.h>
+
 #include <algorithm>
 #include <stdexcept>
-
-#include "easy.h"
 
 static void cut(const std::string& from, double start, double end, const std::string& to) {
   const easy::Film movie = easy::open(from);

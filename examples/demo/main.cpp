@@ -1,26 +1,14 @@
 // The client behind ./demo: tells about a file and plays it. Without one it makes a movie first.
+#include <kinemo/easy.h>
+
 #include <cstdio>
 #include <filesystem>
 
-#include "easy.h"
 #include "movie.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-FSSpec specOf(const std::string& path) {
-  FSSpec file;
-  const OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
-  easy::check(error == fnfErr ? OSErr{noErr} : error, path);
-  return file;
-}
-
-void make(const std::string& path) {
-  easy::NewFile movie(path);
-  easy::check(makeMovie(specOf(movie.path())), path);
-  movie.isWhole();
-}
 
 void show(const char* name) {
   const std::string folder = DEMO_FOLDER;
@@ -29,11 +17,11 @@ void show(const char* name) {
   const std::string path = name ? name : folder + "/movie.mov";
   if (fs::is_directory(path, ignored))
     throw std::runtime_error("\u201c" + path + "\u201d is a folder. Name a file in it.");
-  if (!name) make(path);
+  if (!name) makeMovie(path);
   if (!easy::isAddress(path) && !fs::exists(path, ignored)) throw easy::Error{fnfErr, path};
   const easy::File file(path);
   easy::check(describe(file), path);
-  easy::check(play(file, folder), path);
+  easy::check(play(file, path.substr(path.rfind('/') + 1), folder), path);
 }
 
 }  // namespace

@@ -2,12 +2,9 @@
 // caption, and a tone for each jump.
 #include <host/fixed.h>
 #include <host/grevel.h>
-#include <host/memory.h>
 #include <kinemo/calls/media_handler.h>
-#include <kinemo/kinemo.h>
 
 #include <cmath>
-#include <cstring>
 #include <string>
 #include <vector>
 
@@ -85,27 +82,6 @@ class SmoothPicture {
   const Rect bounds_;
 };
 
-Track newTrack(Movie movie, OSType type, int width, int height, TimeScale timeScale = scale) {
-  Track track = NewMovieTrack(movie, width * one, height * one, 0x100);
-  NewTrackMedia(track, type, timeScale, nullptr, 0);  // its data goes into the movie's file
-  return track;
-}
-
-// Adds one sample, or several of the same duration, and answers whether that worked.
-bool addSample(Media media, const std::string& data, TimeValue duration, Handle description,
-               std::int32_t count = 1) {
-  return AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration, 0,
-                         reinterpret_cast<SampleDescriptionHandle>(description), count, 0, nullptr) == noErr;
-}
-
-template <typename Description>
-Description& clearedIn(Handle description) {
-  auto& record = *reinterpret_cast<Description*>(*description);
-  std::memset(static_cast<void*>(&record), 0, sizeof record);
-  record.size = sizeof record;
-  return record;
-}
-
 // Pixels are alpha, red, green and blue, a byte each.
 void setAlpha(PixMapHandle pixels, PixMapHandle shape) {
   const Rect& bounds = (*pixels)->bounds;
@@ -116,15 +92,13 @@ void setAlpha(PixMapHandle pixels, PixMapHandle shape) {
   }
 }
 
-Track addPictures(Movie movie, std::int16_t width, std::int16_t height, void (*draw)(double part),
-                  void (*drawShape)(double part) = nullptr) {
-  Track track = newTrack(movie, 'vide', width, height);
-  Media media = GetTrackMedia(track);
+Track addPictures(const easy::NewMovie& movie, std::int16_t width, std::int16_t height,
+                  void (*draw)(double part), void (*drawShape)(double part) = nullptr) {
+  const Track track = easy::newTrack(movie, 'vide', width, height, scale, movie.path());
   const OwnedHandle description(NewHandle(0));
   SmoothPicture picture(width, height), shape(width, height);
   const PixMapHandle alpha = drawShape ? shape.draw(drawShape, 0) : nullptr;
-  bool isGood = BeginMediaEdits(media) == noErr;
-  for (TimeValue time = 0; time < movieDuration && isGood; time += frameDuration) {
+  for (TimeValue time = 0; time < movieDuration; time += frameDuration) {
     const PixMapHandle pixels = picture.draw(draw, static_cast<double>(time) / movieDuration);
     if (alpha) setAlpha(pixels, alpha);
     constexpr OSType codec = 'rle ';
@@ -132,34 +106,27 @@ Track addPictures(Movie movie, std::int16_t width, std::int16_t height, void (*d
     GetMaxCompressionSize(pixels, &picture.bounds(), 0, lossless, codec, nullptr, &most);
     std::string data(static_cast<std::size_t>(most), 0);
     const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
-    isGood = CompressImage(pixels, &picture.bounds(), lossless, codec, image, data.data()) == noErr;
-    if (isGood) data.resize(static_cast<std::size_t>((*image)->dataSize));
-    isGood = isGood && addSample(media, data, frameDuration, description);
+    easy::check(CompressImage(pixels, &picture.bounds(), lossless, codec, image, data.data()));
+    const auto size = static_cast<std::size_t>((*image)->dataSize);
+    easy::addSamples(track, description, data.data(), size, frameDuration, 1, movie.path());
   }
-  EndMediaEdits(media);
-  return isGood && InsertMediaIntoTrack(track, 0, 0, movieDuration, one) == noErr ? track : nullptr;
+  return track;
 }
 
-Track addCaption(Movie movie, const std::string& text) {
-  Track track = newTrack(movie, 'text', width, 40);
-  Media media = GetTrackMedia(track);
-  const OwnedHandle handle(KMNewHandle(sizeof(TextDescription), nullptr));
-  auto& description = clearedIn<TextDescription>(handle);
-  description.type = 'text';
-  description.alignment = alignTextCenter;
-  description.background = sky;
-  description.color = white;
-  description.fontSize = 28;
-  description.face = boldFace;
-  BeginMediaEdits(media);
-  const bool isGood =
-      addSample(media, std::string{'\0', static_cast<char>(text.size())} + text, movieDuration, handle);
-  EndMediaEdits(media);
-  return isGood && InsertMediaIntoTrack(track, 0, 0, movieDuration, one) == noErr ? track : nullptr;
+Track addCaption(const easy::NewMovie& movie, const std::string& text) {
+  const Track track = easy::newTrack(movie, 'text', width, 40, scale, movie.path());
+  TextDescription look{};
+  look.alignment = alignTextCenter;
+  look.background = sky;
+  look.color = white;
+  look.fontSize = 28;
+  look.face = boldFace;
+  easy::addText(track, look, text, movieDuration, movie.path());
+  return track;
 }
 
 // A soft tone when the ball leaves the ground, each higher than the one before.
-Track addTones(Movie movie) {
+void addTones(const easy::NewMovie& movie) {
   constexpr int rate = 44100;
   constexpr double pitches[jumps] = {261.6, 329.6, 392.0, 440.0, 523.3};
   std::vector<Big<std::int16_t>> levels;
@@ -171,27 +138,21 @@ Track addTones(Movie movie) {
           6000 * loudness * (std::sin(phase) + std::sin(2 * phase) / 4 + std::sin(3 * phase) / 8)));
     }
   }
-  Track track = newTrack(movie, 'soun', 0, 0, rate);
-  Media media = GetTrackMedia(track);
-  const OwnedHandle handle(KMNewHandle(sizeof(SoundDescription), nullptr));
-  auto& description = clearedIn<SoundDescription>(handle);
-  description.format = 'twos';
-  description.channelCount = 1;
-  description.sampleSize = 16;
-  description.sampleRate = std::uint32_t{rate} << 16;
-  BeginMediaEdits(media);
-  const auto count = static_cast<std::int32_t>(levels.size());
-  const std::string data(reinterpret_cast<const char*>(levels.data()), 2 * levels.size());
-  const bool isGood = addSample(media, data, 1, handle, count);
-  EndMediaEdits(media);
-  return isGood && InsertMediaIntoTrack(track, 0, 0, count, one) == noErr ? track : nullptr;
+  SoundDescription sound{};
+  sound.size = sizeof sound;
+  sound.format = 'twos';
+  sound.channelCount = 1;
+  sound.sampleSize = 16;
+  sound.sampleRate = std::uint32_t{rate} << 16;
+  easy::addSamples(easy::newTrack(movie, 'soun', 0, 0, rate, movie.path()), sound, levels.data(),
+                   2 * levels.size(), 1, static_cast<std::int32_t>(levels.size()), movie.path());
 }
 
-bool arrange(Movie movie) {
-  Track landscape = addPictures(movie, width, height, drawLandscape),
-        window = addPictures(movie, windowSize, windowSize, drawWindow, drawShape),
-        caption = addCaption(movie, "Made by a program"), tones = addTones(movie);
-  if (!landscape || !window || !caption || !tones) return false;
+void arrange(const easy::NewMovie& movie) {
+  addPictures(movie, width, height, drawLandscape);
+  const Track window = addPictures(movie, windowSize, windowSize, drawWindow, drawShape),
+              caption = addCaption(movie, "Made by a program");
+  addTones(movie);
 
   // The window is round and stands askew, and half of it is what lies behind.
   MatrixRecord matrix;
@@ -209,19 +170,12 @@ bool arrange(Movie movie) {
   SetTrackMatrix(caption, &matrix);
   SetTrackLayer(caption, -2);
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(caption)), transparentMode, &sky);
-  return true;
 }
 
 }  // namespace
 
-OSErr makeMovie(const FSSpec& file) {
-  std::int16_t reference = 0;
-  Movie movie = nullptr;
-  constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
-  OSErr error = CreateMovieFile(&file, 'demo', 0, flags, &reference, &movie);
-  if (error != noErr) return error;
-  error = arrange(movie) ? AddMovieResource(movie, reference, nullptr, nullptr) : GetMoviesError();
-  CloseMovieFile(reference);
-  DisposeMovie(movie);
-  return error;
+void makeMovie(const std::string& path) {
+  easy::NewMovie movie(path);
+  arrange(movie);
+  movie.save();
 }

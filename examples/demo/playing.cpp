@@ -6,15 +6,13 @@
 #include <host/grevel/simulatedscreen.h>
 #include <host/memory.h>
 #include <host/menus.h>
-#include <host/window_server.h>
 #include <kinemo/calls/media_handler.h>
-#include <kinemo/kinemo.h>
+#include <kinemo/easy.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
-#include "easy.h"
 #include "movie.h"
 
 namespace {
@@ -74,29 +72,11 @@ struct Text {
 
 class MovieWindow {
  public:
-  MovieWindow(Movie movie, const easy::File& file, const std::string& folder)
-      : movie_(movie), folder_(folder) {
-    constexpr std::uint32_t attributes = movieViewShowsController | movieViewIsServed | movieViewTakesKeys;
-    easy::check(UXMovieViewCreate(movie, attributes, &view_));
-    UXRect best{};
-    UXViewGetOptimalBounds(view_, &best);
-    easy::fitOnScreen(best, UXMovieViewGetControllerBarSize(view_).height);
-    const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
-    easy::check(CreateNewWindow(
-        documentWindow,
-        windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing, &content,
-        &window_));
-    Owned<MRStringRef> name;
-    if (KMGetDataReferenceTargetNameMRString(file.dataRef, file.type, name.out()) == noErr)
-      SetWindowTitleWithMRString(window_, name);
-    SetWindowBackground(window_, {0, 0, 0});  // beside a film of other proportions
-    RepositionWindow(window_, nullptr, centerOnMainScreen);
-    UXViewAddSubview(UXViewGetRoot(window_), view_);
-    UXViewRelease(view_);  // the window has it now
-    easy::fillWindow(view_);
-    easy::tellErrors(view_);
-    ShowWindow(window_);
-  }
+  MovieWindow(Movie movie, const std::string& title, const std::string& folder)
+      : movie_(movie),
+        folder_(folder),
+        view_(easy::showInWindow(movie, title)),
+        window_(UXViewGetWindow(view_)) {}
   ~MovieWindow() {
     leaveFullScreen();
     if (IsValidWindow(window_)) DisposeWindow(window_);
@@ -223,8 +203,8 @@ class MovieWindow {
 
   Movie movie_;
   const std::string folder_;
-  UXViewRef view_ = nullptr;
-  WindowRef window_ = nullptr;
+  const UXViewRef view_;
+  const WindowRef window_;
   void* fullScreen_ = nullptr;
   int taken_ = 0;
   OSErr error_ = noErr;
@@ -232,14 +212,14 @@ class MovieWindow {
 
 }  // namespace
 
-OSErr play(const easy::File& file, const std::string& folder) {
+OSErr play(const easy::File& file, const std::string& title, const std::string& folder) {
   Movie movie = nullptr;
   OSErr error =
       NewMovieFromDataRef(&movie, newMovieActive | newMovieIdleImportOK, nullptr, file.dataRef, file.type);
   if (error != noErr) return error;
   const bool plays = describe(movie);
   const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
-  if (plays) error = MovieWindow(movie, file, folder).play();
+  if (plays) error = MovieWindow(movie, title, folder).play();
   DisposeMovie(movie);
   return error == noErr ? status : error;
 }

@@ -1,5 +1,5 @@
 // Writes all pictures of a film with the exporter in ppm_stream.cpp: ppms_of FILM.mov PICTURES.ppm
-#include "easy.h"
+#include <kinemo/easy.h>
 
 static void write(const std::string& path, const std::string& pictures) {
   const easy::Film movie = easy::open(path);

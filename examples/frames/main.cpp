@@ -2,6 +2,7 @@
 //
 //   frames MOVIE FOLDER
 #include <host/mirel/owned.h>
+#include <kinemo/easy.h>
 
 #include <bit>
 #include <cstdio>
@@ -9,8 +10,6 @@
 #include <fstream>
 #include <string>
 #include <vector>
-
-#include "easy.h"
 
 namespace {
 

@@ -1,12 +1,11 @@
 // Tells what is in a movie, and what is missing to play it: inspect FILE
-#include "easy.h"
-
 #include <host/mirel/array.h>
 #include <host/mirel/dictionary.h>
 #include <host/mirel/number.h>
 #include <host/mirel/owned.h>
 #include <host/mirel/string.h>
 #include <kinemo/calls/media_handler.h>
+#include <kinemo/easy.h>
 
 static void printTitles(Movie movie) {
   KMMetaDataContext metaData = nullptr;

@@ -1,6 +1,6 @@
 // Makes a film with pictures, a tone, chapters and titles, and saves its first picture beside it: make
 // FILE.mov
-#include "easy.h"
+#include <kinemo/easy.h>
 
 static void drawSun(float part) {
   constexpr RGBColor sky{0x9000, 0xC800, 0xFFFF}, yellow{0xFFFF, 0xD000, 0x3000};

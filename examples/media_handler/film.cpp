@@ -1,5 +1,5 @@
 // Makes a movie for the media handler in fade.cpp and saves what it shows as a picture: fade_film FILE.mov
-#include "easy.h"
+#include <kinemo/easy.h>
 
 static void makeAndShow(const std::string& path) {
   easy::NewFilm film(path, 64, 48);

@@ -3,10 +3,10 @@
 // The library asks its server for the packages, gets them, checks and installs them. What was installed is
 // there when a program is started the next time. As "Kinemo Updater.app" in the library's extension folder,
 // this program also does what others have left for it.
+#include <kinemo/easy.h>
+
 #include <cstdio>
 #include <string>
-
-#include "easy.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
-// What programs get from the examples: films that keep their time, and files that stay when something is mistyped.
-#include "examples/easy.h"
+// What programs get from kinemo/easy.h: films that keep their time, and files that stay when something is mistyped.
+#include "kinemo/easy.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-// Films from servers, in programs that are made with the examples' header.
+// Films from servers, in programs that are made with kinemo/easy.h.
 #include <gtest/gtest.h>
 
-#include "examples/easy.h"
+#include "kinemo/easy.h"
 #include "tests/support/server.h"
 
 // The user would look for a fault of the disk.

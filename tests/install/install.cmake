@@ -23,13 +23,12 @@ file(GLOB_RECURSE package ${root}/moved/*/kinemo.pc)
 get_filename_component(folder ${package} DIRECTORY)
 get_filename_component(libraries ${folder} DIRECTORY)
 
-# The README shows the first example, to be put into a folder beside easy.h.
+# The README shows the first example.
 file(READ ${EXAMPLES}/play/main.cpp text)
 set(example "${text}")
 file(READ ${EXAMPLES}/../README.md text)
 expect("${example}")
 file(WRITE ${root}/own/main.cpp "${example}")
-file(COPY ${EXAMPLES}/easy.h DESTINATION ${root}/own)
 
 function(build name compiler)
   run(${CMAKE_COMMAND} -G ${GENERATOR} -S ${CLIENT} -B ${root}/${name} -DCMAKE_CXX_COMPILER=${compiler}
@@ -42,6 +41,7 @@ build(package ${CXX} -DCMAKE_PREFIX_PATH=${root}/moved)
 run(${CMAKE_COMMAND} --build ${root}/package --target run)
 expect("chapter  Evening, at 1.0 seconds")
 expect("title    Ein Tag de")
+expect("track    Text, 4 samples")  # the subtitles, and the time before each
 expect("1.0 of 2.0 seconds")
 set(ALLOW_FAILURE TRUE)
 run(${CMAKE_COMMAND} --build ${root}/package --target fail)

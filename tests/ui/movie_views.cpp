@@ -8,7 +8,6 @@
 #include <functional>
 #include <memory>
 
-#include "examples/easy.h"
 #include "host/accessibility.h"
 #include "host/clock.h"
 #include "host/dialogs.h"
@@ -24,6 +23,7 @@
 #include "host/testing/input.h"
 #include "host/text.h"
 #include "kinemo/controller_actions.h"
+#include "kinemo/easy.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"
 #include "tests/support/host_folder.h"

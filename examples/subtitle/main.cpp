@@ -1,0 +1,70 @@
+// Shows the texts of a subtitle file (SRT, in UTF-8) below the pictures of a movie: subtitle FILE TEXTS.srt NEW_FILE
+#include <kinemo/easy.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <string>
+
+namespace {
+
+// Without the end of the line, which has two characters in files from some systems.
+bool readLine(std::istream& file, std::string* line) {
+  if (!std::getline(file, *line)) return false;
+  if (line->ends_with('\r')) line->pop_back();
+  return true;
+}
+
+// Below the pictures, in the movie's own time.
+Track newTextTrack(Movie movie, const easy::Memory& memory, const std::string& path) {
+  constexpr int height = 60;
+  Rect box;
+  GetMovieBox(movie, &box);
+  const Track track =
+      easy::newTrack(movie, 'text', box.right - box.left, height, GetMovieTimeScale(movie), path, &memory);
+  MatrixRecord place;
+  SetIdentityMatrix(&place);
+  TranslateMatrix(&place, box.left * fixedOne, box.bottom * fixedOne);
+  SetTrackMatrix(track, &place);
+  return track;
+}
+
+void addTexts(Track track, TimeScale scale, const std::string& path) {
+  std::ifstream file(path);
+  if (!file) throw easy::Error{fnfErr, path};
+  TextDescription look{};
+  look.alignment = alignTextCenter;
+  look.fontSize = 18;
+  look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
+  TimeValue end = 0;
+  const auto addUntil = [&](double seconds, const std::string& text) {
+    const auto time = static_cast<TimeValue>(seconds * scale);
+    if (time > end) easy::addText(track, look, text, time - end, path);
+    end = std::max(end, time);
+  };
+  for (std::string line; readLine(file, &line);) {
+    // "00:00:01,500 --> 00:00:04,000", then lines of text up to an empty one.
+    int hours[2], minutes[2];
+    double seconds[2];
+    std::replace(line.begin(), line.end(), ',', '.');
+    if (std::sscanf(line.c_str(), "%d:%d:%lf --> %d:%d:%lf", &hours[0], &minutes[0], &seconds[0], &hours[1],
+                    &minutes[1], &seconds[1]) != 6)
+      continue;
+    std::string text;
+    while (readLine(file, &line) && !line.empty()) text += (text.empty() ? "" : "\n") + line;
+    addUntil(hours[0] * 3600 + minutes[0] * 60 + seconds[0], "");
+    addUntil(hours[1] * 3600 + minutes[1] * 60 + seconds[1], text);
+  }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count != 4) return std::fprintf(stderr, "subtitle FILE TEXTS.srt NEW_FILE\n"), 2;
+  return easy::run([&] {
+    const easy::Memory memory;
+    const easy::Film movie = easy::open(arguments[1]);
+    addTexts(newTextTrack(movie, memory, arguments[1]), GetMovieTimeScale(movie), arguments[2]);
+    easy::save(movie, arguments[3]);
+  });
+}

@@ -1,0 +1,112 @@
+// What went wrong, in words. Functions here end by an exception then; easy::run shows its text.
+#pragma once
+
+#include <algorithm>
+#include <cstdio>
+#include <exception>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <utility>
+
+#include "host/text.h"
+#include "kinemo/kinemo.h"
+
+namespace easy {
+
+struct Error {
+  OSErr number;
+  std::string file;
+};
+inline void check(OSErr error, const std::string& file = "") {
+  if (error != noErr) throw Error{error, file};
+}
+
+// The library's own texts, and those in its media, are in its classic encoding.
+inline std::string convert(const std::string& text, TextEncoding from, TextEncoding to) {
+  TextConverter* converter = nullptr;
+  std::string made(4 * text.size(), '\0');
+  Size used = 0, produced = 0;
+  if (TECCreateConverter(&converter, from, to) != noErr) return text;
+  TECConvertText(converter, text.data(), static_cast<Size>(text.size()), &used, made.data(),
+                 static_cast<Size>(made.size()), &produced);
+  TECDisposeConverter(converter);
+  made.resize(static_cast<std::size_t>(produced));
+  return made;
+}
+
+// Why a file is no movie. Most media files consist of atoms: a size, a type of four characters, and data. One
+// of these comes first.
+inline std::string whyNoMovie(const std::string& path) {
+  static const std::string first[] = {"ftyp", "moov", "mdat", "free", "skip", "wide", "pnot"};
+  std::error_code ignored;
+  const std::uintmax_t size = std::filesystem::file_size(path, ignored);
+  if (ignored) return "";
+  if (size == 0) return "It is empty.";
+  std::ifstream file(path, std::ios::binary);
+  struct {
+    Big<std::uint32_t> size;
+    char type[4];
+    Big<std::uint64_t> largeSize;
+  } atom{};
+  for (std::uintmax_t place = 0; place < size;) {
+    file.seekg(static_cast<std::streamoff>(place)).read(reinterpret_cast<char*>(&atom), sizeof atom);
+    file.clear();
+    const std::uint64_t length = atom.size == 1 ? +atom.largeSize : +atom.size;
+    const bool isAtom = length >= 8 && std::all_of(atom.type, atom.type + 4, [](char c) { return c >= ' '; });
+    if (!isAtom || (place == 0 && !std::count(first, std::end(first), std::string(atom.type, 4)))) break;
+    if (length > size - place)
+      return "It ends too early: " + std::to_string(length - (size - place)) + " bytes are missing.";
+    place += length;
+  }
+  return "It is none, or needs a plug-in that reads it.";
+}
+
+inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
+
+// What went wrong, and what can be done, as users read it.
+inline std::string textOf(const Error& error) {
+  if (error.number == ioErr && isAddress(error.file))
+    return "The server did not send \u201c" + error.file + "\u201d as it should. Try again later.";
+  const std::string why = error.number == noMovieFound ? whyNoMovie(error.file) : "";
+  std::string text;
+  KMClearMovieErrorList(nullptr);
+  KMAddMovieError(nullptr, nullptr, error.number, nullptr);
+  const KMAtomContainer list = KMGetMovieErrorList(nullptr);
+  for (const KMAtomType part : {'errs', 'erre'}) {
+    if (part == 'erre' && !why.empty()) break;
+    unsigned char line[256] = {};
+    const KMAtom atom = KMFindChildByIndex(list, rootAtom, part, 1, nullptr);
+    if (atom) KMCopyAtomDataToPtr(list, atom, true, sizeof line, line, nullptr);
+    const std::string found(line + 1, line + 1 + line[0]);
+    text += (text.empty() ? "" : " ") + convert(found, encodingRoman, encodingUTF8);
+  }
+  KMClearMovieErrorList(nullptr);
+  const std::pair<std::string, std::string> marks[] = {
+      {"^FILE", error.file}, {"^APPNAME", "this program"}, {"^ERRORNUMBER", std::to_string(error.number)}};
+  for (const auto& [mark, meaning] : marks) {
+    for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += meaning.size())
+      text.replace(at, mark.size(), meaning);
+  }
+  return why.empty() ? text : text + " " + why;
+}
+
+// Does the work with the library open.
+template <typename Work>
+int run(Work work) {
+  int result = 1;
+  try {
+    check(EnterMovies());
+    work();
+    result = 0;
+  } catch (const Error& error) {
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s\n", textOf(error).c_str());
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+  }
+  ExitMovies();
+  return result;
+}
+
+}  // namespace easy

@@ -1,0 +1,203 @@
+// Movies and the files they lie in: opening, playing, saving.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "host/memory.h"
+#include "host/mirel/array.h"
+#include "host/mirel/data.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "kinemo/easy/errors.h"
+
+namespace easy {
+
+// A movie that goes with its owner.
+class Film {
+ public:
+  explicit Film(Movie movie) : movie_(movie) {}
+  Film(Film&& other) noexcept : movie_(std::exchange(other.movie_, nullptr)) {}
+  Film& operator=(Film&& other) noexcept {
+    std::swap(movie_, other.movie_);
+    return *this;
+  }
+  ~Film() {
+    if (movie_) DisposeMovie(movie_);
+  }
+  operator Movie() const { return movie_; }
+
+ private:
+  Movie movie_;
+};
+
+// The address with letters beyond ASCII as servers know them: "%D0%A4".
+inline std::string plainAddress(const std::string& address) {
+  std::string plain;
+  for (const char byte : address) {
+    char code[4] = {byte};
+    if (byte & 0x80) std::snprintf(code, sizeof code, "%%%02X", byte & 0xFF);
+    plain += code;
+  }
+  return plain;
+}
+
+// A file, which need not be there yet, or the address of one on a server, as in "http://localhost/film.mov".
+class File {
+ public:
+  explicit File(const std::string& path) {
+    if (isAddress(path)) {
+      const std::string address = plainAddress(path);
+      const OSErr error = KMNewDataReferenceFromURL(
+          address.data(), static_cast<std::uint32_t>(address.size()), 0, dataRef.out(), &type);
+      check(error == memFullErr ? fnfErr : error, path);  // text that is no address, as with a space in it
+      return;
+    }
+    const std::string whole = std::filesystem::absolute(path).string();
+    OSErr error = KMNewDataReferenceFromFullPath(whole.data(), static_cast<std::uint32_t>(whole.size()),
+                                                 posixPathStyle, 0, dataRef.out(), &type);
+    if (error == memFullErr) error = refer(whole.c_str());
+    check(error, path);
+  }
+  OwnedHandle dataRef;
+  OSType type = 0;
+
+ private:
+  // For names that are no UTF-8.
+  OSErr refer(const char* path) {
+    FSSpec file;
+    const OSErr error = NativePathNameToFSSpec(path, &file);
+    return error == noErr || error == fnfErr ? KMNewDataReferenceFromFSSpec(&file, 0, dataRef.out(), &type)
+                                             : error;
+  }
+};
+
+// The formats that a film has and nothing here decodes, as in "'avc1', 'mp4a'".
+inline std::string missingFormats(Movie movie) {
+  Owned<MRArrayRef> tracks;
+  std::string names;
+  if (KMGetMovieMissingComponents(movie, nullptr, tracks.out()) != noErr || !tracks) return names;
+  for (MRIndex i = 0; i < MRArrayGetCount(tracks); ++i) {
+    const auto track = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(tracks, i));
+    const auto data = static_cast<MRDataRef>(MRDictionaryGetValue(track, MRLiteral("MissingComponents")));
+    for (MRIndex at = 0; data && at < MRDataGetLength(data); at += MRIndex{sizeof(MissingComponent)}) {
+      MissingComponent missing;
+      std::memcpy(&missing, MRDataGetBytes(data) + at, sizeof missing);
+      const Big<OSType> format = missing.subtype;
+      names += (names.empty() ? "'" : ", '") + std::string(reinterpret_cast<const char*>(&format), 4) + "'";
+    }
+  }
+  return names;
+}
+
+// Says what of a film will not be seen or heard, and why.
+inline void tellWhatIsMissing(Movie movie, const std::string& path) {
+  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
+  if (status == noErr) return;
+  const std::string formats = status == noCodec ? missingFormats(movie) : "";
+  const std::string text = formats.empty() ? textOf({status, path})
+                                           : "\u201c" + path + "\u201d needs a decoder for " + formats + ".";
+  static std::string told;  // a view finds it too
+  if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", text.c_str());
+}
+
+// Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
+// With newMovieIdleImportOK it may still grow while it plays.
+inline Film open(const std::string& path, std::uint32_t flags = 0) {
+  std::error_code ignored;
+  if (!isAddress(path) && !std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
+  // A folder, a pipe or a device.
+  if (std::filesystem::exists(path, ignored) && !std::filesystem::is_regular_file(path, ignored))
+    throw Error{noMovieFound, path};
+  const File file(path);
+  Movie movie = nullptr;
+  check(NewMovieFromDataRef(&movie, newMovieActive | flags, nullptr, file.dataRef, file.type), path);
+  Film film(movie);
+  tellWhatIsMissing(film, path);
+  return film;
+}
+
+// Where data lies that could not be read: on a server, or in a file that is missing, or else in that of the
+// movie's first track.
+inline std::string sourceOf(Movie movie) {
+  std::string source = "the movie";
+  for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
+    OwnedHandle dataRef, path;
+    OSType type = 0;
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr) continue;
+    if (type == 'url ' && std::strncmp(*Handle{dataRef}, "http", 4) == 0) return *Handle{dataRef};
+    if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) continue;
+    source.assign(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+    std::error_code ignored;
+    if (!std::filesystem::exists(source, ignored)) break;
+  }
+  return source;
+}
+
+// Saves a movie with all its data in one new file. When that fails, a film that was there stays.
+inline void save(Movie movie, const std::string& path) {
+  std::error_code ignored;
+  const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
+  const File file(path);
+  const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
+                                             'KNPL', 0, createMovieFileDeleteCurFile));
+  const OSErr error = GetMoviesError();
+  if (error != noErr && isNew) std::filesystem::remove(path, ignored);
+  const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
+  const std::string source = error == noErr ? "" : sourceOf(movie);
+  // No writing ends so, and servers break off more often than disks.
+  const bool isReading = error == eofErr || error == transferFailed || (error == fnfErr && hasFolder) ||
+                         (error == ioErr && isAddress(source));
+  check(error, isReading ? source : path);
+}
+
+inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
+
+// Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture
+// after the other would get old ones, or none.
+inline void waitFor(Movie movie, const std::string& path) {
+  for (std::int32_t state = 0; (state = GetMovieLoadState(movie)) < loadStateComplete;) {
+    if (state < 0) throw Error{static_cast<OSErr>(GetMovieStatus(movie, nullptr)), path};
+    MoviesTask(movie, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
+// Plays to the end. Between its turns the program sleeps.
+inline void play(Movie movie) {
+  StartMovie(movie);
+  while (!IsMovieDone(movie)) {
+    MoviesTask(movie, 0);
+    TimeValue milliseconds = 0;
+    KMGetTimeUntilNextTask(&milliseconds, 1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::clamp<TimeValue>(milliseconds, 1, 20)));
+  }
+}
+
+// Telephones turn a film about its corner and leave it beside its place. Lays it where other films lie, so
+// that their parts go together.
+inline void layInPlace(Movie movie) {
+  MatrixRecord ofMovie;
+  Rect box;
+  GetMovieMatrix(movie, &ofMovie);
+  SetMovieMatrix(movie, nullptr);
+  GetMovieBox(movie, &box);
+  SetMovieMatrix(movie, &ofMovie);
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    const Track track = GetMovieIndTrack(movie, i);
+    MatrixRecord place;
+    GetTrackMatrix(track, &place);
+    TranslateMatrix(&place, -box.left * 0x10000, -box.top * 0x10000);
+    SetTrackMatrix(track, &place);
+  }
+}
+
+}  // namespace easy

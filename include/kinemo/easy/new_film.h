@@ -1,0 +1,120 @@
+// Making a film of pictures, sound, chapters and titles.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "kinemo/easy/new_movie.h"
+#include "kinemo/easy/pictures.h"
+#include "kinemo/easy/tracks.h"
+
+namespace easy {
+
+// What is added follows what is there; sound begins at the start.
+class NewFilm {
+ public:
+  NewFilm(const std::string& path, int width, int height)
+      : movie_(path), pictures_(newTrack('vide', width, height, timeScale)) {}
+  operator Movie() const { return movie_; }
+
+  void add(const Canvas& canvas, double seconds) {
+    std::string data;
+    for (int y = 0; y < canvas.height(); ++y) data.append(canvas.row(y), 4 * std::size_t(canvas.width()));
+    addFrame('raw ', canvas.width(), canvas.height(), data, seconds);
+  }
+  // A picture as its codec reads it.
+  void addFrame(OSType codec, int width, int height, const std::string& data, double seconds) {
+    ImageDescription image{};
+    image.size = sizeof image;
+    image.codec = codec;
+    image.width = static_cast<std::int16_t>(width);
+    image.height = static_cast<std::int16_t>(height);
+    image.depth = 32;
+    image.colorTableID = -1;
+    // Each lasts until the sum of all, so that what is rounded does not add up.
+    seconds_ += seconds;
+    const TimeValue duration = timeIn(seconds_) - GetMediaDuration(GetTrackMedia(pictures_));
+    addSamples(pictures_, image, data.data(), data.size(), std::max<TimeValue>(duration, 1), 1,
+               movie_.path());
+  }
+
+  // One channel, with levels from -1 to 1.
+  void addSound(const std::vector<float>& levels, int rate) {
+    std::vector<Big<std::int16_t>> data;
+    for (const float level : levels)
+      data.push_back(static_cast<std::int16_t>(std::lround(std::clamp(level, -1.f, 1.f) * 32767)));
+    SoundDescription sound{};
+    sound.size = sizeof sound;
+    sound.format = 'twos';
+    sound.channelCount = 1;
+    sound.sampleSize = 16;
+    sound.sampleRate = static_cast<std::uint32_t>(rate) << 16;
+    const Track track = newTrack('soun', 0, 0, rate);
+    addSamples(track, sound, data.data(), 2 * data.size(), 1, static_cast<std::int32_t>(data.size()),
+               movie_.path());
+  }
+
+  // One sample in a track of its own, for media of any other kind.
+  template <typename Description>
+  void addTrack(OSType type, int width, int height, const Description& description, const std::string& data,
+                double seconds) {
+    addSamples(newTrack(type, width, height, timeScale), description, data.data(), data.size(),
+               timeIn(seconds), 1, movie_.path());
+  }
+
+  // A chapter lasts until the next one begins, the last one to the end.
+  void addChapter(const std::string& name, double start) { chapters_.push_back({name, timeIn(start)}); }
+
+  // The language is written as in "de" or "en_US".
+  void addTitle(const std::string& title, const std::string& language) {
+    KMMetaDataContext metaData = nullptr;
+    check(KMCopyMovieMetaData(movie_, &metaData));
+    const OSType key = 'name';
+    KMMetaDataItem item = 0;
+    OSErr error = KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, title.data(),
+                                    static_cast<std::uint32_t>(title.size()), metaDataUTF8, &item);
+    if (error == noErr)
+      error = KMMetaDataSetItemProperty(metaData, item, 'mdit', 'loc ',
+                                        static_cast<std::uint32_t>(language.size() + 1), language.c_str());
+    KMMetaDataRelease(metaData);
+    check(error);
+  }
+
+  void save() {
+    if (!chapters_.empty()) addChapterTrack();
+    movie_.save();
+  }
+
+ private:
+  static constexpr TimeScale timeScale = 600;
+  struct Chapter {
+    std::string name;
+    TimeValue start;
+  };
+
+  static TimeValue timeIn(double seconds) { return static_cast<TimeValue>(std::lround(seconds * timeScale)); }
+
+  Track newTrack(OSType type, int width, int height, TimeScale scale) {
+    return easy::newTrack(movie_, type, width, height, scale, movie_.path());
+  }
+
+  void addChapterTrack() {
+    const TimeValue end = GetMovieDuration(movie_);
+    const Track track = newTrack('text', 0, 0, timeScale);
+    for (std::size_t i = 0; i < chapters_.size(); ++i) {
+      const TimeValue next = i + 1 < chapters_.size() ? chapters_[i + 1].start : end;
+      addText(track, {}, chapters_[i].name, next - chapters_[i].start, movie_.path());
+    }
+    SetTrackEnabled(track, false);
+    check(AddTrackReference(pictures_, track, 'chap', nullptr));
+  }
+
+  NewMovie movie_;
+  const Track pictures_;
+  double seconds_ = 0;  // how long its pictures last
+  std::vector<Chapter> chapters_;
+};
+
+}  // namespace easy

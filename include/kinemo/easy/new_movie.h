@@ -1,0 +1,89 @@
+// New movies, and the files that they are made in.
+#pragma once
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+#include <utility>
+
+#include "host/files.h"
+#include "kinemo/easy/movies.h"
+
+namespace easy {
+
+// The place of a film that is being made. If there is one of that name already, the new one is made beside it
+// and takes its place when it is whole; what never became whole goes.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& path)
+      : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
+        made_(freeName(path_)) {
+    if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
+    if (!std::filesystem::exists(std::filesystem::path(path_).parent_path())) throw Error{fnfErr, path};
+    // Nobody may replace an old film that its owner has protected.
+    if (std::filesystem::exists(path_) && access(path_.c_str(), W_OK) != 0) throw Error{permErr, path};
+  }
+  ~NewFile() {
+    std::error_code ignored;
+    if (!isWhole_) std::filesystem::remove(made_, ignored);
+  }
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  const std::string& path() const { return made_; }  // where to make it
+  void isWhole() {
+    isWhole_ = true;  // it stays, also when it cannot take the other one's place
+    if (made_ != path_) {
+      FSRef made, old;
+      check(FSPathMakeRef(made_.c_str(), &made, nullptr), made_);
+      check(FSPathMakeRef(path_.c_str(), &old, nullptr), path_);
+      check(FSExchangeObjects(&made, &old), path_);
+      if (FSPathMakeRef(made_.c_str(), &old, nullptr) == noErr) FSDeleteObject(&old);
+    }
+  }
+
+ private:
+  static std::string freeName(std::string path) {
+    while (std::filesystem::exists(path)) path += ".new";
+    return path;
+  }
+
+  const std::string path_, made_;
+  bool isWhole_ = false;
+};
+
+// A new movie in a file of its own, where its samples go. Without `save` there is no such file.
+class NewMovie {
+ public:
+  explicit NewMovie(const std::string& path) : path_(path), place_(path), movie_(nullptr) {
+    const File file(place_.path());
+    Movie movie = nullptr;
+    check(CreateMovieStorage(file.dataRef, file.type, 'KNPL', 0,
+                             createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage_,
+                             &movie),
+          path);
+    movie_ = Film(movie);
+  }
+  ~NewMovie() {
+    if (storage_) CloseMovieStorage(storage_);
+  }
+  NewMovie(const NewMovie&) = delete;
+  NewMovie& operator=(const NewMovie&) = delete;
+  operator Movie() const { return movie_; }
+  const std::string& path() const { return path_; }
+
+  void save() {
+    check(AddMovieToStorage(movie_, storage_), path_);
+    check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
+    place_.isWhole();
+  }
+
+ private:
+  const std::string path_;
+  NewFile place_;
+  ComponentInstance storage_ = nullptr;
+  Film movie_;
+};
+
+}  // namespace easy

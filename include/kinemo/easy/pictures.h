@@ -1,0 +1,97 @@
+// Pictures in memory: drawing a movie, and saving what was drawn.
+#pragma once
+
+#include <cstdint>
+#include <fstream>
+#include <string>
+
+#include "host/grevel.h"
+#include "kinemo/easy/errors.h"
+
+namespace easy {
+
+// A picture in memory. What is drawn between its making and its end goes there.
+class Canvas {
+ public:
+  Canvas(int width, int height) {
+    const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    check(NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0));
+    GetGWorld(&port_, &device_);
+    SetGWorld(world_, nullptr);
+    EraseRect(&bounds);
+  }
+  ~Canvas() {
+    SetGWorld(port_, device_);
+    DisposeGWorld(world_);
+  }
+  Canvas(const Canvas&) = delete;
+  Canvas& operator=(const Canvas&) = delete;
+
+  GWorldPtr world() const { return world_; }
+  int width() const { return (*GetPortPixMap(world_))->bounds.right; }
+  int height() const { return (*GetPortPixMap(world_))->bounds.bottom; }
+  // The pixels of a row: alpha, red, green and blue, a byte each.
+  const char* row(int y) const {
+    const PixMapHandle pixels = GetPortPixMap(world_);
+    return GetPixBaseAddr(pixels) + y * KMGetPixMapHandleRowBytes(pixels);
+  }
+
+ private:
+  GWorldPtr world_ = nullptr;
+  CGrafPtr port_ = nullptr;
+  GDHandle device_ = nullptr;
+};
+
+// What the movie shows at its present time. A turned film lies beside its origin, so it is moved there
+// meanwhile. One that is in a window goes on there.
+inline void draw(Movie movie, const Canvas& canvas) {
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
+  MatrixRecord place;
+  Rect box;
+  GetMovieGWorld(movie, &port, &device);
+  GetMovieMatrix(movie, &place);
+  GetMovieBox(movie, &box);
+  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
+  SetMovieGWorld(movie, canvas.world(), nullptr);
+  SetMovieBox(movie, &box);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  SetMovieMatrix(movie, &place);
+  SetMovieGWorld(movie, port, device);
+}
+
+inline void savePNG(const Canvas& canvas, const std::string& path) {
+  const auto number = [](std::uint32_t value) {
+    return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+  };
+  std::ofstream file(path, std::ios::binary);
+  const auto put = [&](const std::string& typeAndData) {
+    std::uint32_t sum = ~0u;
+    for (const char byte : typeAndData) {
+      sum ^= static_cast<std::uint8_t>(byte);
+      for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    }
+    file << number(static_cast<std::uint32_t>(typeAndData.size() - 4)) << typeAndData << number(~sum);
+  };
+  // Each row is a block that is not compressed, behind a byte that says that it is no difference to another
+  // row.
+  std::string data = "\x78\x01";
+  std::uint32_t a = 1, b = 0;
+  for (int y = 0; y < canvas.height(); ++y) {
+    std::string row(1, '\0');
+    for (int x = 0; x < canvas.width(); ++x) row.append(canvas.row(y) + 4 * x + 1, 3);
+    for (const char byte : row) b = (b + (a = (a + static_cast<std::uint8_t>(byte)) % 65521)) % 65521;
+    const auto size = static_cast<std::uint16_t>(row.size());
+    data += {char(y + 1 == canvas.height()), char(size), char(size >> 8), char(~size), char(~size >> 8)};
+    data += row;
+  }
+  file << "\x89PNG\r\n\x1A\n";
+  put("IHDR" + number(static_cast<std::uint32_t>(canvas.width())) +
+      number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
+  put("IDAT" + data + number(b << 16 | a));
+  put("IEND");
+  check(file.good() ? noErr : ioErr, path);
+}
+
+}  // namespace easy

@@ -1,0 +1,105 @@
+// A movie in a window of its own. The parts are here for programs whose windows have more in them.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "host/displays.h"
+#include "host/mirel/owned.h"
+#include "host/theme.h"
+#include "host/window_server.h"
+#include "kinemo/easy/movies.h"
+
+namespace easy {
+
+// A film with its controller's bar below, in proportion: smaller where the main screen has no room for it, and larger
+// where the window would have none for its title and buttons.
+inline void fitOnScreen(UXRect& frame, float barHeight) {
+  constexpr float edges = 60;  // the window's title, and what the desktop has at its edges
+  GDHandle device = nullptr;
+  DMGetGDeviceByDisplayID(PVMainDisplayID(), &device, false);
+  const Rect screen = (*device)->rect;
+  const float width = float(screen.right - screen.left),
+              height = float(screen.bottom - screen.top) - edges - barHeight;
+  constexpr float leastWidth = 240;
+  const float scale =
+      std::min({std::max(1.f, leastWidth / std::max(frame.width, 1.f)), width / std::max(frame.width, 1.f),
+                height / std::max(frame.height - barHeight, 1.f)});
+  frame.width = std::floor(frame.width * scale);
+  frame.height = std::floor((frame.height - barHeight) * scale) + barHeight;
+}
+
+// In UTF-8.
+inline void setTitle(WindowRef window, const std::string& title) {
+  const Owned<MRStringRef> text(MRStringCreateWithCString(nullptr, title.c_str(), encodingUTF8));
+  if (text) SetWindowTitleWithMRString(window, text);
+}
+
+// Lays a movie view into the middle of its window, as large as the film's proportions allow, and does so again
+// whenever the window gets another size.
+inline void fillWindow(UXViewRef movieView) {
+  const auto place = [](EventHandlerCallRef, EventRef, Word data) {
+    const auto view = data.to<UXViewRef>();
+    UXRect room{}, frame{};
+    UXViewGetBounds(UXViewGetSuperview(view), &room);
+    UXViewGetOptimalBounds(view, &frame);
+    const float bar = UXMovieViewGetControllerBarSize(view).height, film = frame.height - bar;
+    const float scale = std::min(room.width / std::max(frame.width, 1.f),
+                                 film > 0 ? std::max(room.height - bar, 0.f) / film : INFINITY);
+    frame.width = std::round(frame.width * scale);
+    frame.height = std::round(film > 0 ? film * scale : 0) + bar;
+    frame.origin = {std::floor((room.width - frame.width) / 2), std::floor((room.height - frame.height) / 2)};
+    UXViewSetFrame(view, &frame);
+    return OSErr{eventNotHandledErr};  // others may want to know it too
+  };
+  place(nullptr, nullptr, movieView);
+  // Its own drawing is a frame that says who gets the keys. Here there is nobody else.
+  const auto drawNoFrame = [](EventHandlerCallRef, EventRef, Word) { return OSErr{noErr}; };
+  InstallEventHandler(GetControlEventTarget(movieView), drawNoFrame, controlDraw, 0, nullptr);
+  InstallEventHandler(GetWindowEventTarget(UXViewGetWindow(movieView)), place, windowBoundsChanged, movieView,
+                      nullptr);
+}
+
+// A server may go away while its film plays in a view. Then this is told too.
+inline void tellErrors(UXViewRef movieView) {
+  const MCActionFilterWithRefConUPP tell = [](Word controller, Word action, Word state, Word) {
+    const Word movie = MCGetIndMovie(controller.to<ComponentInstance>(), 0);
+    if (action == Word(controllerLoadStateChanged) && state.to<std::int32_t>() < 0)
+      tellWhatIsMissing(movie.to<Movie>(), sourceOf(movie.to<Movie>()));
+    return ComponentResult{0};  // the controller goes on
+  };
+  MCSetActionFilterWithRefCon(UXMovieViewGetMovieController(movieView), tell, 0);
+}
+
+// Shows the movie with its controller under it. The window owns the view, and goes when the user closes it: then
+// the program's event loop ends.
+inline UXViewRef showInWindow(Movie movie, const std::string& title) {
+  UXViewRef view = nullptr;
+  check(UXMovieViewCreate(movie, movieViewShowsController | movieViewIsServed | movieViewTakesKeys, &view));
+  UXRect best{};
+  UXViewGetOptimalBounds(view, &best);
+  fitOnScreen(best, UXMovieViewGetControllerBarSize(view).height);
+  const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
+  WindowRef window = nullptr;
+  check(CreateNewWindow(
+      documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing,
+      &content, &window));
+  setTitle(window, title);
+  SetWindowBackground(window, {0, 0, 0});  // beside a film of other proportions
+  RepositionWindow(window, nullptr, centerOnMainScreen);
+  UXViewAddSubview(UXViewGetRoot(window), view);
+  UXViewRelease(view);  // the window has it now
+  fillWindow(view);
+  tellErrors(view);
+  ShowWindow(window);
+  return view;
+}
+
+// Until the window is closed; without a display until Ctrl-C.
+inline void playInWindow(Movie movie, const std::string& title) {
+  UXMovieViewPlay(showInWindow(movie, title));
+  RunApplicationEventLoop();
+}
+
+}  // namespace easy
