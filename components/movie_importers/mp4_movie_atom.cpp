@@ -96,7 +96,8 @@ class Conversion {
         if (moreOfLast_ == 0) break;
         return addLengthenedLast(contents);
       case 'stsd':
-        if (handler_ == 'soun') return void(made_ += convertSoundDescriptions(contents));
+        if (handler_ == 'soun')
+          return void(made_ += convertSoundDescriptions(contents, highRateIn(mediaScale_)));
         if (handler_ == 'vide') return void(made_ += convertPictureDescriptions(contents));
         break;
       default:

@@ -10,8 +10,9 @@
 std::string convertMovieAtom(std::string_view contents, OpenEdits* openEdits);
 
 // Sound descriptions of version 0, in which the library finds no settings, become those of version 1. Takes
-// and answers the contents of an atom 'stsd'.
-std::string convertSoundDescriptions(std::string_view contents);
+// and answers the contents of an atom 'stsd'. Those that have no room for their rate get the high one, if there
+// is any.
+std::string convertSoundDescriptions(std::string_view contents, std::uint32_t highRate);
 
 // The same for pictures: each gets the name of its own format.
 std::string convertPictureDescriptions(std::string_view contents);

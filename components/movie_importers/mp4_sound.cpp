@@ -5,8 +5,9 @@
 //   chan   where the channels are heard
 //
 // In version 1 settings lie in the extension 'wave', which begins with the format ('frma') and ends with an
-// atom without a type.
+// atom without a type. Version 2 has room for rates above 65,535 Hz.
 #include <algorithm>
+#include <bit>
 
 #include "atoms.h"
 #include "mp4_movie_atom.h"
@@ -14,7 +15,8 @@
 namespace {
 
 // Places in a description behind its size and format.
-constexpr std::size_t versionPlace = 8, channelsPlace = 16, compressionPlace = 20, plainSize = 28;
+constexpr std::size_t versionPlace = 8, channelsPlace = 16, compressionPlace = 20, ratePlace = 24,
+                      plainSize = 28;
 
 // Descriptions of AC-3 always tell of two channels. How many there are, 'dac3' says: 3 bits for the
 // loudspeakers, and one for that of low frequencies.
@@ -54,7 +56,18 @@ std::string packetFields(OSType format, std::uint32_t frames, std::string_view p
               : bytesOf(frames) + bytesOf(0) + bytesOf(0) + bytesOf(2);
 }
 
-std::string convertDescription(OSType format, std::string_view contents) {
+// The fixed part of version 2, whose first fields have the same values in every description.
+std::string withHighRate(std::string_view plain, std::uint32_t rate, std::uint32_t frames) {
+  constexpr std::uint32_t fixedSize = 72, always7F000000 = 0x7F000000;
+  const std::uint64_t channels = Fields(plain.substr(channelsPlace)).next(2);
+  return std::string(plain.substr(0, versionPlace)) + bytesOf(2, 2) +
+         std::string(plain.substr(versionPlace + 2, channelsPlace - versionPlace - 2)) + bytesOf(3, 2) +
+         bytesOf(16, 2) + bytesOf(0xFFFE, 2) + bytesOf(0, 2) + bytesOf(0x10000) + bytesOf(fixedSize) +
+         bytesOf(std::bit_cast<std::uint64_t>(static_cast<double>(rate)), 8) + bytesOf(channels) +
+         bytesOf(always7F000000) + bytesOf(0, 8) + bytesOf(0) + bytesOf(frames);
+}
+
+std::string convertDescription(OSType format, std::string_view contents, std::uint32_t highRate) {
   constexpr std::uint64_t mpeg2Layers = 0x69, mpeg1Layers = 0x6B;
   const std::string_view plain = contents.substr(0, plainSize);
   if (contents.size() < plainSize + atomHeadSize ||
@@ -79,6 +92,8 @@ std::string convertDescription(OSType format, std::string_view contents) {
     const std::string name = format == 'mp4a' ? makeAtom('mp4a', bytesOf(0)) : "";
     others = makeAtom('wave', makeAtom('frma', bytesOf(format)) + name + settings + makeAtom(0, "")) + others;
   }
+  if (highRate > 0 && !isPlain && Fields(plain.substr(ratePlace)).next(2) == 0)
+    return makeAtom(format, withHighRate(made, highRate, frames) + others);
   made.replace(versionPlace, 2, bytesOf(1, 2));
   if (!isPlain) made.replace(compressionPlace, 2, bytesOf(0xFFFE, 2));  // packets of different sizes
   return makeAtom(format, made + packetFields(format, frames, plain) + others);
@@ -104,12 +119,12 @@ std::uint64_t objectTypeOf(std::string_view esds) {
   return begins(decoderTag) ? fields.next(1) : 0;
 }
 
-std::string convertSoundDescriptions(std::string_view contents) {
+std::string convertSoundDescriptions(std::string_view contents, std::uint32_t highRate) {
   constexpr std::size_t headSize = 8;
   std::string made(contents.substr(0, headSize));
   if (contents.size() < headSize) return made;
   forEachAtom(contents.substr(headSize), [&](OSType format, std::string_view description) {
-    made += convertDescription(format, description);
+    made += convertDescription(format, description, highRate);
     return true;
   });
   return made;

@@ -1,7 +1,6 @@
 #include "mp4_times.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
@@ -91,7 +90,7 @@ TimeValue64 firstOffset(std::string_view track) {
 }
 
 // The rate of a sound. In the other scale all usual frame rates are whole, and films of ten hours have room.
-std::uint64_t coarserScale(std::string_view track) {
+std::uint64_t coarserScale(std::string_view track, std::uint64_t mediaScale) {
   constexpr std::uint64_t usual = 60000;
   Fields handler(contentsOf(contentsOf(track, 'mdia'), 'hdlr'));
   handler.next(8);
@@ -100,7 +99,8 @@ std::uint64_t coarserScale(std::string_view track) {
   constexpr std::size_t ratePlace = 40;
   for (std::size_t i = 0; i < ratePlace; i += 8) description.next(8);
   const std::uint64_t rate = description.next(2);
-  return rate > 0 ? rate : usual;
+  if (rate > 0) return rate;
+  return highRateIn(mediaScale) ? mediaScale : usual;
 }
 
 }  // namespace
@@ -162,11 +162,12 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t before = scale.convert(end);
     add(scale.convert(end += length) - before, mediaTime, rate);
   } while (left-- > 1 && list.fields.isValid());
-  if (!scale.hasFragments()) endWithMedia(shownUntil(track, mediaScale_));
+  if (!scale.hasFragments()) endWithMedia(lastShownEnd_ = shownUntil(track, mediaScale_));
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
-  open->fileScale = static_cast<TimeValue64>(std::exchange(mediaScale_, coarserScale(track)));
+  open->fileScale = static_cast<TimeValue64>(mediaScale_);
+  mediaScale_ = coarserScale(track, mediaScale_);
   const auto newScale = static_cast<TimeValue64>(mediaScale_);
   open->mediaStart = open->mediaStart / open->fileScale * newScale +
                      open->mediaStart % open->fileScale * newScale / open->fileScale;
@@ -222,7 +223,7 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
                                     (length % movieScale_ * mediaScale_ + movieScale_ - 1) / movieScale_);
   };
   // Pictures that were cut away do not come back.
-  if (playedEnd() <= mediaEnd_ - lastSample_) return 0;
+  if (playedEnd() <= lastShownEnd_ - lastSample_) return 0;
   last.duration += wait;
   return static_cast<std::uint64_t>(std::max<TimeValue64>(playedEnd() - mediaEnd_, 0));
 }

@@ -33,6 +33,12 @@ class MovieScale {
   bool hasFragments_ = false;
 };
 
+// Descriptions have no room for rates above 65,535 Hz: the scale of the media tells them. 0 when it is none.
+constexpr std::uint32_t highRateIn(std::uint64_t mediaScale) {
+  constexpr std::uint64_t highestRate = 768'000;
+  return mediaScale > UINT16_MAX && mediaScale <= highestRate ? static_cast<std::uint32_t>(mediaScale) : 0;
+}
+
 // What a track plays of its media.
 class TrackEdits {
  public:
@@ -63,6 +69,7 @@ class TrackEdits {
   // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and
   // how that becomes the movie's.
   TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
+  TimeValue64 lastShownEnd_ = 0;  // earlier than mediaEnd_ where frames of different lengths change places
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
 };

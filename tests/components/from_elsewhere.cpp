@@ -656,10 +656,12 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
   const struct {
     const char *pictures, *options, *name;
     double seconds;
-  } cases[] = {{"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
-               {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
-               {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
-               {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2}};
+  } cases[] = {
+      {"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
+      {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
+      {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
+      {"1.9", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
+      {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2}};
   for (const auto& [pictures, options, name, seconds] : cases) {
     SCOPED_TRACE(std::string(options) + ", " + pictures);
     ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x48:rate=25:duration=" + std::string(pictures) +
@@ -770,12 +772,15 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
     OSType format;
     std::uint32_t channels, framesPerPacket;
     bool hasSettings, hasLayout;
+    double rate = 44100;
   } cases[] = {
       {"mono.mp4", "-ac 1 -c:a aac", 'aac ', 1, 1024, true, false},
       {"mp3.mp4", "-ac 2 -c:a libmp3lame", '.mp3', 2, 1152, false, false},
-      {"low.mp4", "-ac 2 -ar 16000 -c:a libmp3lame", '.mp3', 2, 576, false, false},
+      {"low.mp4", "-ac 2 -ar 16000 -c:a libmp3lame", '.mp3', 2, 576, false, false, 16000},
       {"six.mov", "-af aformat=channel_layouts=5.1 -c:a pcm_s16le", 'lpcm', 6, 1, false, true},
       {"six.mp4", "-af aformat=channel_layouts=5.1 -c:a ac3", 'ac-3', 6, 0, true, false},
+      {"fine.mp4", "-ac 2 -ar 96000 -c:a alac", 'alac', 2, 0, true, false, 96000},
+      {"parts.mp4", "-ac 2 -ar 192000 -c:a alac -movflags empty_moov", 'alac', 2, 0, true, false, 192000},
   };
   for (const auto& one : cases) {
     ASSERT_TRUE(ffmpeg(std::string("-f lavfi -i sine=440:r=44100 -t 1 ") + one.options + ' ' + one.file));
@@ -789,6 +794,7 @@ TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
     EXPECT_EQ(KMSoundDescriptionGetProperty(description, 'sdes', 'asbd', sizeof format, &format, nullptr),
               noErr);
     EXPECT_EQ(format.format, one.format) << one.file;
+    EXPECT_EQ(format.sampleRate, one.rate) << one.file;
     EXPECT_EQ(format.channelsPerFrame, one.channels) << one.file;
     EXPECT_EQ(format.framesPerPacket, one.framesPerPacket) << one.file;
     const auto has = [&](OSType property) {
