@@ -117,6 +117,8 @@ OSErr cloneMedia(MediaHandler* handler, Media source, Word) {
 OSErr hasCharacteristic(MediaHandler* handler, OSType characteristic, bool* has) {
   const auto& all = handler->kind->characteristics;
   *has = std::find(all.begin(), all.end(), characteristic) != all.end();
+  // Who extracts sound that has no decoder would take silence for it.
+  if (*has && characteristic == 'earx') *has = isHeard(handler);
   return noErr;
 }
 

@@ -174,4 +174,14 @@ OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType p
   return noErr;
 }
 
+bool isHeard(MediaHandler* handler) {
+  SampleDescriptionHandle copy = nullptr;
+  std::int32_t i = 1;
+  for (; KMSampleTableCopySampleDescription(handler->samples().table(), i, nullptr, &copy) == noErr; ++i) {
+    const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+    if (missingSoundFormat(copy) == 0) return true;
+  }
+  return i == 1;  // its samples have yet to come
+}
+
 constinit const Operations missingOperations = missingCalls;

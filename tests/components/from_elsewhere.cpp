@@ -703,6 +703,13 @@ TEST_F(FilmsFromElsewhere, AreNotExportedAsSilence) {
                                   conversionReplacesFile, nullptr),
             noCodec);
   EXPECT_FALSE(std::filesystem::exists(pathOf("film.wav")));
+  MovieAudioExtraction extraction = nullptr;
+  EXPECT_EQ(MovieAudioExtractionBegin(film.movie, 0, &extraction), noErr);
+  AudioStreamBasicDescription format{};
+  EXPECT_EQ(MovieAudioExtractionGetProperty(extraction, 'xaud', 'asbd', sizeof format, &format, nullptr),
+            noErr);
+  EXPECT_EQ(format.channelsPerFrame, 0u) << "there is nothing to extract";
+  MovieAudioExtractionEnd(extraction);
   // Its pictures need a decoder too, and the movie is not active.
   EXPECT_FALSE(GetMoviePict(film.movie, 0));
   EXPECT_NE(GetMoviesError(), noErr);
