@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "bits.h"
+#include "host/fast_loop.h"
+#include "packing.h"
 
 namespace {
 
@@ -13,66 +15,83 @@ std::uint8_t apply(int prediction, int difference, int shift) {
   return static_cast<std::uint8_t>(shift == 0 ? value : std::clamp(value, 0, 255));
 }
 
-int differenceOf(int value, int prediction, int shift) {
+FAST_LOOP void applyAll(const std::uint8_t* __restrict predictions, const Difference* __restrict differences,
+                        int shift, std::size_t count, std::uint8_t* __restrict to) {
+  if (shift == 0) {
+    for (std::size_t i = 0; i < count; ++i)
+      to[i] = static_cast<std::uint8_t>(predictions[i] + differences[i]);
+    return;
+  }
+  // Numbers of 16 bits are enough, and twice as many of them are computed at once.
+  const auto factor = static_cast<std::int16_t>(1 << shift);
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto value = static_cast<std::int16_t>(predictions[i] + differences[i] * factor);
+    to[i] = static_cast<std::uint8_t>(std::clamp<std::int16_t>(value, 0, 255));
+  }
+}
+
+FAST_LOOP void mix(const std::uint8_t* __restrict one, const std::uint8_t* __restrict other,
+                   std::size_t count, std::uint8_t* __restrict to) {
+  for (std::size_t i = 0; i < count; ++i) to[i] = static_cast<std::uint8_t>((one[i] + other[i] + 1) / 2);
+}
+
+Difference differenceOf(int value, int prediction, int shift) {
   const int difference = value - prediction;
   if (shift == 0) return static_cast<std::int8_t>(difference);
   const int half = 1 << (shift - 1);
   const int rounded = difference >= 0 ? (difference + half) >> shift : -((-difference + half) >> shift);
-  return std::clamp(rounded, -128, 127);
+  return static_cast<Difference>(std::clamp(rounded, -128, 127));
 }
 
-using Difference = std::int8_t;
+// What the bytes of a row are expected to be, where that does not depend on the row itself.
+const std::uint8_t* predictionsOf(std::uint16_t kind, const References& references, std::size_t at,
+                                  std::vector<std::uint8_t>* mixed) {
+  const std::uint8_t* const newer = references.newer.bytes.data() + at;
+  if (kind == 'P') return newer;
+  mix(references.older.bytes.data() + at, newer, mixed->size(), mixed->data());
+  return mixed->data();
+}
 
-// Fills a row, which begins at `at`, with what `value` answers for the number and the prediction of each byte.
+// Fills a row of a key frame, which begins at `at`, with what `value` answers for the number and the prediction
+// of each byte.
 template <typename Value>
-void predictRow(std::uint16_t kind, const References& references, std::size_t at, Picture* picture,
-                Value value) {
+void fillFromNeighbors(std::size_t at, Picture* picture, Value value) {
   const std::size_t size = picture->rowBytes();
   std::uint8_t* const row = picture->bytes.data() + at;
-  if (kind == 'P') {
-    const std::uint8_t* const newer = references.newer.bytes.data() + at;
-    for (std::size_t i = 0; i < size; ++i) row[i] = value(i, newer[i]);
-  } else if (kind == 'B') {
-    const std::uint8_t* const newer = references.newer.bytes.data() + at;
-    const std::uint8_t* const older = references.older.bytes.data() + at;
-    for (std::size_t i = 0; i < size; ++i) row[i] = value(i, (older[i] + newer[i] + 1) / 2);
-  } else {
-    for (std::size_t i = 0; i < 4; ++i) row[i] = value(i, at > 0 ? row[i - size] : 0);
-    for (std::size_t i = 4; i < size; ++i) row[i] = value(i, row[i - 4]);
+  std::array<std::uint8_t, 4> left{};
+  if (at > 0) std::copy_n(row - size, 4, left.begin());
+  for (std::size_t i = 0; i < size; i += 4) {
+#pragma GCC unroll 4
+    for (std::size_t part = 0; part < 4; ++part) row[i + part] = left[part] = value(i + part, left[part]);
   }
 }
 
-// The differences of one row after the other, as format.md says: four for each pixel.
-template <typename Coder>
-class Rows {
+// The differences of version 2.
+class BitRows {
  public:
-  Rows(Coder& coder, int width) : coder_(coder), changes_(static_cast<std::size_t>(width) + 2) {
+  BitRows(std::string_view code, int width) : reader_(code), changes_(static_cast<std::size_t>(width) + 2) {
     isOther_.fill(evenChance);
     for (auto& tree : trees_) tree.fill(evenChance);
   }
 
-  // A reader fills the differences in.
-  void code(Difference* differences) {
-    Coder coder = coder_;  // one whose address nobody has stays in registers
+  void read(Difference* differences) {
+    BitReader reader = reader_;  // one whose address nobody has stays in registers
     for (std::size_t column = 0; column < changes_.size() - 2; ++column, differences += 4) {
-      bool isOther = std::any_of(differences, differences + 4, [](Difference each) { return each != 0; });
       const std::size_t around = changes_[column] | changes_[column + 1] << 1 | changes_[column + 2] << 2;
-      isOther = coder.code(&isOther_[around], isOther);
+      const bool isOther = reader.read(&isOther_[around]);
       changes_[column + 1] = isOther;
-      if (!isOther) continue;
       for (std::size_t part = 0; part < 4; ++part) {
-        const auto given = static_cast<std::uint8_t>(differences[part]);
-        std::size_t node = 1;
-        for (int bit = 7; bit >= 0; --bit)
-          node = node << 1 | coder.code(&trees_[part][node], given >> bit & 1);
+        std::size_t node = isOther ? 1 : 0x100;
+        while (node < 0x100) node = node << 1 | reader.read(&trees_[part][node]);
         differences[part] = static_cast<Difference>(node);
       }
     }
-    coder_ = coder;
+    reader_ = reader;
   }
+  bool isAtEnd() const { return reader_.isAtEnd(); }
 
  private:
-  Coder& coder_;
+  BitReader reader_;
   std::vector<std::uint8_t> changes_;  // of the row above, and of this one as far as it has come
   std::array<Likelihood, 8> isOther_;
   std::array<std::array<Likelihood, 256>, 4> trees_;
@@ -122,44 +141,68 @@ bool References::serve(std::uint16_t kind, int width, int height) const {
 Picture encodePicture(const Picture& source, std::uint16_t kind, const References& references, int shift,
                       std::string* code) {
   Picture result{source.width, source.height, std::vector<std::uint8_t>(source.bytes.size())};
-  code->clear();
-  BitWriter writer(code);
-  Rows rows(writer, source.width);
-  const std::size_t size = source.rowBytes();
-  std::vector<Difference> differences(size);
-  for (std::size_t at = 0; at < source.bytes.size(); at += size) {
-    predictRow(kind, references, at, &result, [&](std::size_t i, int prediction) {
-      const int difference = differenceOf(source.bytes[at + i], prediction, shift);
-      differences[i] = static_cast<Difference>(difference);
-      return apply(prediction, difference, shift);
-    });
-    rows.code(differences.data());
+  std::vector<DifferenceRow> rows(1, rowWithoutDifferences(source.width));
+  rows.reserve(static_cast<std::size_t>(source.height) + 1);
+  std::vector<std::uint8_t> mixed(source.rowBytes());
+  for (std::size_t at = 0; at < source.bytes.size(); at += source.rowBytes()) {
+    Difference* const row = rows.emplace_back(rows.front()).data() + 4;
+    const std::uint8_t* const wanted = source.bytes.data() + at;
+    if (kind == 'I') {
+      fillFromNeighbors(at, &result, [&](std::size_t i, int prediction) {
+        row[i] = differenceOf(wanted[i], prediction, shift);
+        return apply(prediction, row[i], shift);
+      });
+      continue;
+    }
+    const std::uint8_t* const predictions = predictionsOf(kind, references, at, &mixed);
+    for (std::size_t i = 0; i < mixed.size(); ++i) row[i] = differenceOf(wanted[i], predictions[i], shift);
+    applyAll(predictions, row, shift, mixed.size(), result.bytes.data() + at);
   }
-  writer.end();
+  *code = pack(rows);
   return result;
 }
 
 bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t kind,
                    const References& references, int shift, Picture* picture) {
-  const std::size_t size = picture->rowBytes();
-  std::vector<Difference> differences(size);
+  DifferenceRow row = rowWithoutDifferences(picture->width), above = row;
+  std::vector<std::uint8_t> mixed(picture->rowBytes());
+  // `readRow` answers whether there is one.
   const auto decode = [&](const auto& readRow) {
-    for (std::size_t at = 0; at < picture->bytes.size(); at += size) {
-      readRow();
-      predictRow(kind, references, at, picture,
-                 [&](std::size_t i, int prediction) { return apply(prediction, differences[i], shift); });
+    for (std::size_t at = 0; at < picture->bytes.size(); at += picture->rowBytes()) {
+      if (!readRow()) return false;
+      const Difference* const differences = row.data() + 4;
+      if (kind == 'I') {
+        fillFromNeighbors(at, picture, [&](std::size_t i, int prediction) {
+          return apply(prediction, differences[i], shift);
+        });
+      } else {
+        applyAll(predictionsOf(kind, references, at, &mixed), differences, shift, mixed.size(),
+                 picture->bytes.data() + at);
+      }
     }
+    return true;
   };
-  if (version == oldestVersion) {
+  if (version == 1) {
     ByteReader reader(code);
-    decode([&] { std::generate(differences.begin(), differences.end(), [&] { return reader.next(); }); });
+    decode([&] {
+      std::generate(row.begin() + 4, row.end() - 4, [&] { return reader.next(); });
+      return true;
+    });
     return reader.isAtEnd();
   }
-  BitReader reader(code);
-  Rows rows(reader, picture->width);
-  decode([&] {
-    std::fill(differences.begin(), differences.end(), Difference{0});
-    if (!code.empty()) rows.code(differences.data());
-  });
-  return code.empty() || reader.isAtEnd();
+  if (code.empty()) return decode([] { return true; });
+  if (version == 2) {
+    BitRows rows(code, picture->width);
+    decode([&] {
+      rows.read(row.data() + 4);
+      return true;
+    });
+    return rows.isAtEnd();
+  }
+  Unpacker unpacker(code, picture->width);
+  return decode([&] {
+           row.swap(above);
+           return unpacker.unpack(above, &row);
+         }) &&
+         unpacker.isAtEnd();
 }

@@ -17,7 +17,7 @@ struct FrameHead {
 };
 static_assert(sizeof(FrameHead) == 20);
 inline constexpr OSType frameMark = 'kFRM', codecType = 'kfrm';
-inline constexpr std::uint16_t formatVersion = 2, oldestVersion = 1;
+inline constexpr std::uint16_t formatVersion = 3, oldestVersion = 1;
 inline constexpr int mostShift = 7;
 
 struct Picture {

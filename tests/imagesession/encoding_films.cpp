@@ -467,13 +467,21 @@ TEST(EncodingFilms, BecomeMoviesThatPlayTheSame) {
   DisposeMovie(movie);
 }
 
-// Two frames that version 1 of the codec has written: red beside blue, then with a green pixel.
+// Two frames that older versions of the codec have written: red beside blue, then with a green pixel.
 TEST(EncodingFilms, OlderOnesStayReadable) {
   const std::string keyFrame(
       "kFRM\0\1\0I\0\4\0\3\0\0\0\0\0\0\0\x14"
       "\xFF\xFF\0\6\1\0\0\xFF\0\x0C\1\0\0\xFF\0\x0C\1\0\0\xFF",
       40);
   const std::string change("kFRM\0\1\0P\0\4\0\3\0\0\0\0\0\0\0\4\0\x14\1\xFF", 24);
+  const std::string keyFrame2(
+      "kFRM\0\2\0I\0\4\0\3\0\0\0\0\0\0\0\x15"
+      "\x00\xFF\xFF\x7F\xF8\x1E\x01\x0E\x12\x5D\xBC\x5A\xB3\x36\xDC\xBB\xF3\x9E\x3F\xA6\x74",
+      41);
+  const std::string change2(
+      "kFRM\0\2\0P\0\4\0\3\0\0\0\0\0\0\0\x0A"
+      "\x00\x08\xC1\xD0\x17\x83\xC0\0\0\0",
+      30);
   const TestDescription description('kfrm', 4, 3, 32);
   Deliveries deliveries;
   const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
@@ -489,11 +497,11 @@ TEST(EncodingFilms, OlderOnesStayReadable) {
                             static_cast<std::size_t>(y) * VIPixelBufferGetBytesPerRow(buffer);
     return reinterpret_cast<const Big<std::uint32_t>*>(row)[x];
   };
-  for (const std::string* const frame : {&keyFrame, &change}) {
+  for (const std::string* const frame : {&keyFrame, &change, &keyFrame2, &change2}) {
     ASSERT_EQ(decode(*frame), noErr);
     ASSERT_NE(deliveries.all.back().buffer, nullptr);
     EXPECT_EQ(pixelAt(0, 0), 0xFFFF0000);
-    EXPECT_EQ(pixelAt(1, 1), frame == &change ? 0xFF00FF00 : 0xFFFF0000);
+    EXPECT_EQ(pixelAt(1, 1), frame == &change || frame == &change2 ? 0xFF00FF00 : 0xFFFF0000);
     EXPECT_EQ(pixelAt(3, 2), 0xFF0000FF);
   }
   std::string damaged = keyFrame;
