@@ -84,25 +84,35 @@ bool isUnfinished(const Input& input, std::uint32_t dataSize) {
   return dataSize == UINT32_MAX || (dataSize == 0 && input.read(0, &file) && file.size == 0);
 }
 
+// Files of 4 GB and more have another name, and a first chunk that tells their sizes.
 bool isWave(const Input& input) {
   Big<OSType> head[3];
-  return input.read(0, &head) && head[0] == 'RIFF' && head[2] == 'WAVE';
+  return input.read(0, &head) && (head[0] == 'RIFF' || head[0] == 'RF64') && head[2] == 'WAVE';
 }
+struct LongSizes {
+  Little<std::uint64_t> file, data;
+};
 
 OSErr findSamples(Input& input, Wave* wave) {
   constexpr std::int64_t firstChunk = 12;
   Chunk chunk;
+  LongSizes sizes{};
   for (std::int64_t place = firstChunk; input.read(place, &chunk);) {
     const std::int64_t data = place + std::int64_t{sizeof chunk}, size = chunk.size;
     if (chunk.type == 'fmt ') {
       const std::int64_t known = std::min<std::int64_t>(size, sizeof wave->format);
       if (size < std::int64_t{plainFormatSize} || !input.read(data, &wave->format, known))
         return noMovieFound;
+    } else if (chunk.type == 'ds64') {
+      if (!input.read(data, &sizes)) return noMovieFound;
     } else if (chunk.type == 'data') {
-      constexpr std::int64_t longest = UINT32_MAX;
-      const bool goesToTheEnd = isUnfinished(input, chunk.size);
+      constexpr std::int64_t longest = std::int64_t{1} << 40;
+      const bool isLong = chunk.size == UINT32_MAX && sizes.data > 0;
+      const bool goesToTheEnd = !isLong && isUnfinished(input, chunk.size);
+      std::int64_t told = goesToTheEnd ? longest : size;
+      if (isLong) told = static_cast<std::int64_t>(std::min<std::uint64_t>(sizes.data, longest));
       const std::int64_t end = goesToTheEnd ? input.sizeWithin(data + longest) : input.size();
-      *wave = {wave->format, data, std::min(goesToTheEnd ? longest : size, end - data)};
+      *wave = {wave->format, data, std::min(told, end - data)};
       return wave->isKnown() ? noErr : noMovieFound;
     }
     place = data + size + size % 2;
@@ -184,13 +194,19 @@ OSErr importWave(const ImportCall& call) {
   const Media media = NewTrackMedia(track, 'soun', static_cast<TimeScale>(std::uint32_t{wave.format.rate}),
                                     call.dataRef, call.dataRefType);
   if (media) {
-    SampleRefRecord samples{};
-    samples.dataOffset = wave.start;
-    samples.dataSize = static_cast<std::uint32_t>(blocks * wave.format.bytesPerFrame);
-    samples.durationPerSample = 1;
-    samples.numberOfSamples = static_cast<std::uint32_t>(blocks * inBlock);
-    error = AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
-                                       1, &samples, nullptr);
+    // Each run has less than 4 GB.
+    constexpr std::int64_t longestRun = 1 << 30;
+    const std::int64_t blockSize = wave.format.bytesPerFrame, blocksInRun = longestRun / blockSize;
+    for (std::int64_t first = 0; first < blocks && error == noErr; first += blocksInRun) {
+      const std::int64_t count = std::min(blocks - first, blocksInRun);
+      SampleRefRecord samples{};
+      samples.dataOffset = wave.start + first * blockSize;
+      samples.dataSize = static_cast<std::uint32_t>(count * blockSize);
+      samples.durationPerSample = 1;
+      samples.numberOfSamples = static_cast<std::uint32_t>(count * inBlock);
+      error = AddMediaSampleReferences64(
+          media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, &samples, nullptr);
+    }
   } else {
     error = GetMoviesError();
   }

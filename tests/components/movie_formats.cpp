@@ -1,5 +1,6 @@
 // The exporters and importers that everybody has.
 #include <algorithm>
+#include <fstream>
 
 #include "host/mirel/mirel.h"
 #include "host/testing/memory.h"
@@ -12,6 +13,7 @@
 #include "kinemo/text_descriptions.h"
 #include "tests/editing/files.h"
 #include "tests/support/bytes.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -483,6 +485,28 @@ TEST_F(MovieFormats, WaveFilesOpenWhateverTheyAreCalled) {
     const MovieIn sound(name);
     EXPECT_TRUE(sound.movie && GetMovieIndTrackType(sound.movie, 1, 'soun', matchesMediaType)) << name;
   }
+}
+
+// As recorders make them for hours in many channels. Only the second half has samples that are no zeros.
+TEST_F(MovieFormats, WaveFilesMayBeLongerThan4GB) {
+  constexpr std::int64_t samples = 2'000'000'000, silence = 0x1'2000'0000, headSize = 80;
+  std::string head("RF64\xFF\xFF\xFF\xFFWAVEds64\x1C\0\0\0", 20);
+  for (const std::int64_t size : {headSize - 8 + 4 * samples, 4 * samples, samples})
+    for (int i = 0; i < 8; ++i) head += static_cast<char>(size >> 8 * i);
+  head +=
+      std::string("\0\0\0\0fmt \x10\0\0\0\1\0\2\0\x80\xBB\0\0\0\xEE\2\0\4\0\x10\0data\xFF\xFF\xFF\xFF", 36);
+  ASSERT_EQ(head.size(), std::size_t{headSize});
+  write("long.wav", head);
+  std::filesystem::resize_file(pathOf("long.wav"), headSize + 4 * samples);  // takes no room on the disk
+  std::fstream file(pathOf("long.wav"), std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp(headSize + silence).write("\0\x40\0\x40", 4);
+  file.close();
+  const MovieIn sound("long.wav");
+  ASSERT_TRUE(sound.movie);
+  EXPECT_EQ(GetMovieDuration(sound.movie), samples);
+  const std::vector<float> heard = extractSound(sound.movie, silence / 4 - 1, 3);
+  EXPECT_EQ(heard, (std::vector<float>{0, 0.5, 0}));
+  std::filesystem::remove(pathOf("long.wav"));
 }
 
 // Files that are cut short or lie about their sizes are no movies, and nothing worse.
