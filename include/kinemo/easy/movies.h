@@ -171,10 +171,10 @@ inline void waitFor(Movie movie, const std::string& path) {
   }
 }
 
-// Plays to the end. Between its turns the program sleeps.
+// Plays to the end, or until what is still to arrive breaks off. Between its turns the program sleeps.
 inline void play(Movie movie) {
   StartMovie(movie);
-  while (!IsMovieDone(movie)) {
+  while (!IsMovieDone(movie) && GetMovieLoadState(movie) >= 0) {
     MoviesTask(movie, 0);
     TimeValue milliseconds = 0;
     KMGetTimeUntilNextTask(&milliseconds, 1000);

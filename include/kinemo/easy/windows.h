@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <string>
 
 #include "host/displays.h"
+#include "host/events.h"
 #include "host/mirel/owned.h"
 #include "host/theme.h"
 #include "host/window_server.h"
@@ -96,8 +98,12 @@ inline UXViewRef showInWindow(Movie movie, const std::string& title) {
   return view;
 }
 
-// Until the window is closed; without a display until Ctrl-C.
+// Until the window is closed; where there is no display, to the film's end.
 inline void playInWindow(Movie movie, const std::string& title) {
+  if (!canUserAnswer()) {
+    std::fprintf(stderr, "There is no display: \u201c%s\u201d plays unseen.\n", title.c_str());
+    return play(movie);
+  }
   UXMovieViewPlay(showInWindow(movie, title));
   RunApplicationEventLoop();
 }
