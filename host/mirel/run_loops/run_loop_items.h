@@ -45,16 +45,16 @@ class LoopEntry : public Base {
   std::vector<LoopMode> modes_ GUARDED_BY(mutex_);
 };
 
-// Where a source or timer is: in one loop at most. Lock the mutex for every call.
+// Where a source or timer is: in one loop at most.
 template <typename Entry>
 struct LoopPlace {
   Mutex mutex;
-  std::weak_ptr<EventLoop> loop;
-  std::weak_ptr<Entry> entry;
+  std::weak_ptr<EventLoop> loop GUARDED_BY(mutex);
+  std::weak_ptr<Entry> entry GUARDED_BY(mutex);
 
   // The entry in this loop, or none. Declare its variable before the lock, because it may be the last hold on
   // the object that the mutex is a part of.
-  std::shared_ptr<Entry> entryIn(const std::shared_ptr<EventLoop>& other) const {
+  std::shared_ptr<Entry> entryIn(const std::shared_ptr<EventLoop>& other) const REQUIRES(mutex) {
     return other && other == loop.lock() ? entry.lock() : nullptr;
   }
 };

@@ -60,7 +60,7 @@ MRRunLoopSourceRef MRRunLoopSourceCreate(MRAllocatorRef allocator, MRIndex order
 void MRRunLoopSourceSignal(MRRunLoopSourceRef source) {
   if (!source) return;
   source->fields.signalled = true;
-  std::lock_guard lock(source->fields.place.mutex);
+  const Lock lock(source->fields.place.mutex);
   if (const auto loop = source->fields.place.loop.lock()) loop->wake();
 }
 
@@ -70,7 +70,7 @@ void MRRunLoopAddSource(MRRunLoopRef runLoop, MRRunLoopSourceRef source, MRStrin
     if (!loop || !source) return;
     auto& place = source->fields.place;
     std::shared_ptr<SourceEntry> entry;
-    std::lock_guard lock(place.mutex);
+    const Lock lock(place.mutex);
     if ((entry = place.entryIn(loop))) {
       entry->addMode(makeMode(runLoop, mode));
       loop->wake();
@@ -89,7 +89,7 @@ void MRRunLoopRemoveSource(MRRunLoopRef runLoop, MRRunLoopSourceRef source, MRSt
   if (!loop || !source) return;
   auto& place = source->fields.place;
   std::shared_ptr<SourceEntry> entry;
-  std::lock_guard lock(place.mutex);
+  const Lock lock(place.mutex);
   entry = place.entryIn(loop);
   const auto known = findMode(runLoop, mode);
   if (!entry || !known || !entry->removeMode(*known)) return;

@@ -20,16 +20,15 @@ class TimerEntry : public LoopEntry<LoopTimer> {
 
 }  // namespace
 
-// The date, `isSet` and `isValid` are guarded by the place's mutex.
 struct MRRunLoopTimer : MRObject {
   struct Fields {
     MRRunLoopTimerProc procedure;
     void* info;
     MRIndex order;
     std::uint64_t interval;  // nanoseconds
-    double date;
-    bool isSet = false;  // to another date since its call began
-    bool isValid = true;
+    double date GUARDED_BY(place.mutex);
+    bool isSet GUARDED_BY(place.mutex) = false;  // to another date since its call began
+    bool isValid GUARDED_BY(place.mutex) = true;
     LoopPlace<TimerEntry> place;
   } fields;
 };
@@ -50,7 +49,8 @@ std::uint64_t clockTimeOf(double date) {
   return now - static_cast<std::uint64_t>(std::min(-wait * second, static_cast<double>(now) / 2));
 }
 
-void removeFromLoop(LoopPlace<TimerEntry>& place, const std::shared_ptr<TimerEntry>& entry) {
+void removeFromLoop(LoopPlace<TimerEntry>& place, const std::shared_ptr<TimerEntry>& entry)
+    REQUIRES(place.mutex) {
   if (const auto loop = place.loop.lock(); loop && entry) loop->removeTimer(entry.get());
   place.entry.reset();
 }
@@ -58,12 +58,12 @@ void removeFromLoop(LoopPlace<TimerEntry>& place, const std::shared_ptr<TimerEnt
 void TimerEntry::fire() {
   auto& fields = timer_.get()->fields;
   {
-    std::lock_guard lock(fields.place.mutex);
+    const Lock lock(fields.place.mutex);
     fields.isSet = false;
   }
   fields.procedure(timer_, fields.info);
   std::shared_ptr<TimerEntry> entry;
-  std::lock_guard lock(fields.place.mutex);
+  const Lock lock(fields.place.mutex);
   entry = fields.place.entry.lock();
   if (fields.interval == 0 && !fields.isSet && entry.get() == this) removeFromLoop(fields.place, entry);
 }
@@ -87,6 +87,7 @@ MRRunLoopTimerRef MRRunLoopTimerCreate(MRAllocatorRef allocator, double firstDat
   fields.order = order;
   fields.interval =
       interval > 0 ? static_cast<std::uint64_t>(std::clamp(interval, 1 / second, second) * second) : 0;
+  const Lock lock(fields.place.mutex);
   fields.date = firstDate;
   return timer;
 }
@@ -97,7 +98,7 @@ void MRRunLoopAddTimer(MRRunLoopRef runLoop, MRRunLoopTimerRef timer, MRStringRe
     if (!loop || !timer) return;
     auto& fields = timer->fields;
     std::shared_ptr<TimerEntry> entry;
-    std::lock_guard lock(fields.place.mutex);
+    const Lock lock(fields.place.mutex);
     if ((entry = fields.place.entryIn(loop))) {
       entry->addMode(makeMode(runLoop, mode));
       loop->wake();
@@ -116,7 +117,7 @@ void MRRunLoopRemoveTimer(MRRunLoopRef runLoop, MRRunLoopTimerRef timer, MRStrin
   if (!loop || !timer) return;
   auto& place = timer->fields.place;
   std::shared_ptr<TimerEntry> entry;
-  std::lock_guard lock(place.mutex);
+  const Lock lock(place.mutex);
   entry = place.entryIn(loop);
   const auto known = findMode(runLoop, mode);
   if (entry && known && entry->removeMode(*known)) removeFromLoop(place, entry);
@@ -126,7 +127,7 @@ void MRRunLoopTimerSetNextFireDate(MRRunLoopTimerRef timer, double date) {
   if (!timer) return;
   auto& fields = timer->fields;
   std::shared_ptr<TimerEntry> entry;
-  std::lock_guard lock(fields.place.mutex);
+  const Lock lock(fields.place.mutex);
   fields.date = date;
   fields.isSet = true;
   entry = fields.place.entry.lock();
@@ -137,7 +138,7 @@ void MRRunLoopTimerSetNextFireDate(MRRunLoopTimerRef timer, double date) {
 void MRRunLoopTimerInvalidate(MRRunLoopTimerRef timer) {
   if (!timer) return;
   std::shared_ptr<TimerEntry> entry;
-  std::lock_guard lock(timer->fields.place.mutex);
+  const Lock lock(timer->fields.place.mutex);
   timer->fields.isValid = false;
   entry = timer->fields.place.entry.lock();
   removeFromLoop(timer->fields.place, entry);
