@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "atoms.h"
 #include "mp4_times.h"
@@ -33,18 +34,24 @@ class Conversion {
   std::string take() { return std::move(made_); }
 
  private:
+  // Who has put a film together from parts has also chosen where each of them ends.
   void findSoundEnd(std::string_view movie) {
     if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
-    int pictureTracks = 0;
+    std::vector<TrackEdits> pictures, sounds;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
       if (type != 'trak') return true;
-      const OSType kind = handlerOf(contentsOf(contents, 'mdia'));
-      if (kind == 'soun') soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
       constexpr std::uint32_t enabled = 1;
-      pictureTracks += kind == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled;
+      const OSType kind = handlerOf(contentsOf(contents, 'mdia'));
+      if (kind == 'soun') sounds.emplace_back(contents, scale_);
+      if (kind == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled)
+        pictures.emplace_back(contents, scale_);
       return true;
     });
-    if (pictureTracks > 1) soundEnd_ = 0;  // they take turns, and none may cover the next one
+    if (pictures.size() != 1 || !pictures[0].isOnePart()) return;
+    for (const TrackEdits& sound : sounds) {
+      if (!sound.isOnePart() || sound.start() >= pictures[0].duration()) return void(soundEnd_ = 0);
+      soundEnd_ = std::max(soundEnd_, sound.duration());
+    }
   }
 
   // One that has what the procedure adds.

@@ -206,16 +206,26 @@ std::uint64_t TrackEdits::duration() const {
   return sum;
 }
 
+std::uint64_t TrackEdits::start() const {
+  std::uint64_t sum = 0;
+  for (const Edit& edit : edits_) {
+    if (edit.mediaTime >= 0) break;
+    sum += edit.duration;
+  }
+  return sum;
+}
+
+bool TrackEdits::isOnePart() const {
+  return std::ranges::count_if(edits_, [](const Edit& edit) { return edit.mediaTime >= 0; }) == 1;
+}
+
 std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   const std::uint64_t before = duration();
-  if (edits_.empty() || lastSample_ == 0 || end <= before) return 0;
+  if (!isOnePart() || lastSample_ == 0 || end <= before) return 0;
   const std::uint64_t wait = end - before;
   if (end >= INT32_MAX / mediaScale_ * movieScale_) return 0;
   Edit& last = edits_.back();
   if (last.mediaTime < 0 || last.rate != normalRate) return 0;
-  // Who has put a film together from parts has also chosen where each of them ends.
-  const auto plays = [](const Edit& edit) { return edit.mediaTime >= 0; };
-  if (std::count_if(edits_.begin(), edits_.end(), plays) > 1) return 0;
   const auto playedEnd = [&] {
     const std::uint64_t length = last.duration;
     return last.mediaTime +

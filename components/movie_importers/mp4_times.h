@@ -48,6 +48,9 @@ class TrackEdits {
   // The contents of 'elst' in the library's form; empty without an edit.
   std::string stored() const;
   std::uint64_t duration() const;
+  // When it begins to play, and whether it then plays one stretch of its media.
+  std::uint64_t start() const;
+  bool isOnePart() const;
   // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
   // longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);

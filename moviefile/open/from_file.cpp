@@ -109,6 +109,8 @@ OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint3
       error == userCanceledErr) {
     return error;
   }
+  ContentsLock reading;  // or another program could save while half of it is read
+  reading.takeForReading(file);
   const FilmVersion version = versionIn(file);
   error = getNewMovieFromFileUsingImporters(movie, &file, flags, false, error, options);
   if (error == noErr && version.contents != 0) rememberVersion(*movie, version);

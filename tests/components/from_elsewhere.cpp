@@ -610,25 +610,34 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   EXPECT_TRUE(read("sound.wav") == sound);
 }
 
-// Pictures of another kind have a track of their own, which ends before the sound does.
+// Pictures of another kind have a track of their own, which ends before the sound does. Sound of another kind
+// begins when the pictures have ended.
 TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 ", sound = "-f lavfi -i sine=r=44100 ";
-  ASSERT_TRUE(ffmpeg(pictures + sound + "-t 0.8 -c:v mjpeg -c:a pcm_s16le film.mov"));
-  ASSERT_TRUE(ffmpeg(pictures + "-t 0.2 -c:v png clip.mov"));
-  const FSSpec file = specOf("film.mov");
-  std::int16_t fork = 0, id = 0;
-  Movie movie = nullptr;
-  ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
-  ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
-  const MovieIn clip("clip.mov");
-  EXPECT_EQ(InsertMovieSegment(clip.movie, movie, 0, GetMovieDuration(clip.movie), 400), noErr);
-  const auto edits = editsOf(movie);
-  EXPECT_EQ(edits.size(), 8u);
-  EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
-  DisposeMovie(movie);
-  CloseMovieFile(fork);
-  EXPECT_EQ(editsOf(MovieIn("film.mov").movie), edits);
+  const struct {
+    std::string clip;
+    TimeValue time;
+    std::size_t edits;
+  } cases[] = {{pictures + "-c:v png", 400, 8}, {sound + "-c:a pcm_u8", 800, 4}};
+  for (const auto& [options, time, count] : cases) {
+    SCOPED_TRACE(options);
+    ASSERT_TRUE(ffmpeg(pictures + sound + "-t 0.8 -c:v mjpeg -c:a pcm_s16le film.mov"));
+    ASSERT_TRUE(ffmpeg(options + " -t 0.2 clip.mov"));
+    const FSSpec file = specOf("film.mov");
+    std::int16_t fork = 0, id = 0;
+    Movie movie = nullptr;
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+    const MovieIn clip("clip.mov");
+    EXPECT_EQ(InsertMovieSegment(clip.movie, movie, 0, GetMovieDuration(clip.movie), time), noErr);
+    const auto edits = editsOf(movie);
+    EXPECT_EQ(edits.size(), count);
+    EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
+    DisposeMovie(movie);
+    CloseMovieFile(fork);
+    EXPECT_EQ(editsOf(MovieIn("film.mov").movie), edits);
+  }
 }
 
 TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
