@@ -1,6 +1,7 @@
 #include "host/desk/sound.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -29,7 +30,6 @@ class SoundCard : public AudioDriver {
     wanted_.freq = preferred.freq > 0 ? preferred.freq : 48000;
     wanted_.channels = preferred.channels > 0 ? std::min<Uint8>(preferred.channels, 8) : 2;
     wanted_.format = AUDIO_F32SYS;
-    wanted_.samples = 512;
   }
 
   const std::string& name() const { return name_; }
@@ -47,7 +47,11 @@ class SoundCard : public AudioDriver {
     return true;
   }
 
+  // A busy machine may call late. With blocks this long that is not heard.
   void start(AudioOutput* output) override {
+    constexpr unsigned blocksPerSecond = 25;
+    wanted_.samples =
+        static_cast<Uint16>(std::bit_ceil(static_cast<unsigned>(wanted_.freq) / blocksPerSecond));
     withoutExceptions([&] { playback_ = Playback::start(output, name_, wanted_, &played_); });
   }
   void stop() override {

@@ -10,7 +10,9 @@
 #include <csignal>
 #include <filesystem>
 #include <thread>
+#include <vector>
 
+#include "host/clock.h"
 #include "host/events.h"
 #include "host/mirel/string.h"
 #include "host/sound_devices.h"
@@ -100,6 +102,32 @@ TEST(SoundCard, IsNeverWaitedFor) {
   card.listenFor(second.sample);
   EXPECT_EQ(first.calls, calls) << "one that has been stopped";
   EXPECT_EQ(AudioDeviceStop(card.device, play, &second), 0);
+}
+
+// A busy machine is late by some milliseconds now and then.
+TEST(SoundCard, IsFilledInTimeAndKnowsWhenThatIsHeard) {
+  struct Fills {
+    std::vector<double> calledAt, heardAt, lengths;  // milliseconds
+    std::atomic<bool> areEnough = false;
+  } fills;
+  const PipeCard card;
+  const auto fill = [](Word to, const AudioTimeStamp* time, std::uint32_t frames, AudioBufferList* list) {
+    auto& known = *to.to<Fills*>();
+    std::uint64_t now = 0;
+    Microseconds(&now);
+    std::fill_n(static_cast<float*>(list->buffers[0].data), frames * list->buffers[0].channels, 0.5f);
+    if (known.areEnough) return;
+    known.calledAt.push_back(static_cast<double>(now) / 1000);
+    known.heardAt.push_back(static_cast<double>(time->hostTime) / 1000);
+    known.lengths.push_back(frames / 48.0);
+    known.areEnough = known.lengths.size() == 2;
+  };
+  ASSERT_EQ(AudioDeviceStart(card.device, fill, &fills), 0);
+  while (!fills.areEnough) card.listenFor(0.5f);
+  EXPECT_EQ(AudioDeviceStop(card.device, fill, &fills), 0);
+  EXPECT_GT(fills.lengths[0], 30);
+  EXPECT_LE(fills.heardAt[0], fills.calledAt[0]) << "nothing is heard before it";
+  EXPECT_GE(fills.heardAt[1], fills.heardAt[0] + fills.lengths[0] - 0.01);
 }
 
 TEST(SoundCard, FadesWhatBreaksOff) {
