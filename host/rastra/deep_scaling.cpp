@@ -71,7 +71,7 @@ OSErr RastraScale_ARGB16(const RastraBuffer* source, const RastraBuffer* destina
       std::fill(sums.begin(), sums.end(), 0);
       for (int k = 0; k < down.width(); ++k) {
         const auto from =
-            std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, std::ptrdiff_t{source->height} - 1);
+            std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, static_cast<std::ptrdiff_t>(source->height) - 1);
         addWeighed(&rows[static_cast<std::size_t>(from) * length], down.weights(v)[k], length, sums.data());
       }
       roundSums(sums.data(), length, result.data());
