@@ -199,6 +199,18 @@ void OpaqueNavDialog::goUp() {
   if (error == noErr && !pathOf(parent).empty()) goTo(parent);
 }
 
+// Who types another name keeps the ending, by which programs know what is in the file.
+static MRIndex lengthWithoutEnding(MRStringRef name) {
+  const MRIndex length = MRStringGetLength(name);
+  constexpr MRIndex longestEnding = 5;
+  for (MRIndex i = length - 1; i > 0 && length - i <= longestEnding + 1; --i) {
+    const UniChar unit = MRStringGetCharacterAtIndex(name, i);
+    if (unit == '.') return i;
+    if (unit == ' ') break;
+  }
+  return length;
+}
+
 void OpaqueNavDialog::propose(MRStringRef name) {
   const ControlRef field = control(nameItem);
   if (!field) return;
@@ -206,7 +218,7 @@ void OpaqueNavDialog::propose(MRStringRef name) {
   UXViewRef focus = nullptr;
   GetKeyboardFocus(GetDialogWindow(dialog_), &focus);
   // Who has come to another part of the panel by keys goes on there.
-  if (!focus || focus == field) SelectDialogItemText(dialog_, nameItem, 0, INT16_MAX);
+  if (!focus || focus == field) SelectDialogItemText(dialog_, nameItem, 0, cut(lengthWithoutEnding(name)));
 }
 
 MRStringRef OpaqueNavDialog::nameInField() {

@@ -116,6 +116,11 @@ TEST(FilePanels, SaveUnderANameInAnyLetters) {
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
   ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
   EXPECT_TRUE(std::filesystem::exists(folder / "Ёж 🦔!"));
+  // Another name takes over the ending.
+  std::memcpy(file.name, "\10film.mov", 9);
+  user.type(u"new\r");
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  EXPECT_EQ(stringOf(file.name), "new.mov");
 }
 
 // For saving they are the name's, until Tab gives them to the list.
