@@ -147,9 +147,8 @@ OSErr newMovieFromDataRef64GetProc(std::int32_t offset, std::int32_t size, void*
   const auto& from = *place.to<const StoragePlace*>();
   HandlerStorage storage(from.dataHandler);
   const OSErr error = storage.read(from.position + offset, destination, Size{size});
-  if (error == noErr && from.size != 0 && offset == 0 && size >= std::int32_t{sizeof from.size}) {
-    *static_cast<Big<std::uint32_t>*>(destination) = from.size;
-  }
+  if (error == noErr && from.size != 0 && offset == 0 && size >= std::int32_t{sizeof(AtomHead)})
+    *static_cast<AtomHead*>(destination) = {from.size, 'moov'};
   return error;
 }
 

@@ -37,6 +37,6 @@ OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler,
 struct StoragePlace {
   ComponentInstance dataHandler;
   std::int64_t position;
-  std::uint32_t size = 0;  // of the movie atom, when it goes on to the end of the data and does not say it
+  std::uint32_t size = 0;  // of the movie atom, when what lies at the position does not say it
 };
 OSErr newMovieFromDataRef64GetProc(std::int32_t offset, std::int32_t size, void* destination, Word place);

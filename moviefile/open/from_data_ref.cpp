@@ -212,12 +212,13 @@ class Opening {
     if (error != noErr) return failure(error);
     if (found.atom.type == 'text') return openText(storage, found);
     if (found.atom.size > UINT32_MAX) return tryNext;
-    if (found.atom.headSize > 8) {
+    const bool isOwn = found.fileType && isOwnFileType(found.fileType);
+    if (found.atom.headSize > 8 && !isOwn) {
       if (isFile) imported_.emplace(storage).read(storage, found.atom);
       return tryNext;
     }
     if (!found.fileType && known.extension == 'MP4 ') return failure(noMovieFound);
-    if (found.fileType && !isOwnFileType(found.fileType)) return importByBrands(storage, found, isFile);
+    if (found.fileType && !isOwn) return importByBrands(storage, found, isFile);
     return openMovieAtom(storage, found, isFile);
   }
 
@@ -247,10 +248,11 @@ class Opening {
   Outcome openMovieAtom(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
     if (mayArriveLate() && storage.lacks(found.atom.start, found.atom.size))
       return failure(dataStillArriving);
-    const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
+    const bool needsHead = found.atom.isOpen || found.atom.headSize > 8;
+    const auto size = needsHead ? static_cast<std::uint32_t>(found.plainSize()) : 0u;
     FilmVersion version(storage);
     if (isFile) version.read(storage, found.atom);
-    const StoragePlace place{handler_, found.atom.start, size};
+    const StoragePlace place{handler_, found.plainStart(), size};
     OwnedHandle source;  // a server may have sent the handler elsewhere
     KMGetComponentProperty(handler_, 'inet', 'from', sizeof(Handle), source.out(), nullptr);
     const OSErr error = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,

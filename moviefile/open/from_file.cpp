@@ -137,9 +137,10 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     if (error != noErr) return error;
     return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
   }
-  if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return unsuitableAtom;
+  const bool isOwn = found.fileType && isOwnFileType(found.fileType);
+  if (found.atom.size > UINT32_MAX || (found.atom.headSize > 8 && !isOwn)) return unsuitableAtom;
   FilmVersion version(storage);
-  if (found.fileType && !isOwnFileType(found.fileType)) {
+  if (found.fileType && !isOwn) {
     version.read(storage, found.atom);
     error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
     if (error == noErr) rememberVersion(*movie, version);
@@ -151,8 +152,8 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
   if (extension == 'MP4 ') return notAMovieFile;
   version.read(storage, found.atom);
   error =
-      NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.atom.start,
-                                      static_cast<std::uint32_t>(found.atom.size), flags, changed, options);
+      NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.plainStart(),
+                                      static_cast<std::uint32_t>(found.plainSize()), flags, changed, options);
   if (error == noErr) rememberVersion(*movie, version);
   return error;
 }

@@ -2,12 +2,17 @@
 #pragma once
 
 #include "host/memory.h"
+#include "moviefile/atoms/reading.h"
 #include "moviefile/files/storage.h"
 
 struct FoundAtom {
   FileAtom atom;  // of type 'moov'; or of type 'text', see importText, with the subtype in `subtype`
   OSType subtype;
   OwnedHandle fileType;  // the atom 'ftyp' that came before, or NULL
+
+  // With a head of the usual length, whose last bytes stand for that of a long one.
+  std::int64_t plainStart() const { return atom.start + atom.headSize - std::int64_t{sizeof(AtomHead)}; }
+  std::int64_t plainSize() const { return atom.size - atom.headSize + std::int64_t{sizeof(AtomHead)}; }
 };
 
 enum : OSErr {

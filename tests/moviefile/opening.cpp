@@ -17,6 +17,8 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
   const std::string movie = storedMovie();
   const std::string free = atom('free', "12345");
   const auto fileType = [](const std::string& brands) { return atom('ftyp', brands); };
+  const auto longSize = static_cast<std::uint32_t>(movie.size() + 8);
+  const std::string withLongSize = number(1) + "moov" + number(0) + number(longSize) + movie.substr(8);
   const struct {
     const char* name;
     OSType type;
@@ -28,6 +30,7 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
       {"a.mp4", 0, fileType("km  12345678") + movie, "", noErr},
       {"a.mov", 0, fileType("xxxx1234yyyykm  ") + movie, "", noErr},
       {"a.mov", 0, number(0) + movie.substr(4), "", noErr},
+      {"a.mov", 0, fileType("km  12345678") + withLongSize, "", noErr},
       {"b.mov", 0, fileType("xxxx1234br02") + movie, "b", noErr},
       {"d.mov", 0, "WORDtext and more", "w", noErr},
       {"e.dat", 'TST1', "anything at all", "t", noErr},
