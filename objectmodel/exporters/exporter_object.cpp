@@ -242,6 +242,15 @@ OSErr KMOExporterObject::getTarget(ComponentMessage message, OwnedHandle* dataRe
   return KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef->out(), type);
 }
 
+OSErr KMOExporterObject::runAlone(OSErr (KMOExporterObject::*run)(ComponentMessage),
+                                  ComponentMessage message) {
+  if (isAtWork_) return notPossibleNow;
+  isAtWork_ = true;
+  const OSErr error = withoutExceptions([&] { return (this->*run)(message); });
+  isAtWork_ = false;
+  return error;
+}
+
 OSErr KMOExporterObject::RunExport(ComponentMessage message) {
   OwnedHandle dataRef;
   OSType type = 0;
@@ -488,9 +497,9 @@ OSErr KMOExporterObject::carryOut(OSType command, ComponentMessage message) {
       checkSource();
       return ShowSettingsDialog();
     case 'expt':
-      return RunExport(message);
+      return runAlone(&KMOExporterObject::RunExport, message);
     case 'shoe':
-      return ShowExportDialog(message);
+      return runAlone(&KMOExporterObject::ShowExportDialog, message);
     case 'stop':
       isStopped_ = true;
       return noErr;

@@ -47,6 +47,8 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr ShowSettingsDialog();
   // The path that the message names, or else the object's own; NULL without either.
   OSErr getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type);
+  // One export at a time: a second one would take the progress of the first, and its dialog.
+  OSErr runAlone(OSErr (KMOExporterObject::*run)(ComponentMessage), ComponentMessage message);
   OSErr RunExport(ComponentMessage message);
   OSErr ShowExportDialog(ComponentMessage message);
   OSErr showMovieDialog(Handle dataRef, OSType type);
@@ -67,7 +69,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   Source source_;
   TimeValue start_ = 0, length_ = -1;  // -1: up to the movie's end
   std::string path_;
-  bool showsProgress_ = true, isStopped_ = false;
+  bool showsProgress_ = true, isStopped_ = false, isAtWork_ = false;
   OwnedInstance progress_;  // the dialog, while there is one
   MovieProgressUPP progressProc_ = nullptr;
   // The movie's own, which hears of an export that has no such dialog.

@@ -12,6 +12,7 @@
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/object_messages.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/progress.h"
@@ -163,6 +164,21 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   WatchingHandler stopper("stop", exporter, handlesCapture, 'prgs');
   stopper.result = userCanceledErr;
   EXPECT_EQ(run(), userCanceledErr);
+  takeLog();
+  stopper.result = noErr;
+
+  // A second export would take the progress of the one that runs.
+  static KMObjectToken running;
+  static OSErr second;
+  running = exporter;
+  stopper.action = [](ComponentMessage) -> OSErr {
+    second = KMSendToObject(running, 0, nullptr, 'cmd ', 'expt', nullptr, 0, 0);
+    return noErr;
+  };
+  told.log.clear();
+  EXPECT_EQ(run(), noErr);
+  EXPECT_EQ(second, notPossibleNow);
+  EXPECT_EQ(told.log, "movie 0+6000 ");
   takeLog();
 }
 
