@@ -36,10 +36,6 @@ if(KINEMO_SANITIZE)
     target_compile_options(kinemo_warnings INTERFACE
       $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized -Wno-stringop-overflow>)
   endif()
-  if(KINEMO_SANITIZE MATCHES address)
-    # Code asks for it, and Clang does not say it.
-    add_compile_definitions($<$<COMPILE_LANG_AND_ID:CXX,Clang>:__SANITIZE_ADDRESS__>)
-  endif()
   if(KINEMO_SANITIZE MATCHES undefined)
     add_compile_options(-fno-sanitize-recover=undefined)
   endif()

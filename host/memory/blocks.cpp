@@ -6,6 +6,12 @@
 #include "host/memory.h"
 #include "host/memory/block.h"
 
+#ifdef __clang__  // which says it in its own way
+#if __has_feature(address_sanitizer)
+#define __SANITIZE_ADDRESS__
+#endif
+#endif
+
 namespace {
 
 constinit thread_local OSErr classicError = noErr;

@@ -325,7 +325,7 @@ void Drawing::run() {
   }
   if (isOver()) return;
   // A client that took the buffer away meanwhile took its pixels with it.
-  if (locked_ && locked_ == coverage().compositeGWorld) {
+  if (locked_ && locked_ == coverage().compositeGWorld && !IsPortClosed(locked_)) {
     if (lowerDrew_ && !pass_.isLocked()) showBuffer();
     UnlockPixels(GetPortPixMap(locked_));
   }

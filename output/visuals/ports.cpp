@@ -105,6 +105,18 @@ void changePort(Movie movie, CGrafPtr port, GDHandle device) {
   setPortBackground(movie, state->background.color);
 }
 
+// Worlds of the client's for single tracks, and for the movie's buffer.
+void leaveClosedWorlds(Movie movie) {
+  if ((*movie)->coverage.bufferGWorld && IsPortClosed((*movie)->coverage.bufferGWorld))
+    SetMovieBufferGWorld_priv(movie, nullptr, nullptr);
+  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    const TrackCoverage& ofTrack = (*track)->coverage;
+    if (ofTrack.trackGWorld && IsPortClosed(ofTrack.trackGWorld))
+      SetTrackGWorld_priv(track, GetClosedPort(), nullptr, ofTrack.transferProc, ofTrack.transferRefCon);
+  }
+}
+
 }  // namespace
 
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
@@ -116,6 +128,8 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
 }
 
 void leaveClosedPort(Movie movie) {
+  leaveClosedWorlds(movie);
+  if (!isMovie(movie)) return;
   if (!(*movie)->port || !IsPortClosed((*movie)->port)) return;
   // At once, since the change updates the movie, which comes here again.
   (*movie)->port = GetClosedPort();

@@ -243,6 +243,26 @@ TEST(Drawing, LetsClientsBringPicturesFromTheirOwnWorld) {
   DisposeGWorld(world);
 }
 
+// Programs crashed.
+TEST(Drawing, GoesOnWhenTheClientClosesAWorldThatItLent) {
+  const PictureMovie movie;
+  const MemoryTrack back(movie, 'vide', {0, 0, 1, 3}), front(movie, 'vide', {0, 1, 1, 3}, -1);
+  back.add({red, red, red}, 100);
+  front.add({green, blue}, 100);
+  GWorldPtr buffer = nullptr, ofTrack = nullptr;
+  const Rect bounds{0, 0, 1, 4};
+  ASSERT_EQ(NewGWorld(&buffer, 32, &bounds, nullptr, nullptr, 0), noErr);
+  ASSERT_EQ(NewGWorld(&ofTrack, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetMovieBufferGWorld(movie, buffer, nullptr);
+  SetTrackGWorld(front, ofTrack, nullptr, nullptr, nullptr);
+  MoviesTask(movie, 0);
+  DisposeGWorld(buffer);
+  DisposeGWorld(ofTrack);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 4, 1), "r...\n") << "nothing is seen of what the client had to bring";
+}
+
 TEST(Drawing, PutsTracksTogetherInTheClientsBuffer) {
   GWorldPtr own = nullptr;
   const Rect bounds{0, 0, 1, 4}, elsewhere{0, 0, 1, 3};
