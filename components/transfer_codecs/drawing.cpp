@@ -303,24 +303,26 @@ class Drawing {
   // The last pixels of the image may go on beside it.
   void turn(const MatrixRecord& inverse, const PixMap* flat, const PixMap* turned, char* bits,
             std::size_t maskBytes, bool goesOn) const {
-    const auto rowOf = [](const PixMap* map, int v) {
-      const PixMapForReading pixels(*map);
-      return pixels.address + std::ptrdiff_t{v - map->bounds.top} * KMGetPixMapPtrRowBytes(map);
-    };
+    const Ptr from = PixMapForReading(*flat).address, to = PixMapForReading(*turned).address;
+    const std::ptrdiff_t fromRowBytes = KMGetPixMapPtrRowBytes(flat),
+                         toRowBytes = KMGetPixMapPtrRowBytes(turned);
+    const int width = area_.right - area_.left;
+    std::vector<FixedPoint> points(static_cast<std::size_t>(width));
     for (int v = area_.top; v < area_.bottom; ++v) {
-      char* const row = rowOf(turned, v);
+      char* const row = to + (v - area_.top) * toRowBytes;
       char* const rowBits = bits + static_cast<std::size_t>(v - area_.top) * maskBytes;
-      for (int h = area_.left; h < area_.right; ++h) {
-        FixedPoint point{(h << 16) + 0x8000, (v << 16) + 0x8000};
-        TransformFixedPoints(&inverse, &point, 1);
-        const int i = h - area_.left;
+      for (int i = 0; i < width; ++i)
+        points[static_cast<std::size_t>(i)] = {((area_.left + i) << 16) + 0x8000, (v << 16) + 0x8000};
+      TransformFixedPoints(&inverse, points.data(), width);
+      for (int i = 0; i < width; ++i) {
+        const FixedPoint& point = points[static_cast<std::size_t>(i)];
         int x = point.x >> 16, y = point.y >> 16;
         if (goesOn) {
           x = std::clamp<int>(x, from_.left, from_.right - 1);
           y = std::clamp<int>(y, from_.top, from_.bottom - 1);
         }
         if (x < from_.left || x >= from_.right || y < from_.top || y >= from_.bottom) continue;
-        std::memcpy(row + 4 * i, rowOf(flat, y) + 4 * (x - from_.left), 4);
+        std::memcpy(row + 4 * i, from + (y - from_.top) * fromRowBytes + 4 * (x - from_.left), 4);
         rowBits[i / 8] = static_cast<char>(rowBits[i / 8] | 0x80 >> i % 8);
       }
     }
