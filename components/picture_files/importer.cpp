@@ -29,12 +29,6 @@ struct Importer {
   OwnedHandle exportSettings;  // an atom container
 };
 
-template <const PictureFormat& format>
-OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Importer(format));
-  return noErr;
-}
-
 // --- The data
 
 void beginAnew(Importer& self) {
@@ -197,36 +191,58 @@ OSErr setImageIndex(Importer*, std::uint32_t index) { return index == 1 ? noErr 
 OSErr getImageIndex(Importer*, std::uint32_t* index) { return getImageCount(nullptr, index); }
 OSErr getReadTypes(Importer* self, KMAtomContainer* list) { return declareTypes(self->format.types, list); }
 
+constexpr ComponentOperation allButOpening[] = {
+    {closeComponentSelector, receiveCall<deleteStorage<Importer>>},
+    {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
+    {GraphicsImportGetDataReferenceSelector, receiveCall<getDataReference>},
+    {GraphicsImportSetDataHandleSelector, receiveCall<setDataHandle>},
+    {GraphicsImportSetDataReferenceOffsetAndLimit64Selector, receiveCall<setOffsetAndLimit>},
+    {GraphicsImportValidateSelector, receiveWhole<validate>},
+    {GraphicsImportGetMIMETypeListSelector, receiveWhole<getReadTypes>},
+    {GraphicsImportGetNaturalBoundsSelector, receiveWhole<getNaturalBounds>},
+    {GraphicsImportSetBoundsRectSelector, receiveCall<setBoundsRect>},
+    {GraphicsImportGetBoundsRectSelector, receiveWhole<getBoundsRect>},
+    {GraphicsImportSetMatrixSelector, receiveCall<setMatrix>},
+    {GraphicsImportGetMatrixSelector, receiveCall<getMatrix>},
+    {GraphicsImportSetGWorldSelector, receiveCall<setWorld>},
+    {GraphicsImportGetGWorldSelector, receiveCall<getWorld>},
+    {GraphicsImportSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
+    {GraphicsImportDrawSelector, receiveCall<draw>},
+    {GraphicsImportGetAsPictureSelector, receiveWhole<getAsPicture>},
+    {GraphicsImportSetExportSettingsFromAtomContainerSelector, receiveCall<setExportSettings>},
+    {GraphicsImportDoExportImageFileToDataRefDialogSelector, receiveCall<exportWithDialog>},
+    {GraphicsImportGetImageCountSelector, receiveWhole<getImageCount>},
+    {GraphicsImportSetImageIndexSelector, receiveCall<setImageIndex>},
+    {GraphicsImportGetImageIndexSelector, receiveWhole<getImageIndex>},
+};
+
 }  // namespace
 
-template <const PictureFormat& format>
-std::span<const ComponentOperation> importerOperations() {
-  static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance<format>>},
-      {closeComponentSelector, receiveCall<deleteStorage<Importer>>},
-      {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
-      {GraphicsImportGetDataReferenceSelector, receiveCall<getDataReference>},
-      {GraphicsImportSetDataHandleSelector, receiveCall<setDataHandle>},
-      {GraphicsImportSetDataReferenceOffsetAndLimit64Selector, receiveCall<setOffsetAndLimit>},
-      {GraphicsImportValidateSelector, receiveWhole<validate>},
-      {GraphicsImportGetMIMETypeListSelector, receiveWhole<getReadTypes>},
-      {GraphicsImportGetNaturalBoundsSelector, receiveWhole<getNaturalBounds>},
-      {GraphicsImportSetBoundsRectSelector, receiveCall<setBoundsRect>},
-      {GraphicsImportGetBoundsRectSelector, receiveWhole<getBoundsRect>},
-      {GraphicsImportSetMatrixSelector, receiveCall<setMatrix>},
-      {GraphicsImportGetMatrixSelector, receiveCall<getMatrix>},
-      {GraphicsImportSetGWorldSelector, receiveCall<setWorld>},
-      {GraphicsImportGetGWorldSelector, receiveCall<getWorld>},
-      {GraphicsImportSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
-      {GraphicsImportDrawSelector, receiveCall<draw>},
-      {GraphicsImportGetAsPictureSelector, receiveWhole<getAsPicture>},
-      {GraphicsImportSetExportSettingsFromAtomContainerSelector, receiveCall<setExportSettings>},
-      {GraphicsImportDoExportImageFileToDataRefDialogSelector, receiveCall<exportWithDialog>},
-      {GraphicsImportGetImageCountSelector, receiveWhole<getImageCount>},
-      {GraphicsImportSetImageIndexSelector, receiveCall<setImageIndex>},
-      {GraphicsImportGetImageIndexSelector, receiveWhole<getImageIndex>},
-  };
-  return operations;
+OSErr openImporter(ComponentInstance instance, const PictureFormat& format) {
+  SetComponentInstanceStorage(instance, new Importer(format));
+  return noErr;
 }
-template std::span<const ComponentOperation> importerOperations<pictureFiles>();
-template std::span<const ComponentOperation> importerOperations<taggedFiles>();
+
+std::vector<ComponentOperation> importerOperations(ComponentOperation opening) {
+  std::vector<ComponentOperation> all(std::begin(allButOpening), std::end(allButOpening));
+  all.push_back(opening);
+  return all;
+}
+
+// The current port is another one while this one records its own pixels.
+OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
+  CGrafPtr port;
+  GDHandle device;
+  GetGWorld(&port, &device);
+  SetGWorld(world, nullptr);
+  picture->reset(reinterpret_cast<Handle>(OpenPicture(&frame)));
+  if (Handle{*picture}) {
+    const PixMap* pixels = *GetPortPixMap(world);
+    CopyBits(pixels, pixels, &frame, &frame, copyMode, nullptr);
+  }
+  OSErr error = GVError();
+  ClosePicture();
+  if (error == noErr) error = GVError();
+  SetGWorld(port, device);
+  return error;
+}

@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "host/components.h"
 #include "host/grevel/pictures.h"
@@ -36,7 +37,20 @@ extern const PictureFormat pictureFiles;
 // Uncompressed images of any depth.
 extern const PictureFormat taggedFiles;
 
+// What is in the world, as a picture.
+OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture);
+
 // Each kind needs a function of its own, since a component cannot ask which one it is.
+OSErr openImporter(ComponentInstance instance, const PictureFormat& format);
+std::vector<ComponentOperation> importerOperations(ComponentOperation opening);
 template <const PictureFormat& format>
-std::span<const ComponentOperation> importerOperations();
+OSErr openImporterOf(Word, ComponentInstance instance) {
+  return openImporter(instance, format);
+}
+template <const PictureFormat& format>
+std::span<const ComponentOperation> importerOperations() {
+  static const auto& all = *new std::vector(  // for as long as the program runs
+      importerOperations({openComponentSelector, receiveCall<openImporterOf<format>>}));
+  return all;
+}
 std::span<const ComponentOperation> exporterOperations();

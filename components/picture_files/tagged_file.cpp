@@ -1,4 +1,5 @@
-// TIFF files: images described by numbered fields. What is read here is not compressed.
+// TIFF files: images described by numbered fields. What is read here is not compressed; libtiff reads all others
+// where it is installed (tiff_files).
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "host/grevel/worlds.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "orientation.h"
 #include "picture_file.h"
 
 namespace {
@@ -93,27 +95,6 @@ class Fields {
   const FilePart& file_;
   bool isLittle_ = false;
   std::vector<std::uint8_t> entries_;
-};
-
-// How cameras store what they held upright, or turned. Numbers from 1 to 8 name the side of the picture that
-// the first row is, and the one that the first column is.
-class Orientation {
- public:
-  explicit Orientation(std::uint32_t number = 1)
-      : isTurned(number >= 5 && number <= 8),
-        startsRight_(number == 2 || number == 3 || number == 7 || number == 8),
-        startsBelow_(number == 3 || number == 4 || number == 6 || number == 7) {}
-
-  // Where a stored pixel is seen.
-  Point place(std::int32_t h, std::int32_t v, std::int32_t columns, std::int32_t rows) const {
-    const auto across = static_cast<std::int16_t>(startsRight_ ? columns - 1 - h : h);
-    const auto down = static_cast<std::int16_t>(startsBelow_ ? rows - 1 - v : v);
-    return isTurned ? Point{across, down} : Point{down, across};
-  }
-  bool isTurned;  // rows are columns
-
- private:
-  bool startsRight_, startsBelow_;
 };
 
 class Image {
@@ -234,24 +215,6 @@ OSErr getTaggedFrame(const FilePart& file, Rect* frame) {
   return error;
 }
 
-// The current port is another one while this one records its own pixels.
-OSErr record(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
-  SetGWorld(world, nullptr);
-  picture->reset(reinterpret_cast<Handle>(OpenPicture(&frame)));
-  if (Handle{*picture}) {
-    const PixMap* pixels = *GetPortPixMap(world);
-    CopyBits(pixels, pixels, &frame, &frame, copyMode, nullptr);
-  }
-  OSErr error = GVError();
-  ClosePicture();
-  if (error == noErr) error = GVError();
-  SetGWorld(port, device);
-  return error;
-}
-
 OSErr readTagged(const FilePart& file, OwnedHandle* picture) {
   Image image(file);
   if (const OSErr error = image.open()) return error;
@@ -261,7 +224,7 @@ OSErr readTagged(const FilePart& file, OwnedHandle* picture) {
   OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
   if (error != noErr) return error;
   error = image.decode(world);
-  if (error == noErr) error = record(world, frame, picture);
+  if (error == noErr) error = recordPicture(world, frame, picture);
   DisposeGWorld(world);
   return error;
 }

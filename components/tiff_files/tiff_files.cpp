@@ -1,0 +1,138 @@
+// TIFF files that picture_files leaves alone: compressed, in tiles, or in other colours. libtiff reads them.
+#include <tiffio.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "host/grevel/worlds.h"
+#include "kinemo/errors.h"
+#include "kinemo/offscreen_worlds.h"
+#include "picture_files/orientation.h"
+#include "picture_files/picture_file.h"
+
+namespace {
+
+constexpr OSErr badFile = paramErr;
+constexpr std::uint32_t longestSide = 0x7FFF;
+
+// --- What libtiff asks for
+
+struct Source {
+  const FilePart& file;
+  std::int64_t place = 0;
+};
+
+tmsize_t readBytes(thandle_t handle, void* to, tmsize_t count) {
+  Source& source = *static_cast<Source*>(handle);
+  const std::int64_t there = std::clamp<std::int64_t>(source.file.size() - source.place, 0, count);
+  if (source.file.read(source.place, to, there) != noErr) return 0;
+  source.place += there;
+  return there;
+}
+tmsize_t writeNothing(thandle_t, void*, tmsize_t) { return 0; }
+toff_t seek(thandle_t handle, toff_t offset, int from) {
+  Source& source = *static_cast<Source*>(handle);
+  const std::int64_t start = from == SEEK_CUR ? source.place : from == SEEK_END ? source.file.size() : 0;
+  const std::int64_t place = start + static_cast<std::int64_t>(offset);
+  if (place < 0) return static_cast<toff_t>(-1);
+  return static_cast<toff_t>(source.place = place);
+}
+int closeNothing(thandle_t) { return 0; }
+toff_t sizeOf(thandle_t handle) { return static_cast<toff_t>(static_cast<Source*>(handle)->file.size()); }
+
+// The program may use libtiff itself, so what is said of these files is kept from it file by file.
+int saysNothing(TIFF*, void*, const char*, const char*, va_list) { return 1; }
+
+struct Close {
+  void operator()(TIFF* tiff) const { TIFFClose(tiff); }
+  void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
+};
+using OwnedTIFF = std::unique_ptr<TIFF, Close>;
+
+OwnedTIFF open(Source* source) {
+  const std::unique_ptr<TIFFOpenOptions, Close> options(TIFFOpenOptionsAlloc());
+  if (!options) return nullptr;
+  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), saysNothing, nullptr);
+  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), saysNothing, nullptr);
+  constexpr const char* readsWithoutMapping = "rm";
+  return OwnedTIFF(TIFFClientOpenExt("", readsWithoutMapping, source, readBytes, writeNothing, seek,
+                                     closeNothing, sizeOf, nullptr, nullptr, options.get()));
+}
+
+// --- The image
+
+struct Image {
+  std::uint32_t columns = 0, rows = 0;
+  std::uint16_t orientation = ORIENTATION_TOPLEFT;
+
+  OSErr look(TIFF* tiff, std::int64_t fileSize) {
+    char why[1024];
+    if (!tiff || !TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &columns) ||
+        !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &rows) || !TIFFRGBAImageOK(tiff, why)) {
+      return badFile;
+    }
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &orientation);
+    if (columns == 0 || columns > longestSide || rows == 0 || rows > longestSide) return badFile;
+    // A few bytes can claim to be a picture for which there is no memory. Nothing is packed more than this.
+    constexpr std::int64_t densest = 10'000;
+    return std::int64_t{rows} * TIFFScanlineSize(tiff) / densest < fileSize ? OSErr{noErr} : badFile;
+  }
+  Rect frame() const {
+    const auto width = static_cast<std::int16_t>(columns), height = static_cast<std::int16_t>(rows);
+    return Orientation(orientation).isTurned ? Rect{0, 0, width, height} : Rect{0, 0, height, width};
+  }
+};
+
+OSErr getFrame(const FilePart& file, Rect* frame) {
+  Source source{file};
+  Image image;
+  const OSErr error = image.look(open(&source).get(), file.size());
+  *frame = image.frame();
+  return error;
+}
+
+OSErr read(const FilePart& file, OwnedHandle* picture) {
+  Source source{file};
+  const OwnedTIFF tiff = open(&source);
+  Image image;
+  if (const OSErr error = image.look(tiff.get(), file.size())) return error;
+  std::vector<std::uint32_t> stored(std::size_t{image.columns} * image.rows);
+  // In the order in which it is stored: turning it is left to us.
+  if (!TIFFReadRGBAImageOriented(tiff.get(), image.columns, image.rows, stored.data(), image.orientation, 1))
+    return badFile;
+  const Rect frame = image.frame();
+  GWorldPtr world = nullptr;
+  OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  const PixMapHandle pixels = GetPortPixMap(world);
+  const Orientation orientation(image.orientation);
+  const auto columns = static_cast<std::int32_t>(image.columns), rows = static_cast<std::int32_t>(image.rows);
+  const std::uint32_t* next = stored.data();
+  for (std::int32_t v = 0; v < rows; ++v) {
+    for (std::int32_t h = 0; h < columns; ++h, ++next) {
+      const Point place = orientation.place(h, v, columns, rows);
+      // On white. Its colours are multiplied by how much is seen.
+      const std::uint32_t white = 255 - TIFFGetA(*next);
+      const auto mixed = [&](std::uint32_t color) { return std::min(color + white, 255u); };
+      char* const row = GetPixBaseAddr(pixels) + std::ptrdiff_t{place.v} * KMGetPixMapHandleRowBytes(pixels);
+      reinterpret_cast<Big<std::uint32_t>*>(row)[place.h] =
+          mixed(TIFFGetR(*next)) << 16 | mixed(TIFFGetG(*next)) << 8 | mixed(TIFFGetB(*next));
+    }
+  }
+  error = recordPicture(world, frame, picture);
+  DisposeGWorld(world);
+  return error;
+}
+
+constexpr DeclaredType types[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
+constexpr PictureFormat anyTIFF{getFrame, read, types};
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  constexpr std::uint32_t flags = componentIsThreadSafe | validatesFiles | declaresMIMETypes;
+  static const ComponentRegistration registration{
+      {'grip', 'TIFF', 'vlmr', flags}, 1, "TIFF", importerOperations<anyTIFF>()};
+  *count = 1;
+  return &registration;
+}

@@ -1,0 +1,63 @@
+// TIFF files as most programs write them: compressed.
+#include <gtest/gtest.h>
+
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/support/ffmpeg.h"
+
+namespace {
+
+std::string pictureIn(const char* file) {
+  const MovieIn film(file);
+  if (!film.movie) return {};
+  const PicHandle picture = GetMoviePict(film.movie, 0);
+  if (!picture) return {};
+  const auto bytes = reinterpret_cast<Handle>(picture);
+  const std::string copy(*bytes, static_cast<std::size_t>(GetHandleSize(bytes)));
+  KillPicture(picture);
+  return copy;
+}
+
+struct TIFFFiles : testing::Test {
+  TIFFFiles() { EnterMovies(); }
+  ~TIFFFiles() override { ExitMovies(); }
+};
+
+}  // namespace
+
+TEST_F(TIFFFiles, LookTheSameHoweverTheyAreCompressed) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const std::string format : {"rgb24", "rgba", "gray", "monob"}) {
+    const auto make = [&](const std::string& compression, const char* file) {
+      return ffmpeg("-f lavfi -i testsrc=size=61x41 -frames:v 1 -pix_fmt " + format + " -compression_algo " +
+                    compression + ' ' + file);
+    };
+    ASSERT_TRUE(make("raw", "plain.tiff"));
+    const std::string plain = pictureIn("plain.tiff");
+    EXPECT_FALSE(plain.empty()) << format;
+    for (const char* compression : {"packbits", "lzw", "deflate"}) {
+      ASSERT_TRUE(make(compression, "packed.tiff"));
+      EXPECT_TRUE(pictureIn("packed.tiff") == plain) << format << ' ' << compression;
+    }
+  }
+}
+
+TEST_F(TIFFFiles, AreRefusedWhenTheyAreDamaged) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=61x41 -frames:v 1 -compression_algo lzw packed.tiff"));
+  const std::string whole = read("packed.tiff");
+  const auto isRead = [](const std::string& bytes) {
+    write("packed.tiff", bytes);
+    return MovieIn("packed.tiff").movie != nullptr;
+  };
+  EXPECT_TRUE(isRead(whole));
+  for (std::size_t size = 0; size < whole.size(); size += whole.size() / 20)
+    EXPECT_FALSE(isRead(whole.substr(0, size)));
+  // Its size claims to be 32,000 by 32,000.
+  std::string claims = whole;
+  const std::size_t fields = claims.find(std::string("\0\1\4\0\1\0\0\0\x3D\0", 10));
+  ASSERT_NE(fields, claims.npos);
+  constexpr std::size_t width = 8, height = 20;
+  for (const std::size_t place : {width, height}) claims.replace(fields + place, 2, "\0\x7D", 2);
+  EXPECT_FALSE(isRead(claims));
+}
