@@ -48,6 +48,41 @@ bool isWhole(const Layout& layout, const PortLayout& port, VIPixelBufferRef imag
   return GetMatrixType(&matrix) == identityMatrixType && fillsBox(layout, port, image);
 }
 
+// Whether nothing but pixels of the image is seen, each as it is: cut, mirrored or turned by right angles.
+bool keepsPixels(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
+  if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
+  const MatrixRecord matrix = placeOf(layout, port, image);
+  const auto isOne = [](Fixed value) { return value == fixedOne || value == -fixedOne; };
+  const bool isUpright = isOne(matrix.a) && isOne(matrix.d) && matrix.b == 0 && matrix.c == 0;
+  const bool isTurned = isOne(matrix.b) && isOne(matrix.c) && matrix.a == 0 && matrix.d == 0;
+  const bool isWithinPixels = (matrix.tx | matrix.ty) & 0xFFFF;
+  if (!(isUpright || isTurned) || isWithinPixels || GetMatrixType(&matrix) > linearTranslateMatrixType)
+    return false;
+  Rect shown{0, 0, shortOf(VIPixelBufferGetHeight(image)), shortOf(VIPixelBufferGetWidth(image))}, common;
+  Rect box = layout.box;
+  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
+  TransformRect(&matrix, &shown, nullptr);
+  return SectRect(&shown, &box, &common) && common == box;
+}
+
+// The matrix is one that keeps pixels, and all of the new image lies in the other one.
+void movePixels(const MatrixRecord& matrix, VIPixelBufferRef from, VIPixelBufferRef to) {
+  constexpr std::ptrdiff_t pixelBytes = 8;
+  const auto signOf = [](Fixed value) { return value / fixedOne; };
+  const int a = signOf(matrix.a), b = signOf(matrix.b), c = signOf(matrix.c), d = signOf(matrix.d);
+  const auto rowBytes = static_cast<std::ptrdiff_t>(VIPixelBufferGetBytesPerRow(from));
+  const auto* const source = static_cast<const char*>(VIPixelBufferGetBaseAddress(from));
+  auto* row = static_cast<char*>(VIPixelBufferGetBaseAddress(to));
+  // Each pixel comes from where its middle does, in halves of a pixel.
+  const int left = 1 - 2 * signOf(matrix.tx), top = 1 - 2 * signOf(matrix.ty);
+  for (std::int32_t y = 0; y < VIPixelBufferGetHeight(to); ++y, row += VIPixelBufferGetBytesPerRow(to)) {
+    const int column = (a * left + b * (top + 2 * y) - 1) / 2, line = (c * left + d * (top + 2 * y) - 1) / 2;
+    const char* pixel = source + line * rowBytes + column * pixelBytes;
+    for (std::int32_t x = 0; x < VIPixelBufferGetWidth(to); ++x, pixel += a * pixelBytes + c * rowBytes)
+      std::memcpy(row + x * pixelBytes, pixel, pixelBytes);
+  }
+}
+
 // The alpha values of a mask: black where all of it counts.
 OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
   constexpr OSType greys = 40;
@@ -228,8 +263,11 @@ OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMaker
   }
   const std::int32_t width = layout.box.right - layout.box.left, height = layout.box.bottom - layout.box.top;
   // Drawing would leave 8 bits of each colour.
-  if (isDeep(*front) && fillsBox(layout, port, *front)) {
-    const OSErr error = makers->whole.stretch(*front, width, height, composed);
+  const bool isStretched = isDeep(*front) && fillsBox(layout, port, *front);
+  if (isStretched || (isDeep(*front) && keepsPixels(layout, port, *front))) {
+    const OSErr error = isStretched ? makers->whole.stretch(*front, width, height, composed)
+                                    : makers->whole.make(width, height, composed, 'b64a');
+    if (error == noErr && !isStretched) movePixels(placeOf(layout, port, *front), *front, *composed);
     if (error == noErr) stateDrawnGamma(*composed);
     if (error == noErr) setMovieTime(images, *composed);
     return error;

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/clock.h"
+#include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/testing/clock.h"
@@ -327,6 +328,31 @@ TEST(MovieVisuals, ClientsGetAllBitsOfEachColor) {
   ASSERT_EQ(VIPixelBufferGetPixelFormatType(image), OSType{'b64a'});
   const std::string got(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)), 16);
   EXPECT_EQ(got, opaque + pixels.substr(0, 6) + opaque + pixels.substr(6));
+
+  // Also of those of phones that were held upright or upside down, and of a part.
+  const MatrixRecord places[] = {{0, fixedOne, 0, -fixedOne, 0, 0, fixedOne, 0, 1 << 30},
+                                 {-fixedOne, 0, 0, 0, -fixedOne, 0, 2 * fixedOne, fixedOne, 1 << 30}};
+  for (const MatrixRecord& place : places) {
+    const bool isUpright = place.a == 0;
+    SetTrackMatrix(track, &place);
+    MoviesTask(movie, 0);
+    ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+    ASSERT_EQ(VIPixelBufferGetHeight(image), isUpright ? 2 : 1);
+    const auto* const first = static_cast<const char*>(VIPixelBufferGetBaseAddress(image));
+    const auto* const second = first + (isUpright ? VIPixelBufferGetBytesPerRow(image) : 8);
+    EXPECT_EQ(std::string(first + 2, 6), pixels.substr(isUpright ? 0 : 6, 6));
+    EXPECT_EQ(std::string(second + 2, 6), pixels.substr(isUpright ? 6 : 0, 6));
+  }
+  const OwnedRgn part(NewRgn());
+  SetRectRgn(part.get(), 1, 0, 2, 1);
+  SetTrackMatrix(track, nullptr);
+  SetMovieClipRgn(movie, part.get());
+  MoviesTask(movie, 0);
+  ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  ASSERT_EQ(VIPixelBufferGetWidth(image), 1);
+  EXPECT_EQ(std::string(static_cast<const char*>(VIPixelBufferGetBaseAddress(image)) + 2, 6),
+            pixels.substr(6));
+  SetMovieClipRgn(movie, nullptr);
 
   // Also of pictures that the movie stretches.
   SetTrackDimensions(track, 4 * 0x10000, 0x10000);
