@@ -128,6 +128,8 @@ void DeviceLoop::settleBusyCodec() {
 
 // Clients dispose of worlds, mattes and masks before the sequence that uses them.
 bool DeviceLoop::isAllThere(RgnHandle mask) const {
+  // Another handle may lie where the pixel map of a closed world was.
+  if (map_ == sequence_->destination && !IsValidPort(sequence_->port)) return false;
   return isPixelMap(map_) && (!sequence_->matte || isPixelMap(sequence_->matte)) && (!mask || *mask);
 }
 

@@ -1,3 +1,4 @@
+#include <cstring>
 #include <memory>
 #include <string>
 
@@ -369,6 +370,26 @@ TEST(Decompression, EndsWithItsWorld) {
     SetSequenceProgressProc(sequence, &ending);
     EXPECT_EQ(sequence.draw(red, blue), paramErr);
   }
+}
+
+// Other handles lie where the pixel map of its world was.
+TEST(Decompression, FindsNoOtherPixelsWhenItsWorldIsLongGone) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  constexpr Rect bounds{0, 0, 100, 100};
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  Sequence sequence(description, world);
+  const PixMapHandle pixels = GetPortPixMap(world);
+  DisposeGWorld(world);
+  constexpr Size size = 400;
+  for (int i = 0; i < 20'000 && !*pixels; ++i) {
+    const Handle other = QRMemNewHandle(size);
+    std::memset(*other, 'x', size);
+    if (other != reinterpret_cast<Handle>(pixels)) QRMemDisposeHandle(other);
+  }
+  ASSERT_NE(*pixels, nullptr);
+  EXPECT_EQ(sequence.draw(red, blue), paramErr);
 }
 
 // Whoever hears of the progress changes how the frame is drawn, while its buffers are in use.
