@@ -29,7 +29,7 @@ enum TimeBaseStatus : std::int32_t {
 extern "C" {
 
 // NULL when memory is short or no clock is there. Disposing of it disposes of its callbacks too, and leaves
-// its slaves without a source; NULL does nothing.
+// its slaves without a source; NULL does nothing, nor does that of a movie, which goes with it.
 TimeBase NewTimeBase();
 void DisposeTimeBase(TimeBase base);
 

@@ -62,6 +62,8 @@ TimeBase NewTimeBase_priv() { return makeTimeBase(MoviesGetPerThreadStorage()); 
 void setMovieOfTimeBase(TimeBase base, Movie movie) { base->movie = movie; }
 
 void DisposeTimeBase_priv(TimeBase base) {
+  if (const Kept<TimeBaseRecord> live = liveTimeBase(base); live && live->movie)
+    return;  // goes with its movie
   // Those of a thread go with its movies, and the client's own disposal may come after that.
   if (!timeBases.remove(base)) return;
   // Slaves have no clock then that could watch for their callbacks.

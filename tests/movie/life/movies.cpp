@@ -48,6 +48,14 @@ TEST(Movies, BeginEmpty) {
   EXPECT_NE(ofTimeBase, KMUUID{});
 }
 
+TEST(Movies, KeepTheirTimeBase) {
+  const TestMovie movie(0);
+  const TimeBase base = GetMovieTimeBase(movie);
+  DisposeTimeBase(base);  // which is not the client's
+  SetTimeBaseFlags(base, timeBaseLoops);
+  EXPECT_EQ(GetTimeBaseFlags(base), timeBaseLoops);
+}
+
 TEST(Movies, AreMadeWithOptions) {
   EnterMovies();
   MovieCreationOptions options;

@@ -327,6 +327,7 @@ TEST(TimeBases, TellTheMediaOfTheirMovies) {
   EXPECT_EQ(told, 2) << "the movie follows a slave of it";
   SetTimeBaseMasterClock(other, nullptr, nullptr);
   EXPECT_EQ(told, 2);
+  setMovieOfTimeBase(slave, nullptr);
 }
 
 TEST(TimeBases, HaveAName) {
