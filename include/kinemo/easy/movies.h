@@ -104,7 +104,7 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
   const std::string formats = status == noCodec ? missingFormats(movie) : "";
   const std::string text = formats.empty() ? textOf({status, path})
                                            : "\u201c" + path + "\u201d needs a decoder for " + formats + ".";
-  static std::string told;  // a view finds it too
+  static thread_local std::string told;  // a view finds it too
   if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", text.c_str());
 }
 
