@@ -113,8 +113,9 @@ OSType formatOfPictures(const MediaHandler& handler) {
   // Whoever takes the pictures out of a context converts them.
   if (display.output.context())
     return !isScaled && display.output.wantsDeepColors() ? OSType{'b64a'} : OSType{32};
-  if (!display.port) return 32;
-  const PixelFormat* const format = findPixelFormat((*GetPortPixMap(display.port))->pixelFormat.to<OSType>());
+  const PixMapHandle pixels = GetPortPixMap(display.port);
+  if (!pixels) return 32;
+  const PixelFormat* const format = findPixelFormat((*pixels)->pixelFormat.to<OSType>());
   const bool isVideo = format && format->kind == PixelKind::video;
   if (!isVideo && !(format && format->isDeep())) return 32;
   // What is scaled smoothly has a byte for each value.
@@ -138,7 +139,8 @@ DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
 // Brings the picture of a sample to where the track is.
 bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& where) {
   Display& display = handler->display;
-  if (!sample.world() || !where.port) return false;
+  // Whoever heard meanwhile that the movie wants a turn may have closed the world.
+  if (!sample.world() || !GetPortPixMap(where.port)) return false;
   Placement place{
       where.port,
       where.device,

@@ -242,6 +242,8 @@ std::uint32_t Drawing::flagsFor(Track track) const {
 }
 
 void Drawing::draw(Track track, DrawingWorld* world) {
+  leaveClosedPort(movie_);  // the media before may have called the client
+  if (isOver() || isGone(track)) return;
   if (isVisual(track) && !prepare(track, world)) return;
   const std::uint32_t flags = flagsFor(track), did = pass_.taskIfDue(track, flags);
   if (did & mediaTaskWantsIdleActions) pass_.wantsIdleActions = true;
@@ -266,7 +268,8 @@ void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
   RgnHandle region = (*track)->space.displayRgn;
   if (ofTrack.keepsTracksBehind || !region || (*movie_)->tasking.screenLocked || !ofTrack.mediaGWorld) return;
   world->change(ofTrack.mediaGWorld, ofTrack.mediaDevice);
-  if ((*GetPortPixMap(ofTrack.mediaGWorld))->pixelFormat.to<OSType>() >> 24 == 0) return;
+  const PixMapHandle pixels = GetPortPixMap(ofTrack.mediaGWorld);
+  if (!pixels || (*pixels)->pixelFormat.to<OSType>() >> 24 == 0) return;
   Movie outermost = movie_;
   for (int depth = 0; depth < deepestNesting; ++depth) {
     Track parent = parentTrackOf(outermost);
