@@ -1,9 +1,10 @@
 # Sourced by ./test and ./demo: installs what is missing and sets up the compiler cache.
 
 # What the library itself is built with. Without the packages of curl and OpenSSL it would open nothing from
-# servers, without those of SDL show nothing, and without the last four draw all text in its one built-in face.
+# servers, without those of SDL show nothing, without that of TIFF open no compressed pictures of this kind, and without
+# the last four draw all text in its one built-in face.
 library_packages=(cmake ninja-build ccache g++ python3 libexpat1-dev zlib1g-dev libsdl2-dev libssl-dev
-                  libcurl4-openssl-dev libfreetype-dev libharfbuzz-dev libfribidi-dev libfontconfig-dev)
+                  libcurl4-openssl-dev libtiff-dev libfreetype-dev libharfbuzz-dev libfribidi-dev libfontconfig-dev)
 
 prepare() {
   local missing=()
