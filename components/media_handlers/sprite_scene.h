@@ -1,4 +1,4 @@
-// The sprites of one sample (sprites.md), put together for a moment.
+// The sprites of one sample (kinemo/sprites.h), put together for a moment.
 #pragma once
 
 #include <string>

@@ -59,7 +59,8 @@ void ConvertDataRefToMovieDataRef(Handle input, OSType inputType, Handle output,
 //
 // An open exporter can be given settings first (MovieExportSetSettingsFromAtomContainer, in
 // kinemo/calls/movie_exporter.h). That for 'WAVE' takes an atom 'wave' 1 of 8 big-endian bytes: the rate (4),
-// how many channels (2), up to 2, and how many bits (2), 16 or 24. A rate or a number of 0 is the movie's own.
+// how many channels (2), up to 2, and how many bits (2), 16 or 24. 0 for the rate or the channels is the
+// movie's own.
 
 // The user's choice comes back in `output`. The `id` is only for a movie file.
 void ConvertMovieToFile(Movie movie, Track onlyTrack, FSSpec* output, OSType fileType, OSType creator,

@@ -5,6 +5,25 @@
 // that a world is made with stay the client's, and must live as long as the world.
 //
 // Every call answers paramErr for a world or a sprite that is not there, or no longer.
+//
+// Sprites in a movie are a track with a media of type 'sprt'; the sprite layer has the size of the track. A
+// sample holds all that is seen while it lasts, and the next one begins anew. Its description has no fields of
+// its own. It is an atom container (kinemo/atoms.h), all numbers big-endian, also those in tweens:
+//   'back' 1  the background's colour, three 16-bit numbers; white when it is missing
+//   'imag'    an image. Sprites name it by its index, clients also by its ID. In it: 'idsc' 1 its image
+//             description, 'data' 1 the compressed image, 'name' 1 plain characters, optional
+//   'sprt'    a sprite. Clients name it by its ID, or by its index. In it: 'name' 1, optional, and for each
+//             SpriteProperty N that is not as usual 'prop' N, its value, or 'twen' N, a tween that moves it
+//             (kinemo/tweens.h). The tween's time is the media's, from the beginning of the sample
+// The values, what is usual, and the kinds of tween:
+//   spriteMatrix        36 bytes, identity    matrix; point or fixed point, which only move the sprite
+//   spriteVisible       16 bits, 1            short
+//   spriteLayer         16 bits, 0            short
+//   spriteGraphicsMode  the mode in 32 bits, the colour in three times 16; 64    mode and colour
+//   spriteCanBeHit      16 bits, 1            none
+//   spriteImageIndex    16 bits, 1            short
+// A sprite whose image is missing or damaged is not seen; the others are. kinemo/calls/media_kinds.h has the
+// calls that reach the sprites of a media while it is shown.
 #pragma once
 
 #include "host/grevel/ports.h"
