@@ -61,6 +61,7 @@ TEST(MovieWindow, PlaysUntilItIsClosed) {
 
 TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
   const StoppedClock clock;
+  const InputScript user;  // without anybody there is no window
   static std::string title, row;
   row.clear();
   const auto change = [](EventLoopTimerRef, void*) {
