@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "host/clock.h"
+#include "host/cut.h"
 #include "host/files.h"
 #include "host/fixed.h"
 #include "host/mirel/owned.h"
@@ -36,11 +37,10 @@ void AspectDrawPicture(PicHandle picture, const Rect* destination) {
       std::min(FixRatio(static_cast<std::int16_t>(roomDown), static_cast<std::int16_t>(height)),
                FixRatio(static_cast<std::int16_t>(roomAcross), static_cast<std::int16_t>(width)));
   const auto scaled = [&](int length) { return static_cast<int>(std::int64_t{length} * scale >> 16); };
-  const auto whole = [](int value) { return static_cast<std::int16_t>(value); };
-  const Rect place{whole(destination->top + roomDown / 2 - scaled(height) / 2),
-                   whole(destination->left + roomAcross / 2 - scaled(width) / 2),
-                   whole(destination->bottom - roomDown / 2 + scaled(height) / 2),
-                   whole(destination->right - roomAcross / 2 + scaled(width) / 2)};
+  const Rect place = rectOf(destination->top + roomDown / 2 - scaled(height) / 2,
+                            destination->left + roomAcross / 2 - scaled(width) / 2,
+                            destination->bottom - roomDown / 2 + scaled(height) / 2,
+                            destination->right - roomAcross / 2 + scaled(width) / 2);
   DrawPicture(picture, &place);
 }
 

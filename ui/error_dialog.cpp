@@ -9,6 +9,7 @@
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
 #include "host/clock.h"
+#include "host/cut.h"
 #include "host/dialogs.h"
 #include "host/errors.h"
 #include "host/grevel.h"
@@ -195,15 +196,14 @@ void ErrorLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, std::
   const RGBColor background = selected ? highlightColor : RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
   RGBBackColor(&background);
   EraseRect(rect);
-  const auto at = [](int value) { return static_cast<std::int16_t>(value); };
-  const Rect icon{at(rect->top + 2), at(rect->left + 2), at(rect->top + 18), at(rect->left + 18)};
+  const Rect icon = rectOf(rect->top + 2, rect->left + 2, rect->top + 18, rect->left + 18);
   plotErrorIcon(error.kind, &icon);
   FontMetrics font{};
   GetFontMetrics(&font);
   const int height = font.ascent + font.descent;
-  const Rect first{rect->top, at(rect->left + 20), at(rect->top + height), rect->right};
+  const Rect first = rectOf(rect->top, rect->left + 20, rect->top + height, rect->right);
   drawLine(first, error.message, themeCurrentPortFont);
-  const Rect second{at(first.bottom + 4), at(first.left + 8), at(first.bottom + 4 + height), rect->right};
+  const Rect second = rectOf(first.bottom + 4, first.left + 8, first.bottom + 4 + height, rect->right);
   drawLine(second, error.details, themeSmallSystemFont);
   SetThemeDrawingState(state, true);
 }
@@ -212,7 +212,7 @@ OSErr makeList(ErrorDialogRecord& record) {
   Rect view = boundsOf(record.dialog, listItem);
   InsetRect(&view, 1, 1);
   view.right = static_cast<std::int16_t>(view.right - 15);
-  const Rect cells{0, 0, static_cast<std::int16_t>(record.count), 1};
+  const Rect cells = rectOf(0, 0, record.count, 1);
   const Point size{static_cast<std::int16_t>((view.bottom - view.top) / 4),
                    static_cast<std::int16_t>(view.right - view.left)};
   const ListDefinition definition{ErrorLDEF};

@@ -5,6 +5,7 @@
 
 #include "effect.h"
 #include "host/components.h"
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/image_codec.h"
@@ -67,8 +68,7 @@ constexpr std::uint32_t usualAccuracy = 0x200;
 OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
   if (!source.data || !source.description) return paramErr;
   if (source.dataSize == 0 && (*source.description)->dataSize == 0) return noErr;  // it looks as before
-  const Rect bounds{0, 0, static_cast<std::int16_t>(picture->height),
-                    static_cast<std::int16_t>(picture->width)};
+  const Rect bounds = rectOf(0, 0, picture->height, picture->width);
   const Rect all{0, 0, (*source.description)->height, (*source.description)->width};
   MatrixRecord matrix;
   RectMatrix(&matrix, &all, &bounds);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/cut.h"
 #include "kinemo/offscreen_worlds.h"
 
 Frame emptyPicture(int width, int height) {
@@ -18,8 +19,7 @@ void readPixels(const PixMap& map, const char* first, int width, int height, Fra
 }
 
 void drawPixels(const Frame& picture, CGrafPtr port, const Rect& place) {
-  const Rect bounds{0, 0, static_cast<std::int16_t>(picture.height),
-                    static_cast<std::int16_t>(picture.width)};
+  const Rect bounds = rectOf(0, 0, picture.height, picture.width);
   std::vector<Big<std::uint32_t>> pixels(picture.pixels.begin(), picture.pixels.end());
   GWorldPtr world = nullptr;
   if (KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, pixels.data(), picture.width * 4) != noErr)
@@ -36,7 +36,7 @@ void drawPixels(const Frame& picture, CGrafPtr port, const Rect& place) {
 
 Frame samplePicture(PicHandle drawn, int source, int width, int height) {
   Frame picture = emptyPicture(width, height);
-  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  const Rect bounds = rectOf(0, 0, height, width);
   GWorldPtr world = nullptr;
   if (KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0) != noErr) return picture;
   CGrafPtr before = nullptr;
@@ -52,10 +52,8 @@ Frame samplePicture(PicHandle drawn, int source, int width, int height) {
     RGBForeColor(&skies[source % 2]);
     PaintRect(&bounds);
     RGBForeColor(&shapes[source % 2]);
-    const Rect disc{static_cast<std::int16_t>(height / 5),
-                    static_cast<std::int16_t>(width / (source ? 6 : 2)),
-                    static_cast<std::int16_t>(height * 4 / 5),
-                    static_cast<std::int16_t>(width / (source ? 6 : 2) + height * 3 / 5)};
+    const Rect disc = rectOf(height / 5, width / (source ? 6 : 2), height * 4 / 5,
+                             width / (source ? 6 : 2) + height * 3 / 5);
     PaintOval(&disc);
   }
   SetGWorld(before, device);

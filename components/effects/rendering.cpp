@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "host/cut.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/offscreen_worlds.h"
@@ -14,7 +15,7 @@ namespace {
 class FrameWorld {
  public:
   explicit FrameWorld(const Frame& frame) : pixels_(frame.pixels.begin(), frame.pixels.end()) {
-    const Rect bounds{0, 0, static_cast<std::int16_t>(frame.height), static_cast<std::int16_t>(frame.width)};
+    const Rect bounds = rectOf(0, 0, frame.height, frame.width);
     error_ = KMNewGWorldFromPtr(&world_, 32, &bounds, nullptr, nullptr, 0, pixels_.data(), frame.width * 4);
     if (error_ == noErr) error_ = MakeImageDescriptionForPixMap(GetPortPixMap(world_), description_.out());
   }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "host/cut.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/memory.h"
@@ -27,10 +28,6 @@ constexpr RGBColor ground{0xE800, 0xE800, 0xE800}, pressedGround{0xB800, 0xB800,
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
   PaintRect(&rect);
-}
-Rect rectangle(int top, int left, int bottom, int right) {
-  return {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left), static_cast<std::int16_t>(bottom),
-          static_cast<std::int16_t>(right)};
 }
 
 // Draws into the port and leaves it as it was.
@@ -98,7 +95,7 @@ void drawTriangle(int top, int side, int size, bool pointsRight, const RGBColor&
         covered += std::clamp(length - i, 0.0, 1.0) / parts;
       }
       const int column = pointsRight ? side + i : side - i;
-      fill(rectangle(top + row, column, top + row + 1, column + 1), mixed(ink, under, covered));
+      fill(rectOf(top + row, column, top + row + 1, column + 1), mixed(ink, under, covered));
     }
   }
 }
@@ -124,18 +121,18 @@ Rect Bar::partPlace(Part part) const {
   const int end = hasAll ? right - 2 * stepWidth - (hasVolume ? volumeWidth : margin) : right;
   switch (part) {
     case button:
-      return rectangle(place_.top, left, place_.bottom, std::min(right, left + buttonWidth));
+      return rectOf(place_.top, left, place_.bottom, std::min(right, left + buttonWidth));
     case way: {
       const int start = left + buttonWidth + margin;
-      return rectangle(place_.top, start, place_.bottom, std::max(start, end - margin));
+      return rectOf(place_.top, start, place_.bottom, std::max(start, end - margin));
     }
     case stepBack:
     case stepForward: {
       const int start = end + (part == stepForward ? stepWidth : 0);
-      return hasAll ? rectangle(place_.top, start, place_.bottom, start + stepWidth) : Rect{};
+      return hasAll ? rectOf(place_.top, start, place_.bottom, start + stepWidth) : Rect{};
     }
     case volume:
-      return hasVolume ? rectangle(place_.top, right - volumeWidth, place_.bottom, right) : Rect{};
+      return hasVolume ? rectOf(place_.top, right - volumeWidth, place_.bottom, right) : Rect{};
     default:
       return {};
   }
@@ -176,39 +173,39 @@ void Bar::drawButton(Part part) const {
   fill(area, under);
   const int top = area.top + 4;
   if (part == button && drawn_.isPlaying) {
-    for (const int h : {7, 11}) fill(rectangle(top, area.left + h, top + 8, area.left + h + 2), ink);
+    for (const int h : {7, 11}) fill(rectOf(top, area.left + h, top + 8, area.left + h + 2), ink);
     return;
   }
   if (part == button) {
     drawTriangle(top, area.left + 7, 8, true, under);
   } else if (part == stepForward) {
     drawTriangle(top, area.left + 5, 6, true, under);
-    fill(rectangle(top, area.left + 3, top + 8, area.left + 4), ink);
+    fill(rectOf(top, area.left + 3, top + 8, area.left + 4), ink);
   } else {
     drawTriangle(top, area.right - 6, 6, false, under);
-    fill(rectangle(top, area.right - 4, top + 8, area.right - 3), ink);
+    fill(rectOf(top, area.right - 4, top + 8, area.right - 3), ink);
   }
 }
 
 void Bar::drawWay() const {
   const Rect all = partPlace(way);
   const int middle = (all.top + all.bottom) / 2;
-  fill(rectangle(middle - 2, all.left, middle + 2, all.right), groove);
-  fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
-  fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.knob), playedGroove);
+  fill(rectOf(middle - 2, all.left, middle + 2, all.right), groove);
+  fill(rectOf(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
+  fill(rectOf(middle - 2, all.left, middle + 2, all.left + drawn_.knob), playedGroove);
   if (drawn_.selectionEnd > 0) {
     const int end = std::max<int>(drawn_.selectionEnd, drawn_.selectionStart + 1);
-    fill(rectangle(middle - 2, all.left + drawn_.selectionStart, middle + 2, all.left + end), selected);
+    fill(rectOf(middle - 2, all.left + drawn_.selectionStart, middle + 2, all.left + end), selected);
   }
   const int knob = all.left + drawn_.knob;
-  fill(rectangle(all.top + 3, knob, all.bottom - 3, knob + knobWidth), ink);
+  fill(rectOf(all.top + 3, knob, all.bottom - 3, knob + knobWidth), ink);
   const Rect loudness = partPlace(volume);
   if (EmptyRect(&loudness)) return;
   // Columns that rise, dark up to the volume.
   constexpr int columns = 8;
   for (int i = 0; i < columns; ++i) {
     const int left = loudness.left + 5 + i * 3;
-    fill(rectangle(all.bottom - 5 - i, left, all.bottom - 4, left + 2),
+    fill(rectOf(all.bottom - 5 - i, left, all.bottom - 4, left + 2),
          drawn_.volume * columns > i * fullVolume ? ink : groove);
   }
 }

@@ -7,6 +7,7 @@
 
 #include "codecs.h"
 #include "host/components.h"
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/owned_world.h"
@@ -68,7 +69,7 @@ class Drawing {
   OSErr draw() {
     if (const OSErr error = image_.open(parameters_)) return error;
     const Rows& rows = image_.rows();
-    const Rect all{0, 0, static_cast<std::int16_t>(rows.height), static_cast<std::int16_t>(rows.width)};
+    const Rect all = rectOf(0, 0, rows.height, rows.width);
     if (!SectRect(&source_, &all, &from_) ||
         !SectRect(&parameters_.destinationRect, &pixels_.bounds, &area_)) {
       return noErr;
@@ -84,7 +85,7 @@ class Drawing {
     }
     // Only what there is of the image has a place.
     const Rect &from = source_, &to = parameters_.destinationRect;
-    Rect place{0, 0, static_cast<std::int16_t>(rows.height), static_cast<std::int16_t>(rows.width)};
+    Rect place = rectOf(0, 0, rows.height, rows.width);
     OffsetRect(&place, static_cast<std::int16_t>(to.left - from.left),
                static_cast<std::int16_t>(to.top - from.top));
     if (isSameSize() && !SectRect(&place, &area_, &area_)) return noErr;

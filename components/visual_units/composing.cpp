@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/buffer_attachments.h"
+#include "host/cut.h"
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
@@ -86,8 +87,7 @@ void movePixels(const MatrixRecord& matrix, VIPixelBufferRef from, VIPixelBuffer
 // The alpha values of a mask: black where all of it counts.
 OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
   constexpr OSType greys = 40;
-  const Rect all{0, 0, static_cast<std::int16_t>(VIPixelBufferGetHeight(mask)),
-                 static_cast<std::int16_t>(VIPixelBufferGetWidth(mask))};
+  const Rect all = rectOf(0, 0, VIPixelBufferGetHeight(mask), VIPixelBufferGetWidth(mask));
   GWorldPtr world = nullptr;
   OSErr error =
       KMNewGWorldFromPtr(&world, greys, &all, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),

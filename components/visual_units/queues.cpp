@@ -7,6 +7,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
@@ -91,7 +92,7 @@ class Offscreen {
     if (form.rowBytes < 1 || form.rowBytes > 16 * (widest + 1)) return paramErr;
     form_ = form;
     pixels_.resize(static_cast<std::size_t>(form.rowBytes) * static_cast<std::size_t>(form.height));
-    const Rect bounds{0, 0, static_cast<std::int16_t>(form.height), static_cast<std::int16_t>(form.width)};
+    const Rect bounds = rectOf(0, 0, form.height, form.width);
     const OSErr error = KMNewGWorldFromPtr(&world_, form.pixelFormat, &bounds, nullptr, nullptr, 0,
                                            pixels_.data(), form.rowBytes);
     return error == noErr ? createPool() : error;

@@ -28,8 +28,8 @@ void paint(const Rect& rect, const RGBColor& color) {
   PaintRect(&rect);
 }
 void paintOval(double middle, double top, double width, double height, const RGBColor& color) {
-  const auto side = [](double place) { return static_cast<std::int16_t>(std::lround(place)); };
-  const Rect rect{side(top), side(middle - width / 2), side(top + height), side(middle + width / 2)};
+  const Rect rect = rectOf(std::lround(top), std::lround(middle - width / 2), std::lround(top + height),
+                           std::lround(middle + width / 2));
   RGBForeColor(&color);
   PaintOval(&rect);
 }

@@ -141,11 +141,9 @@ class MovieWindow {
     GetMovieBox(movie_, &box);
     const double scale = std::min(double(screen.right) / std::max<int>(box.right - box.left, 1),
                                   double(screen.bottom) / std::max<int>(box.bottom - box.top, 1));
-    const auto width = static_cast<std::int16_t>((box.right - box.left) * scale),
-               height = static_cast<std::int16_t>((box.bottom - box.top) * scale);
-    Rect place{0, 0, height, width};
-    OffsetRect(&place, static_cast<std::int16_t>((screen.right - width) / 2),
-               static_cast<std::int16_t>((screen.bottom - height) / 2));
+    const int width = int((box.right - box.left) * scale), height = int((box.bottom - box.top) * scale);
+    const int left = (screen.right - width) / 2, top = (screen.bottom - height) / 2;
+    const Rect place = rectOf(top, left, top + height, left + width);
     SetMovieGWorld(movie_, GetWindowPort(window), nullptr);
     SetMovieBox(movie_, &place);
   }

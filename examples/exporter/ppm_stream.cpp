@@ -4,6 +4,7 @@
 // As a shared object in ~/.local/lib/halden/Components it serves every program of this user. film.cpp beside this
 // file exports a film with it.
 #include <host/components.h>
+#include <host/cut.h>
 #include <host/grevel.h>
 #include <kinemo/calls/data_handler.h>
 #include <kinemo/calls/movie_exporter.h>
@@ -71,8 +72,7 @@ OSErr drawAll(const Exporter& exporter, Movie movie, TimeValue start, TimeValue 
               ComponentInstance output) {
   Rect box;
   GetMovieBox(movie, &box);
-  const Rect bounds{0, 0, static_cast<std::int16_t>(box.bottom - box.top),
-                    static_cast<std::int16_t>(box.right - box.left)};
+  const Rect bounds = rectOf(0, 0, box.bottom - box.top, box.right - box.left);
   GWorldPtr world = nullptr;
   if (const OSErr error = NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0)) return error;
   CGrafPtr port = nullptr;

@@ -5,9 +5,8 @@
 static void drawSun(float part) {
   constexpr RGBColor sky{0x9000, 0xC800, 0xFFFF}, yellow{0xFFFF, 0xD000, 0x3000};
   constexpr Rect all{0, 0, 120, 160};
-  const auto left = static_cast<std::int16_t>(part * 130),
-             top = static_cast<std::int16_t>(80 - 70 * std::sin(part * 3.14f));
-  const Rect sun{top, left, static_cast<std::int16_t>(top + 30), static_cast<std::int16_t>(left + 30)};
+  const int left = int(part * 130), top = int(80 - 70 * std::sin(part * 3.14f));
+  const Rect sun = rectOf(top, left, top + 30, left + 30);
   RGBForeColor(&sky);
   PaintRect(&all);
   RGBForeColor(&yellow);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "host/cut.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/errors.h"
@@ -64,8 +65,7 @@ void copyWith(BitsProcedure procedure, const Transfer& transfer) {
   source.baseAddr =
       pixelsOf(*original) + std::ptrdiff_t{top} * KMGetPixMapPtrRowBytes(original) + firstBit / 8;
   source.version &= ~pixelsInHandle;
-  const Rect atOrigin{0, 0, static_cast<std::int16_t>(rect.bottom - rect.top),
-                      static_cast<std::int16_t>(rect.right - rect.left)};
+  const Rect atOrigin = rectOf(0, 0, rect.bottom - rect.top, rect.right - rect.left);
   source.bounds = atOrigin;
   // A row may begin within a byte.
   source.bounds.left = static_cast<std::int16_t>(-(firstBit % 8) / std::max<int>(source.pixelSize, 1));

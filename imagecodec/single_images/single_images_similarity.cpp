@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "host/cut.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/owned_world.h"
@@ -92,7 +93,7 @@ OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, con
   Fixed all = 0;
   for (std::int32_t top = 0; top < height; top += rows) {
     const std::int32_t count = std::min(rows, height - top);
-    Rect from{0, 0, static_cast<std::int16_t>(count), static_cast<std::int16_t>(width)};
+    Rect from = rectOf(0, 0, count, width);
     const Rect to = from;
     OffsetRect(&from, static_cast<std::int16_t>(rect.left - origin.h),
                static_cast<std::int16_t>(rect.top - origin.v + top));

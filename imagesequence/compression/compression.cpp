@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/cut.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/port_state.h"
 #include "host/pixel_formats.h"
@@ -223,16 +224,15 @@ OSErr Compression::beginConversion() {
 }
 
 OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
-  const auto row = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
   const Rect& source = sequence_->sourceRect;
-  const Rect band{row(top), 0, row(bottom), size_.right};
+  const Rect band = rectOf(top, 0, bottom, size_.right);
   const bool isWhole = band == size_;
   Rect to = isWhole ? place_ : band, from = source;
   if (!isWhole) {
     from = band;
     MapRect(&from, &size_, &source);
-    if (from.top >= from.bottom) from.bottom = row(from.top + 1);
-    OffsetRect(&to, 0, row(-top));
+    if (from.top >= from.bottom) from.bottom = cut(from.top + 1);
+    OffsetRect(&to, 0, cut(-top));
   }
   const SavedWorld before;
   SetGWorld(sequence_->imageBuffer, nullptr);
@@ -240,7 +240,7 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
   if (work_.fillBand) return (*work_.fillBand)(from, to);
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
   if (const ICMSequence conversion = sequence_->compression.conversion) {
-    OffsetRect(&from, row(-work_.pixels->bounds.left), row(-work_.pixels->bounds.top));
+    OffsetRect(&from, cut(-work_.pixels->bounds.left), cut(-work_.pixels->bounds.top));
     MatrixRecord matrix;
     RectMatrix(&matrix, &from, &to);
     SetDSequenceSrcRect(conversion, &from);
@@ -294,7 +294,7 @@ OSErr Compression::compress() {
   for (std::int32_t top = 0; top < size_.bottom; top += rows) {
     const std::int32_t bottom = std::min<std::int32_t>(top + rows, size_.bottom);
     if (const OSErr error = fillBand(top, bottom)) return error;
-    const Rect band{0, 0, static_cast<std::int16_t>(bottom - top), size_.right};
+    const Rect band = rectOf(0, 0, bottom - top, size_.right);
     if (const OSErr error = compressBand(pixels, band, top, bottom == size_.bottom)) return error;
   }
   return noErr;
@@ -346,8 +346,8 @@ void Compression::copyCompressed(const PixMap& to, const Rect& rect) {
   for (std::int32_t top = 0; top < size_.bottom; top += rows) {
     const std::int32_t bottom = std::min<std::int32_t>(top + rows, size_.bottom);
     if (rows < size_.bottom && fillBand(top, bottom) != noErr) return;
-    const Rect band{0, 0, static_cast<std::int16_t>(bottom - top), size_.right};
-    Rect place{static_cast<std::int16_t>(top), 0, static_cast<std::int16_t>(bottom), size_.right};
+    const Rect band = rectOf(0, 0, bottom - top, size_.right);
+    Rect place = rectOf(top, 0, bottom, size_.right);
     MapRect(&place, &size_, &rect);
     DoCopyBits(&pixels, &to, &band, &place, copyMode, nullptr, false, nullptr);
   }

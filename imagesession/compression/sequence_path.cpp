@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "host/cut.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagesession/compression/frames.h"
@@ -118,7 +119,7 @@ OSErr encodeWithSequence(Encoder& encoder, ICMCompressorSourceFrameRef source) {
   if (!buffer) return paramErr;
   const std::int32_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
   if (width > INT16_MAX || height > INT16_MAX) return paramErr;
-  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  const Rect bounds = rectOf(0, 0, height, width);
   const LockedBuffer locked(buffer);
   if (locked.error() != noErr) return locked.error();
   OwnedWorld world;

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <new>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "imagesequence/sequence.h"
@@ -44,7 +45,7 @@ OSErr build(PixelConversion& conversion, const TransferSide& from, const Transfe
             const Pixels& pixels, bool is709) {
   conversion.toss();
   const Rect source = cleanRectOf(from), destination = cleanRectOf(to);
-  const Rect bounds{0, 0, static_cast<std::int16_t>(to.height), static_cast<std::int16_t>(to.width)};
+  const Rect bounds = rectOf(0, 0, to.height, to.width);
   MatrixRecord matrix;
   RectMatrix(&matrix, &source, &destination);
   OSErr error = KMNewGWorldFromPtr(&conversion.world, to.format, &bounds, nullptr, nullptr, 0, pixels.address,

@@ -1,4 +1,5 @@
 // Masks: pixel buffers of alpha values, which say what of a track or movie is seen.
+#include "host/cut.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
@@ -46,7 +47,7 @@ Owned<VIPixelBufferRef> newMask(std::int32_t width, std::int32_t height, RgnHand
   if (!mask) return {};
   // In this format white is 0 and black is 255.
   constexpr OSType greys = 40;
-  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  const Rect bounds = rectOf(0, 0, height, width);
   GWorldPtr world = nullptr;
   const OSErr error =
       KMNewGWorldFromPtr(&world, greys, &bounds, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),

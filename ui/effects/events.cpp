@@ -4,6 +4,7 @@
 
 #include "host/clock.h"
 #include "host/cursors.h"
+#include "host/cut.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/resources.h"
 #include "kinemo/calls/image_codec.h"
@@ -59,28 +60,28 @@ std::int16_t gripAt(const StandardParameterDialogRecord& record, Point where) {
 }
 
 void dragBar(StandardParameterDialogRecord& record, std::int16_t item, Point start) {
-  const auto at = [](int value) { return static_cast<std::int16_t>(value); };
   ChangeCursor(record, dragCursor, start);
   const Rect bar = itemRect(record.dialog, item), list = itemRect(record.dialog, effectListItem);
   const bool isHorizontal = item == horizontalBar;
   const int h = (bar.left + bar.right) / 2, v = (bar.top + bar.bottom) / 2;
-  const Rect line = isHorizontal ? Rect{at(v - 1), 0, at(v + 1), at(bar.right + bar.left)}
-                                 : Rect{0, at(h - 1), at(bar.bottom + bar.top), at(h + 1)};
+  const Rect line = isHorizontal ? rectOf(v - 1, 0, v + 1, bar.right + bar.left)
+                                 : rectOf(0, h - 1, bar.bottom + bar.top, h + 1);
   const Rect limits = isHorizontal
-                          ? Rect{at(list.top + 48), bar.left, at(record.panelRect.bottom - 64), bar.right}
-                          : Rect{bar.top, at(list.left + 108), bar.bottom, at(record.panelRect.right - 319)};
+                          ? rectOf(list.top + 48, bar.left, record.panelRect.bottom - 64, bar.right)
+                          : rectOf(bar.top, list.left + 108, bar.bottom, record.panelRect.right - 319);
   Rect slop = limits;
   InsetRect(&slop, -75, -75);
   const OwnedRgn outline(NewRgn()), grip(NewRgn());
   if (outline && grip) {
     constexpr std::int16_t onlyAcross = 1, onlyDown = 2;
-    const Rect square{at(v - 3), at(h - 3), at(v + 3), at(h + 3)};
+    const Rect square = rectOf(v - 3, h - 3, v + 3, h + 3);
     RectRgn(outline.get(), &line);
     RectRgn(grip.get(), &square);
     UnionRgn(outline.get(), grip.get(), outline.get());
     const std::int32_t moved =
         DragGrayRgn(outline.get(), start, &limits, &slop, isHorizontal ? onlyDown : onlyAcross, nullptr);
-    if (moved != 0) AdjustSplitBars(record, at(moved >> 16), at(moved & 0xFFFF));
+    if (moved != 0)
+      AdjustSplitBars(record, static_cast<std::int16_t>(moved >> 16), static_cast<std::int16_t>(moved));
   }
   InitCursor();
   Point mouse{};

@@ -2,17 +2,16 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "host/cut.h"
 #include "host/fixed.h"
 #include "ui/dialog_drawing.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
 
-std::int16_t at(int value) { return static_cast<std::int16_t>(value); }
-
 Rect grown(Rect rect, int across, int down, int right = 0, int bottom = 0) {
-  InsetRect(&rect, at(-across), at(-down));
-  return {rect.top, rect.left, at(rect.bottom + bottom), at(rect.right + right)};
+  InsetRect(&rect, cut(-across), cut(-down));
+  return {rect.top, rect.left, cut(rect.bottom + bottom), cut(rect.right + right)};
 }
 
 void eraseAndUpdate(const StandardParameterDialogRecord& record, const Rect& rect) {
@@ -31,14 +30,14 @@ int cellHeight(const StandardParameterDialogRecord& record) {
 void sizeList(StandardParameterDialogRecord& record, int wider, int higher) {
   Rect place = itemRect(record.dialog, effectListItem);
   eraseAndUpdate(record, grown(place, 5, 5, 2, 2));
-  place.right = at(place.right + wider);
-  place.bottom = at(place.bottom + higher);
+  place.right = cut(place.right + wider);
+  place.bottom = cut(place.bottom + higher);
   placeItem(record.dialog, effectListItem, place);
-  LSize(at(place.right - place.left - 17), at(place.bottom - place.top - 2), record.list);
+  LSize(cut(place.right - place.left - 17), cut(place.bottom - place.top - 2), record.list);
   if (wider) {
     Point size{};
     GetListCellSize(record.list, &size);
-    LCellSize({size.v, at(size.h + wider)}, record.list);
+    LCellSize({size.v, cut(size.h + wider)}, record.list);
   }
   const Rect withFocus = grown(place, 5, 5, 2, 2);
   InvalWindowRect(record.window(), &withFocus);
@@ -48,8 +47,8 @@ void moveBar(StandardParameterDialogRecord& record, std::int16_t item, int right
              int higher) {
   const Rect before = itemRect(record.dialog, item);
   eraseAndUpdate(record, before);
-  const Rect place{at(before.top + down), at(before.left + right), at(before.bottom + down + higher),
-                   at(before.right + right + wider)};
+  const Rect place = rectOf(before.top + down, before.left + right, before.bottom + down + higher,
+                            before.right + right + wider);
   placeItem(record.dialog, item, place);
   InvalWindowRect(record.window(), &place);
 }
@@ -68,7 +67,7 @@ void rebuildPanel(StandardParameterDialogRecord& record) {
 std::int16_t inWindow(int place, int end, std::int64_t distance) {
   constexpr int least = 40;
   const std::int64_t most = std::max(end - least, place);
-  return at(
+  return cut(
       static_cast<int>(std::clamp<std::int64_t>(place + distance, std::min(least, place), most) - place));
 }
 
@@ -93,14 +92,14 @@ void placeItem(DialogRef dialog, std::int16_t item, const Rect& rect) {
   Rect now{};
   GetDialogItem(dialog, item, nullptr, nullptr, &now);
   const int hidden = now.left > hiddenItemOffset / 2 ? hiddenItemOffset : 0;
-  MoveDialogItem(dialog, item, at(rect.left + hidden), rect.top);
-  SizeDialogItem(dialog, item, at(rect.right - rect.left), at(rect.bottom - rect.top));
+  MoveDialogItem(dialog, item, cut(rect.left + hidden), rect.top);
+  SizeDialogItem(dialog, item, cut(rect.right - rect.left), cut(rect.bottom - rect.top));
 }
 
 void kmReplaceDialogItem(DialogRef dialog, std::int16_t item, std::int16_t kind, ControlHandle control,
                          const Rect* bounds) {
   RemoveDialogItems(dialog, item, 1, true);
-  InsertDialogItem(dialog, at(item - 1), kind, control, bounds);
+  InsertDialogItem(dialog, cut(item - 1), kind, control, bounds);
 }
 
 void ResetPreviewLocation(StandardParameterDialogRecord& record) {
@@ -111,13 +110,13 @@ void ResetPreviewLocation(StandardParameterDialogRecord& record) {
   const int height = std::max(record.panelRect.bottom + 11 - top, 1),
             width = std::max(side.left - 2 - list.left, 1);
   constexpr int usualHeight = 92, usualWidth = 128;
-  const Fixed scale = std::min(FixRatio(at(height), usualHeight), FixRatio(at(width), usualWidth));
+  const Fixed scale = std::min(FixRatio(cut(height), usualHeight), FixRatio(cut(width), usualWidth));
   const auto half = [&](int length) {
     return static_cast<int>((std::int64_t{length} * scale >> 16) + 2) / 2;
   };
   const int middle = (top + record.panelRect.bottom + 13) / 2, centre = (list.left + side.left) / 2;
-  const Rect place{at(middle - half(usualHeight)), at(centre - half(usualWidth)),
-                   at(middle + half(usualHeight)), at(centre + half(usualWidth))};
+  const Rect place = rectOf(middle - half(usualHeight), centre - half(usualWidth), middle + half(usualHeight),
+                            centre + half(usualWidth));
   eraseAndUpdate(record, grown(before, 2, 2));
   placeItem(record.dialog, previewItem, place);
   eraseAndUpdate(record, grown(place, 2, 2));
@@ -136,7 +135,7 @@ void AdjustSplitBars(StandardParameterDialogRecord& record, std::int16_t down, s
     moveBar(record, horizontalBar, 0, 0, right, 0);
     ResetPreviewLocation(record);
     eraseAndUpdate(record, grown(record.panelRect, 12, 15));
-    record.panelRect.left = at(record.panelRect.left + right);
+    record.panelRect.left = cut(record.panelRect.left + right);
     placeItem(record.dialog, panelItem, record.panelRect);
     rebuildPanel(record);
   }
@@ -155,11 +154,11 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
   record.laidOut = {height, width};
   SizeWindow(record.window(), width, height, true);
   eraseAndUpdate(record, grown(record.panelRect, 12, 15));
-  record.panelRect.right = at(record.panelRect.right + wider);
-  record.panelRect.bottom = at(record.panelRect.bottom + higher);
+  record.panelRect.right = cut(record.panelRect.right + wider);
+  record.panelRect.bottom = cut(record.panelRect.bottom + higher);
   for (const std::int16_t item : {okButton, cancelButton, openButton, saveButton}) {
     Rect place = itemRect(record.dialog, item);
-    OffsetRect(&place, item <= cancelButton ? at(wider) : std::int16_t{0}, at(higher));
+    OffsetRect(&place, item <= cancelButton ? cut(wider) : std::int16_t{0}, cut(higher));
     placeItem(record.dialog, item, place);
   }
   moveBar(record, verticalBar, 0, 0, 0, higher);
@@ -171,7 +170,7 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
   const int overhang = itemRect(record.dialog, previewItem).bottom - record.panelRect.bottom;
   int down = higher < 0 && overhang > 0 ? -overhang : higher > 0 && grew && record.list ? higher : 0;
   if (!record.showsPreview()) down = 0;  // the list has all of the column, see below
-  if (down != 0 || right != 0) AdjustSplitBars(record, at(down), at(right));
+  if (down != 0 || right != 0) AdjustSplitBars(record, cut(down), cut(right));
   ResetPreviewLocation(record);
   if (record.list && !record.showsPreview()) {
     const Rect list = itemRect(record.dialog, effectListItem);
@@ -186,7 +185,7 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
 void followWindow(StandardParameterDialogRecord& record) {
   Rect port{};
   GetPortBounds(GetDialogPort(record.dialog), &port);
-  const std::int16_t width = at(port.right - port.left), height = at(port.bottom - port.top);
+  const std::int16_t width = cut(port.right - port.left), height = cut(port.bottom - port.top);
   if (!(record.laidOut == Point{height, width})) AdjustWindowSize(record, width, height, true);
 }
 
@@ -220,15 +219,15 @@ void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer contai
     GetWindowBounds(record.window(), contentRegion, &before);
     MoveWindow(record.window(), wanted.left, wanted.top, false);
     // The title must stay where the user can reach it.
-    const Rect title{at(wanted.top - GetMBarHeight() + 2), at(wanted.left + 2), at(wanted.top - 2),
-                     at(wanted.right - 2)};
+    const Rect title =
+        rectOf(wanted.top - GetMBarHeight() + 2, wanted.left + 2, wanted.top - 2, wanted.right - 2);
     if (!RectInRgn(&title, GetGrayRgn())) {
       MoveWindow(record.window(), before.left, before.top, false);
     } else {
       constexpr int largest = hiddenItemOffset / 2;  // items further away would count as hidden
       const int width = std::clamp<int>(wanted.right - wanted.left, record.minimumSize.right, largest),
                 height = std::clamp<int>(wanted.bottom - wanted.top, record.minimumSize.bottom, largest);
-      AdjustWindowSize(record, at(width), at(height), false);
+      AdjustWindowSize(record, cut(width), cut(height), false);
       // To where the bars were, not by as much again.
       std::int32_t down = readAtom<Big<std::int32_t>>(container, all, 'spli', 1),
                    right = readAtom<Big<std::int32_t>>(container, all, 'spli', 2);

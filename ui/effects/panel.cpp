@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/image_codec.h"
@@ -21,13 +22,12 @@ void addPanelMenu(StandardParameterDialogRecord& record) {
   const int width = std::max(GetMenuWidth(menu) + 5, 55),
             height = std::max(font.ascent + font.descent + font.leading + 4, 23);
   const int top = std::max(record.panelRect.top - height - 2, 2), left = record.panelRect.left + 5;
-  const auto at = [](int value) { return static_cast<std::int16_t>(value); };
-  Rect place{at(top), at(left), at(top + height), at(left + width - 2)};
+  Rect place = rectOf(top, left, top + height, left + width - 2);
   constexpr std::int16_t fixedWidth = 1016;
   const ControlRef button =
       NewControl(record.window(), &place, nullptr, true, 0, GetMenuID(menu), 0, fixedWidth, nullptr);
   if (!button) return;
-  place.right = at(place.right + 2);
+  place.right = cut(place.right + 2);
   kmReplaceDialogItem(record.dialog, panelMenuItem, controlItem, button, &place);
   std::int32_t shown = 0;
   if (tellEffect(record, effectGetShownPanel, &shown) == noErr)

@@ -25,10 +25,6 @@ static_assert(messageItem == OpaqueNavDialog::ownItems);
 
 constexpr int width = 420, height = 330, margin = 20, customTop = height - 44, barWidth = 15;
 
-constexpr Rect rectOf(int top, int left, int bottom, int right) {
-  return {cut(top), cut(left), cut(bottom), cut(right)};
-}
-
 // For the main thread.
 std::vector<OpaqueNavDialog*>& allPanels() {
   static Lasting<std::vector<OpaqueNavDialog*>> all;

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string>
 
+#include "host/cut.h"
 #include "host/grevel.h"
 #include "kinemo/easy/errors.h"
 
@@ -14,7 +15,7 @@ namespace easy {
 class Canvas {
  public:
   Canvas(int width, int height) {
-    const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    const Rect bounds = rectOf(0, 0, height, width);
     check(NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0));
     GetGWorld(&port_, &device_);
     SetGWorld(world_, nullptr);

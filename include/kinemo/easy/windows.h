@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <string>
 
+#include "host/cut.h"
 #include "host/displays.h"
 #include "host/events.h"
 #include "host/mirel/owned.h"
@@ -82,7 +83,7 @@ inline UXViewRef showInWindow(Movie movie, const std::string& title) {
   UXRect best{};
   UXViewGetOptimalBounds(view, &best);
   fitOnScreen(best, UXMovieViewGetControllerBarSize(view).height);
-  const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
+  const Rect content = rectOf(0, 0, best.height, best.width);
   WindowRef window = nullptr;
   check(CreateNewWindow(
       documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing,
