@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "atoms.h"
 #include "mp4_times.h"
@@ -34,24 +33,30 @@ class Conversion {
   std::string take() { return std::move(made_); }
 
  private:
-  // Who has put a film together from parts has also chosen where each of them ends.
   void findSoundEnd(std::string_view movie) {
     if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
-    std::vector<TrackEdits> pictures, sounds;
+    int pictureTracks = 0;
+    bool isOwn = false;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
       if (type != 'trak') return true;
       constexpr std::uint32_t enabled = 1;
-      const OSType kind = handlerOf(contentsOf(contents, 'mdia'));
-      if (kind == 'soun') sounds.emplace_back(contents, scale_);
-      if (kind == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled)
-        pictures.emplace_back(contents, scale_);
+      const std::string_view media = contentsOf(contents, 'mdia');
+      if (handlerOf(media) == 'soun')
+        soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
+      pictureTracks += handlerOf(media) == 'vide' && Versioned(contentsOf(contents, 'tkhd')).flags & enabled;
+      isOwn = isOwn || isOwnMedia(media);
       return true;
     });
-    if (pictures.size() != 1 || !pictures[0].isOnePart()) return;
-    for (const TrackEdits& sound : sounds) {
-      if (!sound.isOnePart() || sound.start() >= pictures[0].duration()) return void(soundEnd_ = 0);
-      soundEnd_ = std::max(soundEnd_, sound.duration());
-    }
+    // Several take turns, and none may cover the next one. Where the library has saved the film its user has
+    // chosen when the pictures end.
+    if (pictureTracks > 1 || isOwn) soundEnd_ = 0;
+  }
+
+  // The library names the handler of the data by its type alone, and others do not.
+  static bool isOwnMedia(std::string_view media) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view own = "\0\0\0\0dhlralis\0\0\0\0\0\0\0\0\0\0\0\0\0"sv;
+    return contentsOf(contentsOf(media, 'minf'), 'hdlr') == own;
   }
 
   // One that has what the procedure adds.

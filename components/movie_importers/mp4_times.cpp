@@ -206,15 +206,6 @@ std::uint64_t TrackEdits::duration() const {
   return sum;
 }
 
-std::uint64_t TrackEdits::start() const {
-  std::uint64_t sum = 0;
-  for (const Edit& edit : edits_) {
-    if (edit.mediaTime >= 0) break;
-    sum += edit.duration;
-  }
-  return sum;
-}
-
 bool TrackEdits::isOnePart() const {
   return std::ranges::count_if(edits_, [](const Edit& edit) { return edit.mediaTime >= 0; }) == 1;
 }

@@ -48,9 +48,6 @@ class TrackEdits {
   // The contents of 'elst' in the library's form; empty without an edit.
   std::string stored() const;
   std::uint64_t duration() const;
-  // When it begins to play, and whether it then plays one stretch of its media.
-  std::uint64_t start() const;
-  bool isOnePart() const;
   // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
   // longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
@@ -75,4 +72,5 @@ class TrackEdits {
   TimeValue64 lastShownEnd_ = 0;  // earlier than mediaEnd_ where frames of different lengths change places
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
+  bool isOnePart() const;  // it plays one stretch of its media
 };

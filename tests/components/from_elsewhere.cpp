@@ -610,8 +610,8 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   EXPECT_TRUE(read("sound.wav") == sound);
 }
 
-// Pictures of another kind have a track of their own, which ends before the sound does. Sound of another kind
-// begins when the pictures have ended.
+// Pictures of another kind have a track of their own, which ends before the sound does, and more sound leaves
+// the pictures as they are.
 TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 ", sound = "-f lavfi -i sine=r=44100 ";
@@ -619,7 +619,7 @@ TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
     std::string clip;
     TimeValue time;
     std::size_t edits;
-  } cases[] = {{pictures + "-c:v png", 400, 8}, {sound + "-c:a pcm_u8", 800, 4}};
+  } cases[] = {{pictures + "-c:v png", 400, 8}, {sound + "-c:a pcm_s16le", 800, 2}};
   for (const auto& [options, time, count] : cases) {
     SCOPED_TRACE(options);
     ASSERT_TRUE(ffmpeg(pictures + sound + "-t 0.8 -c:v mjpeg -c:a pcm_s16le film.mov"));
