@@ -127,7 +127,7 @@ void Playback::fadeOut(float* samples, std::uint32_t frames) {
   isQuiet_ = true;
 }
 
-// What is filled now is heard when the block before it has been played, and the first one at once.
+// What is filled now is heard when the block before it has been played, or at once when there is none any more.
 void Playback::fill(void* reference, Uint8* bytes, int size) {
   auto& playback = *static_cast<Playback*>(reference);
   const SDL_AudioSpec& format = playback.wanted_;
@@ -137,8 +137,9 @@ void Playback::fill(void* reference, Uint8* bytes, int size) {
   if (!target) return playback.fadeOut(samples, frames);
   AudioTimeStamp time{};
   Microseconds(&time.hostTime);
-  if (std::exchange(playback.hasBegun_, true))
-    time.hostTime += frames * std::uint64_t{1000000} / static_cast<std::uint64_t>(format.freq);
+  const std::uint64_t length = frames * std::uint64_t{1000000} / static_cast<std::uint64_t>(format.freq);
+  if (time.hostTime < playback.heardUntil_) time.hostTime += length;
+  playback.heardUntil_ = time.hostTime + length;
   time.sampleTime = static_cast<double>(*playback.played_);
   time.flags = sampleTimeIsValid | hostTimeIsValid;
   RenderAudio(target->output, time, frames, samples);
