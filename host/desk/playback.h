@@ -45,7 +45,7 @@ class Playback {
   std::uint64_t* const played_;
   std::atomic<SDL_AudioDeviceID> device_ = 0;
   std::uint64_t heardUntil_ = 0;  // microseconds
-  std::array<float, 8> last_{};  // what was heard last on each channel
+  std::array<float, 8> last_{};   // what was heard last on each channel
   std::atomic<bool> isQuiet_ = false;
 };
 

@@ -101,10 +101,12 @@ void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, Slot
   }
 }
 
-// Why the rest does not come, when its server has been given up.
+// Why the rest does not come: its server has been given up, or has sent all that it has. One that breaks off
+// looks the same if it has not said how much there is.
 OSErr whyItEnds(const TimeTableEntry& entry) {
   std::int64_t size = 0;
   const ComponentResult result = getWholeSize(entry.dataHandler, &size);
+  if (result == noErr && size > 0 && size <= entry.available) return eofErr;
   return result == dataStillArriving || notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }
 
@@ -115,7 +117,7 @@ bool isIncomplete(const TimeTableEntry& entry, float seconds, StreamingLog* log)
   if (getAvailableFileSize(entry.dataHandler, &available) != noErr) return true;
   if (getWholeSize(entry.dataHandler, &size) != noErr) size = available = -1;
   if (log) log->logArrival(seconds, size, available);
-  return size <= 0 || size != available;
+  return size <= 0 || size != available || entry.largestOffset > size;
 }
 
 void createMovieTimeTable(Movie movie, MovieArrival& arrival) {

@@ -305,3 +305,35 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
   }));
   DisposeMovie(movie);
 }
+
+// A server that has not said how much it sends breaks off without a sign.
+TEST_F(HTTPData, MoviesWithoutTheirEndSaySo) {
+  const auto path = scratchFolder() / "sound.mov";
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 8000, 1, 8000, tone(440, 8000));
+  const FSSpec file = specOf(path);
+  DisposeMovie(FlattenMovieData(made, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData,
+                                &file, 'KNPL', 0, 0));
+  DisposeMovie(made);
+  const std::string whole = contentsOf(path);
+  const struct {
+    std::size_t missing;
+    OSErr status;
+    std::int32_t state;
+  } cases[] = {{0, noErr, loadStateComplete}, {4000, eofErr, loadStateError}};
+  for (const auto& each : cases) {
+    Page page{whole.substr(0, whole.size() - each.missing), "video/x-kinemo"};
+    page.length = noLength;
+    const std::string name = "/" + std::to_string(each.missing) + ".mov";
+    server.answer(name, page);
+    Movie movie = nullptr;
+    std::int16_t id = 0;
+    ASSERT_EQ(NewMovieFromDataRef(&movie, newMovieActive, &id, server.dataRef(name), 'url '), noErr);
+    EXPECT_TRUE(comesTrue([&] {
+      MoviesTask(movie, 0);
+      return GetMovieLoadState(movie) == each.state;
+    })) << each.missing;
+    EXPECT_EQ(GetMovieStatus(movie, nullptr), each.status) << each.missing;
+    DisposeMovie(movie);
+  }
+}
