@@ -9,6 +9,7 @@
 // Coordinates are so many times larger there. They may not fit.
 bool fitsScaled(const Rect& rect, int scale);
 Rect scaled(const Rect& rect, int scale);
+void enlarge(SpanList& list, int scale);
 
 // Those of a record; none where it is no window's, or where a point is a pixel.
 struct FineSurfaces {

@@ -1,5 +1,6 @@
 // The standard drawing procedures, in which all drawing in a port ends, unless the client has its own.
 #include <atomic>
+#include <vector>
 
 #include "host/grevel/copying/copy.h"
 #include "host/grevel/fine_pixels.h"
@@ -12,6 +13,7 @@
 #include "host/grevel/shapes/fill.h"
 #include "host/grevel/shapes/shape_spans.h"
 #include "host/grevel/text.h"
+#include "host/grevel/window_pixels.h"
 #include "host/text/units.h"
 
 namespace {
@@ -19,12 +21,22 @@ namespace {
 std::atomic<PixelProcedure> pixelHook;
 std::atomic<OpcodeProcedure> opcodeHook;
 
-void fill(GrevelPort& port, std::int8_t verb, const SpanList& shape) {
+// `make` answers the shape in coordinates that are so many times larger.
+void fill(GrevelPort& port, std::int8_t verb, auto make) {
+  const SpanList shape = make(1);
+  const int scale = pixelsPerPoint();
+  const SpanList fine = scale > 1 && fitsScaled(shape.bounds(), scale) ? make(scale) : SpanList();
+  const SpanList* const finer = fine.empty() ? nullptr : &fine;
   if (verb == eraseVerb) {
-    fillSpans(port, shape, port.backPattern, penCopy);
+    fillSpans(port, shape, port.backPattern, penCopy, finer);
   } else {
-    fillSpans(port, shape, port.pen.pattern, port.pen.mode);
+    fillSpans(port, shape, port.pen.pattern, port.pen.mode, finer);
   }
+}
+
+Point scaled(Point point, int scale) { return {cut(point.v * scale), cut(point.h * scale)}; }
+RoundRect scaled(const RoundRect& shape, int scale) {
+  return {scaled(shape.rect, scale), shape.ovalWidth * scale, shape.ovalHeight * scale};
 }
 
 // Nothing is drawn outside of it.
@@ -35,30 +47,34 @@ Rect limitsOf(const GrevelPort& port) {
 }
 
 // Where a shape goes: into the outline that is open, where only frames count and as what they enclose, or
-// into the picture, or into the pixels. `make` fills in the shape, as a frame or whole.
+// into the picture, or into the pixels. `make` fills in the shape, as a frame or whole, and so many times as large.
 template <typename Make, typename Record>
 void standardShape(std::int8_t verb, Make make, Record record) {
   withoutExceptions(
       [&] {
         GrevelPort& port = *currentPort();
-        SpanList shape;
         if (port.outline) {
           if (verb != frameVerb) return;
-          make(false, shape);
+          SpanList shape;
+          make(false, 1, shape);
           port.outline->add(shape);
         } else if (port.picture) {
           record(port);
         } else if (port.penLevel >= 0) {
-          make(verb == frameVerb, shape);
-          fill(port, verb, shape);
+          fill(port, verb, [&](int scale) {
+            SpanList shape;
+            make(verb == frameVerb, scale, shape);
+            return shape;
+          });
         }
       },
       tellShortMemory);
 }
 
 void standardRound(std::int8_t verb, const RoundRect& shape, auto record) {
-  const auto make = [&](bool frame, SpanList& out) {
-    frame ? makeFrame(shape, currentPort()->pen.size, out) : makeRoundRect(shape, out);
+  const auto make = [&](bool frame, int scale, SpanList& out) {
+    const RoundRect sized = scaled(shape, scale);
+    frame ? makeFrame(sized, scaled(currentPort()->pen.size, scale), out) : makeRoundRect(sized, out);
   };
   standardShape(verb, make, record);
 }
@@ -77,17 +93,20 @@ void standardRRect(std::int8_t verb, const Rect* rect, std::int16_t ovalWidth, s
 }
 
 void standardArc(std::int8_t verb, const Rect* rect, std::int16_t start, std::int16_t angle) {
-  const auto make = [&](bool frame, SpanList& out) {
-    frame ? makeFrame(ovalIn(*rect), currentPort()->pen.size, out) : makeRoundRect(ovalIn(*rect), out);
-    cutToSector(*rect, start, angle, out);
+  const auto make = [&](bool frame, int scale, SpanList& out) {
+    const Rect sized = scaled(*rect, scale);
+    const Point pen = scaled(currentPort()->pen.size, scale);
+    frame ? makeFrame(ovalIn(sized), pen, out) : makeRoundRect(ovalIn(sized), out);
+    cutToSector(sized, start, angle, out);
   };
   standardShape(verb, make, [&](GrevelPort& port) { recordArc(port, verb, *rect, start, angle); });
 }
 
 void standardRgn(std::int8_t verb, RgnHandle region) {
-  const auto make = [&](bool frame, SpanList& out) {
+  const auto make = [&](bool frame, int scale, SpanList& out) {
     readRegion(region, out);
-    if (frame) makeFrame(SpanList(out), currentPort()->pen.size, out);
+    if (scale > 1) enlarge(out, scale);
+    if (frame) makeFrame(SpanList(out), scaled(currentPort()->pen.size, scale), out);
   };
   standardShape(verb, make, [&](GrevelPort& port) {
     SpanList shape;
@@ -97,12 +116,14 @@ void standardRgn(std::int8_t verb, RgnHandle region) {
 }
 
 void standardPoly(std::int8_t verb, PolyHandle polygon) {
-  const auto make = [&](bool frame, SpanList& out) {
+  const auto make = [&](bool frame, int scale, SpanList& out) {
     const GrevelPort& port = *currentPort();
-    const auto corners = cornersOf(polygon);
+    const auto given = cornersOf(polygon);
+    std::vector<Point> corners(given.begin(), given.end());
+    for (Point& corner : corners) corner = scaled(corner, scale);
     // What goes into an outline may be larger than the port.
-    const Rect limits = port.outline ? wholePlane : limitsOf(port);
-    frame ? makeLines(corners, port.pen.size, limits, out) : makePolygon(corners, limits, out);
+    const Rect limits = port.outline ? wholePlane : scaled(limitsOf(port), scale);
+    frame ? makeLines(corners, scaled(port.pen.size, scale), limits, out) : makePolygon(corners, limits, out);
   };
   standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
 }
@@ -120,9 +141,12 @@ void standardLine(Point to) {
         } else if (port.picture) {
           recordLine(port, to);
         } else if (port.penLevel >= 0) {
-          SpanList line;
-          makeLine(from, to, port.pen.size, limitsOf(port), line);
-          fill(port, paintVerb, line);
+          fill(port, paintVerb, [&](int scale) {
+            SpanList line;
+            makeLine(scaled(from, scale), scaled(to, scale), scaled(port.pen.size, scale),
+                     scaled(limitsOf(port), scale), line);
+            return line;
+          });
         }
         port.pen.location = to;
       },

@@ -29,6 +29,12 @@ Drawing::Drawing(GrevelPort& port, const SpanList& shape) : port_(port), isOnScr
   clip(port, shape, pixels);  // the notified may have changed everything
 }
 
+SpanList Drawing::partSeen(const Rect& rect) const {
+  SpanList part;
+  clip(port_, SpanList(rect), part);
+  return part;
+}
+
 Drawing::~Drawing() {
   if (!isOnScreen_) return;
   if (!pixels.empty()) noteDrawing(&port_, pixels.bounds());

@@ -16,6 +16,8 @@ class Drawing {
   explicit operator bool() const { return !pixels.empty(); }
 
   SpanList pixels;
+  // What else could be drawn now.
+  SpanList partSeen(const Rect& rect) const;
 
  private:
   GrevelPort& port_;

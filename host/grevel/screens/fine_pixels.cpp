@@ -55,6 +55,8 @@ Rect scaled(const Rect& rect, int scale) {
   return {cut(rect.top * scale), cut(rect.left * scale), cut(rect.bottom * scale), cut(rect.right * scale)};
 }
 
+void enlarge(SpanList& list, int scale) { map(list, {0, 0, 1, 1}, scaled({0, 0, 1, 1}, scale)); }
+
 FineSurfaces::FineSurfaces(const BitMap* record) {
   const FineMemory memory = record ? fineMemoryOf(record->baseAddr) : FineMemory{};
   if (!memory.pixels) return;
@@ -77,8 +79,8 @@ FinePixels::FinePixels(const BitMap* record, const SpanList& wanted) : all_(reco
   if (all_.scale == 1) return;
   combine(wanted, SpanList(all_.own.bounds), SetOperation::intersect, ownArea_);
   area = ownArea_;
-  const auto side = static_cast<std::int16_t>(scale());
-  map(area, {0, 0, 1, 1}, {0, 0, side, side});
+  const int side = scale();
+  enlarge(area, side);
   // What others have drawn lies under what comes now.
   forEachRow(ownArea_, [&](int v, int left, int count) {
     const Pixel *own = pixelAt(all_.own, v, left), *drawn = pixelAt(all_.drawn, v, left);

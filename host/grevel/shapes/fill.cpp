@@ -117,13 +117,18 @@ void fill(const Surface& surface, const Ink& ink, const SpanList& shape) {
 
 }  // namespace
 
-void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode) {
+void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode,
+               const SpanList* fineShape) {
   const Drawing drawing(port, shape);
   if (!drawing) return;
-  const FinePixels fine(*port.pixMap, drawing.pixels);
+  // Finer edges lie elsewhere.
+  const FinePixels fine(*port.pixMap, fineShape ? drawing.partSeen(shape.bounds()) : drawing.pixels);
   forEachSurface(*port.pixMap, [&](const Surface& surface) {
     const Ink ink(surface, (**port.pixMap).bounds, port, pattern, mode);
     if (ink.usable()) fill(surface, ink, drawing.pixels);
   });
-  if (fine) fill(fine.surface(), Ink(fine.surface(), fine.surface().bounds, port, pattern, mode), fine.area);
+  if (!fine) return;
+  SpanList area = fine.area;
+  if (fineShape) combine(area, *fineShape, SetOperation::intersect, area);
+  fill(fine.surface(), Ink(fine.surface(), fine.surface().bounds, port, pattern, mode), area);
 }
