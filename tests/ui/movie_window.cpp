@@ -72,13 +72,14 @@ TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
     SizeWindow(window, 400, 96, true);  // twice as high as the film, four times as wide
     AdvanceKeyboardFocus(window);       // as a click on the film does
     const auto look = [](EventLoopTimerRef, void*) {
-      const auto colorAt = [](std::int16_t h) {
+      const auto colorAt = [](std::int16_t h, std::int16_t v = 0) {
         RGBColor color;
-        GetPixel(*GetPortPixMap(GetWindowPort(FrontWindow())), h, 0, &color);
+        GetPixel(*GetPortPixMap(GetWindowPort(FrontWindow())), h, v, &color);
         return color;
       };
       for (const std::int16_t h : {50, 98, 100, 299, 301, 350})
         row += colorAt(h) == colorAt(0) ? '-' : colorAt(h) == red ? 'r' : '?';
+      for (const std::int16_t h : {4, 396}) row += colorAt(h, 93) == colorAt(0) ? '-' : 'b';
       QuitApplicationEventLoop();
     };
     InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, look, nullptr, nullptr);
@@ -88,5 +89,5 @@ TEST(MovieWindow, HasTheFilmsNameAndKeepsItsProportions) {
   char* arguments[] = {name.data(), file.data(), nullptr};
   EXPECT_EQ(runMovieWindow(2, arguments), 0);
   EXPECT_EQ(title, "film.mov");
-  EXPECT_EQ(row, "--rr--");
+  EXPECT_EQ(row, "--rr--bb") << "the controller's bar is as wide as the window";
 }

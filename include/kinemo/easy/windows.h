@@ -39,21 +39,29 @@ inline void setTitle(WindowRef window, const std::string& title) {
   if (text) SetWindowTitleWithMRString(window, text);
 }
 
-// Lays a movie view into the middle of its window, as large as the film's proportions allow, and does so again
-// whenever the window gets another size.
+// Lets a movie view fill its window, also when that gets another size: the controller's bar at the bottom, and above it
+// the film, as large as its proportions allow.
 inline void fillWindow(UXViewRef movieView) {
   const auto place = [](EventHandlerCallRef, EventRef, Word data) {
     const auto view = data.to<UXViewRef>();
-    UXRect room{}, frame{};
+    UXRect room{}, film{};
     UXViewGetBounds(UXViewGetSuperview(view), &room);
-    UXViewGetOptimalBounds(view, &frame);
-    const float bar = UXMovieViewGetControllerBarSize(view).height, film = frame.height - bar;
-    const float scale = std::min(room.width / std::max(frame.width, 1.f),
-                                 film > 0 ? std::max(room.height - bar, 0.f) / film : INFINITY);
-    frame.width = std::round(frame.width * scale);
-    frame.height = std::round(film > 0 ? film * scale : 0) + bar;
-    frame.origin = {std::floor((room.width - frame.width) / 2), std::floor((room.height - frame.height) / 2)};
-    UXViewSetFrame(view, &frame);
+    UXViewGetOptimalBounds(view, &film);
+    const float bar = UXMovieViewGetControllerBarSize(view).height;
+    UXViewSetFrame(view, &room);
+    room.height = std::max(room.height - bar, 0.f);
+    film.height -= bar;
+    if (film.height <= 0 || film.width <= 0) return OSErr{eventNotHandledErr};  // there is only sound
+    const float scale = std::min(room.width / film.width, room.height / film.height);
+    film.width = std::round(film.width * scale);
+    film.height = std::round(film.height * scale);
+    film.origin = {std::floor((room.width - film.width) / 2), std::floor((room.height - film.height) / 2)};
+    // The view itself would make the film as wide as its bar.
+    for (UXViewRef part = UXViewGetFirstSubview(view); part; part = UXViewGetNextView(part)) {
+      UXRect frame{};
+      UXViewGetFrame(part, &frame);
+      if (frame.origin.y < room.height) UXViewSetFrame(part, &film);
+    }
     return OSErr{eventNotHandledErr};  // others may want to know it too
   };
   place(nullptr, nullptr, movieView);
