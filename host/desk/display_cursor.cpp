@@ -1,8 +1,30 @@
 #include "host/desk/display_cursor.h"
 
 #include <cstring>
+#include <vector>
 
+#include "host/desk/points.h"
 #include "host/grevel/cursor.h"
+
+namespace {
+
+// As large as windows and letters.
+SDL_Cursor* makeCursor(const Cursor& cursor) {
+  const int scale = pixelsInPoint(), side = 16 * scale;
+  const auto enlarged = [&](const auto& rows) {
+    std::vector<std::uint8_t> bits(static_cast<std::size_t>(side * side / 8));
+    for (int i = 0; i < side * side; ++i) {
+      const int row = rows[i / side / scale], bit = row >> (15 - i % side / scale) & 1;
+      std::uint8_t& byte = bits[static_cast<std::size_t>(i / 8)];
+      byte = static_cast<std::uint8_t>(byte | bit << (7 - i % 8));
+    }
+    return bits;
+  };
+  return SDL_CreateCursor(enlarged(cursor.data).data(), enlarged(cursor.mask).data(), side, side,
+                          toPixels(cursor.hotH), toPixels(cursor.hotV));
+}
+
+}  // namespace
 
 // The arrow is the machine's own.
 void DisplayCursor::shape() {
@@ -10,16 +32,7 @@ void DisplayCursor::shape() {
   const bool isOwn = GetShownCursor(&wanted);
   if (!std::memcmp(&wanted, &cursor_, sizeof wanted)) return;
   cursor_ = wanted;
-  std::uint8_t bits[2][32];
-  for (std::size_t v = 0; v < 16; ++v) {
-    const std::uint16_t rows[] = {wanted.data[v], wanted.mask[v]};
-    for (std::size_t i = 0; i < 2; ++i) {
-      bits[i][2 * v] = static_cast<std::uint8_t>(rows[i] >> 8);
-      bits[i][2 * v + 1] = static_cast<std::uint8_t>(rows[i]);
-    }
-  }
-  SDL_Cursor* const made =
-      isOwn ? SDL_CreateCursor(bits[0], bits[1], 16, 16, wanted.hotH, wanted.hotV) : SDL_GetDefaultCursor();
+  SDL_Cursor* const made = isOwn ? makeCursor(wanted) : SDL_GetDefaultCursor();
   SDL_SetCursor(made);
   if (shape_) SDL_FreeCursor(shape_);
   shape_ = isOwn ? made : nullptr;
