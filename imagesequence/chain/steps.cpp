@@ -130,9 +130,9 @@ OSErr StepMaker::insertPossibleChainsUsingCodec(Component codec, OSType type) {
     offer.masks = way.masks == 2 || (way.masks == 1 && wish_.flags & chainMayMask);
     if (way.modes) {
       const auto does = [&](std::int16_t mode) {
-        return std::any_of(way.modes->begin(), way.modes->end(), [&](OSType other) {
-          return (other & ~0x40u) == (static_cast<std::uint16_t>(mode) & ~0x40u);
-        });
+        const OSType dithered = static_cast<std::uint16_t>(mode | ditherMode);
+        return std::any_of(way.modes->begin(), way.modes->end(),
+                           [&](OSType other) { return (other | ditherMode) == dithered; });
       };
       offer.copies = does(copyMode);
       offer.hasWantedMode = does(wish_.mode);
@@ -162,7 +162,7 @@ bool StepMaker::reads(const CodecAbilities& way) const {
 
 bool StepMaker::fits(const CodecAbilities& way, Component codec) const {
   const bool isSingle = wish_.flags & chainEndsInBuffer;  // something else draws the picture
-  const bool dithers = wish_.mode & 0x40, drawsOneField = wish_.flags & chainDrawsOneField;
+  const bool dithers = wish_.mode & ditherMode, drawsOneField = wish_.flags & chainDrawsOneField;
   const auto isAllowed = [](std::uint32_t rule, bool isAsked) { return !(rule & (isAsked ? 1 : 2)); };
   return wish_.accuracy >= way.leastAccuracy && wish_.accuracy <= way.mostAccuracy &&
          !(isSingle && way.requirements & (drawsIntoDestination | drawsIntoScreen)) &&

@@ -49,10 +49,9 @@ inline void addSamples(Track track, Handle description, const void* data, std::s
   check(InsertMediaIntoTrack(track, GetTrackDuration(track), start, duration * count, fixedOne), path);
 }
 // With a record such as ImageDescription.
-template <typename Description>
-requires(!std::is_convertible_v<const Description&, Handle>) void addSamples(
-    Track track, const Description& description, const void* data, std::size_t size, TimeValue duration,
-    std::int32_t count, const std::string& path) {
+template <typename Description, std::enable_if_t<!std::is_convertible_v<const Description&, Handle>, int> = 0>
+void addSamples(Track track, const Description& description, const void* data, std::size_t size,
+                TimeValue duration, std::int32_t count, const std::string& path) {
   OwnedHandle described;
   check(PtrToHand(&description, described.out(), sizeof description));
   addSamples(track, Handle{described}, data, size, duration, count, path);
