@@ -7,6 +7,7 @@
 #include "foundation/mutexes.h"
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
@@ -158,7 +159,7 @@ OSErr ChainBuilder::getChain() {
 // One chain after the other, then those that leave the last step to Grevel, if it can draw such pixels. When
 // none is left, the codecs that failed with a frame get another chance: it may have been the frame.
 OSErr ChainBuilder::findWorkingChain() {
-  const bool suitsGrevel = isDepth(formatOf(*work_.pixels));
+  const bool suitsGrevel = isGrevels(formatOf(*work_.pixels));
   for (bool isLastTry = false;;) {
     OSErr error;
     while ((error = getChain()) == noErr) {

@@ -4,6 +4,7 @@
 
 #include "halves.h"
 #include "host/grevel/owned_rgn.h"
+#include "kinemo/alpha_modes.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -222,6 +223,24 @@ TEST(VideoWorlds, ShowNothingBesideTurnedImages) {
       }
     }
   }
+}
+
+// Neither a codec nor Grevel mixes like this into 24 bits: whoever asks for it must hear that.
+TEST(VideoWorlds, DoNotClaimToHaveBeenDrawnInto) {
+  addHalvesCodec();
+  constexpr Rect all{0, 0, 10, 20};
+  std::vector<char> pixels(3 * 20 * 10);
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorldFromPtr(&world, 24, &all, nullptr, nullptr, 0, pixels.data(), 3 * 20), noErr);
+  {
+    Sequence sequence(HalvesDescription(), world);
+    SetDSequenceTransferMode(sequence, straightAlphaBlendMode, nullptr);
+    EXPECT_EQ(sequence.draw(red, blue), noCodec);
+    SetDSequenceTransferMode(sequence, copyMode, nullptr);
+    EXPECT_EQ(sequence.draw(red, blue), noErr);
+    EXPECT_EQ(pixels[0], '\xFF');
+  }
+  DisposeGWorld(world);
 }
 
 TEST(VideoWorlds, ReachSeveralScreensAtOnce) {
