@@ -87,7 +87,11 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
   if (!display.idleManager) return;
   if (handler.preroll.isWaiting()) return display.lookSoon();
   if (display.rate == 0 || IsMovieDone(GetTrackMovie(display.track))) {
-    KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+    if (display.error == eofErr) {  // the file may still be copied
+      KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 1);
+    } else {
+      KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+    }
     return;
   }
   if (moves(handler) && shown.end != INT64_MAX) {
@@ -134,6 +138,12 @@ void chooseFormat(MediaHandler* handler) {
 
 DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
   return {port, device, display.matrix, display.clip.get()};
+}
+
+// A file that is still copied may have a picture by now that was behind its end.
+bool mayHaveCome(MediaHandler* handler) {
+  const int times = handler->data().timesGrown();
+  return std::exchange(handler->display.timesGrown, times) != times && handler->display.error != noErr;
 }
 
 // Brings the picture of a sample to where the track is.
@@ -198,6 +208,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   chooseFormat(handler);
   // At its end a movie still shows its last picture.
   const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
+  if (mayHaveCome(handler)) display.sample = 0;
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {

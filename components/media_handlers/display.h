@@ -38,6 +38,7 @@ struct Display {
   std::int64_t sample = 0;  // its number; 0: none
   TimeValue64 passed = 0;   // of the sample, when the picture was made
   OSErr error = noErr;      // why there is none
+  int timesGrown = 0;       // of the file, when that was asked last
   bool isStale = true;      // it must be drawn again, wherever it is
   bool isDecoding = false;  // the last turn was too short for the next picture
   RunningFrameRate frames;

@@ -365,6 +365,39 @@ TEST_F(FilmsFromElsewhere, GrowWhileTheyAreWritten) {
   expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
 }
 
+// The movie stands where the file had no picture yet.
+TEST_F(FilmsFromElsewhere, ShowWhatHasBeenCopiedMeanwhile) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i color=red:size=64x48:rate=5:duration=2 -c:v rawvideo -pix_fmt rgb24 "
+             "-movflags faststart whole.mov"));
+  const std::string whole = read("whole.mov");
+  write("film.mov", whole.substr(0, whole.size() / 2));
+  StoppedClock clock;
+  const MovieIn film("film.mov");
+  ASSERT_TRUE(film.movie);
+  const Rect bounds{0, 0, 48, 64};
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetMovieGWorld(film.movie, world, nullptr);
+  SetMovieActive(film.movie, true);
+  SetMovieTimeValue(film.movie, GetMovieDuration(film.movie) - 1);
+  const auto redAfterASecond = [&] {
+    clock.advance(1);
+    MoviesTask(film.movie, 0);
+    RGBColor color{};
+    GetPixel(*GetPortPixMap(world), 30, 20, &color);
+    return color.red > 0xF000 && color.green < 0x1000;
+  };
+  EXPECT_FALSE(redAfterASecond());
+  EXPECT_EQ(GetMovieStatus(film.movie, nullptr), eofErr);
+  write("film.mov", whole);
+  EXPECT_TRUE(redAfterASecond());
+  EXPECT_EQ(GetMovieStatus(film.movie, nullptr), noErr);
+  SetMovieGWorld(film.movie, nullptr, nullptr);
+  DisposeGWorld(world);
+}
+
 TEST_F(FilmsFromElsewhere, SayWhenNotEvenTheirFirstFragmentIsWhole) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(
