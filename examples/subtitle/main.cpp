@@ -17,11 +17,11 @@ bool readLine(std::istream& file, std::string* line) {
 
 // Below the pictures, in the movie's own time.
 Track newTextTrack(Movie movie, const easy::Memory& memory, const std::string& path) {
-  constexpr int height = 60;
+  constexpr int height = 60, leastWidth = 320;  // for films that only sound
   Rect box;
   GetMovieBox(movie, &box);
-  const Track track =
-      easy::newTrack(movie, 'text', box.right - box.left, height, GetMovieTimeScale(movie), path, &memory);
+  const Track track = easy::newTrack(movie, 'text', std::max(box.right - box.left, leastWidth), height,
+                                     GetMovieTimeScale(movie), path, &memory);
   MatrixRecord place;
   SetIdentityMatrix(&place);
   TranslateMatrix(&place, box.left * fixedOne, box.bottom * fixedOne);
