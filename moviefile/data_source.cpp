@@ -75,8 +75,13 @@ void KMDataSourceRecord::dataSourceReadAsyncCompletionProc(Word, Word source, OS
 
 namespace {
 
+// For the log, where a user's name and password have no place.
 std::string addressOf(Handle dataRef) {
-  return {*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)))};
+  std::string address(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  const std::size_t start = address.find("://");
+  if (start == address.npos) return address;
+  const std::size_t at = address.substr(0, address.find_first_of("/?#", start + 3)).rfind('@');
+  return at == address.npos || at < start ? address : address.erase(start + 3, at + 1 - (start + 3));
 }
 
 }  // namespace

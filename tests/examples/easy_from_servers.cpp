@@ -25,3 +25,17 @@ TEST(Easy, ServersThatBreakOffAreNamed) {
   EXPECT_EQ(named, address);
   EXPECT_FALSE(std::filesystem::exists("copy.mov"));
 }
+
+TEST(Easy, PasswordsInAddressesAreNotShown) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  const struct {
+    const char *file, *shown;
+  } cases[] = {{"http://ann:wo@rd@films.example/a.mov", "http://films.example/a.mov"},
+               {"http://films.example/a@b.mov?c=@", "http://films.example/a@b.mov?c=@"},
+               {"/home/ann@home/a.mov", "/home/ann@home/a.mov"}};
+  for (const auto& each : cases) {
+    const std::string text = easy::textOf({permErr, each.file});
+    EXPECT_NE(text.find(std::string("\u201c") + each.shown + "\u201d"), text.npos) << text;
+  }
+  ExitMovies();
+}

@@ -64,10 +64,19 @@ inline std::string whyNoMovie(const std::string& path) {
 
 inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
 
+// An address can have its user's name and password before the server's name, which nobody else shall read.
+inline std::string shownName(const std::string& path) {
+  const std::size_t start = path.find("://"), server = start + 3;
+  if (start == path.npos) return path;
+  const std::size_t at = path.substr(0, path.find_first_of("/?#", server)).rfind('@');
+  return at == path.npos || at < server ? path : path.substr(0, server) + path.substr(at + 1);
+}
+
 // What went wrong, and what can be done, as users read it.
 inline std::string textOf(const Error& error) {
+  const std::string name = shownName(error.file);
   if (error.number == ioErr && isAddress(error.file))
-    return "The server did not send \u201c" + error.file + "\u201d as it should. Try again later.";
+    return "The server did not send \u201c" + name + "\u201d as it should. Try again later.";
   const std::string why = error.number == noMovieFound ? whyNoMovie(error.file) : "";
   std::string text;
   KMClearMovieErrorList(nullptr);
@@ -83,7 +92,7 @@ inline std::string textOf(const Error& error) {
   }
   KMClearMovieErrorList(nullptr);
   const std::pair<std::string, std::string> marks[] = {
-      {"^FILE", error.file}, {"^APPNAME", "this program"}, {"^ERRORNUMBER", std::to_string(error.number)}};
+      {"^FILE", name}, {"^APPNAME", "this program"}, {"^ERRORNUMBER", std::to_string(error.number)}};
   for (const auto& [mark, meaning] : marks) {
     for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += meaning.size())
       text.replace(at, mark.size(), meaning);

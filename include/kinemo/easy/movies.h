@@ -102,8 +102,9 @@ inline void tellWhatIsMissing(Movie movie, const std::string& path) {
   const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
   if (status == noErr) return;
   const std::string formats = status == noCodec ? missingFormats(movie) : "";
-  const std::string text = formats.empty() ? textOf({status, path})
-                                           : "\u201c" + path + "\u201d needs a decoder for " + formats + ".";
+  const std::string text = formats.empty()
+                               ? textOf({status, path})
+                               : "\u201c" + shownName(path) + "\u201d needs a decoder for " + formats + ".";
   static thread_local std::string told;  // a view finds it too
   if (std::exchange(told, text) != text) std::fprintf(stderr, "%s\n", text.c_str());
 }
