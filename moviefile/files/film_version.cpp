@@ -40,6 +40,16 @@ std::uint64_t sumOfFirstResource(const FSRef& file) {
   return sum;
 }
 
+// A film that another program still records gets more of them.
+int fragmentsBehind(MovieStorage& storage, const FileAtom& movie) {
+  FileAtom atom{};
+  int count = 0;
+  for (std::int64_t place = movie.start + movie.size; getAtom(storage, place, &atom) == noErr;
+       place += atom.size)
+    count += atom.type == 'moof';
+  return count;
+}
+
 struct KnownFilm {
   Movie movie;
   FilmVersion version;
@@ -111,6 +121,10 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
     const auto count = static_cast<Size>(std::min<std::int64_t>(movie.size - done, partSize));
     if (storage.read(movie.start + done, part, count) != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
+  }
+  if (const int fragments = fragmentsBehind(storage, movie)) {
+    std::memcpy(part, &fragments, sizeof fragments);
+    sum.add(part, sizeof fragments);
   }
   contents = sum;
 }

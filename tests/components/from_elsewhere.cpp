@@ -673,6 +673,26 @@ TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
   }
 }
 
+// Its recorder would write over what was saved, and nothing of the film could be read any more.
+TEST_F(FilmsFromElsewhere, AreNotSavedWhileTheyAreRecorded) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -t 1 -c:v mjpeg -movflags frag_keyframe film.mp4"));
+  const std::string whole = read("film.mp4");
+  const std::size_t lastFragment = whole.rfind("moof") - 4;
+  write("film.mp4", whole.substr(0, lastFragment));
+  const FSSpec file = specOf("film.mp4");
+  std::int16_t fork = 0, id = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+  std::ofstream(pathOf("film.mp4"), std::ios::binary | std::ios::app) << whole.substr(lastFragment);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), permErr);
+  EXPECT_TRUE(read("film.mp4") == whole);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+}
+
 TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(
