@@ -18,11 +18,15 @@ OSErr openToRead(Handle dataRef, OSType type, OwnedInstance* handler) {
   return OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler->out());
 }
 
-bool isKnownAt(Movie movie, Handle dataRef, OSType type) {
+// permErr when somebody else has changed the film since: his work, and what he still records, would be lost.
+OSErr askWhetherKnown(Movie movie, Handle dataRef, OSType type, bool* isKnown) {
   OwnedInstance handler;
   FSRef file;
-  return openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, &file) &&
-         isKnownFile(movie, file);
+  *isKnown =
+      openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, &file) && isKnownFile(movie, file);
+  if (!*isKnown) return noErr;
+  HandlerStorage storage(handler);
+  return checkVersion(movie, storage) == permErr ? OSErr{permErr} : OSErr{noErr};
 }
 
 }  // namespace
@@ -52,8 +56,11 @@ OSErr ReplacingFile::findPlace(Handle target, OSType type) {
 OSErr ReplacingFile::takePlace() { return performSafeSave(type_, useExchange_, target_, dataRef_); }
 
 OSErr ReplacingFile::takePlace(Movie movie) {
-  const bool isOwn = keepsDataOf(movie, target_, type_) || isKnownAt(movie, target_, type_);
-  const OSErr error = takePlace();
+  bool isKnown = false;
+  OSErr error = askWhetherKnown(movie, target_, type_, &isKnown);
+  if (error != noErr) return error;
+  const bool isOwn = keepsDataOf(movie, target_, type_) || isKnown;
+  error = takePlace();
   OwnedInstance made;
   if (error != noErr || !isOwn || openToRead(target_, type_, &made) != noErr) return error;
   HandlerStorage storage(made);

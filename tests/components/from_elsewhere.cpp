@@ -688,6 +688,9 @@ TEST_F(FilmsFromElsewhere, AreNotSavedWhileTheyAreRecorded) {
   ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
   std::ofstream(pathOf("film.mp4"), std::ios::binary | std::ios::app) << whole.substr(lastFragment);
   EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), permErr);
+  EXPECT_FALSE(
+      FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile));
+  EXPECT_EQ(GetMoviesError(), permErr);
   EXPECT_TRUE(read("film.mp4") == whole);
   DisposeMovie(movie);
   CloseMovieFile(fork);
