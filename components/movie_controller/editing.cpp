@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "host/events.h"
+#include "host/scrap.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/errors.h"
 #include "kinemo/movies.h"
@@ -42,17 +43,23 @@ Movie Player::cut() {
 }
 OSErr Player::paste(Movie source) {
   Movie owned = source ? nullptr : NewMovieFromScrap(0);
-  if (!source && !owned) return GetMoviesError();
+  const OSErr missing = source || owned ? OSErr{noErr} : GetMoviesError();
+  // A text or a picture that was copied in some other program: an importer makes a film of it.
+  const bool needsImporter = missing == noTypeErr && IsScrapMovie(nullptr);
+  if (missing != noErr && !needsImporter) return missing;
   const std::uint16_t keys = std::exchange(editKeys, {});
   const OSErr error = edit([&] {
     Movie pasted = source ? source : owned;
-    if (!(keys & modifierOption)) {
-      PasteMovieSelection(movie(), pasted);
-      return;
-    }
+    const bool isBeside = keys & modifierOption;
     // Beside what is there, and with Shift as long as the selection.
-    if (!(keys & modifierShift)) SetMovieSelection(movie(), selection().start, 0);
-    AddMovieSelection(movie(), pasted);
+    if (isBeside && !(keys & modifierShift)) SetMovieSelection(movie(), selection().start, 0);
+    if (needsImporter) {
+      PasteHandleIntoMovie(nullptr, 0, movie(), isBeside ? +pasteInParallel : 0u, nullptr);
+    } else if (isBeside) {
+      AddMovieSelection(movie(), pasted);
+    } else {
+      PasteMovieSelection(movie(), pasted);
+    }
   });
   if (owned) DisposeMovie(owned);
   return error;

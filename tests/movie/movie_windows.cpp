@@ -8,6 +8,7 @@
 #include "host/events.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
+#include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "kinemo/controller_actions.h"
@@ -179,6 +180,31 @@ TEST_F(MovieWindows, WhatPlaysIsTheSelectionOrTheWholeMovie) {
   SetMovieSelection(movie, 0, 0);
   MCMovieChanged(controller, movie);
   EXPECT_EQ(playedPart(), "0-4");
+}
+
+TEST_F(MovieWindows, WhatWasCopiedInOtherProgramsIsPastedToo) {
+  MCEnableEditing(controller, true);
+  ClearScrap();
+  EXPECT_EQ(MCPaste(controller, nullptr), noTypeErr);
+  PutScrapFlavor('TEXT', "Titles", 6);
+  const TimeValue before = GetMovieDuration(movie);
+  SetMovieSelection(movie, before, 0);
+  EXPECT_EQ(MCPaste(controller, nullptr), noErr);
+  const Track text = GetMovieIndTrackType(movie, 1, 'text', matchesMediaType);
+  EXPECT_GT(GetMovieDuration(movie), before);
+  EXPECT_EQ(GetTrackOffset(text), before);
+  EXPECT_EQ(MCUndo(controller), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), before);
+
+  // Beside the pictures, as long as what is selected.
+  selectSeconds(1, 2);
+  EventRecord click{};
+  click.what = eventMouseDown;
+  click.where = {2, 2};
+  click.modifiers = modifierOption | modifierShift;
+  MCIsPlayerEvent(controller, &click);
+  EXPECT_EQ(MCPaste(controller, nullptr), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), before);
 }
 
 TEST_F(MovieWindows, AMovieThatPlaysBackwardBeginsAtItsEnd) {
