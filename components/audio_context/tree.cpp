@@ -24,7 +24,10 @@ class Aheads {
   }
   std::atomic<std::int64_t>& take() {
     const Lock lock(mutex_);
-    if (free_.empty()) return *all_.emplace_back(std::make_unique<std::atomic<std::int64_t>>(0));
+    if (free_.empty()) {
+      free_.reserve(all_.size() + 1);  // who gives one back needs no memory
+      return *all_.emplace_back(std::make_unique<std::atomic<std::int64_t>>(0));
+    }
     std::atomic<std::int64_t>& ahead = *free_.back();
     free_.pop_back();
     ahead = 0;
