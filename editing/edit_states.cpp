@@ -104,8 +104,10 @@ OSErr dispose(const void* reference) {
   if (!state) return recorded(noSuchEditState);
   const bool isStale = !state->movie;
   letGoOfTracks(*state);
-  const Lock lock(statesMutex);
-  states().erase(reference);
+  {
+    const Lock lock(statesMutex);
+    states().erase(reference);
+  }
   return isStale ? recorded(staleEditState) : OSErr{noErr};
 }
 

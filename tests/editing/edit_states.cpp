@@ -113,5 +113,9 @@ TEST(EditStates, DoNotKeepTracksOfAMovieThatIsGone) {
     DisposeMovieTrack(GetMovieIndTrack(film, 2));
   }
   EXPECT_EQ(HandlesInUse(), handles);
+  // Whoever hears of the error may go on with other states.
+  SetMoviesErrorProc([](OSErr, Word) { UseMovieEditState(nullptr, NewMovieEditState(NewMovie(0))); },
+                     nullptr);
   EXPECT_EQ(DisposeMovieEditState(state), staleEditState);
+  SetMoviesErrorProc(nullptr, nullptr);
 }
