@@ -7,6 +7,7 @@
 
 #include "host/components.h"
 #include "host/grevel/pictures.h"
+#include "host/grevel/ports.h"
 #include "kinemo/importers.h"
 #include "referenced_data.h"
 #include "shared/declared_types.h"
