@@ -93,8 +93,8 @@ std::vector<std::int16_t> layersOf(const MovieType& movie) {
 
 void MovieLayeringChanged_priv(Movie movie) {
   if (!isValid(movie)) return;
-  MovieType& record = **movie;
   boundsChanged(movie);
+  MovieType& record = **movie;  // a client that heard of it may have added tracks, and the record moves then
   record.compositing.first = record.compositing.last = nullptr;
   for (std::int32_t i = 0; i < record.trackCount; ++i) {
     Track track = record.tracks[i];

@@ -29,12 +29,12 @@ void SetMovieMatrix_priv(Movie movie, const MatrixRecord* matrix) {
 
 void PrivateSetMovieMatrix_priv(Movie movie, const MatrixRecord* matrix, std::uint16_t flags) {
   if (!isValid(movie)) return;
-  MovieType& record = **movie;
   if (!(flags & movieMatrixWasEdited)) {
-    if (EqualMatrix(&orIdentity(matrix), &record.matrix)) return;
-    record.matrix = orIdentity(matrix);
+    if (EqualMatrix(&orIdentity(matrix), &(*movie)->matrix)) return;
+    (*movie)->matrix = orIdentity(matrix);
   }
   boundsChanged(movie);
+  MovieType& record = **movie;  // a client that heard of it may have added tracks, and the record moves then
   if (!record.space.keepDisplayRegions) {
     replaceRegion(&record.space.previousDisplayRgn, nullptr);
     replaceRegion(&record.space.displayRgn, nullptr);

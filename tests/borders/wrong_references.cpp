@@ -31,15 +31,16 @@ enum Wrong {
   memoryIsShort,
   endsMeanwhile,
   isEmptiedMeanwhile,
+  growsMeanwhile,
   allIsMissing,
   isMissing,
   isGone,
   isOfAnotherKind,
   hasNoPort
 };
-constexpr std::string_view names[] = {"all right",         "short memory",    "ends meanwhile",
-                                      "emptied meanwhile", "all missing",     "missing",
-                                      "disposed",          "of another kind", "without its world"};
+constexpr std::string_view names[] = {
+    "all right",   "short memory", "ends meanwhile", "emptied meanwhile", "grown meanwhile",
+    "all missing", "missing",      "disposed",       "of another kind",   "without its world"};
 
 // One way to make a call.
 struct Attempt {
@@ -169,6 +170,18 @@ void emptyLateMovie(TimeValue, std::uint32_t, Word) {
   }
 }
 
+// The record of the movie moves.
+void enlargeLateMovie(TimeValue, std::uint32_t, Word) {
+  const Movie movie = std::exchange(lateMovie, nullptr);
+  for (int i = 0; movie && i < 50; ++i) NewMovieTrack(movie, 0, 0, 0);
+}
+KMNextTaskNeededSoonerProc doingMeanwhile(Wrong wrong) {
+  return wrong == endsMeanwhile        ? endLateMovie
+         : wrong == isEmptiedMeanwhile ? emptyLateMovie
+         : wrong == growsMeanwhile     ? enlargeLateMovie
+                                       : nullptr;
+}
+
 bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   std::array<std::uintptr_t, 24> arguments{};
   for (std::size_t i = 0; i < call.parameters.size(); ++i) {
@@ -185,11 +198,10 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   }
   if (call.component) arguments[0] = reinterpret_cast<std::uintptr_t>(call.open(call.component));
   Movie ended = nullptr;
-  if (attempt.wrong == endsMeanwhile || attempt.wrong == isEmptiedMeanwhile) {
+  if (const KMNextTaskNeededSoonerProc meanwhile = doingMeanwhile(attempt.wrong)) {
     for (int i = 0; i < 3; ++i) MoviesTask(nullptr, 0);  // nobody wants a turn then
     ended = lateMovie = movieOf(call.parameters[attempt.parameter].type, arguments[attempt.parameter]);
-    KMInstallNextTaskNeededSoonerCallback(attempt.wrong == endsMeanwhile ? endLateMovie : emptyLateMovie, 600,
-                                          0, 0);
+    KMInstallNextTaskNeededSoonerCallback(meanwhile, 600, 0, 0);
   }
   const MemoryFailure failure(requestToFail);
   call.make(call.function, arguments.data());
@@ -217,8 +229,7 @@ std::string describe(const Step& step) {
     text += " of " + std::string(reinterpret_cast<const char*>(codes), sizeof codes);
   }
   text += ": ";
-  if (step.attempt.wrong > allIsMissing || step.attempt.wrong == endsMeanwhile ||
-      step.attempt.wrong == isEmptiedMeanwhile) {
+  if (step.attempt.wrong > allIsMissing || doingMeanwhile(step.attempt.wrong)) {
     text += step.call->parameters[step.attempt.parameter].type;
     text += " " + std::to_string(step.attempt.parameter + 1) + " ";
   }
@@ -333,7 +344,7 @@ TEST(Borders, NoClosedWorldEndsAProgram) {
   tryAll(calls, [](const Call&) { return std::vector<Attempt>{{nothingIsWrong, 0}}; });
 }
 
-TEST(Borders, NoMovieThatEndsMeanwhileEndsAProgram) {
+TEST(Borders, NoMovieThatChangesMeanwhileEndsAProgram) {
   ASSERT_EQ(EnterMovies(), noErr);
   firstKinds = filmKinds();
   mallopt(M_PERTURB, 0x5A);  // what is gone is not taken for what was there
@@ -344,6 +355,7 @@ TEST(Borders, NoMovieThatEndsMeanwhileEndsAProgram) {
       if (type == "Movie" || type == "Track" || type == "Media") {
         attempts.push_back({endsMeanwhile, i});
         attempts.push_back({isEmptiedMeanwhile, i});
+        attempts.push_back({growsMeanwhile, i});
       }
     }
     return attempts;

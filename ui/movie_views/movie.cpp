@@ -5,6 +5,7 @@
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "movie/controllers.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
@@ -83,6 +84,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     if (const OSErr error = NewMovieFromProperties_priv(0, nullptr, 0, nullptr, &movie)) return error;
   }
   if (!isMovie(movie)) return invalidMovie;
+  const MovieInUse inUse(movie);
   record.place.take(movie, isOwn, {loseMovie, followMovie, &record});
   record.place.lieIn(record.contentView);
   OSErr error = KMAddMoviePropertyListener_priv(
