@@ -12,6 +12,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "metadata/language_codes.h"
 #include "metadata/metadata.h"
+#include "metadata/text_codes.h"
 #include "metadata/user_data.h"
 #include "movie/apertures.h"
 #include "movie/edits.h"
@@ -200,16 +201,26 @@ bool haveSameApertures(Track a, Track b) {
   });
 }
 
+// Films say in two ways that their language is not known, by their kind of file.
+bool isLanguageUnknown(const MediaType& media) {
+  constexpr std::int16_t unspecifiedLanguage = 32767;
+  return media.language == undeterminedLanguage || media.language == unspecifiedLanguage;
+}
+
+bool haveSameLanguage(const MediaType& a, const MediaType& b) {
+  constexpr std::int32_t byValue = 6;  // packed or classic
+  return (isLanguageUnknown(a) && isLanguageUnknown(b)) ||
+         KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(a.language), byValue,
+                                        static_cast<std::uint16_t>(b.language), byValue);
+}
+
 bool areAlike(Media a, Media b) {
-  constexpr std::int32_t classicCode = 6;
   if (!a || !b || !(*b)->handler) return false;
   const MediaType &first = **a, &second = **b;
   bool canMerge = false;
   return first.mediaType == second.mediaType &&
          (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale) &&
-         first.quality == second.quality &&
-         KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(first.language), classicCode,
-                                        static_cast<std::uint16_t>(second.language), classicCode) &&
+         first.quality == second.quality && haveSameLanguage(first, second) &&
          MediaCompareForCopy(second.handler, &canMerge, a, first.handler) == noErr && canMerge;
 }
 

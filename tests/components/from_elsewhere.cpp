@@ -673,6 +673,21 @@ TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
   }
 }
 
+// A film and a clip of another kind of file, neither of which names its language, go on in the same tracks:
+// other programs play only the first ones.
+TEST_F(FilmsFromElsewhere, GoOnWithClipsOfOtherFiles) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string both =
+      "-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=r=44100 -t 1 -c:v mjpeg -c:a aac ";
+  ASSERT_TRUE(ffmpeg(both + "film.mp4"));
+  ASSERT_TRUE(ffmpeg(both + "clip.mov"));
+  const MovieIn film("film.mp4"), clip("clip.mov");
+  ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, 0, GetMovieDuration(clip.movie),
+                               GetMovieDuration(film.movie)),
+            noErr);
+  EXPECT_EQ(GetMovieTrackCount(film.movie), 2);
+}
+
 // Its recorder would write over what was saved, and nothing of the film could be read any more.
 TEST_F(FilmsFromElsewhere, AreNotSavedWhileTheyAreRecorded) {
   if (!hasFFmpeg()) GTEST_SKIP();
