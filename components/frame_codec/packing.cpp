@@ -180,7 +180,7 @@ bool Unpacker::unpack(const DifferenceRow& aboveRow, DifferenceRow* toRow) {
   Difference* const row = toRow->data();
   const Difference* const above = aboveRow.data();
   bool leftIsOther = false;
-  std::array<int, 4> left{};
+  std::array<Difference, 4> left{};
   for (std::size_t at = 4; at < toRow->size() - 4; at += 4) {
     leftIsOther = take(0, tableOfPixel(leftIsOther, above + at)) != 0;
     if (leftIsOther) {
@@ -189,7 +189,7 @@ bool Unpacker::unpack(const DifferenceRow& aboveRow, DifferenceRow* toRow) {
         if (color == 0 && !hasAlpha_) continue;
         const std::size_t table = tableOfDifference(left[color], above[at + color], color);
         left[color] = static_cast<Difference>(take(color + 1, table));
-        row[at + color] = static_cast<Difference>(left[color]);
+        row[at + color] = left[color];
       }
     } else {
       left = {};
