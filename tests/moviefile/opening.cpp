@@ -85,7 +85,7 @@ TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
 
 TEST_F(Opening, FindsWhatLiesBesideAReferenceMovieInAResource) {
   fileWith("beside.mov", storedMovie());
-  const std::string url("beside.mov", 11);
+  const std::string url = std::string("beside.mov") + '\0';
   const std::string choice =
       atom('rmda',
            atom('rdrf', number(0) + number('url ') + number(static_cast<std::uint32_t>(url.size())) + url));
