@@ -379,6 +379,8 @@ TEST_F(FilmsFromElsewhere, ShowWhatHasBeenCopiedMeanwhile) {
   const Rect bounds{0, 0, 48, 64};
   GWorldPtr world = nullptr;
   ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(world, nullptr);
+  EraseRect(&bounds);
   SetMovieGWorld(film.movie, world, nullptr);
   SetMovieActive(film.movie, true);
   SetMovieTimeValue(film.movie, GetMovieDuration(film.movie) - 1);
