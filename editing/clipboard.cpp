@@ -119,10 +119,14 @@ Movie LocalCopyMovieSelection_priv(Movie movie, ProgressOperation operation) {
       movie, operation, [&](std::int64_t* size) { GetMovieDataSize64_priv(movie, start, duration, size); });
   const Movie copy = NewMovie_priv(0);
   if (!copy) return nullptr;
-  OSErr error = SetMovieTimeScale_priv(copy, (*movie)->timeScale);
-  if (error == noErr) error = PrivateInsertMovieSegment_priv(movie, copy, start, duration, 0, true);
-  if (error == noErr) error = keepEmptyEnd(copy, std::min(duration, (*movie)->duration - start));
-  if (error == noErr) error = CopyMovieSettings_priv(movie, copy);
+  MoviesErrorScope steps;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    OSErr result = SetMovieTimeScale_priv(copy, (*movie)->timeScale);
+    if (result == noErr) result = PrivateInsertMovieSegment_priv(movie, copy, start, duration, 0, true);
+    if (result == noErr) result = keepEmptyEnd(copy, std::min(duration, (*movie)->duration - start));
+    return result == noErr ? CopyMovieSettings_priv(movie, copy) : result;
+  });
+  steps.forget();
   if (error == noErr) return copy;
   DisposeMovie_priv(copy);
   recorded(error);
@@ -144,8 +148,7 @@ void removeUnusedTracks_priv(Movie movie) {
   }
 }
 
-OSErr ClearMovieSelection_priv(Movie movie) {
-  if (!isValid(movie)) return invalidMovie;
+static OSErr clearSelection(Movie movie) {
   const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
   const TimeValue start = (*movie)->selectionTime;
   const TimeValue64 end = TimeValue64{start} + (*movie)->selectionDuration;
@@ -160,22 +163,33 @@ OSErr ClearMovieSelection_priv(Movie movie) {
   return noErr;
 }
 
-void PasteMovieSelection_priv(Movie movie, Movie source) {
-  if (!isValid(movie) || !isValid(source)) return;
+OSErr ClearMovieSelection_priv(Movie movie) {
+  if (!isValid(movie)) return invalidMovie;
+  return editAsWhole(movie, [&] { return clearSelection(movie); });
+}
+
+static OSErr replaceSelection(Movie movie, Movie source) {
   const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
   const TimeValue start = (*movie)->selectionTime, selected = (*movie)->selectionDuration;
   const TimeValue added = (*source)->duration;
-  const MovieInUse inUse(source);
-  const ProgressRun progress(movie, progressPaste,
-                             [&](std::int64_t* size) { GetMovieDataSize64_priv(source, 0, added, size); });
-  // The old selection goes last, so that it is still there when the insertion fails.
-  if (PrivateInsertMovieSegment_priv(source, movie, 0, added, start + selected, false) != noErr) return;
-  if (DeleteMovieSegment_priv(movie, start, selected) != noErr) return;
+  OSErr error = PrivateInsertMovieSegment_priv(source, movie, 0, added, start + selected, false);
+  if (error == noErr) error = DeleteMovieSegment_priv(movie, start, selected);
+  if (error != noErr) return error;
   removeUnusedTracks_priv(movie);
   (*movie)->selectionDuration = MovieTimeScaleToMovieTimeScale_priv(source, movie, added);
   if (time > TimeValue64{start} + (*movie)->selectionDuration) {
     SetMovieTimeValue_priv(movie, time + (*movie)->duration - oldDuration);
   }
+  return noErr;
+}
+
+void PasteMovieSelection_priv(Movie movie, Movie source) {
+  if (!isValid(movie) || !isValid(source)) return;
+  const MovieInUse inUse(source);
+  const ProgressRun progress(movie, progressPaste, [&](std::int64_t* size) {
+    GetMovieDataSize64_priv(source, 0, (*source)->duration, size);
+  });
+  editAsWhole(movie, [&] { return replaceSelection(movie, source); });
 }
 
 // --- Movies on the clipboard

@@ -11,6 +11,8 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "foundation/movies_error.h"
+#include "host/errors.h"
 #include "host/kept.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -20,6 +22,7 @@
 #include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
+#include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -63,7 +66,6 @@ TimeScale mediaScaleOf(Track track) { return (*track)->media ? (*(*track)->media
 TrackSnapshot snapshotOf(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
   const ComingMedia* const coming = comingMediaOf(track);
-  ++(*track)->refCount;
   return {track,
           ((*track)->versionFlags & trackEnabled) != 0,
           static_cast<std::uint16_t>((*track)->stateFlags & trackWasSwitchedOff),
@@ -74,10 +76,12 @@ TrackSnapshot snapshotOf(Track track) {
           SettingsBefore(track)};
 }
 
+// From here on the tracks stay. A state for which there was no memory holds none.
 EditState* keep(std::unique_ptr<EditState> state) {
   const Lock lock(statesMutex);
   EditState* const address = state.get();
   states()[address] = std::move(state);
+  for (const TrackSnapshot& snapshot : address->tracks) ++(*snapshot.track)->refCount;
   return address;
 }
 
@@ -182,6 +186,16 @@ OSErr findTracks(const EditState& state, std::vector<Track>* all) {
   return QRMemGetHandleSize(record) >= needed ? OSErr{noErr} : QRMemSetHandleSize(record, needed);
 }
 
+// More than a state takes: its copy, and lists of edits that have to grow.
+Size roomToUndo(Movie movie) {
+  constexpr Size settings = 8192;
+  Size room = settings;
+  std::for_each((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track track) {
+    room += settings + 2 * Size{(*track)->edits.count} * static_cast<Size>(sizeof(TrackEditEntry));
+  });
+  return room;
+}
+
 }  // namespace
 
 // --- Tracks
@@ -275,6 +289,27 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
 }
 
 OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); }
+
+OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit) {
+  MoviesErrorScope steps;
+  const MovieInUse inUse(movie);
+  MovieEditState before = nullptr;
+  OwnedHandle reserve;  // undoing needs memory too, and most edits fail for want of it
+  OSErr error = withoutExceptions([&]() -> OSErr {
+    before = NewMovieEditState_priv(movie);
+    OSErr missing = noErr;
+    reserve.reset(QRMemNewHandle(roomToUndo(movie), &missing));
+    return missing;
+  });
+  if (error == noErr) {
+    error = withoutExceptions(edit);
+    reserve.reset();
+    if (error != noErr) withoutExceptions([&] { return UseMovieEditState_priv(movie, before); });
+  }
+  if (before) DisposeMovieEditState_priv(before);
+  steps.forget();
+  return recorded(error);
+}
 
 void forgetEditStates(Movie movie) {
   const auto next = [&]() -> EditState* {

@@ -2,6 +2,8 @@
 // kinemo/editing.h.
 #pragma once
 
+#include <functional>
+
 #include "kinemo/editing.h"
 #include "kinemo/types.h"
 
@@ -66,6 +68,9 @@ OSErr DisposeTrackEditState_priv(TrackEditState state);
 MovieEditState NewMovieEditState_priv(Movie movie);
 OSErr UseMovieEditState_priv(Movie movie, MovieEditState state);
 OSErr DisposeMovieEditState_priv(MovieEditState state);
+// Changes several tracks, or none: after an error, also when memory is short, the movie is as before. What is
+// only told or drawn after an edit does not make it fail. The answer is recorded.
+OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit);
 // Takes the tracks of a movie that goes back from all snapshots.
 void forgetEditStates(Movie movie);
 

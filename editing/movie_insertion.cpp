@@ -223,7 +223,8 @@ OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue d
   const ProgressRun progress(from, progressInsertMovieSegment, [&](std::int64_t* size) {
     GetMovieDataSize64_priv(from, start, duration, size);
   });
-  return PrivateInsertMovieSegment_priv(from, to, start, duration, time, false);
+  return editAsWhole(to,
+                     [&] { return PrivateInsertMovieSegment_priv(from, to, start, duration, time, false); });
 }
 
 OSErr AddMovieSelection_priv(Movie to, Movie from) {
@@ -233,9 +234,11 @@ OSErr AddMovieSelection_priv(Movie to, Movie from) {
   if (const OSErr error = finishImport(from, duration)) return recorded(error);
   const ProgressRun progress(to, progressAddMovieSelection,
                              [&](std::int64_t* size) { GetMovieDataSize64_priv(from, 0, duration, size); });
-  const OSErr error =
-      MovieInsertion(from, to, 0, duration, (*to)->selectionTime, false).addAll((*to)->selectionDuration);
-  PrivateUpdateMovieAlternates_priv(to);
-  if (!(*to)->alternates.autoOff) SelectMovieAlternates_priv(to);
-  return recorded(error);
+  return editAsWhole(to, [&] {
+    const OSErr error =
+        MovieInsertion(from, to, 0, duration, (*to)->selectionTime, false).addAll((*to)->selectionDuration);
+    PrivateUpdateMovieAlternates_priv(to);
+    if (!(*to)->alternates.autoOff) SelectMovieAlternates_priv(to);
+    return error;
+  });
 }

@@ -6,15 +6,17 @@
 
 namespace {
 
-// From the last track to the first, until one fails. One that still grows has yet to come to that time.
+// From the last track to the first; when one fails, none is changed. One that still grows has yet to come to that time.
 template <typename Action>
 OSErr forEachTrackLongerThan(Movie movie, TimeValue time, Action action) {
-  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
-    const Track track = (*movie)->tracks[i - 1];
-    if ((*track)->duration <= time && !isExpectingMedia(track)) continue;
-    if (const OSErr error = action(track)) return error;
-  }
-  return noErr;
+  return editAsWhole(movie, [&]() -> OSErr {
+    for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
+      const Track track = (*movie)->tracks[i - 1];
+      if ((*track)->duration <= time && !isExpectingMedia(track)) continue;
+      if (const OSErr error = action(track)) return error;
+    }
+    return noErr;
+  });
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "editing/editing.h"
 #include "host/quorel/record.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
@@ -402,4 +403,67 @@ TEST(TrackCopies, OfTheSameMovieCanShareSamples) {
   ASSERT_EQ(AddClonedTrackToMovie(track, film, 2, &clone), noErr);
   EXPECT_EQ(editsOf(clone), "");
   EXPECT_EQ(samplesOf(clone), 3);
+}
+
+// Pictures and sound that are no longer in step are worse than an edit that was refused.
+TEST(MovieSegments, AreEditedAsAWholeWhenMemoryIsShort) {
+  static Movie cut = nullptr;
+  const auto told = [](Movie movie) {
+    std::string text;
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i)
+      text += editsOf(GetMovieIndTrack(movie, i)) + '/';
+    TimeValue start = 0, duration = 0;
+    GetMovieSelection(movie, &start, &duration);
+    return text + std::to_string(start) + '+' + std::to_string(duration) + " at " +
+           std::to_string(GetMovieTime(movie, nullptr));
+  };
+  const struct {
+    const char* name;
+    OSErr (*edit)(Movie movie, Movie clip);
+  } cases[] = {
+      {"insert", [](Movie movie, Movie clip) { return InsertMovieSegment(clip, movie, 0, 20, 10); }},
+      {"insert its own", [](Movie movie, Movie) { return InsertMovieSegment(movie, movie, 0, 20, 10); }},
+      {"insert nothing", [](Movie movie, Movie) { return InsertEmptyMovieSegment(movie, 15, 20); }},
+      {"delete", [](Movie movie, Movie) { return DeleteMovieSegment(movie, 15, 10); }},
+      {"scale", [](Movie movie, Movie) { return ScaleMovieSegment(movie, 5, 10, 20); }},
+      {"add", [](Movie movie, Movie clip) { return AddMovieSelection(movie, clip); }},
+      {"clear", [](Movie movie, Movie) { return ClearMovieSelection(movie), GetMoviesError(); }},
+      {"cut",
+       [](Movie movie, Movie) {
+         cut = CutMovieSelection(movie);
+         return GetMoviesError();
+       }},
+      {"paste", [](Movie movie, Movie clip) { return PasteMovieSelection(movie, clip), GetMoviesError(); }},
+  };
+  for (const auto& [name, edit] : cases) {
+    std::string before, after;
+    bool happened = true;
+    for (int n = 0; happened; ++n) {
+      Film film("rgb"), clip("gb");
+      film.addTrack("bgr", 1);
+      clip.addTrack("rr", 1);
+      clip.addTrack("bb", 2);
+      SetMovieSelection(film, 5, 10);
+      SetMovieTimeValue(film, 20);
+      if (n == 0) {
+        before = told(film);
+        EXPECT_EQ(edit(film, clip), noErr) << name;
+        after = told(film);
+        ASSERT_NE(before, after) << name;
+        if (cut) DisposeMovie(std::exchange(cut, nullptr));
+        continue;
+      }
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        error = edit(film, clip);
+        happened = failure.happened();
+      }
+      if (cut) {
+        EXPECT_EQ(told(cut), "10@5/10@5/0+0 at 0") << "request " << n;
+        DisposeMovie(std::exchange(cut, nullptr));
+      }
+      ASSERT_EQ(told(film), error == noErr ? after : before) << name << ", request " << n << ": " << error;
+    }
+  }
 }
