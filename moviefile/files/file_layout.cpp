@@ -126,6 +126,12 @@ OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size
   return storage.write(start, &head, sizeof head);
 }
 
+OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size) {
+  if (size <= UINT32_MAX) return writeAtomHead(storage, start, size, 'mdat');
+  const LongHead head{{1, 'mdat'}, size};
+  return storage.write(start, &head, sizeof head);
+}
+
 OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type) {
   const Big<OSType> stored = type;
   return storage.write(start + std::int64_t{offsetof(AtomHead, type)}, &stored, sizeof stored);

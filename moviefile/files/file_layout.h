@@ -44,3 +44,5 @@ OSErr closeEnd(MovieStorage& storage);
 // A head of 8 bytes, or only its type.
 OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
 OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);
+// The head of media data, of 16 bytes when the size needs them.
+OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size);

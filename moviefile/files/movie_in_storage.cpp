@@ -1,5 +1,6 @@
 #include "moviefile/files/movie_in_storage.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <vector>
@@ -113,7 +114,7 @@ class Saving {
     if (error == noErr) error = storage_.check(nullptr);
     if (error != noErr) return error;
     const std::optional<FreeRoom> place = isRead ? std::nullopt : layout_.placeFor(size());
-    if (place && place->isFree) {
+    if (place && place->isFree && endOfFragments() == 0) {
       error = putIntoFreeAtom(*place);
       return error == noErr ? freeOldMovies(place->start) : error;
     }
@@ -123,7 +124,7 @@ class Saving {
     if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
     if (error == noErr) error = freeOldMovies(end_);
     // From here on the movie is saved, whatever happens to its better place.
-    if (error == noErr && fits) moveFromEnd();
+    if (error == noErr && fits && !hidesFragments_) moveFromEnd();
     if (error == noErr && !fits && !isRead) leaveRoomToGrow();
     return error;
   }
@@ -280,21 +281,46 @@ class Saving {
                   [&](const FileAtom& movie) { return movie.start >= place && movie.start != first; });
     for (std::size_t i = movies.size(); --i > 0 && error == noErr;) error = makeFree(movies[i]);
     if (error == noErr && movies.size() > 1) error = storage_.flush();
-    if (error == noErr) error = makeFree(movies[0]);
-    if (error == noErr) freeFragments();
-    if (error == noErr) return storage_.flush();
+    if (error == noErr) error = endOfFragments() > first ? hideFragments(movies[0]) : makeFree(movies[0]);
+    if (error == noErr) {
+      error = storage_.flush();
+      if (error == noErr && endOfFragments() != 0) freeFragments(movies[0]);
+      return error;
+    }
     place == end_ ? takeFromEnd() : void(writeAtomType(storage_, place, 'free'));
     return error;
   }
 
-  // What they add to the old movie is in the new one, and other programs refuse fragments of no movie. One
-  // that is still being read needs them. The movie is saved without this, so its errors do not count.
-  void freeFragments() {
-    if (movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete) return;
+  static bool isOfFragments(const FileAtom& atom) {
+    return atom.type == 'moof' || atom.type == 'mfra' || atom.type == 'sidx';
+  }
+
+  // 0 when there are none that have to go. A movie that is still being read needs them.
+  std::int64_t endOfFragments() const {
+    if (movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete) return 0;
+    const auto last = std::find_if(layout_.atoms.rbegin(), layout_.atoms.rend(), isOfFragments);
+    return last == layout_.atoms.rend() ? 0 : last->start + last->size;
+  }
+
+  // What they add to the old movie is in the new one, and other programs refuse fragments of no movie. So they
+  // go together with theirs: a single head makes media data of them all.
+  OSErr hideFragments(const FileAtom& movie) {
+    hidesFragments_ = true;
+    return writeDataHead(storage_, movie.start, endOfFragments() - movie.start);
+  }
+
+  // Each becomes free, and then the place of the old movie is room again. The movie is saved without this, so
+  // its errors do not count.
+  void freeFragments(const FileAtom& movie) {
+    OSErr error = noErr;
     for (const FileAtom& atom : layout_.atoms) {
-      if (atom.type == 'moof' || atom.type == 'mfra' || atom.type == 'sidx')
-        writeAtomType(storage_, atom.start, 'free');
+      if (error == noErr && isOfFragments(atom)) error = writeAtomType(storage_, atom.start, 'free');
     }
+    if (error == noErr) error = storage_.flush();
+    if (error != noErr || !hidesFragments_) return;
+    error = writeAtomHead(storage_, movie.start, movie.size, 'free');
+    if (error == noErr) error = storage_.flush();
+    hidesFragments_ = error != noErr;
   }
 
   OSErr makeFree(const FileAtom& movie) {
@@ -308,7 +334,8 @@ class Saving {
   const bool isLent_;
   OwnedHandle atom_, compressed_;
   FileLayout layout_;
-  std::int64_t end_ = 0;  // where the atom was put behind the others
+  bool hidesFragments_ = false;  // the place of the old movie is no room for another one
+  std::int64_t end_ = 0;         // where the atom was put behind the others
 };
 
 }  // namespace

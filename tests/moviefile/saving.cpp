@@ -147,6 +147,23 @@ std::string bytesOf(const char* name) {
 // As films were saved that have their movie in the resource alone.
 void forgetCopy(const char* name) { fs::resize_file(savingFolder() / name, bytesOf(name).rfind("moov") - 4); }
 
+// Other programs refuse a film with fragments that its movie knows nothing of.
+void appendFragment(const char* name) {
+  std::ofstream(savingFolder() / name, std::ios::binary | std::ios::app)
+      << std::string("\0\0\0\x10moof\0\0\0\0\0\0\0\0\0\0\0\x0Cmdatdata", 28);
+}
+std::string fragmentsIn(const char* name) {
+  const std::string bytes = bytesOf(name);
+  std::string found;
+  for (std::size_t at = 0; at + 8 <= bytes.size();) {
+    Big<std::uint32_t> size;
+    std::memcpy(&size, &bytes[at], sizeof size);
+    if (bytes.compare(at + 4, 4, "moof") == 0) found += " fragment";
+    at += std::max<std::uint32_t>(size, 8);
+  }
+  return found;
+}
+
 struct Case {
   const char* name;
   Saving saving;
@@ -180,6 +197,13 @@ const Case cases[] = {
         change(film, 700, "second");
       },
       [] { return change(film, 1700, "third"); }, look}},
+    {"Fragments",
+     {[] {
+        create(film, withoutResources, inData, 600);
+        appendFragment(film);
+        appendFragment(film);
+      },
+      [] { return change(film, 700); }, [] { return look() + fragmentsIn(film); }}},
     {"AddedResource", {[] {}, [] { return create(film, createMovieFileDeleteCurFile, 0, 1000); }, look}},
     {"ChangedResource", {[] { create(film, 0, 0, 600); }, [] { return change(film, 900, "second"); }, look}},
     {"FlatFileOverAnother",
