@@ -110,11 +110,13 @@ OSErr CloseResFile(std::int16_t reference) {
   return runResourceCall([&](ThreadResources& thread) -> OSErr {
     const auto file = resourceFile(reference);
     if (!file) return resFNotFound;
-    const std::vector<Link> files = thread.searched();
     const OSErr error = file->close();
     if (!file->isClosed()) return error;
     removeOpenFile(reference);
-    if (thread.current == reference && files.size() > 1) thread.current = files[1].reference;
+    const auto link = std::find_if(thread.chain.begin(), thread.chain.end(),
+                                   [&](const Link& each) { return each.reference == reference; });
+    const bool hasNext = link != thread.chain.begin() && link != thread.chain.end();
+    if (thread.current == reference && hasNext) thread.current = std::prev(link)->reference;
     thread.dropClosed();
     return error;
   });

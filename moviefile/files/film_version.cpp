@@ -91,6 +91,14 @@ class KnownFilms {
     });
   }
   void add(const KnownFilm& film) REQUIRES(mutex) { films_.push_back(film); }
+  // It was saved in one of them, and there was no memory to find out in which.
+  void doubt(Movie movie) REQUIRES(mutex) {
+    for (KnownFilm& film : films_) {
+      if (film.movie != movie) continue;
+      film.version.contents = 0;
+      film.version.isUncertain = true;
+    }
+  }
   void remove(Movie movie) REQUIRES(mutex) {
     std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
   }
@@ -107,7 +115,9 @@ KnownFilms& knownFilms() {
 
 FilmVersion::FilmVersion(MovieStorage& storage) {
   bool isFile = false;
-  if (storage.findFile(&file, &isFile) == noErr && isFile) identity = identityOf(file);
+  const OSErr error = storage.findFile(&file, &isFile);
+  if (error == noErr && isFile) identity = identityOf(file);
+  isUncertain = error == memFullErr;
 }
 
 FilmVersion::FilmVersion(const FSRef& newFile) : file(newFile), identity(identityOf(newFile)) {}
@@ -119,7 +129,9 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   char part[partSize];
   for (std::int64_t done = movieHeadSize; done < movie.size; done += partSize) {
     const auto count = static_cast<Size>(std::min<std::int64_t>(movie.size - done, partSize));
-    if (storage.read(movie.start + done, part, count) != noErr) return;
+    const OSErr error = storage.read(movie.start + done, part, count);
+    isUncertain |= error == memFullErr;
+    if (error != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
   }
   if (const int fragments = fragmentsBehind(storage, movie)) {
@@ -136,7 +148,9 @@ void FilmVersion::read(Handle resource) {
   const Size size = ResourceSizeOnDisk(resource);
   for (Size done = movieHeadSize; done < size; done += partSize) {
     const Size count = std::min(size - done, partSize);
-    if (ReadPartialResource(resource, done, part, count) != noErr) return;
+    const OSErr error = ReadPartialResource(resource, done, part, count);
+    isUncertain |= error == memFullErr;
+    if (error != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
   }
   contents = sum;
@@ -144,16 +158,18 @@ void FilmVersion::read(Handle resource) {
 
 void FilmVersion::read(MovieStorage& storage) {
   FileAtom atom{};
-  for (std::int64_t place = 0; getAtom(storage, place, &atom) == noErr; place += atom.size) {
+  OSErr error = noErr;
+  for (std::int64_t place = 0; (error = getAtom(storage, place, &atom)) == noErr; place += atom.size) {
     if (atom.type == 'moov') return read(storage, atom);
   }
+  isUncertain |= error == memFullErr;
   contents = identity.number == 0 ? 0 : sumOfFirstResource(file);
 }
 
 void rememberVersion(Movie movie, const FilmVersion& version) {
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
-  if (version.identity.number == 0) return films.remove(movie);
+  if (version.identity.number == 0) return version.isUncertain ? films.doubt(movie) : films.remove(movie);
   if (KnownFilm* const known = films.find(movie, version)) {
     known->version = version;
   } else {
@@ -174,8 +190,8 @@ bool isOwnVersion(Movie movie, const FilmVersion& version) {
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
   const KnownFilm* const known = films.find(movie, version);
-  return known && version.contents != 0 && known->version.identity == version.identity &&
-         known->version.contents == version.contents;
+  if (!known || version.contents == 0 || !(known->version.identity == version.identity)) return false;
+  return known->version.isUncertain || known->version.contents == version.contents;
 }
 
 bool isKnownFile(Movie movie, const FSRef& file) {
@@ -201,6 +217,7 @@ bool isFileOfAnother(Movie movie, const FSRef& file) {
 
 OSErr checkVersion(Movie movie, MovieStorage& storage) {
   FilmVersion now(storage), before = now;
+  if (now.isUncertain) return memFullErr;
   if (now.identity.number == 0) return noErr;
   {
     KnownFilms& films = knownFilms();
@@ -210,6 +227,7 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
     before = known->version;
   }
   now.read(storage);
+  if (now.isUncertain) return memFullErr;
   if (now.contents == 0 || now.contents == before.contents) return noErr;
   return now.identity == before.identity ? permErr : fnfErr;
 }

@@ -18,6 +18,7 @@ struct FilmVersion {
   FSRef file{};
   FileIdentity identity;
   std::uint64_t contents = 0;  // 0: not known
+  bool isUncertain = false;    // there was no memory to find out what is there
   bool isFirst = true;         // the movie that opens; a file may have others as resources
 };
 

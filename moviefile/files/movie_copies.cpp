@@ -91,6 +91,7 @@ void copyFirstResource(std::int16_t resourceFork) {
 
 OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
   if (!isFirstMovie(resource)) {
+    if (ResourceError() == memFullErr) return memFullErr;  // it may be the first one
     copyFirstResource(resourceFork);
     return noErr;
   }

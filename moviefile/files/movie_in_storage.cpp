@@ -90,6 +90,7 @@ class Saving {
 
   OSErr update() {
     FilmVersion version(storage_);
+    if (version.isUncertain) return memFullErr;
     OSErr error = movie_ ? checkVersion(movie_, storage_) : OSErr{noErr};
     if (error == noErr) error = begin(false);
     if (error != noErr) return error;
@@ -104,6 +105,7 @@ class Saving {
 
  private:
   OSErr replace() {
+    needsFragments_ = movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete;
     // What somebody still reads is not written over.
     ContentsLock writing;
     FSRef file;
@@ -295,9 +297,9 @@ class Saving {
     return atom.type == 'moof' || atom.type == 'mfra' || atom.type == 'sidx';
   }
 
-  // 0 when there are none that have to go. A movie that is still being read needs them.
+  // 0 when there are none that have to go.
   std::int64_t endOfFragments() const {
-    if (movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete) return 0;
+    if (needsFragments_) return 0;
     const auto last = std::find_if(layout_.atoms.rbegin(), layout_.atoms.rend(), isOfFragments);
     return last == layout_.atoms.rend() ? 0 : last->start + last->size;
   }
@@ -334,6 +336,7 @@ class Saving {
   const bool isLent_;
   OwnedHandle atom_, compressed_;
   FileLayout layout_;
+  bool needsFragments_ = false;  // the movie is still being read
   bool hidesFragments_ = false;  // the place of the old movie is no room for another one
   std::int64_t end_ = 0;         // where the atom was put behind the others
 };
@@ -351,6 +354,7 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   if (error != noErr) return error;
   FilmVersion version(storage);
   version.read(storage);
+  if (version.isUncertain) return memFullErr;
   // Whoever opens the file finds the first one.
   if (isOwnVersion(movie, version)) return updateMovieInStorage(movie, storage);
   // Behind what somebody else has made of this film nobody would find it.

@@ -14,13 +14,19 @@ bool isReplaced(ComponentInstance dataHandler) {
          DataHCompareDataRef(dataHandler, dataRef, &isSame) == noErr && !isSame;
 }
 
-bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
+OSErr findFileOf(ComponentInstance dataHandler, FSRef* file, bool* isFile) {
   OwnedHandle alias;
-  if (DataHGetDataRefAsType(dataHandler, 'alis', alias.out()) != noErr || !alias ||
-      FSResolveAlias(nullptr, alias, file, nullptr) != noErr)
-    return false;
-  FSResolveAliasFile(file, true, nullptr, nullptr);
-  return true;
+  auto error = static_cast<OSErr>(DataHGetDataRefAsType(dataHandler, 'alis', alias.out()));
+  if (error == noErr && alias) error = FSResolveAlias(nullptr, alias, file, nullptr);
+  *isFile = error == noErr && alias;
+  if (*isFile) FSResolveAliasFile(file, true, nullptr, nullptr);
+  return error == memFullErr ? error : OSErr{noErr};
+}
+
+bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
+  bool isFile = false;
+  findFileOf(dataHandler, file, &isFile);
+  return isFile;
 }
 
 bool playsFromFormerFile(Movie movie, const FSRef& file) {

@@ -60,18 +60,23 @@ OSErr putIntoResource(Movie movie, std::int16_t reference, Handle alias, Handle 
   return copies.putInto(file, movie, [&] { return putIntoHandle(movie, alias, 'alis', resource, nullptr); });
 }
 
-std::int16_t freeResourceID() {
-  std::int16_t id = 128;
+// One that is not found for want of memory may be there all the same.
+bool isUncertainResource(Handle found) { return !found && ResourceError() == memFullErr; }
+
+OSErr findFreeID(std::int16_t* id) {
+  *id = 128;
   SetResLoad(false);
-  while (Get1Resource('moov', id)) ++id;
+  Handle found = nullptr;
+  while ((found = Get1Resource('moov', *id)) != nullptr) ++*id;
   SetResLoad(true);
-  return id;
+  return isUncertainResource(found) ? memFullErr : noErr;
 }
 
 // Before anything is written. Only the first resource stands for the film.
 OSErr checkFilm(Movie movie, std::int16_t reference, Handle resource) {
-  if (!isFirstMovie(resource)) return noErr;
+  if (!isFirstMovie(resource)) return ResourceError() == memFullErr ? memFullErr : noErr;
   const DataFork fork(reference, openForReading);
+  if (fork.error == memFullErr) return memFullErr;
   ForkStorage storage(fork.reference());
   return checkVersion(movie, storage);
 }
@@ -80,6 +85,7 @@ FilmVersion versionOf(std::int16_t reference, Handle resource) {
   FilmVersion version(open);
   version.read(resource);
   version.isFirst = isFirstMovie(resource);
+  if (!version.isFirst && ResourceError() == memFullErr) version.isFirst = version.isUncertain = true;
   return version;
 }
 
@@ -87,8 +93,10 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
 
 // A movie that is added once more takes its own place. Nothing comes in the place of another one.
 OSErr addAgain(Movie movie, std::int16_t reference, std::int16_t id, Handle former, ConstStr255Param name) {
-  const bool isOwn = isOwnVersion(movie, versionOf(reference, former));
+  const FilmVersion version = versionOf(reference, former);
   ReleaseResource(former);
+  if (version.isUncertain) return memFullErr;
+  const bool isOwn = isOwnVersion(movie, version);
   return isOwn ? updateResource(movie, reference, id, name) : OSErr{dupFNErr};
 }
 
@@ -102,9 +110,14 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   error = UseResFile(reference);
   if (error != noErr) return error;
   std::int16_t chosen = id ? *id : std::int16_t{0};
-  if (const Handle former = chosen != 0 ? Get1Resource('moov', chosen) : nullptr)
-    return addAgain(movie, reference, chosen, former, name);
-  if (chosen == 0) chosen = freeResourceID();
+  if (chosen != 0) {
+    const Handle former = Get1Resource('moov', chosen);
+    if (former) return addAgain(movie, reference, chosen, former, name);
+    if (isUncertainResource(former)) return memFullErr;
+  } else {
+    error = findFreeID(&chosen);
+    if (error != noErr) return error;
+  }
   error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
   if (error != noErr) return error;
   error = copyToDataFork(movie, reference, stored);

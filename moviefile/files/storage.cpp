@@ -133,8 +133,7 @@ bool HandlerStorage::isShared() {
 }
 OSErr HandlerStorage::findFile(FSRef* file, bool* isFile) {
   if (isReplaced(handler_)) return fnfErr;
-  *isFile = findFileOf(handler_, file);
-  return noErr;
+  return findFileOf(handler_, file, isFile);
 }
 
 OSErr MovieStorage::check(Movie movie) {

@@ -71,13 +71,14 @@ OSErr update(Movie movie, const FSSpec& file, std::int16_t id) {
   const OSErr closed = CloseMovieFile(fork);
   return error == noErr ? closed : error;
 }
-OSErr updateStorage(Movie movie, const FSSpec& file) {
+using SaveInStorage = OSErr (*)(Movie movie, ComponentInstance storage);
+OSErr updateStorage(Movie movie, const FSSpec& file, SaveInStorage save = UpdateMovieInStorage) {
   OwnedHandle alias;
   ComponentInstance storage = nullptr;
   OSErr error = KMNewAlias(&file, alias.out(), true);
   if (error == noErr) error = OpenMovieStorage(alias, 'alis', 9, &storage);
   if (error != noErr) return error;
-  error = UpdateMovieInStorage(movie, storage);
+  error = save(movie, storage);
   const OSErr closed = CloseMovieStorage(storage);
   return error == noErr ? closed : error;
 }
@@ -458,26 +459,28 @@ TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
 TEST(SavingOften, GoesOnWhenMemoryWasShort) {
   failDiskAt({}, 0);  // no flush takes time
   const Library library;
-  ASSERT_EQ(create(film, withoutResources, inData, 600), noErr);
-  const FSSpec file = fileNamed(film);
-  Movie movie = openByAlias(film);
-  bool happened = true;
-  for (int n = 1; happened; ++n) {
-    setNote(movie, 'm', 100 + static_cast<std::size_t>(n));
-    OSErr error = noErr;
-    {
-      const MemoryFailure failure(n);
-      error = updateStorage(movie, file);
-      happened = failure.happened();
+  for (const SaveInStorage save : {UpdateMovieInStorage, AddMovieToStorage}) {
+    ASSERT_EQ(create(film, createMovieFileDeleteCurFile | withoutResources, inData, 600), noErr);
+    const FSSpec file = fileNamed(film);
+    Movie movie = openByAlias(film);
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      setNote(movie, 'm', 100 + static_cast<std::size_t>(n));
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        error = updateStorage(movie, file, save);
+        happened = failure.happened();
+      }
+      if (error == noErr) {
+        EXPECT_TRUE(isWhole(film)) << n;
+        ASSERT_EQ(seenIn(film), toldBy(movie)) << n;
+      }
+      ASSERT_EQ(updateStorage(movie, file, save), noErr) << n;
+      ASSERT_EQ(seenIn(film), toldBy(movie)) << n;
     }
-    if (error == noErr) {
-      EXPECT_TRUE(isWhole(film)) << n;
-    }
-    ASSERT_EQ(updateStorage(movie, file), noErr) << n;
+    DisposeMovie(movie);
   }
-  const std::string told = toldBy(movie);
-  DisposeMovie(movie);
-  EXPECT_EQ(seenIn(film), told);
 }
 
 // The new file takes its place only when all else has succeeded.
@@ -594,6 +597,46 @@ TEST(FilmsInResources, SurviveOtherPrograms) {
   EXPECT_EQ(seen(film), "b700 first");
   fs::rename(path("copy.mov"), path("other.mov"));
   EXPECT_EQ(seen("other.mov"), first);
+}
+
+// What is told to be saved is what opens, and the file can be saved again.
+TEST(FilmsInResources, AreSavedOrNotWhenMemoryIsShort) {
+  const Library library;
+  for (const bool isAdded : {false, true}) {
+    std::int16_t id = 0;
+    ASSERT_EQ(create(film, createMovieFileDeleteCurFile, id, 600), noErr);
+    const FSSpec file = fileNamed(film);
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 1), noErr);
+    ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+    ASSERT_EQ(CloseMovieFile(fork), noErr);
+    const auto save = [&] {
+      std::int16_t writing = 0, same = id;
+      OSErr error = OpenMovieFile(&file, &writing, 3);
+      if (error != noErr) return error;
+      error = isAdded ? AddMovieResource(movie, writing, &same, nullptr)
+                      : UpdateMovieResource(movie, writing, id, nullptr);
+      const OSErr closed = CloseMovieFile(writing);
+      return error == noErr ? closed : error;
+    };
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      const std::string before = toldBy(movie);
+      setNote(movie, 'm', 100 + static_cast<std::size_t>(n));
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        error = save();
+        happened = failure.happened();
+      }
+      const std::string found = seenIn(film), now = toldBy(movie);
+      EXPECT_TRUE(found == now || (found == before && error != noErr)) << n << ": " << error << ' ' << found;
+      ASSERT_EQ(save(), noErr) << n;
+      ASSERT_EQ(seenIn(film), now) << n;
+    }
+    DisposeMovie(movie);
+  }
 }
 
 TEST(FilmsInResources, AreSavedInBothPlaces) {
