@@ -156,7 +156,8 @@ OSErr paste(Handle data, OSType type, Movie movie, std::uint32_t flags, Componen
     if (isFromClipboard) MovieImportSetFromScrap(importer, true);
   }
   if (flags & showUserSettingsDialog) error = askUser(importer, data);
-  return error == noErr ? import(importer, data, movie, flags & pasteInParallel) : error;
+  if (error != noErr) return error;
+  return editAsWhole(movie, [&] { return import(importer, data, movie, flags & pasteInParallel); });
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ std::string selectionOf(Movie movie) {
 std::string imported;
 bool isFromClipboard;
 TimeValue askedDuration;
+OSErr importError = noErr;
 OSErr setFromScrap(Word, bool from) {
   isFromClipboard = from;
   return noErr;
@@ -37,7 +38,7 @@ OSErr import(Word, Handle data, Movie movie, Track, Track* used, TimeValue start
   if (start > 0) InsertEmptyTrackSegment(track, 0, start);
   *used = track;
   *duration = static_cast<TimeValue>(imported.size()) * frame;
-  return noErr;
+  return importError;
 }
 constexpr ComponentOperation operations[] = {
     {MovieImportHandleSelector, receiveCall<import>},
@@ -201,6 +202,18 @@ TEST(Clipboard, IsPastedByImporters) {
   PasteHandleIntoMovie(data, 'none', film, 0, nullptr);
   EXPECT_EQ(GetMoviesError(), noHandlerFound);
   DisposeMovieTrack(GetMovieIndTrack(film, 3));
+}
+
+TEST(Clipboard, LeavesTheSelectionWhenAnImporterFails) {
+  const Importer importer('colr');
+  const Film film("rgr");
+  SetMovieSelection(film, 10, 10);
+  const OwnedHandle data(QRMemNewHandle(2));
+  importError = memFullErr;
+  PasteHandleIntoMovie(data, 'colr', film, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), memFullErr);
+  EXPECT_EQ(film.plays(), "rgr");
+  EXPECT_EQ(selectionOf(film), "10+10");
 }
 
 TEST(Clipboard, MoviesArePastedAsDataToo) {
