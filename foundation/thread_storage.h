@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "host/mutex.h"
+#include "foundation/task_sooner.h"
 #include "host/system.h"
 #include "kinemo/errors.h"
 #include "kinemo/mutexes.h"
@@ -11,22 +11,11 @@
 #include "kinemo/time_callbacks.h"
 #include "kinemo/types.h"
 
-// A callback that is told when a task is due sooner than was said.
-struct TaskSoonerEntry {
-  void (*procedure)(std::int32_t duration, std::uint32_t flags, Word refCon);
-  Word refCon;
-  TimeScale scale;
-  std::uint32_t flags;
-};
-
 // The idle managers of one movies block.
 struct IdleThreadState {
   KMMLMutex* mutex = nullptr;  // guards every tree of the block
   KMIdleManager topLevel = nullptr;
-  RecursiveMutex taskSoonerMutex;  // a callback may install others
-  std::int32_t taskSoonerCount GUARDED_BY(taskSoonerMutex) = 0;
-  std::int32_t taskSoonerCapacity GUARDED_BY(taskSoonerMutex) = 0;
-  TaskSoonerEntry* taskSoonerEntries GUARDED_BY(taskSoonerMutex) = nullptr;
+  TaskSoonerCallbacks taskSooner;
   std::uint32_t modeCheckTicks = 0;
   bool modeIsDisabled = false;
   bool modeWasRead = false;

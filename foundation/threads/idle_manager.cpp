@@ -1,7 +1,5 @@
 #include "foundation/idle_manager.h"
 
-#include <algorithm>
-#include <cstdlib>
 #include <new>
 #include <vector>
 
@@ -48,19 +46,28 @@ wide timeIn(TimeScale scale) {
   return time.value;
 }
 
-// Tells the client's callbacks that the thread is wanted earlier than was said.
-void callTaskSooner(IdleThreadState* state, const TimeRecord& next) {
-  const Lock hold(state->taskSoonerMutex);
-  if (state->taskSoonerCount == 0) return;
-  const wide wait = WideSubtract(next.value, timeIn(next.scale));
-  for (std::int32_t i = 0; i < state->taskSoonerCount; ++i) {
-    const TaskSoonerEntry entry = state->taskSoonerEntries[i];
-    TimeRecord duration{wait, next.scale, next.base};
-    ConvertTimeScale_priv(&duration, entry.scale);
-    const wide limited = std::clamp<wide>(duration.value, 0, INT32_MAX);
-    entry.procedure(static_cast<std::int32_t>(limited), 0, entry.refCon);
+// Holds the lock of a tree while it changes. The clients whose thread is wanted earlier than was said hear of it
+// only when the lock is free again: they may wait for another thread that needs it.
+class TreeChange {
+ public:
+  explicit TreeChange(KMMLMutex* mutex) : hold_(mutex) {}
+  ~TreeChange() {
+    hold_.release();
+    if (state_) state_->taskSooner.call(next_);
   }
-}
+  TreeChange(const TreeChange&) = delete;
+  TreeChange& operator=(const TreeChange&) = delete;
+
+  void isDueSooner(IdleThreadState* state, const TimeRecord& next) {
+    state_ = state;
+    next_ = next;
+  }
+
+ private:
+  MutexHold hold_;
+  IdleThreadState* state_ = nullptr;
+  TimeRecord next_{};
+};
 
 TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
   if (manager.sleeps) return {never, milliseconds, wallClock()};
@@ -73,14 +80,15 @@ TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
   return earliest;
 }
 
-void RecomputeAndPropagateNextIdleTime(KMIdleManager manager) {
+void RecomputeAndPropagateNextIdleTime(KMIdleManager manager, TreeChange* change) {
   for (;;) {
     const TimeRecord earliest = earliestTime(*manager);
     if (earliest.value == manager->nextTime.value) return;
     const TimeRecord old = manager->nextTime;
     manager->nextTime = earliest;
     if (!manager->parent) {
-      if (manager->threadState && old.value > earliest.value) callTaskSooner(manager->threadState, earliest);
+      if (manager->threadState && old.value > earliest.value)
+        change->isDueSooner(manager->threadState, earliest);
       return;
     }
     manager = manager->parent;
@@ -94,20 +102,20 @@ bool standsAbove(KMIdleManager manager, KMIdleManager other) {
   return false;
 }
 
-OSErr AdoptMePlease(KMIdleManager parent, KMIdleManager child) {
+OSErr AdoptMePlease(KMIdleManager parent, KMIdleManager child, TreeChange* change) {
   if (!parent || standsAbove(child, parent)) return paramErr;
   return withoutExceptions([&]() -> OSErr {
     parent->children.push_back(child);
     child->parent = parent;
-    RecomputeAndPropagateNextIdleTime(parent);
+    RecomputeAndPropagateNextIdleTime(parent, change);
     return noErr;
   });
 }
 
-void YouAreNoLongerMyParent(KMIdleManager parent, KMIdleManager child) {
+void YouAreNoLongerMyParent(KMIdleManager parent, KMIdleManager child, TreeChange* change) {
   std::erase(parent->children, child);
   child->parent = nullptr;
-  RecomputeAndPropagateNextIdleTime(parent);
+  RecomputeAndPropagateNextIdleTime(parent, change);
 }
 
 // The debug key is read again only every 5 seconds.
@@ -145,8 +153,8 @@ KMIdleManager KMIdleManagerOpen_priv() {
 OSErr KMIdleManagerClose_priv(KMIdleManager manager) {
   if (!manager) return noErr;
   managers.remove(manager);
-  MutexHold hold(threadState()->mutex);
-  if (manager->parent) YouAreNoLongerMyParent(manager->parent, manager);
+  TreeChange change(threadState()->mutex);
+  if (manager->parent) YouAreNoLongerMyParent(manager->parent, manager, &change);
   for (KMIdleManager child : manager->children) child->parent = nullptr;
   manager->tag = 'pelt';
   delete manager;
@@ -155,22 +163,22 @@ OSErr KMIdleManagerClose_priv(KMIdleManager manager) {
 
 OSErr KMIdleManagerSetParent_priv(KMIdleManager manager, KMIdleManager parent) {
   if (!manager) return paramErr;
-  MutexHold hold(threadState()->mutex);
+  TreeChange change(threadState()->mutex);
   const KMIdleManager old = manager->parent;
-  if (old) YouAreNoLongerMyParent(old, manager);
-  const OSErr error = AdoptMePlease(parent, manager);
-  if (error != noErr && old) AdoptMePlease(old, manager);
+  if (old) YouAreNoLongerMyParent(old, manager, &change);
+  const OSErr error = AdoptMePlease(parent, manager, &change);
+  if (error != noErr && old) AdoptMePlease(old, manager, &change);
   return error;
 }
 
 OSErr KMIdleManagerSetNextIdleTime_priv(KMIdleManager manager, const TimeRecord* time) {
   if (!manager || !time) return paramErr;
-  MutexHold hold(mutexOf(manager));
+  TreeChange change(mutexOf(manager));
   TimeRecord wish = *time;
   raiseScale(&wish);
   if (wish == manager->ownTime) return noErr;
   manager->ownTime = wish;
-  RecomputeAndPropagateNextIdleTime(manager);
+  RecomputeAndPropagateNextIdleTime(manager, &change);
   return noErr;
 }
 
@@ -195,9 +203,9 @@ OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager) {
 
 void letSleep(KMIdleManager manager, bool sleeps) {
   if (!manager || manager->sleeps == sleeps) return;
-  const MutexHold hold(mutexOf(manager));
+  TreeChange change(mutexOf(manager));
   manager->sleeps = sleeps;
-  RecomputeAndPropagateNextIdleTime(manager);
+  RecomputeAndPropagateNextIdleTime(manager, &change);
 }
 
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {
@@ -237,16 +245,16 @@ OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager) {
   if (!manager || manager->parent) return paramErr;
   IdleThreadState* state = threadState();
   KMIdleManager top = AssureThreadTopLevelIdleManagerExists(state);
-  MutexHold hold(state->mutex);
-  if (top) AdoptMePlease(top, manager);
+  TreeChange change(state->mutex);
+  if (top) AdoptMePlease(top, manager, &change);
   return noErr;
 }
 
 OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager) {
   IdleThreadState* state = threadState();
-  MutexHold hold(state->mutex);
+  TreeChange change(state->mutex);
   if (!manager || !manager->parent || manager->parent != state->topLevel) return paramErr;
-  YouAreNoLongerMyParent(manager->parent, manager);
+  YouAreNoLongerMyParent(manager->parent, manager, &change);
   return noErr;
 }
 
@@ -258,8 +266,5 @@ void TearDownIdleManagerThreadGlobals(MoviesPerThreadStorage* block) {
   state.topLevel = nullptr;
   KMMLDestroyMutex(state.mutex);
   state.mutex = nullptr;
-  const Lock hold(state.taskSoonerMutex);
-  std::free(state.taskSoonerEntries);
-  state.taskSoonerEntries = nullptr;
-  state.taskSoonerCount = state.taskSoonerCapacity = 0;
+  state.taskSooner.uninstallAll();
 }

@@ -1,7 +1,6 @@
 #include "movie/next_task.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "foundation/app_globals.h"
 #include "foundation/idle_manager.h"
@@ -13,28 +12,6 @@
 namespace {
 
 IdleThreadState& idleState() { return MoviesGetPerThreadStorage()->idle; }
-
-// The entry of a procedure and its reference constant, or the end of the list.
-TaskSoonerEntry* find(IdleThreadState& state, KMNextTaskNeededSoonerProc procedure, Word refCon)
-    REQUIRES(state.taskSoonerMutex) {
-  TaskSoonerEntry* end = state.taskSoonerEntries + state.taskSoonerCount;
-  return std::find_if(state.taskSoonerEntries, end, [=](const TaskSoonerEntry& entry) {
-    return entry.procedure == procedure && entry.refCon == refCon;
-  });
-}
-
-bool growIfFull(IdleThreadState& state) REQUIRES(state.taskSoonerMutex) {
-  if (state.taskSoonerCount < state.taskSoonerCapacity) return true;
-  const std::int32_t capacity = std::max(32, state.taskSoonerCapacity * 2);
-  auto* entries =
-      static_cast<TaskSoonerEntry*>(std::calloc(static_cast<std::size_t>(capacity), sizeof(TaskSoonerEntry)));
-  if (!entries) return false;
-  std::copy_n(state.taskSoonerEntries, state.taskSoonerCount, entries);
-  std::free(state.taskSoonerEntries);
-  state.taskSoonerEntries = entries;
-  state.taskSoonerCapacity = capacity;
-  return true;
-}
 
 }  // namespace
 
@@ -61,27 +38,12 @@ OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc proc
   KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &hasOwnMovies);
   if (!hasOwnMovies) KMRemoveFrequentTimer_priv();
 
-  IdleThreadState& state = idleState();
-  const Lock hold(state.taskSoonerMutex);
-  TaskSoonerEntry* entry = find(state, procedure, refCon);
-  if (entry == state.taskSoonerEntries + state.taskSoonerCount) {
-    if (!growIfFull(state)) return memFullErr;
-    entry = state.taskSoonerEntries + state.taskSoonerCount++;
-  }
-  *entry = {procedure, refCon, scale, flags};
-  return noErr;
+  return idleState().taskSooner.install({procedure, refCon, scale, flags});
 }
 
 OSErr KMUninstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, Word refCon) {
   if (!GetAppGlobals_priv()) return noMoviesOnThread;
   if (!procedure) return paramErr;
-  IdleThreadState& state = idleState();
-  const Lock hold(state.taskSoonerMutex);
-  TaskSoonerEntry* end = state.taskSoonerEntries + state.taskSoonerCount;
-  TaskSoonerEntry* entry = find(state, procedure, refCon);
-  if (entry == end) return noErr;
-  std::move(entry + 1, end, entry);
-  end[-1] = {};
-  --state.taskSoonerCount;
+  idleState().taskSooner.uninstall(procedure, refCon);
   return noErr;
 }

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <future>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "host/clock.h"
@@ -52,11 +56,9 @@ TEST_F(IdleManagers, AParentIsWantedWhenAChildIs) {
   KMIdleManagerSetNextIdleTimeNever_priv(media);
   EXPECT_EQ(next(top), 5000000);
 
-  static TaskSoonerEntry entry{[](std::int32_t duration, std::uint32_t, Word) { sooner.push_back(duration); },
-                               0, 600, 0};
-  IdleThreadState& state = MoviesGetPerThreadStorage()->idle;
-  state.taskSoonerEntries = &entry;
-  state.taskSoonerCount = 1;
+  constexpr auto hear = [](TimeValue duration, std::uint32_t, Word) { sooner.push_back(duration); };
+  TaskSoonerCallbacks& callbacks = MoviesGetPerThreadStorage()->idle.taskSooner;
+  callbacks.install({hear, 0, 600, 0});
   KMIdleManagerSetNextIdleTimeNever_priv(movie);
   TimeRecord now{};
   GetTimeBaseTime_priv(now.base, 1000, &now);
@@ -64,8 +66,35 @@ TEST_F(IdleManagers, AParentIsWantedWhenAChildIs) {
   EXPECT_EQ(sooner, std::vector<std::int32_t>{300});
   set(media, now.value + 600);
   EXPECT_EQ(sooner.size(), 1u) << "later is no news";
-  state.taskSoonerEntries = nullptr;
-  state.taskSoonerCount = 0;
+  callbacks.uninstallAll();
+}
+
+// As two threads of a client do that both hold its own lock while they call the library.
+TEST_F(IdleManagers, WhoHearsOfThemMayWaitForAnotherThread) {
+  TaskSoonerCallbacks& callbacks = MoviesGetPerThreadStorage()->idle.taskSooner;
+  static KMIdleManager served;
+  static bool otherCameThrough;
+  served = media;
+  const auto letAnotherThreadCall = [](TimeValue, std::uint32_t, Word) {
+    std::promise<void> done;
+    std::future<void> isDone = done.get_future();
+    std::thread other(
+        [](std::promise<void> end) {
+          MoviesGetPerThreadStorage()->idle.taskSooner.install(
+              {[](TimeValue, std::uint32_t, Word) {}, 1, 600, 0});
+          KMIdleManagerSetNextIdleTimeNever_priv(served);
+          end.set_value();
+        },
+        std::move(done));
+    otherCameThrough = isDone.wait_for(std::chrono::seconds(20)) == std::future_status::ready;
+    otherCameThrough ? other.join() : other.detach();
+  };
+  KMIdleManagerSetNextIdleTimeNever_priv(movie);
+  KMIdleManagerSetNextIdleTimeNever_priv(media);
+  callbacks.install({letAnotherThreadCall, 0, 600, 0});
+  KMIdleManagerSetNextIdleTimeNow_priv(media);
+  EXPECT_TRUE(otherCameThrough);
+  callbacks.uninstallAll();
 }
 
 TEST_F(IdleManagers, TimesCome) {

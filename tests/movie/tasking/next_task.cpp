@@ -51,11 +51,9 @@ TEST(NextTask, IsToldWhenItComesSooner) {
   KMIdleManagerSetNextIdleTimeDelta(manager, 1000, 1000);
   EXPECT_EQ(heard, std::vector<TimeValue>{100});
 
-  // More than the first allocation has room for.
   for (int i = 2; i <= 33; ++i) {
     EXPECT_EQ(KMInstallNextTaskNeededSoonerCallback(hear, i, 0, i), noErr);
   }
-  EXPECT_EQ(MoviesGetPerThreadStorage()->idle.taskSoonerCapacity, 64);
   EXPECT_EQ(KMUninstallNextTaskNeededSoonerCallback(hear, 99), noErr);
   for (int i = 1; i <= 32; ++i) EXPECT_EQ(KMUninstallNextTaskNeededSoonerCallback(hear, i), noErr);
   heard.clear();
