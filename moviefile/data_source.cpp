@@ -1,12 +1,13 @@
 #include "moviefile/data_source.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <memory>
 #include <new>
+#include <optional>
 #include <string>
 
+#include "foundation/awaited_answer.h"
 #include "foundation/data_handlers.h"
 #include "foundation/log.h"
 #include "host/memory.h"
@@ -49,28 +50,24 @@ struct KMDataSourceRecord : DataSourceRequest {
   OSErr takePiece();
   OSErr goOnAtEnd();
   OSErr finish();
-  // The handler may call these on a thread of its own.
-  static void dataSourceGetFileSizeAsyncCompletionProc(Word, Word source, OSErr error);
-  static void dataSourceReadAsyncCompletionProc(Word, Word source, OSErr error);
+  void takeAnswer();
 
   OwnedInstance handler;
   std::unique_ptr<char[]> buffer;
   const bool takesAll = pieceSize == 0;
   bool canReadAsync = false;
   std::int64_t size = 0, delivered = 0;
-  std::atomic<OSErr> status{noErr};
-  std::atomic<bool> sizeIsKnown{false}, pieceIsThere{false};
+  AwaitedAnswer answer;
+  OSErr status = noErr;
+  bool sizeIsKnown = false, pieceIsThere = false;
 };
 
-void KMDataSourceRecord::dataSourceGetFileSizeAsyncCompletionProc(Word, Word source, OSErr error) {
-  auto& record = *source.to<KMDataSourceRecord*>();
-  record.status = error;
-  record.sizeIsKnown = true;
-}
-void KMDataSourceRecord::dataSourceReadAsyncCompletionProc(Word, Word source, OSErr error) {
-  auto& record = *source.to<KMDataSourceRecord*>();
-  record.status = error;
-  record.pieceIsThere = true;
+// The handler may have given it at any time, on a thread of its own.
+void KMDataSourceRecord::takeAnswer() {
+  const std::optional<OSErr> given = answer.take();
+  if (!given) return;
+  status = *given;
+  (state == waitsForSize ? sizeIsKnown : pieceIsThere) = true;
 }
 
 namespace {
@@ -112,7 +109,7 @@ OSErr KMDataSourceRecord::start() {
   if (canReadAsync && !takesAll) return beginReading();
   if (canReadAsync) {
     const ComponentResult result =
-        DataHGetFileSizeAsync(handler, &size, dataSourceGetFileSizeAsyncCompletionProc, this);
+        DataHGetFileSizeAsync(handler, &size, AwaitedAnswer::come, answer.expect());
     if (result == noErr) state = waitsForSize;
     if (!notImplemented(result)) return static_cast<OSErr>(result);
   }
@@ -137,6 +134,7 @@ OSErr KMDataSourceRecord::askSize() {
 
 OSErr KMDataSourceRecord::beginReading() {
   state = reads;
+  if (size < 0) return paramErr;
   if (takesAll && size > INT32_MAX) return memFullErr;
   if (sizeIsKnown) {
     pieceSize = static_cast<std::uint32_t>(takesAll ? size : std::min<std::int64_t>(pieceSize, size));
@@ -151,11 +149,11 @@ OSErr KMDataSourceRecord::request() {
   pieceIsThere = false;
   status = noErr;
   if (canReadAsync) {
-    return static_cast<OSErr>(DataHReadAsync(handler, buffer.get(), pieceSize, &delivered,
-                                             dataSourceReadAsyncCompletionProc, this));
+    return static_cast<OSErr>(
+        DataHReadAsync(handler, buffer.get(), pieceSize, &delivered, AwaitedAnswer::come, answer.expect()));
   }
-  return static_cast<OSErr>(DataHScheduleData(handler, buffer.get(), delivered, pieceSize, this, nullptr,
-                                              dataSourceReadAsyncCompletionProc));
+  return static_cast<OSErr>(DataHScheduleData(handler, buffer.get(), delivered, pieceSize, answer.expect(),
+                                              nullptr, AwaitedAnswer::come));
 }
 
 OSErr KMDataSourceRecord::takePiece() {
@@ -192,6 +190,7 @@ OSErr KMDataSourceRecord::task() {
     error = start();
   } else {
     DataHTask(handler);
+    takeAnswer();
     const OSErr now = status;
     if (state == waitsForSize) {
       if (!canReadAsync && !sizeIsKnown) error = askSize();
@@ -205,7 +204,7 @@ OSErr KMDataSourceRecord::task() {
   }
   if (error != noErr) status = error;
   // The end of data whose size nobody knew is no error.
-  return status == eofErr && state == reads && !sizeIsKnown ? OSErr{noErr} : status.load();
+  return status == eofErr && state == reads && !sizeIsKnown ? OSErr{noErr} : status;
 }
 
 OSErr KMDataSourceNewWithFlags_priv(KMDataSource* source, Word tag, std::uint32_t pieceSize,

@@ -1,10 +1,15 @@
 #include "kinemo/data_source.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
+#include <thread>
+#include <vector>
 
 #include "host/aliases.h"
 #include "host/system.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
 #include "moviefile/security_policy.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"
@@ -23,6 +28,36 @@ void takePiece(Word refCon, Word tag, std::uint32_t count, const void* bytes) {
   if (count) received.bytes.append(static_cast<const char*>(bytes), count);
 }
 void takeEnd(Word refCon, Word) { ++refCon.to<Received*>()->ends; }
+
+// A handler whose answers the test gives.
+struct {
+  char* bytes;
+  DataHCompletionUPP completion;
+  Word refCon;
+  int count = 0;
+  void answer(OSErr error = noErr) const { completion(bytes, refCon, error); }
+} request;
+
+OSErr canUse(Word, Handle, std::uint32_t* flags) {
+  *flags = dataRefCanRead;
+  return noErr;
+}
+OSErr accept(Word, Handle) { return noErr; }
+OSErr openForRead(Word) { return noErr; }
+OSErr readLater(Word, char* bytes, Size, const std::int64_t*, DataHCompletionUPP completion, Word refCon) {
+  request = {bytes, completion, refCon, request.count + 1};
+  return noErr;
+}
+OSErr getSizeAtOnce(Word, std::int64_t* size, DataHCompletionUPP completion, Word refCon) {
+  *size = 8;
+  if (completion) completion(size, refCon, noErr);
+  return noErr;
+}
+constexpr ComponentOperation lateHandler[] = {{DataHCanUseDataRefSelector, receiveCall<canUse>},
+                                              {DataHSetDataRefSelector, receiveCall<accept>},
+                                              {DataHOpenForReadSelector, receiveCall<openForRead>},
+                                              {DataHReadAsyncSelector, receiveCall<readLater>},
+                                              {DataHGetFileSizeAsyncSelector, receiveCall<getSizeAtOnce>}};
 
 }  // namespace
 
@@ -91,6 +126,38 @@ TEST(DataSource, GoesWhileItsProceduresRun) {
     EXPECT_TRUE(finished);
     EXPECT_EQ(calls, 1);
   }
+}
+
+TEST(DataSource, TakesEachAnswerOnceAndNoneWhenItIsGone) {
+  const Library library;
+  const Component handler =
+      RegisterComponent({{'dhlr', 'late', 'test', componentIsThreadSafe, 0}, 1, "", lateHandler, {}});
+  const OwnedHandle dataRef(QRMemNewHandle(1));
+  KMDataSource source = nullptr;
+  Received received;
+  bool finished = false;
+  ASSERT_EQ(KMDataSourceNew(&source, 7, 4, 'late', dataRef, &received, takePiece, takeEnd), noErr);
+  EXPECT_EQ(KMDataSourceTask(source, &finished), noErr);
+  ASSERT_EQ(request.count, 1);
+  const auto first = request;
+  std::memcpy(request.bytes, "once", 4);
+  std::thread([&] { first.answer(); }).join();
+  EXPECT_EQ(KMDataSourceTask(source, &finished), noErr);
+  ASSERT_EQ(request.count, 2);
+  first.answer();
+  EXPECT_EQ(KMDataSourceTask(source, &finished), noErr);
+  EXPECT_EQ(received.bytes, "once") << "the second piece is not there yet";
+  KMDataSourceDispose(source);
+  std::vector<KMDataSource> others(100);
+  for (KMDataSource& other : others)
+    KMDataSourceNew(&other, 7, 4, 'late', dataRef, &received, takePiece, takeEnd);
+  request.answer(eofErr);
+  for (KMDataSource other : others) {
+    EXPECT_EQ(KMDataSourceTask(other, &finished), noErr);
+    EXPECT_FALSE(finished);
+    KMDataSourceDispose(other);
+  }
+  UnregisterComponent(handler);
 }
 
 TEST(DataSource, ObeysThePolicyOfTheProcess) {

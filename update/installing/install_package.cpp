@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <optional>
 
 #include "foundation/data_handlers.h"
 #include "host/aliases.h"
@@ -40,22 +41,19 @@ void fail(KMInstallPackage* package, OSErr error) {
   if (package->status == noErr) package->status = error;
 }
 
-// --- What data handlers call. They only note it, because some finish within the call that began it: the task
-// goes on from here.
+// --- What data handlers answer. It is only noted, because some answer within the call that asked: the task goes
+// on from here.
 
-void note(Word refCon, KMInstallPackage::Step step, OSErr error) {
-  auto* const package = refCon.to<KMInstallPackage*>();
+void note(KMInstallPackage* package, KMInstallPackage::Step step, OSErr error) {
   package->step = step;
   package->stepError = error;
 }
-void kmInstallGetFileSizeAsyncCompletionProc(Word, Word refCon, OSErr error) {
-  note(refCon, KMInstallPackage::sizeArrived, error);
+Word expect(KMInstallPackage* package, KMInstallPackage::Step step) {
+  package->expected = step;
+  return package->answer.expect();
 }
-void kmInstallReadAsyncCompletionProc(Word, Word refCon, OSErr error) {
-  note(refCon, KMInstallPackage::pieceRead, error);
-}
-void kmInstallWriteAsyncCompletionProc(Word, Word refCon, OSErr error) {
-  note(refCon, KMInstallPackage::pieceWritten, error);
+void takeAnswer(KMInstallPackage* package) {
+  if (const std::optional<OSErr> error = package->answer.take()) note(package, package->expected, *error);
 }
 
 // --- The temporary file
@@ -129,9 +127,9 @@ void beginPackageDigest(KMInstallPackage* package) {
 
 void readPiece(KMInstallPackage* package) {
   package->pieceSize = std::min(package->pieceSize, static_cast<Size>(package->size - package->received));
-  const auto error =
-      static_cast<OSErr>(DataHReadAsync(package->reader, *Handle{package->buffer}, package->pieceSize,
-                                        &package->received, kmInstallReadAsyncCompletionProc, package));
+  const auto error = static_cast<OSErr>(
+      DataHReadAsync(package->reader, *Handle{package->buffer}, package->pieceSize, &package->received,
+                     AwaitedAnswer::come, expect(package, KMInstallPackage::pieceRead)));
   if (error != noErr) note(package, KMInstallPackage::pieceRead, error);
 }
 
@@ -172,7 +170,8 @@ OSErr takePiece(KMInstallPackage* package, OSErr error) {
   if (isPackageFile(*package))
     MD5Update_priv(&package->digest, bytes, static_cast<std::size_t>(package->pieceSize));
   return static_cast<OSErr>(DataHWrite64(package->writer, bytes, &package->received, package->pieceSize,
-                                         kmInstallWriteAsyncCompletionProc, package));
+                                         AwaitedAnswer::come,
+                                         expect(package, KMInstallPackage::pieceWritten)));
 }
 
 OSErr goOn(KMInstallPackage* package, OSErr error) {
@@ -241,7 +240,7 @@ void open(KMInstallPackage* package) {
   }
   package->state = KMInstallPackage::transferring;
   const auto error = static_cast<OSErr>(DataHGetFileSizeAsync(
-      package->reader, &package->size, kmInstallGetFileSizeAsyncCompletionProc, package));
+      package->reader, &package->size, AwaitedAnswer::come, expect(package, KMInstallPackage::sizeArrived)));
   if (error != noErr) note(package, KMInstallPackage::sizeArrived, error);
 }
 
@@ -257,9 +256,11 @@ void transfer(KMInstallPackage* package) {
   constexpr std::uint64_t longest = 10'000'000;
   const std::uint64_t start = HostNanoseconds();
   do {
+    takeAnswer(package);
     if (package->step == KMInstallPackage::nothing) {
       DataHTask(package->reader);
       if (ComponentInstance{package->writer}) DataHTask(package->writer);
+      takeAnswer(package);
     }
     if (package->step == KMInstallPackage::nothing && isTooLong(package)) fail(package, memFullErr);
     if (package->step == KMInstallPackage::nothing) break;

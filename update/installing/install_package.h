@@ -7,6 +7,7 @@
 #include <string>
 
 #include "foundation/atoms.h"
+#include "foundation/awaited_answer.h"
 #include "host/components.h"
 #include "host/files.h"
 #include "host/memory.h"
@@ -46,7 +47,8 @@ struct KMInstallPackage {
   MD5Context digest{};
   std::string expectedChecksum, computedChecksum;  // as 32 hexadecimal digits, or empty
 
-  Step step = nothing;
+  Step step = nothing, expected = nothing;
+  AwaitedAnswer answer;
   OSErr stepError = noErr;
 
   // The open file that was checked, and from which everything is read and installed. 0: not opened yet.
