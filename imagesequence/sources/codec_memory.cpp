@@ -1,7 +1,7 @@
 // Memory in which a codec wants data to lie.
-#include <new>
 #include <utility>
 
+#include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
@@ -10,18 +10,20 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 
-struct CodecMemory {
-  CodecMemory* next;
-  void* memory;
-  ComponentInstance codec;
-  ICMMemoryDisposedUPP memoryGone;
+struct CodecMemory : KeptRecord {
+  CodecMemory* next = nullptr;
+  void* memory = nullptr;
+  ComponentInstance codec = nullptr;
+  ICMMemoryDisposedUPP memoryGone = nullptr;  // until the client has been told
   Word refCon;
-  ICMSequence sequence;  // NULL when it has ended
-  bool isGoing;          // the client is just being told
-  bool isInCall;         // of the client, which deletes the record when the memory goes meanwhile
+  ICMSequence sequence = nullptr;  // NULL when it has ended
+  bool isGoing = false;            // the client is just being told
 };
 
 namespace {
+
+// Codecs may report memory twice, or when it was given back long ago.
+constinit LiveSet<CodecMemory> memories;
 
 // Codecs take memory back on threads of their own, also while a sequence ends.
 KMMLMutex* listLock() { return InitCodecManager()->sequenceLock; }
@@ -35,35 +37,48 @@ void unlink(CodecMemory* memory) {
   *link = memory->next;
 }
 
+void forget(CodecMemory* memory) {
+  unlink(memory);
+  if (memories.remove(memory)) letGo(memory);
+}
+
 // Called by the codec when it takes memory back.
 ComponentResult memoryWasDisposed(Word address, Word reference) {
-  auto* memory = reference.to<CodecMemory*>();
+  const Kept<CodecMemory> memory = memories.find(reference.to<CodecMemory*>());
+  if (!memory) return noErr;
+  ICMMemoryDisposedUPP memoryGone = nullptr;
   {
     const MutexHold hold(listLock());
     memory->isGoing = true;
+    std::swap(memoryGone, memory->memoryGone);
   }
-  if (memory->memoryGone) memory->memoryGone(address, memory->refCon);
+  if (memoryGone) memoryGone(address, memory->refCon);
   // The client may have ended the sequence meanwhile.
-  unlink(memory);
-  if (!memory->isInCall) delete memory;
+  forget(memory.get());
   return noErr;
 }
 
 // Has the codec make memory, which it may take back at any time. `make` notes the address in the record.
 template <typename Make>
 OSErr newMemory(ICMSequence sequence, ICMMemoryDisposedUPP memoryGone, Word refCon, Make make, void** out) {
-  auto* memory = new (std::nothrow)
-      CodecMemory{nullptr, nullptr, sequence->codec, memoryGone, refCon, sequence, false, true};
-  if (!memory) return memFullErr;
+  auto* const made = makeRecord<CodecMemory>();
+  if (!made) return memFullErr;
+  if (!memories.add(made)) {
+    letGo(made);
+    return memFullErr;
+  }
+  const Kept<CodecMemory> memory(made);
+  memory->codec = sequence->codec;
+  memory->memoryGone = memoryGone;
+  memory->refCon = refCon;
+  memory->sequence = sequence;
   {
     const MutexHold hold(listLock());
-    memory->next = std::exchange(sequence->codecMemory, memory);
+    memory->next = std::exchange(sequence->codecMemory, made);
   }
-  const auto error = static_cast<OSErr>(make(memory));
+  const auto error = static_cast<OSErr>(make(made));
   *out = memory->memory;
-  memory->isInCall = false;
-  if (error != noErr) unlink(memory);
-  if (!memory->sequence) delete memory;
+  if (error != noErr) forget(made);
   return error;
 }
 
@@ -117,12 +132,12 @@ OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
   while (memory && memory->memory != address) memory = memory->next;
   if (!memory) return paramErr;
   if (memory->isGoing) return noErr;
+  const Kept<CodecMemory> held(memory);
   unlink(memory);
-  memory->isInCall = true;
   hold.release();
   // The codec may still report that the memory is gone.
   const auto error = static_cast<OSErr>(ImageCodecDisposeMemory(memory->codec, address));
-  delete memory;
+  forget(memory);
   return error;
 }
 
@@ -135,6 +150,7 @@ void disposeCodecMemory(ICMSequence sequence, bool tellsClient) {
       unlink(memory);
       continue;
     }
+    const Kept<CodecMemory> held(memory);
     void* const address = memory->memory;
     const auto memoryGone = tellsClient ? std::exchange(memory->memoryGone, nullptr) : nullptr;
     memory->isGoing = memoryGone != nullptr;

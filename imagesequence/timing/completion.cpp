@@ -183,6 +183,7 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
 
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   auto* frame = reference.to<ScheduledFrame*>();
+  if (!isScheduledFrame(frame)) return noErr;
   const SequenceCall call(frame->sequence);
   // A codec may still say that it has read the data when the picture is there already.
   if (!call || !retainScheduledFrame(frame)) return noErr;

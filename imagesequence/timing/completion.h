@@ -55,6 +55,8 @@ void linkFrames(ScheduledFrame* frame, ScheduledFrame* linked);
 void icmSortScheduledChildFrames(ScheduledFrame* frame);
 // Takes it out of the queue when it is still there, and gives back the reference that was made with it.
 void unscheduleFrame(ScheduledFrame* frame);
+// Codecs may still complete a frame that was given up, when its sequence has ended and taken the record along.
+bool isScheduledFrame(const ScheduledFrame* frame);
 // Takes a reference. False: the frame is over, and its record waits for another one.
 bool retainScheduledFrame(ScheduledFrame* frame);
 void releaseScheduledFrameInfo(ScheduledFrame* frame);

@@ -2,22 +2,41 @@
 #include <new>
 #include <utility>
 
+#include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/timing/completion.h"
 #include "kinemo/times.h"
 
-struct FrameBlock {
+struct FrameBlock : RetiredLate {
   FrameBlock* next;
   ScheduledFrame frames[10];
 };
 
 namespace {
 
+constinit LiveSet<ScheduledFrame> liveFrames;
+
+void deleteFrameBlock(FrameBlock* block) {
+  for (const ScheduledFrame& frame : block->frames) liveFrames.remove(&frame);
+  delete block;
+}
+
+FrameBlock* newFrameBlock() {
+  auto* const block = new (std::nothrow) FrameBlock{};
+  if (!block) return nullptr;
+  for (ScheduledFrame& frame : block->frames) {
+    if (liveFrames.add(&frame)) continue;
+    deleteFrameBlock(block);
+    return nullptr;
+  }
+  return block;
+}
+
 // The caller holds the lock.
 ScheduledFrame* takeFree(ICMSequence sequence) {
   if (!sequence->queue.free) {
-    auto* block = new (std::nothrow) FrameBlock{};
+    FrameBlock* const block = newFrameBlock();
     if (!block) return nullptr;
     block->next = std::exchange(sequence->queue.blocks, block);
     for (ScheduledFrame& frame : block->frames) frame.next = std::exchange(sequence->queue.free, &frame);
@@ -43,6 +62,8 @@ ScheduledFrame* beginFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
 }
 
 }  // namespace
+
+bool isScheduledFrame(const ScheduledFrame* frame) { return liveFrames.has(frame); }
 
 ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
                               const ICMCompletionProcRecord& client) {
@@ -146,7 +167,7 @@ void abandonFrames(ICMSequence sequence) {
 void freeFrameBlocks(ICMSequence sequence) {
   while (FrameBlock* block = sequence->queue.blocks) {
     sequence->queue.blocks = block->next;
-    delete block;
+    deleteFrameBlock(block);
   }
   sequence->queue.scheduled = sequence->queue.free = nullptr;
 }

@@ -158,6 +158,23 @@ TEST_F(Completion, IsNotWaitedForForever) {
   EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Completion, OfAFrameThatWasGivenUpIsNoneOfAnotherSequence) {
+  const ICMFrameTimeRecord time = at(10);
+  ICMCompletionProcRecord late;
+  {
+    Sequence sequence(description, canvas.world);
+    ASSERT_EQ(sequence.draw(red, blue, 0, completeSilently, &time), noErr);
+    late = codec.last.completion;
+  }
+  std::vector<std::unique_ptr<Sequence>> others;
+  for (int i = 0; i < 50; ++i) {
+    others.push_back(std::make_unique<Sequence>(description, canvas.world));
+    ASSERT_EQ(others.back()->draw(red, blue, 0, &client, &time), noErr);
+  }
+  late.procedure(noErr, both, late.refCon);
+  EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Completion, MayEndTheSequence) {
   codec.can.flags &= ~codecCompletesItself;
   Sequence sequence(description, canvas.world);

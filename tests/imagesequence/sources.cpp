@@ -255,6 +255,7 @@ TEST(CodecMemory, GoesBackOnce) {
     EXPECT_EQ(givenBack, 1);
     CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
     memoryGone(memory, memoryRefCon);
+    memoryGone(memory, memoryRefCon);
     EXPECT_EQ(told, 1);
     EXPECT_EQ(givenBack, 1);
     CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
@@ -270,6 +271,7 @@ TEST(CodecMemory, GoesBackOnce) {
     EXPECT_EQ(givenBack, 2);
     CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
   }
+  memoryGone(memory, memoryRefCon);
   EXPECT_EQ(told, 2);
   EXPECT_EQ(givenBack, 3);
 
