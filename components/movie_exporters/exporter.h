@@ -1,9 +1,10 @@
 // What all exporters here are told before they export.
 #pragma once
 
+#include "host/kept.h"
 #include "kinemo/kinemo.h"
 
-struct Exporter {
+struct Exporter : KeptRecord {
   Movie movie = nullptr;
   Track onlyTrack = nullptr;
   MovieProgressUPP progress = nullptr;

@@ -38,6 +38,7 @@ OSErr flatten(const Exporter& exporter, Movie movie, Handle dataRef, OSType type
 
 OSErr exportToDataRef(Exporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
                       TimeValue start, TimeValue duration) {
+  const Kept<Exporter> held(exporter);
   const bool isWhole = !onlyTrack && start == 0 && duration == GetMovieDuration(movie);
   Movie part = nullptr;
   OSErr error = checkPlace(dataRef, type);
@@ -72,8 +73,8 @@ OSErr getSettings(Exporter*, KMAtomContainer* settings) {
 OSErr setSettings(Exporter*, KMAtomContainer) { return noErr; }
 
 constexpr ComponentOperation movieFileCalls[] = {
-    {openComponentSelector, receiveCall<makeStorage<Exporter>>},
-    {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
+    {openComponentSelector, receiveCall<makeKeptStorage<Exporter>>},
+    {closeComponentSelector, receiveCall<letGoOfStorage<Exporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
     {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
     {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},

@@ -195,6 +195,7 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
 
 OSErr exportWave(WaveExporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
                  TimeValue start, TimeValue duration) {
+  const Kept<WaveExporter> held(exporter);
   if (!hasMediaType(movie, onlyTrack, 'soun')) return noMovieFound;
   Extraction sound;
   OSErr error = checkPlace(dataRef, type);
@@ -251,8 +252,8 @@ OSErr setWaveSettings(WaveExporter* exporter, KMAtomContainer settings) {
 }
 
 constexpr ComponentOperation waveCalls[] = {
-    {openComponentSelector, receiveCall<makeStorage<WaveExporter>>},
-    {closeComponentSelector, receiveCall<deleteStorage<WaveExporter>>},
+    {openComponentSelector, receiveCall<makeKeptStorage<WaveExporter>>},
+    {closeComponentSelector, receiveCall<letGoOfStorage<WaveExporter>>},
     {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
     {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
     {MovieExportToDataRefSelector, receiveCall<exportWave>},

@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Exporter {
+struct Exporter : KeptRecord {
   PicHandle picture = nullptr;  // the client's
   DataPlace place;
   ICMProgressProcRecord progress{};
@@ -38,6 +38,7 @@ OSErr tell(const Exporter& self, std::int16_t message, Fixed done) {
 OSErr doExport(Exporter* self, std::uint32_t* size) {
   enum Message : std::int16_t { begins, goesOn, ends };
   if (size) *size = 0;
+  const Kept<Exporter> held(self);
   const auto picture = reinterpret_cast<Handle>(self->picture);
   if (!picture) return paramErr;
   OSErr error = tell(*self, begins, 0);
@@ -68,8 +69,8 @@ OSErr getSettings(Exporter*, KMAtomContainer* settings) { return KMNewAtomContai
 
 std::span<const ComponentOperation> exporterOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<makeStorage<Exporter>>},
-      {closeComponentSelector, receiveCall<deleteStorage<Exporter>>},
+      {openComponentSelector, receiveCall<makeKeptStorage<Exporter>>},
+      {closeComponentSelector, receiveCall<letGoOfStorage<Exporter>>},
       {GraphicsExportSetInputPictureSelector, receiveCall<setPicture>},
       {GraphicsExportSetOutputDataReferenceSelector, receiveCall<setOutputDataReference>},
       {GraphicsExportSetOutputHandleSelector, receiveCall<setHandle>},

@@ -5,6 +5,8 @@
 #pragma once
 
 #include "host/components.h"
+#include "host/errors.h"
+#include "host/kept.h"
 
 template <typename Storage>
 OSErr makeStorage(Word, ComponentInstance instance) {
@@ -15,5 +17,21 @@ OSErr makeStorage(Word, ComponentInstance instance) {
 template <typename Storage>
 OSErr deleteStorage(Storage* storage, ComponentInstance) {
   delete storage;
+  return noErr;
+}
+
+// The same for a KeptRecord. Whoever is called back by an operation may close the instance: such an operation
+// holds its storage, in a Kept, until it returns.
+template <typename Storage>
+OSErr makeKeptStorage(Word, ComponentInstance instance) {
+  auto* const storage = makeRecord<Storage>();
+  if (!storage) return memFullErr;
+  SetComponentInstanceStorage(instance, storage);
+  return noErr;
+}
+
+template <typename Storage>
+OSErr letGoOfStorage(Storage* storage, ComponentInstance) {
+  letGo(storage);
   return noErr;
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-struct Parser {
+struct Parser : KeptRecord {
   Vocabulary vocabulary;
   Handlers handlers;
   ParseReport report;
@@ -19,6 +19,7 @@ struct Parser {
 ComponentResult parseDataRef(Parser* parser, Handle reference, OSType type, std::uint32_t flags,
                              XMLDocument** out) {
   if (out) *out = nullptr;
+  const Kept<Parser> held(parser);
   ReferencedBytes bytes;
   if (const OSErr error = bytes.open(reference, type); error != noErr) return error;
   std::unique_ptr<Document> document;
@@ -79,8 +80,8 @@ OSErr setHandler(Parser* parser, Word value) {
 }
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<makeStorage<Parser>>},
-    {closeComponentSelector, receiveCall<deleteStorage<Parser>>},
+    {openComponentSelector, receiveCall<makeKeptStorage<Parser>>},
+    {closeComponentSelector, receiveCall<letGoOfStorage<Parser>>},
     {XMLParseDataRefSelector, receiveCall<parseDataRef>},
     {XMLParseDisposeXMLDocSelector, receiveCall<disposeDocument>},
     {XMLParseGetDetailedParseErrorSelector, receiveCall<getParseError>},

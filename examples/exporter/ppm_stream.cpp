@@ -89,8 +89,10 @@ OSErr drawAll(const Exporter& exporter, Movie movie, TimeValue start, TimeValue 
   return error;
 }
 
-OSErr exportMovie(Exporter* exporter, Handle dataRef, OSType type, Movie movie, Track, TimeValue start,
+OSErr exportMovie(const Exporter* instance, Handle dataRef, OSType type, Movie movie, Track, TimeValue start,
                   TimeValue duration) {
+  // A client that has enough of it may close the instance when it hears of the progress.
+  const Exporter exporter = *instance;
   OwnedInstance output;
   OSErr error =
       OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead | dataRefCanWrite, output.out());
@@ -99,7 +101,7 @@ OSErr exportMovie(Exporter* exporter, Handle dataRef, OSType type, Movie movie, 
   if (error == noErr && DataHGetFileSize64(output, &size) == noErr && size > 0) return dupFNErr;
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForWrite(output));
   if (error != noErr) return error;
-  error = drawAll(*exporter, movie, start, duration, output);
+  error = drawAll(exporter, movie, start, duration, output);
   const auto closed = static_cast<OSErr>(DataHCloseForWrite(output));
   return error == noErr ? closed : error;
 }

@@ -1,4 +1,6 @@
 // The exporters and importers that everybody has.
+#include <malloc.h>
+
 #include <algorithm>
 #include <fstream>
 
@@ -77,6 +79,24 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
                                   nullptr),
             noMovieFound)
       << "there is nothing to hear";
+  DisposeMovie(movie);
+}
+
+TEST_F(MovieFormats, AnExportEndsWhenItsExporterIsClosedMeanwhile) {
+  mallopt(M_PERTURB, 0x55);
+  const Movie movie = NewMovie(0);
+  addSoundTrack(movie, 44100, 2, 100000, tone(441, 44100));
+  ComponentInstance exporter = OpenDefaultComponent('spit', 'WAVE');
+  const auto close = [](Movie, std::int16_t message, std::int16_t, Fixed, Word open) -> OSErr {
+    if (message != progressUpdate) return noErr;
+    CloseComponent(*open.to<ComponentInstance*>());
+    return userCanceledErr;
+  };
+  MovieExportSetProgressProc(exporter, +close, &exporter);
+  const OwnedHandle data(NewHandle(0));
+  EXPECT_EQ(MovieExportToHandle(exporter, Handle{data}, movie, nullptr, 0, GetMovieDuration(movie)),
+            userCanceledErr);
+  EXPECT_FALSE(isOpenInstance(exporter));
   DisposeMovie(movie);
 }
 

@@ -64,6 +64,19 @@ ComponentResult hearDocument(Word heard) {
 
 }  // namespace
 
+TEST_F(XMLParser, MayBeClosedByItsHandlers) {
+  static int elements = 0;
+  const auto close = [](const char*, const char**, Word open) -> ComponentResult {
+    ++elements;
+    open.to<OwnedInstance*>()->reset();
+    return OpenADefaultComponent('pars', 'xml ', open.to<OwnedInstance*>()->out());  // in its place
+  };
+  XMLParseSetEventParseRefCon(parser, &parser);
+  XMLParseSetStartElementHandler(parser, +close);
+  EXPECT_EQ(parse("<a><b/><b/></a>", xmlParseEvents, nullptr), 0);
+  EXPECT_EQ(elements, 3);
+}
+
 TEST_F(XMLParser, TellsItsHandlersOfTexts) {
   Heard heard;
   XMLParseSetEventParseRefCon(parser, &heard);
