@@ -43,9 +43,7 @@ KMCallBack GetNextCallBack(KMCallBack callBack) { return enterCallBack(GetNextCa
 
 // These are called by clocks, in the middle of other calls or on threads of their own. The movies error there
 // is somebody else's, so they leave it alone.
-void ExecuteCallBack(KMCallBack callBack) {
-  if (isCallBack(callBack)) ExecuteCallBack_priv(callBack);
-}
+void ExecuteCallBack(KMCallBack callBack) { ExecuteCallBack_priv(callBack); }
 OSErr AddCallBackToTimeBase(KMCallBack callBack) {
   return !isCallBack(callBack) ? OSErr{paramErr} : AddCallBackToTimeBase_priv(callBack);
 }

@@ -1,8 +1,11 @@
 // Making, arming and firing callbacks.
 #include "movie/time/callbacks.h"
 
-#include "foundation/live_set.h"
+#include <iterator>
+#include <map>
+
 #include "foundation/thread_storage.h"
+#include "host/errors.h"
 #include "kinemo/calls/clock.h"
 
 namespace {
@@ -10,8 +13,45 @@ namespace {
 constexpr std::int16_t eventMask = 0x3FFF;
 
 // All callbacks, and the clocks' records for them: clients dispose of a callback after its time base, which
-// has taken it along.
-constinit LiveSet<KMCallBackHeader> references;
+// has taken it along, and clocks fire it on threads of their own, perhaps just then or later.
+class References {
+ public:
+  constexpr References() = default;
+
+  // False: memory is short.
+  bool add(KMCallBack reference, CallBackRecord* record) {
+    const Lock lock(mutex_);
+    return withoutExceptions([&] {
+      mutex_.isHeld();
+      if (!all_) all_ = new std::multimap<KMCallBack, CallBackRecord*>;
+      all_->emplace(reference, record);
+      return true;
+    });
+  }
+  // A clock may have used the address for another one by now, which stays.
+  void remove(KMCallBack reference, const CallBackRecord* record) {
+    const Lock lock(mutex_);
+    if (!all_) return;
+    const auto [first, end] = all_->equal_range(reference);
+    for (auto each = first; each != end; ++each) {
+      if (each->second != record) continue;
+      all_->erase(each);
+      return;
+    }
+  }
+  // The last one with this address.
+  Kept<CallBackRecord> find(KMCallBack reference) const {
+    const Lock lock(mutex_);
+    if (!all_) return {};
+    const auto [first, end] = all_->equal_range(reference);
+    return Kept<CallBackRecord>(first == end ? nullptr : std::prev(end)->second);
+  }
+
+ private:
+  mutable Mutex mutex_;
+  std::multimap<KMCallBack, CallBackRecord*>* all_ GUARDED_BY(mutex_) = nullptr;  // there when others end
+};
+constinit References references;
 
 // Queues the callback to its thread, also one whose procedure still runs. False: it may run at once.
 bool queueToThread(CallBackRecord* record, bool isRunning) {
@@ -59,13 +99,14 @@ Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number) {
 bool makeClockCallBack(CallBackRecord* record) {
   const ComponentResult result = ClockNewCallBack(record->clock, record->base, record->type);
   if (!isAddress(result)) return false;
-  if (!references.add(Word(result).to<KMCallBack>())) {
-    ClockDisposeCallBack(record->clock, Word(result).to<KMCallBack>());
+  const auto made = Word(result).to<KMCallBack>();
+  made->callBack = record;
+  made->clockCallBack = made;
+  if (!references.add(made, record)) {
+    ClockDisposeCallBack(record->clock, made);
     return false;
   }
-  record->clockCallBack = Word(result).to<KMCallBack>();
-  record->clockCallBack->callBack = record;
-  record->clockCallBack->clockCallBack = record->clockCallBack;
+  record->clockCallBack = made;
   return true;
 }
 
@@ -80,7 +121,7 @@ void disposeClockCallBack(CallBackRecord* record) {
   record->flags &= ~callBackIsListed;
   // The clock may just be firing it, and waits for the end of that: until then the reference holds.
   ClockDisposeCallBack(record->clock, clockCallBack);
-  references.remove(clockCallBack);
+  references.remove(clockCallBack, record);
 }
 
 void disarm(CallBackRecord* record) {
@@ -101,7 +142,7 @@ void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon)
   record->isInProcedure = false;
 }
 
-bool isCallBack(KMCallBack callBack) { return references.has(callBack); }
+bool isCallBack(KMCallBack callBack) { return static_cast<bool>(references.find(callBack)); }
 
 KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
   const MoviesPerThreadStorage* owner = threadOf(base);
@@ -111,19 +152,20 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
 
   auto* record = makeRecord<CallBackRecord>();
   if (!record) return nullptr;
-  if (!references.add(record)) {
+  if (!references.add(record, record)) {
     letGo(record);
     return nullptr;
   }
   record->callBack = record->clockCallBack = record;
   record->base = base;
+  record->keptBase = Kept<TimeBaseRecord>(base);
   record->type = type;
   record->clock = clock;
   record->inTimeBase.record = record->inThread.record = record;
   if ((type & eventMask) == callBackAtDisposal) {
     record->flags = callBackNeedsNoClock;
   } else if (!makeClockCallBack(record)) {
-    references.remove(record);
+    references.remove(record, record);
     letGo(record);
     return nullptr;
   }
@@ -146,7 +188,7 @@ void DisposeCallBack_priv(KMCallBack callBack) {
     if (record->type & callBackStaysOnThread) --record->base->threadBoundCallBacks;
   }
   disposeClockCallBack(record);
-  references.remove(record);
+  references.remove(record, record);
   letGo(record);
 }
 
@@ -186,9 +228,9 @@ void CancelCallBack_priv(KMCallBack callBack) {
 }
 
 void ExecuteCallBack_priv(KMCallBack callBack) {
-  if (!callBack) return;
   // The procedure may dispose of its callback, and of the time base.
-  const Kept record(*recordOf(callBack));
+  const Kept<CallBackRecord> record = references.find(callBack);
+  if (!record) return;
   const Kept base(*record->base);
   // The procedure may also wait for a thread that just changes the time base, and so takes the callback's
   // mutex.

@@ -26,6 +26,7 @@ struct CallBackLink : QueueElement {
 
 struct CallBackRecord : KMCallBackHeader, KeptRecord {
   TimeBase base = nullptr;
+  Kept<TimeBaseRecord> keptBase;  // its clock may fire while it is disposed of
   std::int16_t type = 0;
   std::uint64_t number = 0;  // in the order of the time base's list
   CallBackLink inTimeBase{}, inThread{};

@@ -1,8 +1,11 @@
 #include "kinemo/time_callbacks.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <functional>
 #include <thread>
+#include <vector>
 
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
@@ -320,4 +323,30 @@ TEST_F(TimeCallBacks, RunAfterTheSyncTasks) {
   EXPECT_EQ(QueueSyncTaskOnTimeBaseThread(&two, nullptr), paramErr);
   KMDoCallBacks();
   EXPECT_EQ(order.size(), 4u);
+}
+
+TEST(TimeCallBackThreads, AClockMayFireThemWhileTheyGoAndLater) {
+  TestClock clock;
+  std::array<std::atomic<KMCallBack>, 8> known{};
+  std::atomic<bool> isOver = false;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 2; ++i) {
+    threads.emplace_back([&] {
+      for (std::size_t at = 0; !isOver; ++at) ExecuteCallBack(known[at % known.size()]);
+    });
+  }
+  static std::atomic<int> fired;
+  fired = 0;
+  for (std::size_t i = 0; i < 5000 || fired == 0; ++i) {
+    const TestTimeBase base(clock);
+    for (std::size_t each = 0; each < 2; ++each) {
+      const KMCallBack callBack = NewCallBack(base, callBackAtRateChange | callBackAtOnce);
+      known[(2 * i + each) % known.size()] = callBack->clockCallBack;
+      CallMeWhen(
+          callBack, [](KMCallBack, Word) { ++fired; }, 0, 0, 0, 0);
+      if (each == 0) DisposeCallBack(callBack);  // the other one goes with the time base
+    }
+  }
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
 }
