@@ -2,19 +2,19 @@
 // so that a reference to a window that is gone does not name the next one.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <new>
 
 template <typename Record>
 struct ReusedLate {
   // Not inline: the compiler would compare it with the one below and find two kinds of memory.
-  [[gnu::noinline]] static void* operator new(std::size_t size) { return ::operator new(size); }
+  [[gnu::noinline]] static void* operator new(std::size_t size) {
+    return ::operator new(std::max(size, sizeof(Gone)));
+  }
   static void operator delete(void* record) {
     constexpr int most = 10'000;
-    // The oldest first, each within its own memory. For the main thread.
-    struct Gone {
-      Gone* next;
-    };
+    // The oldest first. For the main thread.
     static Gone *oldest, *newest;
     static int count;
     Gone* const gone = new (record) Gone{nullptr};
@@ -26,4 +26,10 @@ struct ReusedLate {
     oldest = last->next;
     ::operator delete(last);
   }
+
+ private:
+  // A record that is gone, within its own memory.
+  struct Gone {
+    Gone* next;
+  };
 };

@@ -372,8 +372,14 @@ TEST(Borders, NothingThatIsGoneIsTakenForALaterOne) {
     gone.erase(0);  // some are there once only
     for (const std::uintptr_t reference : gone) kind.dispose(reference);
     int taken = 0;
-    for (int i = 0; i < 50; ++i) taken += gone.contains(kind.make());
+    std::set<std::uintptr_t> later;
+    for (int i = 0; i < 50; ++i) {
+      const std::uintptr_t reference = kind.make();
+      taken += gone.contains(reference);
+      if (reference) later.insert(reference);
+    }
     EXPECT_EQ(taken, 0) << kind.type;
+    for (const std::uintptr_t reference : later) kind.dispose(reference);
   }
 }
 
