@@ -21,6 +21,8 @@ void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);
 // A movie whose window or offscreen world was closed plays on, and shows nothing. Whoever reads the movie's
 // port calls this before.
 void leaveClosedPort(Movie movie);
+// The same for whoever reads only what this track needs, and comes to the others later.
+void leaveClosedPort(Movie movie, Track track);
 // Lets the movie draw into a small world of its own, which nobody sees.
 OSErr usePlaceholder(Movie movie);
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);

@@ -105,15 +105,28 @@ void changePort(Movie movie, CGrafPtr port, GDHandle device) {
   setPortBackground(movie, state->background.color);
 }
 
-// Worlds of the client's for single tracks, and for the movie's buffer.
-void leaveClosedWorlds(Movie movie) {
-  if ((*movie)->coverage.bufferGWorld && IsPortClosed((*movie)->coverage.bufferGWorld))
-    SetMovieBufferGWorld_priv(movie, nullptr, nullptr);
-  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i) {
-    const Track track = (*movie)->tracks[i];
-    const TrackCoverage& ofTrack = (*track)->coverage;
-    if (ofTrack.trackGWorld && IsPortClosed(ofTrack.trackGWorld))
-      SetTrackGWorld_priv(track, GetClosedPort(), nullptr, ofTrack.transferProc, ofTrack.transferRefCon);
+void leaveClosedBuffer(Movie movie) {
+  const GWorldPtr buffer = (*movie)->coverage.bufferGWorld;
+  if (buffer && IsPortClosed(buffer)) SetMovieBufferGWorld_priv(movie, nullptr, nullptr);
+}
+
+// A world of the client's for a single track.
+void leaveClosedWorld(Track track) {
+  const TrackCoverage& ofTrack = (*track)->coverage;
+  if (ofTrack.trackGWorld && IsPortClosed(ofTrack.trackGWorld))
+    SetTrackGWorld_priv(track, GetClosedPort(), nullptr, ofTrack.transferProc, ofTrack.transferRefCon);
+}
+
+void leaveClosedPortOfMovie(Movie movie) {
+  if (!(*movie)->port || !IsPortClosed((*movie)->port)) return;
+  // At once, since the change updates the movie, which comes here again.
+  (*movie)->port = GetClosedPort();
+  (*movie)->gdevice = nullptr;
+  if (!(*movie)->port) return;
+  if (activeBinding(movie)) {
+    SetMovieGWorldPriv(movie, (*movie)->port, nullptr);  // its pictures go on to the context
+  } else {
+    SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
   }
 }
 
@@ -128,18 +141,16 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
 }
 
 void leaveClosedPort(Movie movie) {
-  leaveClosedWorlds(movie);
-  if (!isMovie(movie)) return;
-  if (!(*movie)->port || !IsPortClosed((*movie)->port)) return;
-  // At once, since the change updates the movie, which comes here again.
-  (*movie)->port = GetClosedPort();
-  (*movie)->gdevice = nullptr;
-  if (!(*movie)->port) return;
-  if (activeBinding(movie)) {
-    SetMovieGWorldPriv(movie, (*movie)->port, nullptr);  // its pictures go on to the context
-  } else {
-    SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
-  }
+  leaveClosedBuffer(movie);
+  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i)
+    leaveClosedWorld((*movie)->tracks[i]);
+  if (isMovie(movie)) leaveClosedPortOfMovie(movie);
+}
+
+void leaveClosedPort(Movie movie, Track track) {
+  leaveClosedBuffer(movie);
+  if (isTrack(track)) leaveClosedWorld(track);
+  if (isMovie(movie)) leaveClosedPortOfMovie(movie);
 }
 
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
