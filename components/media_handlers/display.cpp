@@ -110,13 +110,12 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
 // Only mixing and turning must go that way.
 OSType formatOfPictures(const MediaHandler& handler) {
   const Display& display = handler.display;
+  // Whoever takes the pictures out of a context puts them together and converts them.
+  if (display.output.context()) return display.output.wantsDeepColors() ? OSType{'b64a'} : OSType{32};
   const Placement place{
       display.port, nullptr, display.matrix, nullptr, static_cast<std::int16_t>(handler.graphicsMode), {}};
   if (display.matte.isSet() || !isOnlyPlaced(place)) return 32;
   const bool isScaled = GetMatrixType(&display.matrix) > translateMatrixType;
-  // Whoever takes the pictures out of a context converts them.
-  if (display.output.context())
-    return !isScaled && display.output.wantsDeepColors() ? OSType{'b64a'} : OSType{32};
   const PixMapHandle pixels = GetPortPixMap(display.port);
   if (!pixels) return 32;
   const PixelFormat* const format = findPixelFormat((*pixels)->pixelFormat.to<OSType>());

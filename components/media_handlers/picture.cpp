@@ -188,36 +188,6 @@ OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, Pi
                                   length(whole.left, part.left), length(whole.top, part.top), &result);
 }
 
-// Whether a picture that fills these bounds is a rectangle in the port too, not turned. Then they become
-// that.
-bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
-  if (matrix.a <= 0 || matrix.d <= 0) return false;
-  const int width = bounds->right, height = bounds->bottom;
-  FixedRect shape{0, 0, width * 0x10000, height * 0x10000};
-  if (!TransformFixedRect(&matrix, &shape, nullptr)) return false;
-  const auto pixel = [](std::int64_t edge) { return cut((edge + 0x8000) >> 16); };
-  // The numbers of a matrix are rounded, and count for each of the picture's pixels: an end that should come
-  // to the middle of a pixel must not come before it, or the track's last pixels would stay empty.
-  *bounds = {pixel(shape.top), pixel(shape.left), pixel(std::int64_t{shape.bottom} + height),
-             pixel(std::int64_t{shape.right} + width)};
-  return true;
-}
-
-// Where the port shows the picture, and the rectangle around that; NULL when memory is short.
-OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part) {
-  OwnedRgn shape(NewRgn());
-  if (!shape) return shape;
-  Rect port, upright = picture;
-  const bool isTurned = !isUpright(place.matrix, &upright);
-  RectRgn(shape.get(), isTurned ? &picture : &upright);
-  if (isTurned) ComplexTransformRgn(&place.matrix, shape.get());
-  if (place.clip) SectRgn(shape.get(), place.clip, shape.get());
-  GetPortBounds(place.port, &port);
-  GetRegionBounds(shape.get(), part);
-  if (!SectRect(part, &port, part)) *part = {};
-  return shape;
-}
-
 // For a picture that was brought to its place in the port: all that is left is to put it there. Its colours are
 // those of straight alpha values by now.
 Placement placedAlready(Placement place, const Rect& part, const OwnedRgn& shape) {
@@ -236,6 +206,33 @@ std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
 }
 
 }  // namespace
+
+bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
+  if (matrix.a <= 0 || matrix.d <= 0) return false;
+  const int width = bounds->right, height = bounds->bottom;
+  FixedRect shape{0, 0, width * 0x10000, height * 0x10000};
+  if (!TransformFixedRect(&matrix, &shape, nullptr)) return false;
+  const auto pixel = [](std::int64_t edge) { return cut((edge + 0x8000) >> 16); };
+  // The numbers of a matrix are rounded, and count for each of the picture's pixels: an end that should come
+  // to the middle of a pixel must not come before it, or the track's last pixels would stay empty.
+  *bounds = {pixel(shape.top), pixel(shape.left), pixel(std::int64_t{shape.bottom} + height),
+             pixel(std::int64_t{shape.right} + width)};
+  return true;
+}
+
+OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part) {
+  OwnedRgn shape(NewRgn());
+  if (!shape) return shape;
+  Rect port, upright = picture;
+  const bool isTurned = !isUpright(place.matrix, &upright);
+  RectRgn(shape.get(), isTurned ? &picture : &upright);
+  if (isTurned) ComplexTransformRgn(&place.matrix, shape.get());
+  if (place.clip) SectRgn(shape.get(), place.clip, shape.get());
+  GetPortBounds(place.port, &port);
+  GetRegionBounds(shape.get(), part);
+  if (!SectRect(part, &port, part)) *part = {};
+  return shape;
+}
 
 bool isOnlyPlaced(const Placement& place) {
   const MatrixRecord& matrix = place.matrix;

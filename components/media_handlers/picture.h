@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
 #include "kinemo/alpha_modes.h"
@@ -25,6 +26,11 @@ struct Placement {
 
 // Whether the picture is neither mixed with what is there nor turned.
 bool isOnlyPlaced(const Placement& place);
+
+// Whether a picture that fills these bounds is a rectangle in the port too, not turned. Then they become that.
+bool isUpright(const MatrixRecord& matrix, Rect* bounds);
+// Where the port shows the picture, and the rectangle around that; NULL when memory is short.
+OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part);
 
 class Picture {
  public:

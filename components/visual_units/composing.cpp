@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "composition.h"
 #include "host/buffer_attachments.h"
 #include "host/cut.h"
 #include "host/fixed.h"
@@ -12,7 +13,6 @@
 #include "host/mirel/data.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
-#include "layout.h"
 #include "shared/drawn_gamma.h"
 
 namespace {
@@ -32,72 +32,13 @@ MatrixRecord placeOf(const Layout& layout, const PortLayout& port, VIPixelBuffer
   return matrix;
 }
 
-// Whether nothing but the image is seen, stretched over all of the box.
-bool fillsBox(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
-  if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
-  Rect shown{0, 0, shortOf(VIPixelBufferGetHeight(image)), shortOf(VIPixelBufferGetWidth(image))};
-  Rect box = layout.box;
-  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
-  const MatrixRecord matrix = placeOf(layout, port, image);
-  return matrix.a > 0 && matrix.d > 0 && GetMatrixType(&matrix) <= scaleTranslateMatrixType &&
-         TransformRect(&matrix, &shown, nullptr) && shown == box;
-}
-
 // Whether the image, as it is, is what the movie shows.
 bool isWhole(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
-  const MatrixRecord matrix = placeOf(layout, port, image);
-  return GetMatrixType(&matrix) == identityMatrixType && fillsBox(layout, port, image);
-}
-
-// Whether nothing but pixels of the image is seen, each as it is: cut, mirrored or turned by right angles.
-bool keepsPixels(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
   if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
   const MatrixRecord matrix = placeOf(layout, port, image);
-  const auto isOne = [](Fixed value) { return value == fixedOne || value == -fixedOne; };
-  const bool isUpright = isOne(matrix.a) && isOne(matrix.d) && matrix.b == 0 && matrix.c == 0;
-  const bool isTurned = isOne(matrix.b) && isOne(matrix.c) && matrix.a == 0 && matrix.d == 0;
-  const bool isWithinPixels = (matrix.tx | matrix.ty) & 0xFFFF;
-  if (!(isUpright || isTurned) || isWithinPixels || GetMatrixType(&matrix) > linearTranslateMatrixType)
-    return false;
-  Rect shown{0, 0, shortOf(VIPixelBufferGetHeight(image)), shortOf(VIPixelBufferGetWidth(image))}, common;
-  Rect box = layout.box;
-  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
-  TransformRect(&matrix, &shown, nullptr);
-  return SectRect(&shown, &box, &common) && common == box;
-}
-
-// The matrix is one that keeps pixels, and all of the new image lies in the other one.
-void movePixels(const MatrixRecord& matrix, VIPixelBufferRef from, VIPixelBufferRef to) {
-  constexpr std::ptrdiff_t pixelBytes = 8;
-  const auto signOf = [](Fixed value) { return value / fixedOne; };
-  const int a = signOf(matrix.a), b = signOf(matrix.b), c = signOf(matrix.c), d = signOf(matrix.d);
-  const auto rowBytes = static_cast<std::ptrdiff_t>(VIPixelBufferGetBytesPerRow(from));
-  const auto* const source = static_cast<const char*>(VIPixelBufferGetBaseAddress(from));
-  auto* row = static_cast<char*>(VIPixelBufferGetBaseAddress(to));
-  // Each pixel comes from where its middle does, in halves of a pixel.
-  const int left = 1 - 2 * signOf(matrix.tx), top = 1 - 2 * signOf(matrix.ty);
-  for (std::int32_t y = 0; y < VIPixelBufferGetHeight(to); ++y, row += VIPixelBufferGetBytesPerRow(to)) {
-    const int column = (a * left + b * (top + 2 * y) - 1) / 2, line = (c * left + d * (top + 2 * y) - 1) / 2;
-    const char* pixel = source + line * rowBytes + column * pixelBytes;
-    for (std::int32_t x = 0; x < VIPixelBufferGetWidth(to); ++x, pixel += a * pixelBytes + c * rowBytes)
-      std::memcpy(row + x * pixelBytes, pixel, pixelBytes);
-  }
-}
-
-// The alpha values of a mask: black where all of it counts.
-OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
-  constexpr OSType greys = 40;
-  const Rect all = rectOf(0, 0, VIPixelBufferGetHeight(mask), VIPixelBufferGetWidth(mask));
-  GWorldPtr world = nullptr;
-  OSErr error =
-      KMNewGWorldFromPtr(&world, greys, &all, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),
-                         static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(mask)));
-  if (error == noErr) error = matte->create(all.right, all.bottom);
-  if (error == noErr) {
-    CopyBits(*GetPortPixMap(world), *GetPortPixMap(matte->world()), &all, &all, copyMode, nullptr);
-  }
-  if (world) DisposeGWorld(world);
-  return error;
+  return GetMatrixType(&matrix) == identityMatrixType &&
+         VIPixelBufferGetWidth(image) == layout.box.right - layout.box.left &&
+         VIPixelBufferGetHeight(image) == layout.box.bottom - layout.box.top;
 }
 
 // Where a mask lets the tracks be seen; NULL when memory is short.
@@ -120,57 +61,43 @@ OwnedRgn regionOf(VIPixelBufferRef mask) {
   return region;
 }
 
-void fill(const Picture& picture, const Rect& area, const ARGBColor& color) {
+void fill(const Picture& picture, const RGBColor& color) {
   const SavedWorld saved;
   SetGWorld(picture.world(), nullptr);
-  const RGBColor back = color.rgb();
-  RGBBackColor(&back);
-  EraseRect(&area);
+  const Rect all = picture.bounds();
+  RGBBackColor(&color);
+  EraseRect(&all);
 }
 
-// Where images are drawn, and how: also how much of each pixel they cover.
-class Composition {
+// As a port does it, and also how much of each pixel the images cover.
+class PlainComposition : public Composition {
  public:
-  Composition(const Layout& layout, ImageMaker* converter) : layout_(layout), converter_(converter) {}
-
-  OSErr begin(VIPixelBufferRef onto) {
+  OSErr begin(VIPixelBufferRef onto, const Layout& layout) override {
     if (const OSErr error = openPicture(onto, &picture_)) return error;
+    const ARGBColor &behind = layout.background, &box = layout.boxColor;
+    const RGBColor share{behind.alpha, behind.alpha, behind.alpha};
     const Rect all = picture_.bounds();
-    fill(picture_, all, layout_.background);
-    if (layout_.mask) {
-      clip_ = regionOf(layout_.mask);
-      if (!clip_) return memFullErr;
-      if (layout_.drawsBox) {
-        if (const OSErr error = fillBox(layout_.boxColor)) return error;
-      }
-    }
-    if (layout_.background.alpha == opaque) return noErr;
-    const std::uint16_t share = layout_.background.alpha;
-    if (const OSErr error = cover_.create(all.right, all.bottom)) return error;
-    fill(cover_, all, {opaque, share, share, share});
-    return noErr;
+    const bool isCovered = behind.alpha == opaque;
+    OSErr error = isCovered ? OSErr{noErr} : cover_.create(all.right, all.bottom);
+    if (error != noErr) return error;
+    fill(picture_, behind.rgb());
+    if (!isCovered) fill(cover_, share);
+    if (!layout.mask || !layout.drawsBox) return noErr;
+    error = fillBox(layout, box.rgb(), behind.rgb(), picture_);
+    return error == noErr && !isCovered ? fillBox(layout, {opaque, opaque, opaque}, share, cover_) : error;
   }
 
-  OSErr add(const PortLayout& port, VIPixelBufferRef image) {
-    Image pixels;
-    Picture picture, matte;
-    OSErr error = converter_->convert(image, &pixels);
-    if (error == noErr) error = openPicture(pixels, &picture);
-    if (error == noErr && port.matte) error = openMatte(port.matte, &matte);
+  OSErr add(VIPixelBufferRef image, Placement place) override {
+    Picture picture;
+    OSErr error = openPicture(image, &picture);
     if (error != noErr) return error;
-    const Placement place{picture_.world(),
-                          nullptr,
-                          placeOf(layout_, port, image),
-                          clip_.get(),
-                          static_cast<std::int16_t>(port.mode),
-                          port.color,
-                          port.matte ? &matte : nullptr};
+    place.port = picture_.world();
     error = picture.draw(place);
     return error == noErr && cover_.world() ? addCover(picture, place) : error;
   }
 
   // Drawing leaves no alpha values of its own.
-  void finish() {
+  void finish() override {
     const Rect all = picture_.bounds();
     for (std::int32_t y = 0; y < all.bottom; ++y) {
       std::uint8_t* const row = picture_.row(y);
@@ -181,18 +108,19 @@ class Composition {
 
  private:
   // The box has a colour of its own where there are no tracks. Behind tracks there is the background.
-  OSErr fillBox(const ARGBColor& boxColor) {
-    const Rect all = picture_.bounds();
+  static OSErr fillBox(const Layout& layout, const RGBColor& boxColor, const RGBColor& behind,
+                       const Picture& onto) {
+    const Rect all = onto.bounds();
     Picture color, tracks;
     OSErr error = color.create(all.right, all.bottom);
-    if (error == noErr) error = openMatte(layout_.mask, &tracks);
+    if (error == noErr) error = openMatte(layout.mask, &tracks);
     if (error != noErr) return error;
-    fill(color, all, boxColor);
-    const std::uint16_t share = boxColor.alpha;
-    Placement place{picture_.world(), nullptr, identityMatrix, nullptr, blendMode, {share, share, share}};
+    fill(color, boxColor);
+    const std::uint16_t share = layout.boxColor.alpha;
+    Placement place{onto.world(), nullptr, identityMatrix, nullptr, blendMode, {share, share, share}};
     error = color.draw(place);
     if (error != noErr) return error;
-    fill(color, all, layout_.background);
+    fill(color, behind);
     place.mode = copyMode;
     place.matte = &tracks;
     return color.draw(place);
@@ -222,10 +150,7 @@ class Composition {
     return white.draw(place);
   }
 
-  const Layout& layout_;
-  ImageMaker* const converter_;
   Picture picture_, cover_;
-  OwnedRgn clip_;  // NULL: tracks are seen everywhere
 };
 
 // The movie time of the image that came last.
@@ -251,36 +176,67 @@ void setMovieTime(const std::vector<Image>& images, VIPixelBufferRef composed) {
 
 }  // namespace
 
+OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
+  constexpr OSType greys = 40;
+  const Rect all = rectOf(0, 0, VIPixelBufferGetHeight(mask), VIPixelBufferGetWidth(mask));
+  GWorldPtr world = nullptr;
+  OSErr error =
+      KMNewGWorldFromPtr(&world, greys, &all, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),
+                         static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(mask)));
+  if (error == noErr) error = matte->create(all.right, all.bottom);
+  if (error == noErr) {
+    CopyBits(*GetPortPixMap(world), *GetPortPixMap(matte->world()), &all, &all, copyMode, nullptr);
+  }
+  if (world) DisposeGWorld(world);
+  return error;
+}
+
 OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMakers* makers, Image* composed) {
   composed->reset();
   const auto front = std::find_if(images.rbegin(), images.rend(), [](const Image& each) { return each; });
   if (front == images.rend() || EmptyRect(&layout.box)) return noErr;
   // What lies behind it is hidden.
-  const PortLayout& port = layout.ports[static_cast<std::size_t>(images.rend() - front) - 1];
-  if (isWhole(layout, port, *front)) {
+  if (isWhole(layout, layout.ports[static_cast<std::size_t>(images.rend() - front) - 1], *front)) {
     *composed = *front;
     return noErr;
   }
+  const bool hasDeepColors =
+      std::any_of(images.begin(), images.end(), [](const Image& each) { return each && isDeep(each); });
+  const std::int32_t format = hasDeepColors ? 'b64a' : 32;
+  OwnedRgn clip;  // none: tracks are seen everywhere
+  if (layout.mask) {
+    clip = regionOf(layout.mask);
+    if (!clip) return memFullErr;
+  }
   const std::int32_t width = layout.box.right - layout.box.left, height = layout.box.bottom - layout.box.top;
-  // Drawing would leave 8 bits of each colour.
-  const bool isStretched = isDeep(*front) && fillsBox(layout, port, *front);
-  if (isStretched || (isDeep(*front) && keepsPixels(layout, port, *front))) {
-    const OSErr error = isStretched ? makers->whole.stretch(*front, width, height, composed)
-                                    : makers->whole.make(width, height, composed, 'b64a');
-    if (error == noErr && !isStretched) movePixels(placeOf(layout, port, *front), *front, *composed);
-    if (error == noErr) stateDrawnGamma(*composed);
-    if (error == noErr) setMovieTime(images, *composed);
-    return error;
-  }
-  OSErr error = makers->whole.make(width, height, composed);
+  OSErr error = makers->whole.make(width, height, composed, format);
   if (error != noErr) return error;
-  Composition composition(layout, &makers->converted);
-  error = composition.begin(*composed);
+  std::shared_ptr<Composition> composition;
+  if (!hasDeepColors) {
+    composition = std::make_shared<PlainComposition>();
+  } else {
+    const Lock lock(makers->mutex);
+    composition = makers->deepComposition ? std::move(makers->deepComposition) : newDeepComposition();
+  }
+  error = composition->begin(*composed, layout);
   for (std::size_t i = 0; i < images.size() && error == noErr; ++i) {
-    if (images[i]) error = composition.add(layout.ports[i], images[i]);
+    if (!images[i]) continue;
+    const PortLayout& port = layout.ports[i];
+    Image pixels;
+    Picture matte;
+    error = makers->converted.convert(images[i], &pixels, format);
+    if (error == noErr && port.matte) error = openMatte(port.matte, &matte);
+    if (error != noErr) return error;
+    error = composition->add(
+        pixels, {nullptr, nullptr, placeOf(layout, port, images[i]), clip.get(),
+                 static_cast<std::int16_t>(port.mode), port.color, port.matte ? &matte : nullptr});
   }
   if (error != noErr) return error;
-  composition.finish();
+  composition->finish();
+  if (hasDeepColors) {
+    const Lock lock(makers->mutex);
+    makers->deepComposition = std::move(composition);
+  }
   stateDrawnGamma(*composed);
   setMovieTime(images, *composed);
   return noErr;

@@ -43,18 +43,12 @@ OSErr copyPixels(VIPixelBufferRef from, VIPixelBufferRef to) {
 
 }  // namespace
 
-OSErr ImageMaker::convert(VIPixelBufferRef from, Image* image) {
-  if (VIPixelBufferGetPixelFormatType(from) == 32) {
+OSErr ImageMaker::convert(VIPixelBufferRef from, Image* image, std::int32_t format) {
+  if (VIPixelBufferGetPixelFormatType(from) == static_cast<OSType>(format)) {
     *image = Image::retained(from);
     return noErr;
   }
-  const OSErr error = make(VIPixelBufferGetWidth(from), VIPixelBufferGetHeight(from), image);
-  return error == noErr ? copyPixels(from, *image) : error;
-}
-
-OSErr ImageMaker::stretch(VIPixelBufferRef from, std::int32_t width, std::int32_t height, Image* image) {
-  const auto format = static_cast<std::int32_t>(VIPixelBufferGetPixelFormatType(from));
-  const OSErr error = make(width, height, image, format);
+  const OSErr error = make(VIPixelBufferGetWidth(from), VIPixelBufferGetHeight(from), image, format);
   return error == noErr ? copyPixels(from, *image) : error;
 }
 

@@ -14,10 +14,8 @@ class ImageMaker {
   ~ImageMaker() { VIPixelBufferPoolRelease(pool_); }
 
   OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
-  // The image itself when it has pixels of 32 bits, or a copy that has.
-  OSErr convert(VIPixelBufferRef from, Image* image);
-  // A copy of another size, with the same kind of pixels.
-  OSErr stretch(VIPixelBufferRef from, std::int32_t width, std::int32_t height, Image* image);
+  // The image itself when it has pixels of this format, or a copy that has.
+  OSErr convert(VIPixelBufferRef from, Image* image, std::int32_t format = 32);
 
  private:
   Mutex mutex_;
@@ -26,8 +24,13 @@ class ImageMaker {
   std::int32_t width_ GUARDED_BY(mutex_) = 0, height_ GUARDED_BY(mutex_) = 0;
 };
 
+class Composition;
+
 struct ImageMakers {
   ImageMaker whole, converted;
+  // Its memory is good for the next image. Whoever uses it takes it away meanwhile.
+  Mutex mutex;
+  std::shared_ptr<Composition> deepComposition GUARDED_BY(mutex);
 };
 
 // Clients who want more than 8 bits of each colour get images that have them.

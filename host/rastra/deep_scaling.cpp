@@ -46,17 +46,38 @@ FAST_LOOP void weighAlong(const std::uint16_t* __restrict row, const Taps& taps,
 }  // namespace
 
 OSErr RastraScale_ARGB16(const RastraBuffer* source, const RastraBuffer* destination, void*, std::uint32_t) {
+  if (!destination) return paramErr;
+  return RastraScalePart_ARGB16(source, destination->width, destination->height, 0, 0, destination);
+}
+
+OSErr RastraScalePart_ARGB16(const RastraBuffer* source, std::uint32_t width, std::uint32_t height,
+                             std::uint32_t left, std::uint32_t top, const RastraBuffer* part) {
   return withoutExceptions([&]() -> OSErr {
-    if (!hasPixels(source) || !hasPixels(destination)) return paramErr;
-    const auto scaleOf = [](std::uint32_t to, std::uint32_t from) { return static_cast<double>(to) / from; };
-    const Taps across(destination->width, scaleOf(destination->width, source->width), 0);
-    const Taps down(destination->height, scaleOf(destination->height, source->height), 0);
+    if (!hasPart(source, width, height, left, top, part)) return paramErr;
+    const std::size_t length = part->width * channels, sourceLength = source->width * channels;
+    if (width == source->width && height == source->height) {
+      for (std::size_t v = 0; v < part->height; ++v)
+        std::memcpy(changedRow(*part, v), rowOf(*source, top + v) + left * channels * sizeof(Number),
+                    length * sizeof(Number));
+      return noErr;
+    }
+    const auto tapsOf = [](std::uint32_t count, std::uint32_t first, std::uint32_t all, std::uint32_t from) {
+      const double scale = static_cast<double>(all) / from;
+      return Taps(count, scale, first / scale);
+    };
+    const Taps across = tapsOf(part->width, left, width, source->width),
+               down = tapsOf(part->height, top, height, source->height);
+    const auto rowAt = [&](std::ptrdiff_t number) {
+      return static_cast<std::size_t>(
+          std::clamp<std::ptrdiff_t>(number, 0, static_cast<std::ptrdiff_t>(source->height) - 1));
+    };
     using Row = std::vector<std::uint16_t>;
-    const std::size_t length = destination->width * channels, sourceLength = source->width * channels;
     const std::size_t margin = static_cast<std::size_t>(across.width()) * channels;
-    Row row(sourceLength + 2 * margin), rows(length * source->height), result(length);
+    const std::size_t firstRow = rowAt(down.start(0)),
+                      endRow = rowAt(down.start(part->height - 1) + down.width() - 1) + 1;
+    Row row(sourceLength + 2 * margin), rows(length * (endRow - firstRow)), result(length);
     std::vector<std::int32_t> sums(length);
-    for (std::size_t v = 0; v < source->height; ++v) {
+    for (std::size_t v = firstRow; v < endRow; ++v) {
       std::uint16_t* const first = &row[margin];
       copyNumbers(reinterpret_cast<const Number*>(rowOf(*source, v)), sourceLength, first);
       // At the edges the last pixels go on.
@@ -64,18 +85,17 @@ OSErr RastraScale_ARGB16(const RastraBuffer* source, const RastraBuffer* destina
         row[i] = first[i % channels];
         first[sourceLength + i] = first[sourceLength - channels + i % channels];
       }
-      weighAlong(first, across, destination->width, sums.data());
-      roundSums(sums.data(), length, &rows[v * length]);
+      weighAlong(first, across, part->width, sums.data());
+      roundSums(sums.data(), length, &rows[(v - firstRow) * length]);
     }
-    for (std::size_t v = 0; v < destination->height; ++v) {
+    for (std::size_t v = 0; v < part->height; ++v) {
       std::fill(sums.begin(), sums.end(), 0);
       for (int k = 0; k < down.width(); ++k) {
-        const auto from =
-            std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, static_cast<std::ptrdiff_t>(source->height) - 1);
-        addWeighed(&rows[static_cast<std::size_t>(from) * length], down.weights(v)[k], length, sums.data());
+        addWeighed(&rows[(rowAt(down.start(v) + k) - firstRow) * length], down.weights(v)[k], length,
+                   sums.data());
       }
       roundSums(sums.data(), length, result.data());
-      copyNumbers(result.data(), length, reinterpret_cast<Number*>(changedRow(*destination, v)));
+      copyNumbers(result.data(), length, reinterpret_cast<Number*>(changedRow(*part, v)));
     }
     return noErr;
   });

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -23,6 +24,12 @@ inline std::uint8_t* changedRow(const RastraBuffer& buffer, std::size_t row) {
 inline bool hasPixels(const RastraBuffer* buffer) {
   return buffer && buffer->data && buffer->width != 0 && buffer->height != 0;
 }
+// Whether the part lies in the source when that has this size.
+inline bool hasPart(const RastraBuffer* source, std::uint32_t width, std::uint32_t height, std::uint32_t left,
+                    std::uint32_t top, const RastraBuffer* part) {
+  return hasPixels(source) && hasPixels(part) && part->width <= width && left <= width - part->width &&
+         part->height <= height && top <= height - part->height;
+}
 
 // --- Between two samples. The share of the second one is a number of 256ths.
 
@@ -33,6 +40,19 @@ inline std::uint32_t between(std::uint32_t a, std::uint32_t b, std::uint32_t sha
   const std::uint32_t low = (a & even) * other + (b & even) * share + half;
   const std::uint32_t high = (a >> 8 & even) * other + (b >> 8 & even) * share + half;
   return (low >> 8 & even) | (high & ~even);
+}
+// The same for channels of 16 bits, the higher byte first in memory.
+inline std::uint64_t between(std::uint64_t a, std::uint64_t b, std::uint32_t share) {
+  constexpr std::uint64_t even = 0x0000FFFF0000FFFF, half = 0x0000008000000080, high = 0xFF00FF00FF00FF00;
+  const auto turned = [](std::uint64_t sample) {
+    return std::endian::native == std::endian::big ? sample : (sample & high) >> 8 | (sample << 8 & high);
+  };
+  a = turned(a);
+  b = turned(b);
+  const std::uint64_t other = 256 - share;
+  const std::uint64_t low = (a & even) * other + (b & even) * share + half;
+  const std::uint64_t upper = (a >> 16 & even) * other + (b >> 16 & even) * share + half;
+  return turned((low >> 8 & even) | (upper >> 8 & even) << 16);
 }
 inline std::uint8_t between(std::uint8_t a, std::uint8_t b, std::uint32_t share) {
   return static_cast<std::uint8_t>((a * (256 - share) + b * share + 128) >> 8);

@@ -138,9 +138,7 @@ template <int channels>
 OSErr scale(const RastraBuffer* source, std::size_t width, std::size_t height, std::size_t left,
             std::size_t top, const RastraBuffer* part) {
   return withoutExceptions([&]() -> OSErr {
-    if (!hasPixels(source) || !hasPixels(part)) return paramErr;
-    if (part->width > width || left > width - part->width) return paramErr;
-    if (part->height > height || top > height - part->height) return paramErr;
+    if (!hasPart(source, width, height, left, top, part)) return paramErr;
     const Across<channels> across(*source, width, left, part->width);
     const auto way = height < source->height ? shrink<channels> : stretch<channels>;
     way(*source, height, top, across, *part);

@@ -59,18 +59,20 @@ inline std::uint32_t betweenFour(const std::uint8_t* row, const std::uint8_t* be
 }
 #endif
 
-inline std::uint32_t sampleAt(const RastraBuffer& source, std::int64_t x, std::int64_t y) {
+// Four channels of 8 bits, or of 16.
+template <typename Sample>
+inline Sample sampleAt(const RastraBuffer& source, std::int64_t x, std::int64_t y) {
   const auto column = static_cast<std::size_t>(x >> 8), row = static_cast<std::size_t>(y >> 8);
   const auto shareX = static_cast<std::uint32_t>(x & 0xFF), shareY = static_cast<std::uint32_t>(y & 0xFF);
 #ifdef __SSE2__
-  if (column + 1 < source.width) {
+  if (sizeof(Sample) == 4 && column + 1 < source.width) {
     return betweenFour(rowOf(source, row) + 4 * column, rowOf(source, row + (shareY != 0)) + 4 * column,
                        static_cast<int>(shareX), static_cast<int>(shareY));
   }
 #endif
   const auto read = [&](std::size_t v, std::size_t h) {
-    std::uint32_t sample;
-    std::memcpy(&sample, rowOf(source, v) + 4 * h, sizeof sample);
+    Sample sample;
+    std::memcpy(&sample, rowOf(source, v) + sizeof sample * h, sizeof sample);
     return sample;
   };
   if ((shareX | shareY) == 0) return read(row, column);
@@ -80,17 +82,19 @@ inline std::uint32_t sampleAt(const RastraBuffer& source, std::int64_t x, std::i
                  between(read(below, column), read(below, next), shareX), shareY);
 }
 
+template <typename Sample>
 void fillRow(const RastraBuffer& source, const Way& way, double h, double v, std::uint32_t count,
              std::uint8_t* to) {
   for (std::uint32_t i = 0; i < count; ++i, ++h) {
     const double distance = way.isFlat() ? 1 : way.z.at(h, v);
-    const std::uint32_t sample = sampleAt(source, limited(way.x.at(h, v) / distance, source.width),
-                                          limited(way.y.at(h, v) / distance, source.height));
-    std::memcpy(to + 4 * std::size_t{i}, &sample, sizeof sample);
+    const auto sample = sampleAt<Sample>(source, limited(way.x.at(h, v) / distance, source.width),
+                                         limited(way.y.at(h, v) / distance, source.height));
+    std::memcpy(to + sizeof sample * i, &sample, sizeof sample);
   }
 }
 
 // The same for most images, in whole numbers.
+template <typename Sample>
 void fillFlatRow(const RastraBuffer& source, const Way& way, double h, double v, std::uint32_t count,
                  std::uint8_t* to) {
   constexpr double one = 1LL << 32;
@@ -104,16 +108,15 @@ void fillFlatRow(const RastraBuffer& source, const Way& way, double h, double v,
   constexpr double middle = 0.5 - 1 / 512.0;
   std::int64_t x = whole(way.x.at(h, v) - middle), y = whole(way.y.at(h, v) - middle);
   for (std::uint32_t i = 0; i < count; ++i, x += stepX, y += stepY) {
-    const std::uint32_t sample = sampleAt(source, std::clamp<std::int64_t>(x >> shift, 0, mostX),
-                                          std::clamp<std::int64_t>(y >> shift, 0, mostY));
-    std::memcpy(to + 4 * std::size_t{i}, &sample, sizeof sample);
+    const auto sample = sampleAt<Sample>(source, std::clamp<std::int64_t>(x >> shift, 0, mostX),
+                                         std::clamp<std::int64_t>(y >> shift, 0, mostY));
+    std::memcpy(to + sizeof sample * i, &sample, sizeof sample);
   }
 }
 
-}  // namespace
-
-OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
-                               std::int32_t top, const RastraBuffer* part) {
+template <typename Sample>
+OSErr transform(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left, std::int32_t top,
+                const RastraBuffer* part) {
   return withoutExceptions([&]() -> OSErr {
     if (!hasPixels(source) || !hasPixels(part) || !back) return paramErr;
     Way way(*back);
@@ -130,16 +133,28 @@ OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* b
     smaller.width = shrunk(source->width, way.x);
     smaller.height = shrunk(source->height, way.y);
     if (smaller.width != source->width || smaller.height != source->height) {
-      smaller.rowBytes = std::size_t{4} * smaller.width;
+      smaller.rowBytes = sizeof(Sample) * smaller.width;
       samples.resize(smaller.rowBytes * smaller.height);
       smaller.data = samples.data();
-      if (const OSErr error = RastraScale_ARGB8888(source, &smaller, nullptr, 0)) return error;
+      const auto scale = sizeof(Sample) == 4 ? RastraScale_ARGB8888 : RastraScale_ARGB16;
+      if (const OSErr error = scale(source, &smaller, nullptr, 0)) return error;
       way.x.multiply(static_cast<double>(smaller.width) / source->width);
       way.y.multiply(static_cast<double>(smaller.height) / source->height);
     }
-    const auto fill = way.isFlat() ? fillFlatRow : fillRow;
+    const auto fill = way.isFlat() ? fillFlatRow<Sample> : fillRow<Sample>;
     for (std::uint32_t v = 0; v < part->height; ++v)
       fill(smaller, way, left + 0.5, top + static_cast<double>(v) + 0.5, part->width, changedRow(*part, v));
     return noErr;
   });
+}
+
+}  // namespace
+
+OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
+                               std::int32_t top, const RastraBuffer* part) {
+  return transform<std::uint32_t>(source, back, left, top, part);
+}
+OSErr RastraTransform_ARGB16(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
+                             std::int32_t top, const RastraBuffer* part) {
+  return transform<std::uint64_t>(source, back, left, top, part);
 }

@@ -38,11 +38,15 @@ OSErr RastraScale_ARGB16(const RastraBuffer* source, const RastraBuffer* destina
 // pixels, however much is asked for.
 OSErr RastraScalePart_ARGB8888(const RastraBuffer* source, std::uint32_t width, std::uint32_t height,
                                std::uint32_t left, std::uint32_t top, const RastraBuffer* part);
+OSErr RastraScalePart_ARGB16(const RastraBuffer* source, std::uint32_t width, std::uint32_t height,
+                             std::uint32_t left, std::uint32_t top, const RastraBuffer* part);
 
 // Turned images, mirrored ones and those in perspective: `back` leads from the result to the source. Makes the
 // part of the result with its corner at (left, top). Beside the source its edge goes on.
 OSErr RastraTransform_ARGB8888(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
                                std::int32_t top, const RastraBuffer* part);
+OSErr RastraTransform_ARGB16(const RastraBuffer* source, const MatrixRecord* back, std::int32_t left,
+                             std::int32_t top, const RastraBuffer* part);
 
 // A filter for rows that become so many times as long. NULL for a scale that is not positive, or when memory
 // is short.

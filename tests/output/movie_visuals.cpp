@@ -2,6 +2,7 @@
 #include "kinemo/movie_visuals.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <functional>
@@ -62,6 +63,32 @@ Owned<KMVisualContext> contextFor(OSType format) {
   return context;
 }
 
+Owned<VIPixelBufferRef> imageOf(KMVisualContext context) {
+  Owned<VIPixelBufferRef> image;
+  EXPECT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  EXPECT_TRUE(image);
+  return image;
+}
+
+// Alpha, red, green and blue of a pixel with 16 bits for each.
+std::array<int, 4> deepPixelOf(VIPixelBufferRef image, int x, int y) {
+  const auto* const row = static_cast<const char*>(VIPixelBufferGetBaseAddress(image)) +
+                          static_cast<std::ptrdiff_t>(VIPixelBufferGetBytesPerRow(image)) * y;
+  const auto* const pixel = reinterpret_cast<const Big<std::uint16_t>*>(row) + 4 * x;
+  return {pixel[0], pixel[1], pixel[2], pixel[3]};
+}
+
+Pixels highBytesOf(VIPixelBufferRef image) {
+  Pixels all;
+  for (int y = 0; image && y < VIPixelBufferGetHeight(image); ++y) {
+    for (int x = 0; x < VIPixelBufferGetWidth(image); ++x) {
+      const std::array<int, 4> pixel = deepPixelOf(image, x, y);
+      for (std::size_t i = 1; i < 4; ++i) all.push_back(pixel[i] >> 8);
+    }
+  }
+  return all;
+}
+
 // A count that the library prints for debuggers.
 int countOf(Movie movie, const std::string& name) {
   testing::internal::CaptureStderr();
@@ -92,6 +119,17 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
          RotateMatrix(&matrix, 30 * 0x10000, 0, 0);
          TranslateMatrix(&matrix, 5 * 0x10000, 2 * 0x10000);
          SetTrackMatrix(front, &matrix);
+       }},
+      {"larger, and cut off on all sides",
+       [](Movie movie, Track, Track front) {
+         MatrixRecord matrix = identityMatrix;
+         ScaleMatrix(&matrix, 3 * 0x10000, 5 * 0x8000, 0, 0);
+         TranslateMatrix(&matrix, -7 * 0x10000, -2 * 0x10000);
+         SetTrackMatrix(front, &matrix);
+         const Rect box{0, 0, 8, 12};
+         const OwnedRgn clip(NewRgn());
+         RectRgn(clip.get(), &box);
+         SetMovieClipRgn(movie, clip.get());
        }},
       {"the other way round",
        [](Movie, Track back, Track front) {
@@ -162,6 +200,11 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
     EXPECT_EQ(CallMediaGetMovieComplete(front.media, 0), noErr);
     MoviesTask(movie, 0);
     EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2);
+    // The same in more bits.
+    const Owned<KMVisualContext> deep = contextFor('b64a');
+    SetMovieVisualContext(movie, deep);
+    MoviesTask(movie, 0);
+    EXPECT_LE(largestDifference(highBytesOf(imageOf(deep)), drawn), 2);
   }
 }
 
@@ -368,6 +411,63 @@ TEST(MovieVisuals, ClientsGetAllBitsOfEachColor) {
   ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
   const auto* const numbers = static_cast<const Big<std::uint16_t>*>(VIPixelBufferGetBaseAddress(image));
   EXPECT_NEAR(numbers[1], 0x1234 + 0.001 * 0xFFFF, 1);
+}
+
+// Also where several tracks are put together.
+TEST(MovieVisuals, MixedPicturesKeepAllBitsOfEachColor) {
+  constexpr std::array<int, 4> own{0xFFFF, 0x1234, 0x5678, 0x9ABC};
+  const auto turn = [](Track track) {
+    MatrixRecord matrix = identityMatrix;
+    RotateMatrix(&matrix, 30 * 0x10000, 6 * 0x10000, 4 * 0x10000);
+    SetTrackMatrix(track, &matrix);
+  };
+  const struct {
+    const char* name;
+    std::function<void(Movie, Track)> arrange;
+    int share;  // of the picture, in 65535ths; the rest is white
+  } cases[] = {{"turned", [&](Movie, Track track) { turn(track); }, 0xFFFF},
+               {"clipped",
+                [](Movie movie, Track) {
+                  const OwnedRgn clip(NewRgn()), corner(NewRgn());
+                  SetRectRgn(clip.get(), 0, 0, 12, 8);
+                  SetRectRgn(corner.get(), 0, 0, 2, 2);
+                  DiffRgn(clip.get(), corner.get(), clip.get());
+                  SetMovieClipRgn(movie, clip.get());
+                },
+                0xFFFF},
+               {"behind a matte",
+                [](Movie, Track track) {
+                  setMatte(track, {0, 0, 8, 12});
+                },
+                0xFFFF},
+               {"translucent",
+                [](Movie, Track track) {
+                  setMode(track, blendMode, {0x4000, 0x4000, 0x4000});
+                },
+                0x4000},
+               {"turned, with alpha values, translucent",
+                [&](Movie, Track track) {
+                  turn(track);
+                  setMode(track, straightAlphaBlendMode, {0x4000, 0x4000, 0x4000});
+                },
+                0x4000}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const VisualMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 8, 12}, 1), front(movie, 'vide', {0, 0, 8, 12}, 0);
+    back.add({white}, 10);
+    const TestDescription description('b48r', 12, 8);
+    std::string pixels;
+    for (int i = 0; i < 12 * 8; ++i) pixels += "\x12\x34\x56\x78\x9A\xBC";
+    front.add(reinterpret_cast<Handle>(description.get()), pixels, 10);
+    c.arrange(movie, front);
+    const Owned<KMVisualContext> context = contextFor('b64a');
+    SetMovieVisualContext(movie, context);
+    MoviesTask(movie, 0);
+    const std::array<int, 4> middle = deepPixelOf(imageOf(context), 6, 4);
+    for (std::size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(middle[i], 0xFFFF + (own[i] - 0xFFFF) * (c.share / 65535.0), 1) << i;
+  }
 }
 
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
