@@ -6,6 +6,7 @@
 
 #include "host/memory.h"
 #include "host/mirel/number.h"
+#include "host/mutex.h"
 #include "kinemo/error_numbers.h"
 #include "metadata/atom_lists.h"
 #include "metadata/metadata.h"
@@ -21,6 +22,9 @@ namespace {
 constexpr Size itemsStart = sizeof(UserDataRecord);
 constexpr Size emptySize = itemsStart + Size{sizeof(UserDataTerminator)};
 constexpr std::int16_t mostCounted = INT16_MAX;
+
+// Held while a list moves, and while its owner is read from it to find the lock under which the rest is done.
+Mutex listsMove;
 
 Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); }
 
@@ -67,6 +71,7 @@ UserData listOf(Owner owner, OSType kind) {
 }
 
 KMMetaDataContext metaDataOfOwner(UserData list) {
+  const Lock stays(listsMove);
   if (!isUserData(list)) return nullptr;
   const Word owner = (*list)->owner;
   switch ((*list)->ownerKind) {
@@ -208,6 +213,7 @@ bool isUserData(UserData list) {
 }
 
 OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize) {
+  const Lock lock(listsMove);
   return HandleUtilMakeRoomInHandle(asHandle(userData), place + std::min(oldSize, newSize),
                                     newSize - oldSize);
 }
@@ -401,7 +407,8 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
 OSErr RemoveUserDataAllPriv(UserData userData) {
   const UserDataLock lock(userData);
   if (!isUserData(userData)) return nilHandleErr;
-  if (const OSErr error = QRMemSetHandleSize(asHandle(userData), emptySize)) return error;
+  const Size size = QRMemGetHandleSize(asHandle(userData)) - itemsStart;
+  if (const OSErr error = resizePart(userData, itemsStart, size, sizeof(UserDataTerminator))) return error;
   std::memset(*asHandle(userData) + itemsStart, 0, sizeof(UserDataTerminator));
   metaDataFromUserData(userData, 'meta');
   return noErr;
