@@ -8,8 +8,7 @@ namespace {
 template <typename Record>
 bool leadsTo(Record** record, OSType tag) {
   constexpr Size size = sizeof(Record);
-  return record && *record && QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size &&
-         (*record)->tag == tag;
+  return QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size && (*record)->tag == tag;
 }
 
 }  // namespace

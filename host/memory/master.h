@@ -1,6 +1,7 @@
 // Master pointers, and how they come back.
 #pragma once
 
+#include "host/component_call.h"
 #include "host/types.h"
 
 // What a handle points to: its first field is the master pointer itself.
@@ -20,8 +21,9 @@ Master* takeMaster();
 // Takes back one that holds NULL. It lies idle until some thousand others have come back after it.
 void giveBackMaster(Master* master);
 
-// NULL for no handle and for one that was disposed of.
+// NULL for no handle, for one that was disposed of, and for the error of a component that should have answered one:
+// clients go on with what MCCut or MCGetControllerBoundsRgn say without a look at it.
 inline Master* masterOf(Handle handle) {
   auto* master = reinterpret_cast<Master*>(handle);
-  return master && master->live ? master : nullptr;
+  return isAddress(reinterpret_cast<ComponentResult>(handle)) && master->live ? master : nullptr;
 }

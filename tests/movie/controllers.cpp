@@ -308,6 +308,17 @@ TEST(MovieControllers, ServeProgramsThatAskForEverything) {
   DisposeWindow(window);
 }
 
+// Whoever cuts with a controller that is closed, or cannot do that, takes the error for the new movie.
+TEST(MovieControllers, ThatAreClosedAnswerNoMovieAndNoRegion) {
+  for (const ComponentResult error : {MCCut(nullptr), badSelector, ComponentResult{paramErr}}) {
+    const auto movie = Word(error).to<Movie>();
+    EXPECT_EQ(GetMovieTrackCount(movie), 0);
+    EXPECT_EQ(GetMoviesError(), invalidMovie);
+    DisposeMovie(movie);
+    DisposeRgn(Word(error).to<RgnHandle>());
+  }
+}
+
 TEST_F(OwnController, IsSetUpInOrder) {
   const std::uint8_t follows = 1;
   KMSetMovieProperty(movie, 'wire', '!url', sizeof follows, &follows);
