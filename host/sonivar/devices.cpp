@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <condition_variable>
 
+#include "host/clock.h"
 #include "host/desk/desk.h"
 #include "host/lasting.h"
 #include "host/service_role.h"
@@ -289,9 +290,17 @@ void renderFrames(AudioOutput& output, std::uint32_t index, const AudioTimeStamp
   }
 }
 
+// A driver that cannot tell when its sound is heard plays what belongs to this moment.
+AudioTimeStamp withHostTime(AudioTimeStamp time) {
+  if (!(time.flags & hostTimeIsValid)) Microseconds(&time.hostTime);
+  time.flags |= hostTimeIsValid;
+  return time;
+}
+
 }  // namespace
 
-void RenderAudio(AudioOutput* output, const AudioTimeStamp& time, std::uint32_t frames, float* samples) {
+void RenderAudio(AudioOutput* output, const AudioTimeStamp& given, std::uint32_t frames, float* samples) {
+  const AudioTimeStamp time = withHostTime(given);
   const ServiceThreadRole role;  // a sound card calls on a thread of its own
   std::fill_n(samples, std::size_t{frames} * output->channels, 0.0f);
   {

@@ -41,5 +41,6 @@ AudioDeviceID AddAudioDevice(const AudioDeviceSetup& setup, AudioDriver* driver)
 void RemoveAudioDevice(AudioDeviceID device);
 
 // Fills interleaved samples, with silence where nobody plays. Only the device's thread calls this, while it
-// is started, and waits for nothing in it.
+// is started, and waits for nothing in it. `time` holds the number of the first sample, which goes on from call to
+// call, and when it is heard, in microseconds of the host's clock; without hostTimeIsValid that is now.
 void RenderAudio(AudioOutput* output, const AudioTimeStamp& time, std::uint32_t frames, float* samples);

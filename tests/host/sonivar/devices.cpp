@@ -7,6 +7,7 @@
 
 #include "host/clock.h"
 #include "host/mirel/owned.h"
+#include "host/sound_drivers.h"
 #include "host/testing/clock.h"
 #include "host/testing/sound.h"
 #include "tests/support/host_folder.h"
@@ -134,6 +135,29 @@ TEST(SoundDevices, TellWhenTheyComeAndGo) {
   EXPECT_EQ(AudioDeviceStop(device, count, &heard.calls), noSuchAudioDevice);
   EXPECT_EQ(heard.calls, calls);
   AudioHardwareRemoveListener(hear, &heard);
+}
+
+TEST(SoundDevices, PlayWhatBelongsToThisMomentWhenTheirDriverKnowsNoOther) {
+  StoppedClock clock;
+  struct Driver : AudioDriver {
+    AudioOutput* output = nullptr;
+    void start(AudioOutput* to) override { output = to; }
+    void stop() override {}
+  } driver;
+  const AudioDeviceID device = AddAudioDevice({"test", "Test", 48000, {{1}}}, &driver);
+  const auto hear = [](Word to, const AudioTimeStamp* time, std::uint32_t, AudioBufferList*) {
+    *to.to<std::uint64_t*>() = time->flags & hostTimeIsValid ? time->hostTime : 0;
+  };
+  std::uint64_t heard = 0, now = 0;
+  ASSERT_EQ(AudioDeviceStart(device, hear, &heard), 0);
+  clock.advance(1);
+  Microseconds(&now);
+  AudioTimeStamp time{};
+  time.flags = sampleTimeIsValid;
+  float sample = 0;
+  RenderAudio(driver.output, time, 1, &sample);
+  EXPECT_EQ(heard, now);
+  RemoveAudioDevice(device);
 }
 
 TEST(SoundDevices, SendCompressedFramesOverTheWire) {
