@@ -58,7 +58,8 @@ struct KMDataObjectClassCallbacks {
   std::uint32_t (*instanceSize)(KMDataObjectPropertyItemSet* items, Word refCon);
 
   // Answers a message. `noSuchProperty` together with `*passUp = true` hands it to the superclass; any other
-  // answer is the sender's. Once set, `passUp` stays set.
+  // answer is the sender's. Once set, `passUp` stays set. Without the procedure a class answers nothing and hands
+  // on nothing, unless one below it has set `passUp`: its instances have no properties.
   std::int32_t (*dispatch)(KMDataObject object, void* data, OSType messageClass, OSType id, void* parameters,
                            bool* passUp, Word refCon);
 };

@@ -21,10 +21,10 @@
 //
 // An effect is in the lists below only if it describes itself, in a public resource 'atms' 1 or with the same
 // bytes as the answer to ImageCodecGetParameterListHandle: the number of atoms, and for each its type,
-// identifier, number of children and number of values, then these. A value is its type ('long', 'fixd',
-// 'osty', 'str ') and a text with a length byte. 'srcs' has the number of sources ('long'), 'clsa' and 'clsi'
-// the classes ('osty'), 'clsn' the name of the class ('str '), 'vers' the version ('long'). All numbers are
-// big-endian, and those without a text have four bytes.
+// identifier, number of children and number of values, then these: all big-endian and four bytes long. A value is
+// its type ('long', 'fixd', 'osty', 'str ') and then always a text with a length byte, also for a number: 12 is
+// "long\00212". 'srcs' has the number of sources ('long'), 'clsa' and 'clsi' the classes ('osty'), 'clsn' the name
+// of the class ('str '), 'vers' the version ('long').
 #pragma once
 
 #include "kinemo/atoms.h"

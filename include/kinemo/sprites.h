@@ -47,7 +47,8 @@ enum SpriteProperty : std::int16_t {
   spriteCanBeHit = 9,          // 16 bits
   spriteImageIndex = 100,      // 16 bits; only of sprites in a media, in place of 2, 3 and 7
 };
-inline constexpr std::int16_t backgroundSpriteLayer = 32767;  // a part of the background
+// A part of the background: it is painted into the background port at once, and stays there when it moves or goes.
+inline constexpr std::int16_t backgroundSpriteLayer = 32767;
 
 enum SpriteWorldFlags : std::uint32_t {
   spriteWorldHighQuality = 0x4,

@@ -37,7 +37,7 @@ extern "C" {
 // the type.
 //
 // Without a destination the call tells how many bytes the value takes as it is; for 'cbuf' that is the size
-// given for the destination.
+// given for the destination. The answer is bufferTooSmall where that size is less.
 //
 // unsupportedConversion: there is no way between these types, or not for this value. Components of type
 // 'mavs', whose subtype is the type that they make, are asked before that is answered. bufferTooSmall: the

@@ -6,7 +6,8 @@
 // MCSetControllerNeedsDisplayCallback, MCSetViewTranslationCallback, and MCDoAction with controllerAddNotification.
 //
 // The standard controller holds one movie, which has the index 0. Points and rectangles are those of the movie's
-// port. A region that a call answers or stores is new, and the caller's. "Whether" is 1 or 0.
+// port. A region that a call answers or stores is new, and the caller's. "Whether" is 1 or 0. A controller that is
+// closed, or cannot do it, answers an error in place of either: isAddress (host/component_call.h) tells references.
 //
 // It leaves alone what belongs to controllers of other kinds, and answers 0x80008002 ("no such operation") to:
 // MCSetDuration, MCNewControllerFromFile, MCSetBadgePict, MCDrawBadge, MCGetInterfaceElement, MCGetDoActionsProc,

@@ -7,7 +7,8 @@
 // One that reads bit by bit says importsWhileIdled in its description. When it is told importMayGoOn, it may
 // return with a part of the film, or none, and answer importGoesOn. From then on it belongs to the movie, and
 // needs MovieImportIdle, which adds the next part whenever the movie is served, and answers importHasFinished
-// when nothing more comes, or with the error that ends it. The idle manager of MovieImportSetIdleManager says
+// when nothing more comes. An error alone does not end it, since its server may come back: it is called again, and
+// the movie cannot be saved. One that gives up answers the error and importHasFinished. The idle manager of MovieImportSetIdleManager says
 // when that is: now, unless the importer sets another time. MovieImportGetLoadState tells programs how far it is
 // (LoadState in kinemo/movie_status.h). Who lacks it counts as reading until it has finished, and the movie
 // cannot be saved before. Who is not told importMayGoOn reads all at once. The example, examples/importer, always
