@@ -30,7 +30,8 @@ std::string readAll(std::int16_t file) {
       OSType found = 0;
       Str255 name;
       if (GetResInfo(resource, &id, &found, name) != noErr || HomeResFile(resource) != file) std::abort();
-      all += std::to_string(found) + ' ' + std::to_string(id) + ' ' + std::string(name + 1, name + 1 + name[0]);
+      all +=
+          std::to_string(found) + ' ' + std::to_string(id) + ' ' + std::string(name + 1, name + 1 + name[0]);
       all.append(*resource, static_cast<std::size_t>(GetHandleSize(resource)));
     }
   }

@@ -25,7 +25,8 @@ void extract(Movie movie) {
       for (std::uint32_t i = 0; i < channels; ++i)
         buffers.buffers[i] = {1, most * sizeof(float), samples.data() + std::size_t{most} * i};
       std::uint32_t frames = most;
-      if (MovieAudioExtractionFillBuffer(extraction, &frames, &buffers, nullptr) != noErr || frames == 0) break;
+      if (MovieAudioExtractionFillBuffer(extraction, &frames, &buffers, nullptr) != noErr || frames == 0)
+        break;
     }
   }
   MovieAudioExtractionEnd(extraction);
