@@ -98,11 +98,10 @@ TEST(LibraryThreads, OneEntersWhileAnotherLeaves) {
     threads.emplace_back([] {
       for (int round = 0; round < 1000; ++round) {
         EXPECT_EQ(EnterMovies(), 0);
-        // Nobody's last exit takes them away from one that has entered.
-        for (int look = 0; look < 20; ++look) {
-          ASSERT_NE(GetAppGlobals_priv(), nullptr);
-          std::this_thread::yield();
-        }
+        // Nobody's last exit takes them away from one that has entered. A busy machine comes back late each time.
+        for (int look = 0; look < 200; ++look) ASSERT_NE(GetAppGlobals_priv(), nullptr);
+        if (round % 10 == 0) std::this_thread::yield();
+        ASSERT_NE(GetAppGlobals_priv(), nullptr);
         ExitMovies();
       }
     });

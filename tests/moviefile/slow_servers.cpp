@@ -208,9 +208,12 @@ TEST_F(SlowServers, ManyClipsInOneFilmComeAFewAtATime) {
     EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
     return GetMovieLoadState(movie);
   };
-  StartMovie(movie);
-  for (int i = 0; i < 20; ++i) EXPECT_LT(ask(), loadStateComplete);
-  StopMovie(movie);
+  {
+    const StoppedClock clock;  // or a slow machine comes to clips that lie further ahead
+    StartMovie(movie);
+    for (int i = 0; i < 20; ++i) EXPECT_LT(ask(), loadStateComplete);
+    StopMovie(movie);
+  }
   const std::vector<std::string> first = server.requests();
   EXPECT_LE(first.size(), 5u) << "a few ahead, and what plays now";
   for (const std::string& each : first) EXPECT_EQ(each.find(" HTTP"), std::strlen("GET /0")) << each;

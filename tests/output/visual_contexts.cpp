@@ -10,6 +10,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/library.h"
@@ -144,6 +145,7 @@ TEST_F(VisualContexts, ImagesHaveTheFormThatTheClientWants) {
 
 // What waits comes when the time base does, and at the last moment it still follows a jump.
 TEST_F(VisualContexts, ImagesComeAtTheirTimes) {
+  const StoppedClock clock;
   const Context context = newContext();
   const Queue queue(context);
   const TimeBase base = NewTimeBase();

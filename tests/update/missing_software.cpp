@@ -182,6 +182,12 @@ TEST_F(MissingSoftware, RequestsNeedWhatTheySay) {
 
 namespace {
 
+// What was missing is told a moment later. By the machine's own clock a busy one could miss that.
+void noteWhatIsMissing() {
+  const StoppedClock clock;
+  RunEventLoop(1.2);
+}
+
 constexpr char plugInName[] = "image_codecs.so";
 
 class SoftwareFromServer : public testing::Test {
@@ -290,7 +296,7 @@ class SoftwareFromServer : public testing::Test {
     const auto* const pixel = reinterpret_cast<const std::uint8_t*>(GetPixBaseAddr(GetPortPixMap(world)));
     const bool isRed = pixel[1] == 0xFF && pixel[2] == 0;
     SetGWorld(port, device);
-    RunEventLoop(1.2);  // what was missing is told a moment later
+    noteWhatIsMissing();
     DisposeMovie(movie);
     DisposeGWorld(world);
     return isRed ? "red" : "nothing";
@@ -369,7 +375,7 @@ TEST_F(SoftwareFromServer, ALongListIsReadInItsTime) {
   const std::string answer = program([] {
     const ComponentDescription missing{'imdc', 'zzzz', 0, 0, 0};
     KMReportMissingSoftware(nullptr, &missing, nullptr, 0);
-    RunEventLoop(1.2);
+    noteWhatIsMissing();
     Handle names = nullptr;
     const std::clock_t start = std::clock();
     EXPECT_EQ(KMReportMissingSoftware(&names, nullptr, 'gmpl', requestBySelector), noErr);

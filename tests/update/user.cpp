@@ -34,6 +34,9 @@ User::User() : accepts([](const std::string& words) { return !words.starts_with(
 User::~User() { RemoveEventLoopTimer(timer_); }
 
 void User::act(EventLoopTimerRef, void* self) {
+  // A busy machine comes back when the next moment is over, and what was pressed before still waits.
+  EventRecord waiting;
+  if (EventAvail(1 << eventMouseDown | 1 << eventMouseUp, &waiting)) return;
   const DialogRef dialog = GetDialogFromWindow(FrontWindow());
   ControlRef button = nullptr;
   if (!dialog || GetDialogItemAsControl(dialog, firstButton, &button) != noErr) return;
