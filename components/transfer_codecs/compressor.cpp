@@ -58,6 +58,10 @@ OSErr compressImage(Word, CodecCompressParams* parameters) {
     if (source.pixelSize <= 8 && source.colorTable) {
       const OSErr error = SetImageDescriptionCTable(parameters->description, source.colorTable);
       if (error != noErr) return error;
+      // Other programs know greys by their depth only.
+      ImageDescription& image = **parameters->description;
+      if (image.colorTableID > 32 && bitsOfDepth(static_cast<OSType>(image.colorTableID)) == source.pixelSize)
+        image.depth = image.colorTableID;
     }
     FrameTarget target(parameters->data, parameters->bufferSize, parameters->flushProc);
     const Rect& rect = parameters->sourceRect;

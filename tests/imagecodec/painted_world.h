@@ -11,7 +11,7 @@ class PaintedWorld {
  public:
   explicit PaintedWorld(const Rect& bounds, std::int16_t depth = 32, bool isPainted = true)
       : bounds_(bounds) {
-    EXPECT_EQ(NewGWorld(&world_, depth, &bounds, nullptr, nullptr, 0), noErr);
+    EXPECT_EQ(KMNewGWorld(&world_, static_cast<OSType>(depth), &bounds, nullptr, nullptr, 0), noErr);
     SetGWorld(world_, nullptr);
     EraseRect(&bounds);
     if (isPainted) paint();

@@ -51,7 +51,8 @@ TEST(SingleImages, ComeBackAsTheyWere) {
   const struct {
     OSType type;
     std::int16_t depth;
-  } cases[] = {{'rle ', 1}, {'rle ', 8}, {'rle ', 16}, {'rle ', 32}, {'smc ', 4}, {'rpza', 16}, {'raw ', 32}};
+  } cases[] = {{'rle ', 1},  {'rle ', 8}, {'rle ', 16}, {'rle ', 32}, {'smc ', 4}, {'rpza', 16},
+               {'raw ', 32}, {'raw ', 8}, {'raw ', 36}, {'raw ', 40}};  // greys, as other programs know them
   for (const auto& [type, depth] : cases) {
     const PaintedWorld original(bounds, depth);
     const TestDescription description;
