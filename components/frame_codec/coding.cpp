@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <utility>
 
 #include "bits.h"
 #include "host/fast_loop.h"
 #include "packing.h"
+#include "side_by_side.h"
 
 namespace {
 
@@ -53,13 +55,13 @@ const std::uint8_t* predictionsOf(std::uint16_t kind, const References& referenc
 }
 
 // Fills a row of a key frame, which begins at `at`, with what `value` answers for the number and the prediction
-// of each byte.
+// of each byte. Above the first row of a strip there is none.
 template <typename Value>
-void fillFromNeighbors(std::size_t at, Picture* picture, Value value) {
+void fillFromNeighbors(std::size_t at, bool isFirst, Picture* picture, Value value) {
   const std::size_t size = picture->rowBytes();
   std::uint8_t* const row = picture->bytes.data() + at;
   std::array<std::uint8_t, 4> left{};
-  if (at > 0) std::copy_n(row - size, 4, left.begin());
+  if (!isFirst) std::copy_n(row - size, 4, left.begin());
   for (std::size_t i = 0; i < size; i += 4) {
 #pragma GCC unroll 4
     for (std::size_t part = 0; part < 4; ++part) row[i + part] = left[part] = value(i + part, left[part]);
@@ -124,6 +126,58 @@ class ByteReader {
   bool isCutOff_ = false;
 };
 
+// Makes rows of the picture out of the differences that `readRow` leaves in `row`. That answers whether there are
+// any.
+template <typename ReadRow>
+bool decodeRows(int first, int end, std::uint16_t kind, const References& references, int shift,
+                const DifferenceRow& row, Picture* picture, const ReadRow& readRow) {
+  std::vector<std::uint8_t> mixed(picture->rowBytes());
+  for (int y = first; y < end; ++y) {
+    if (!readRow()) return false;
+    const std::size_t at = static_cast<std::size_t>(y) * picture->rowBytes();
+    const Difference* const differences = row.data() + 4;
+    if (kind == 'I') {
+      fillFromNeighbors(at, y == first, picture, [&](std::size_t i, int prediction) {
+        return apply(prediction, differences[i], shift);
+      });
+    } else {
+      applyAll(predictionsOf(kind, references, at, &mixed), differences, shift, mixed.size(),
+               picture->bytes.data() + at);
+    }
+  }
+  return true;
+}
+
+bool decodeStrips(std::string_view code, int stripRows, std::uint16_t kind, const References& references,
+                  int shift, Picture* picture) {
+  Tables tables;
+  if (!tables.take(&code)) return false;
+  std::vector<std::string_view> strips(
+      static_cast<std::size_t>((picture->height + stripRows - 1) / stripRows), code);
+  if (strips.size() > 1) {
+    for (std::string_view& strip : strips) {
+      if (!takeStrip(&code, &strip)) return false;
+    }
+    if (!code.empty()) return false;
+  }
+  std::atomic<bool> isWhole = true;
+  sideBySide(strips.size(), [&](std::size_t i) {
+    const int first = static_cast<int>(i) * stripRows;
+    DifferenceRow row = rowWithoutDifferences(picture->width), above = row;
+    Unpacker unpacker(tables, strips[i], picture->width);
+    const auto readRow = [&] {
+      row.swap(above);
+      return unpacker.unpack(above, &row);
+    };
+    if (!decodeRows(first, std::min(first + stripRows, picture->height), kind, references, shift, row,
+                    picture, readRow) ||
+        !unpacker.isAtEnd()) {
+      isWhole = false;
+    }
+  });
+  return isWhole;
+}
+
 }  // namespace
 
 Picture References::take(Picture picture, std::uint16_t kind) {
@@ -144,11 +198,13 @@ Picture encodePicture(const Picture& source, std::uint16_t kind, const Reference
   std::vector<DifferenceRow> rows(1, rowWithoutDifferences(source.width));
   rows.reserve(static_cast<std::size_t>(source.height) + 1);
   std::vector<std::uint8_t> mixed(source.rowBytes());
+  const auto stripRows = static_cast<std::size_t>(rowsOfStrip(source.width));
   for (std::size_t at = 0; at < source.bytes.size(); at += source.rowBytes()) {
+    const bool isFirst = (rows.size() - 1) % stripRows == 0;
     Difference* const row = rows.emplace_back(rows.front()).data() + 4;
     const std::uint8_t* const wanted = source.bytes.data() + at;
     if (kind == 'I') {
-      fillFromNeighbors(at, &result, [&](std::size_t i, int prediction) {
+      fillFromNeighbors(at, isFirst, &result, [&](std::size_t i, int prediction) {
         row[i] = differenceOf(wanted[i], prediction, shift);
         return apply(prediction, row[i], shift);
       });
@@ -158,29 +214,19 @@ Picture encodePicture(const Picture& source, std::uint16_t kind, const Reference
     for (std::size_t i = 0; i < mixed.size(); ++i) row[i] = differenceOf(wanted[i], predictions[i], shift);
     applyAll(predictions, row, shift, mixed.size(), result.bytes.data() + at);
   }
-  *code = pack(rows);
+  *code = pack(rows, stripRows);
   return result;
 }
 
 bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t kind,
                    const References& references, int shift, Picture* picture) {
-  DifferenceRow row = rowWithoutDifferences(picture->width), above = row;
-  std::vector<std::uint8_t> mixed(picture->rowBytes());
-  // `readRow` answers whether there is one.
+  const int stripRows = version == formatVersion ? rowsOfStrip(picture->width) : picture->height;
+  if (version >= versionOfOneStrip && !code.empty())
+    return decodeStrips(code, stripRows, kind, references, shift, picture);
+
+  DifferenceRow row = rowWithoutDifferences(picture->width);
   const auto decode = [&](const auto& readRow) {
-    for (std::size_t at = 0; at < picture->bytes.size(); at += picture->rowBytes()) {
-      if (!readRow()) return false;
-      const Difference* const differences = row.data() + 4;
-      if (kind == 'I') {
-        fillFromNeighbors(at, picture, [&](std::size_t i, int prediction) {
-          return apply(prediction, differences[i], shift);
-        });
-      } else {
-        applyAll(predictionsOf(kind, references, at, &mixed), differences, shift, mixed.size(),
-                 picture->bytes.data() + at);
-      }
-    }
-    return true;
+    return decodeRows(0, picture->height, kind, references, shift, row, picture, readRow);
   };
   if (version == 1) {
     ByteReader reader(code);
@@ -191,18 +237,10 @@ bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t k
     return reader.isAtEnd();
   }
   if (code.empty()) return decode([] { return true; });
-  if (version == 2) {
-    BitRows rows(code, picture->width);
-    decode([&] {
-      rows.read(row.data() + 4);
-      return true;
-    });
-    return rows.isAtEnd();
-  }
-  Unpacker unpacker(code, picture->width);
-  return decode([&] {
-           row.swap(above);
-           return unpacker.unpack(above, &row);
-         }) &&
-         unpacker.isAtEnd();
+  BitRows rows(code, picture->width);
+  decode([&] {
+    rows.read(row.data() + 4);
+    return true;
+  });
+  return rows.isAtEnd();
 }

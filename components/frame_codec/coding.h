@@ -1,6 +1,7 @@
 // Pictures as code and back (format.md).
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -17,7 +18,7 @@ struct FrameHead {
 };
 static_assert(sizeof(FrameHead) == 20);
 inline constexpr OSType frameMark = 'kFRM', codecType = 'kfrm';
-inline constexpr std::uint16_t formatVersion = 3, oldestVersion = 1;
+inline constexpr std::uint16_t formatVersion = 4, versionOfOneStrip = 3, oldestVersion = 1;
 inline constexpr int mostShift = 7;
 
 struct Picture {
@@ -25,6 +26,15 @@ struct Picture {
   std::vector<std::uint8_t> bytes;  // four for each pixel
   std::size_t rowBytes() const { return std::size_t{4} * static_cast<std::size_t>(width); }
 };
+
+// Large pictures are coded in strips, each by itself, so that several processors can work on them.
+inline int rowsOfStrip(int width) {
+  constexpr int pixels = 0x20000;
+  return std::max(pixels / std::max(width, 1), 1);
+}
+inline std::uint16_t versionFor(int width, int height) {
+  return height > rowsOfStrip(width) ? formatVersion : versionOfOneStrip;
+}
 
 // What frames are predicted from.
 struct References {

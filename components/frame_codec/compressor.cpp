@@ -247,7 +247,7 @@ OSErr Compressor::note(ICMCompressorSourceFrameRef frame, const Picture& source,
 
 OSErr Compressor::emit(ICMCompressorSourceFrameRef frame, std::uint16_t kind, const Coded& coded) {
   const FrameHead head{frameMark,
-                       formatVersion,
+                       versionFor(width_, height_),
                        kind,
                        static_cast<std::uint16_t>(width_),
                        static_cast<std::uint16_t>(height_),

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 
 #include "host/big.h"
+#include "side_by_side.h"
 
 namespace {
 
@@ -75,12 +77,17 @@ bool read(std::string_view* code, Number* number) {
   return true;
 }
 
+// Some rows of the picture. Above the first one there is none.
+struct Strip {
+  std::size_t first, end;
+};
+
 // Calls `step` with the place of each value among those of its pixel, its table, and itself; from the last one to
 // the first.
 template <typename Step>
-void forValues(const std::vector<DifferenceRow>& rows, Step step) {
-  for (std::size_t y = rows.size() - 1; y > 0; --y) {
-    const Difference *const row = rows[y].data(), *const above = rows[y - 1].data();
+void forValues(const std::vector<DifferenceRow>& rows, const Strip& strip, Step step) {
+  for (std::size_t y = strip.end; y-- > strip.first;) {
+    const Difference *const row = rows[y].data(), *const above = rows[y == strip.first ? 0 : y - 1].data();
     for (std::size_t at = rows[y].size() - 8; at > 0; at -= 4) {
       const bool hasDifferences = isOther(row + at);
       for (std::size_t i = hasDifferences ? 4 : 0; i > 0; --i) {
@@ -93,31 +100,12 @@ void forValues(const std::vector<DifferenceRow>& rows, Step step) {
   }
 }
 
-}  // namespace
-
-std::string pack(const std::vector<DifferenceRow>& rows) {
-  std::vector<Counts> counts(shareTables);
-  forValues(rows, [&](std::size_t, std::size_t table, std::uint8_t value) { ++counts[table][value]; });
-  std::string code;
-  std::vector<Shares> tables;
-  std::uint32_t used = 0;
-  for (const Counts& each : counts) {
-    const Shares& shares = tables.emplace_back(sharesOf(each));
-    for (std::size_t value = 0; value < shares.parts.size(); ++value) {
-      if (shares.parts[value].size == 0) continue;
-      used |= 1u << (tables.size() - 1);
-      append(static_cast<std::uint8_t>(value), &code);
-      append(shares.parts[value].size, &code);
-    }
-  }
-  std::string head;
-  append(used, &head);
-  code.insert(0, head);
-
+std::string packStrip(const std::vector<DifferenceRow>& rows, const Strip& strip,
+                      const std::vector<Shares>& tables) {
   std::array<std::uint32_t, valuesOfAPixel> states;
   states.fill(leastState);
   std::vector<std::uint16_t> words;
-  forValues(rows, [&](std::size_t place, std::size_t table, std::uint8_t value) {
+  forValues(rows, strip, [&](std::size_t place, std::size_t table, std::uint8_t value) {
     const Shares::Part part = tables[table].parts[value];
     std::uint32_t& state = states[place];
     if (state >= std::uint64_t{part.size} << (32 - shareBits)) {
@@ -126,26 +114,13 @@ std::string pack(const std::vector<DifferenceRow>& rows) {
     }
     state = (state / part.size << shareBits) + state % part.size + part.start;
   });
+  std::string code;
   for (const std::uint32_t state : states) append(state, &code);
   const std::vector<Big<std::uint16_t>> inOrder(words.rbegin(), words.rend());
   return code.append(reinterpret_cast<const char*>(inOrder.data()), 2 * inOrder.size());
 }
 
-Unpacker::Unpacker(std::string_view code, int width) : tables_(shareTables) {
-  std::uint32_t used = 0;
-  bool isWhole = read(&code, &used);
-  for (std::size_t i = 0; i < shareTables && isWhole; ++i) {
-    if (used >> i & 1) isWhole = readTable(&code, &tables_[i]);
-  }
-  for (std::size_t i = 8; i < 12; ++i) hasAlpha_ |= tables_[i].parts[0].size != allShares && (used >> i & 1);
-  for (std::uint32_t& state : states_) isWhole = isWhole && read(&code, &state);
-  count_ = isWhole ? code.size() / 2 : 0;
-  words_.resize(count_ + valuesOfAPixel * static_cast<std::size_t>(width) + 1);
-  for (std::size_t i = 0; i < count_; ++i) read(&code, &words_[i]);
-  if (!isWhole || !code.empty()) next_ = count_ + 1;
-}
-
-bool Unpacker::readTable(std::string_view* code, Table* table) {
+bool readTable(std::string_view* code, Tables::Table* table) {
   for (std::uint32_t start = 0; start < allShares;) {
     std::uint8_t value = 0;
     std::uint16_t size = 0;
@@ -159,14 +134,83 @@ bool Unpacker::readTable(std::string_view* code, Table* table) {
   return true;
 }
 
+}  // namespace
+
+std::string pack(const std::vector<DifferenceRow>& rows, std::size_t stripRows) {
+  std::vector<Strip> strips;
+  for (std::size_t first = 1; first < rows.size(); first += stripRows)
+    strips.push_back({first, std::min(first + stripRows, rows.size())});
+  std::vector<std::vector<Counts>> ownCounts(strips.size(), std::vector<Counts>(shareTables));
+  sideBySide(strips.size(), [&](std::size_t i) {
+    std::vector<Counts>& counts = ownCounts[i];
+    forValues(rows, strips[i],
+              [&](std::size_t, std::size_t table, std::uint8_t value) { ++counts[table][value]; });
+  });
+  std::string code;
+  std::vector<Shares> tables;
+  std::uint32_t used = 0;
+  for (std::size_t i = 0; i < shareTables; ++i) {
+    Counts counts{};
+    for (const std::vector<Counts>& own : ownCounts)
+      std::transform(counts.begin(), counts.end(), own[i].begin(), counts.begin(), std::plus<>());
+    const Shares& shares = tables.emplace_back(sharesOf(counts));
+    for (std::size_t value = 0; value < shares.parts.size(); ++value) {
+      if (shares.parts[value].size == 0) continue;
+      used |= 1u << i;
+      append(static_cast<std::uint8_t>(value), &code);
+      append(shares.parts[value].size, &code);
+    }
+  }
+  std::string head;
+  append(used, &head);
+  code.insert(0, head);
+
+  std::vector<std::string> packed(strips.size());
+  sideBySide(strips.size(), [&](std::size_t i) { packed[i] = packStrip(rows, strips[i], tables); });
+  for (const std::string& strip : packed) {
+    if (strips.size() > 1) append(static_cast<std::uint32_t>(strip.size()), &code);
+    code += strip;
+  }
+  return code;
+}
+
+bool Tables::take(std::string_view* code) {
+  tables_.resize(shareTables);
+  std::uint32_t used = 0;
+  if (!read(code, &used)) return false;
+  for (std::size_t i = 0; i < shareTables; ++i) {
+    if ((used >> i & 1) && !readTable(code, &tables_[i])) return false;
+  }
+  for (std::size_t i = 8; i < 12; ++i) hasAlpha_ |= tables_[i].parts[0].size != allShares && (used >> i & 1);
+  return true;
+}
+
+bool takeStrip(std::string_view* code, std::string_view* strip) {
+  std::uint32_t length = 0;
+  if (!read(code, &length) || length > code->size()) return false;
+  *strip = code->substr(0, length);
+  code->remove_prefix(length);
+  return true;
+}
+
+Unpacker::Unpacker(const Tables& tables, std::string_view strip, int width) : tables_(tables) {
+  bool isWhole = true;
+  for (std::uint32_t& state : states_) isWhole = isWhole && read(&strip, &state);
+  count_ = isWhole ? strip.size() / 2 : 0;
+  words_.resize(count_ + valuesOfAPixel * static_cast<std::size_t>(width) + 1);
+  for (std::size_t i = 0; i < count_; ++i) read(&strip, &words_[i]);
+  if (!isWhole || !strip.empty()) next_ = count_ + 1;
+}
+
 bool Unpacker::unpack(const DifferenceRow& aboveRow, DifferenceRow* toRow) {
   if (next_ > count_) return false;
   // What nobody else can change stays in registers.
   auto states = states_;
   const std::uint16_t* word = words_.data() + next_;
-  const Table* const tables = tables_.data();
+  const Tables::Table* const tables = tables_.data();
+  const bool hasAlpha = tables_.hasAlpha();
   const auto take = [&](std::size_t place, std::size_t number) {
-    const Table& table = tables[number];
+    const Tables::Table& table = tables[number];
     const std::uint32_t state = states[place], share = state % allShares;
     const std::uint8_t value = table.values[share];
     const Shares::Part part = table.parts[value];
@@ -186,7 +230,7 @@ bool Unpacker::unpack(const DifferenceRow& aboveRow, DifferenceRow* toRow) {
     if (leftIsOther) {
 #pragma GCC unroll 4
       for (std::size_t color = 0; color < 4; ++color) {
-        if (color == 0 && !hasAlpha_) continue;
+        if (color == 0 && !hasAlpha) continue;
         const std::size_t table = tableOfDifference(left[color], above[at + color], color);
         left[color] = static_cast<Difference>(take(color + 1, table));
         row[at + color] = left[color];

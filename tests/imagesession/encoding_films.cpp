@@ -20,11 +20,11 @@ namespace {
 constexpr int width = 48, height = 32;
 
 // A disc that moves over a picture.
-Owned<VIPixelBufferRef> pictureOf(int number) {
-  Owned<VIPixelBufferRef> buffer = coloredBuffer(width, height, 0);
+Owned<VIPixelBufferRef> pictureOf(int number, int columns = width, int rows = height) {
+  Owned<VIPixelBufferRef> buffer = coloredBuffer(columns, rows, 0);
   auto* row = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(buffer));
-  for (int v = 0; v < height; ++v, row += VIPixelBufferGetBytesPerRow(buffer)) {
-    for (int h = 0; h < width; ++h) {
+  for (int v = 0; v < rows; ++v, row += VIPixelBufferGetBytesPerRow(buffer)) {
+    for (int h = 0; h < columns; ++h) {
       const int x = h - 8 - 2 * number, y = v - 16;
       const bool isDisc = x * x + y * y < 36;
       const std::uint8_t pixel[] = {255, static_cast<std::uint8_t>(isDisc ? 250 : h * 5),
@@ -49,9 +49,9 @@ double difference(VIPixelBufferRef one, VIPixelBufferRef other) {
 }
 
 using Pictures = std::vector<Owned<VIPixelBufferRef>>;
-Pictures picturesOf(int count) {
+Pictures picturesOf(int count, int columns = width, int rows = height) {
   Pictures pictures;
-  for (int i = 0; i < count; ++i) pictures.push_back(pictureOf(i));
+  for (int i = 0; i < count; ++i) pictures.push_back(pictureOf(i, columns, rows));
   return pictures;
 }
 
@@ -102,7 +102,9 @@ struct EncodedFilm : Film {
       return noErr;
     };
   }
-  void encode(int count) { ASSERT_EQ(encodeFrames(*this, picturesOf(count)), noErr); }
+  void encode(int count, int columns = width, int rows = height) {
+    ASSERT_EQ(encodeFrames(*this, picturesOf(count, columns, rows)), noErr);
+  }
   std::size_t size() const {
     std::size_t all = 0;
     for (const Data& each : data) all += each.bytes.size();
@@ -121,7 +123,8 @@ double EncodedFilm::error() const {
   ImageDescriptionHandle description = nullptr;
   EXPECT_EQ(ICMCompressionSessionGetImageDescription(session, &description), noErr);
   GWorldPtr world = nullptr;
-  const Rect bounds{0, 0, height, width};
+  const std::int16_t columns = (*description)->width, rows = (*description)->height;
+  const Rect bounds{0, 0, rows, columns};
   EXPECT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
   ICMSequence sequence = nullptr;
   EXPECT_EQ(DecompressSequenceBegin(&sequence, description, world, nullptr, nullptr, nullptr, 0, nullptr, 0,
@@ -135,15 +138,16 @@ double EncodedFilm::error() const {
     const PixMapHandle map = GetPortPixMap(world);
     LockPixels(map);
     const char* const shown = GetPixBaseAddr(map);
-    const Owned<VIPixelBufferRef> original = pictureOf(static_cast<int>(each.displayNumber) - 1);
+    const Owned<VIPixelBufferRef> original =
+        pictureOf(static_cast<int>(each.displayNumber) - 1, columns, rows);
     const auto* row = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(original));
     double sum = 0;
-    for (int v = 0; v < height; ++v, row += VIPixelBufferGetBytesPerRow(original)) {
+    for (int v = 0; v < rows; ++v, row += VIPixelBufferGetBytesPerRow(original)) {
       const auto* const drawn =
           reinterpret_cast<const std::uint8_t*>(shown) + v * KMGetPixMapHandleRowBytes(map);
-      for (int i = 0; i < 4 * width; ++i) sum += i % 4 == 0 ? 0 : std::abs(row[i] - drawn[i]);
+      for (int i = 0; i < 4 * columns; ++i) sum += i % 4 == 0 ? 0 : std::abs(row[i] - drawn[i]);
     }
-    most = std::max(most, sum / (3 * width * height));
+    most = std::max(most, sum / (3 * columns * rows));
   }
   CDSequenceEnd(sequence);
   DisposeGWorld(world);
@@ -153,17 +157,22 @@ double EncodedFilm::error() const {
 }  // namespace
 
 TEST(EncodingFilms, LosesNothingAtTheBestQuality) {
-  EncodedFilm film;
-  film.set('qual', std::uint32_t{1024});
-  film.set('b ok', true);
-  film.set('kyfr', std::int32_t{6});
-  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
-  film.encode(9);
-  EXPECT_EQ(film.types(), "IPBPBPIPB");
-  std::vector<std::uint32_t> order;
-  for (const auto& each : film.data) order.push_back(each.displayNumber);
-  EXPECT_EQ(order, (std::vector<std::uint32_t>{1, 3, 2, 5, 4, 6, 7, 9, 8}));
-  EXPECT_EQ(film.error(), 0);
+  // Large pictures are coded in strips, of which the last one is smaller.
+  constexpr struct { int columns, rows; } sizes[] = {{width, height}, {4096, 70}};
+  for (const auto& [columns, rows] : sizes) {
+    SCOPED_TRACE(columns);
+    EncodedFilm film;
+    film.set('qual', std::uint32_t{1024});
+    film.set('b ok', true);
+    film.set('kyfr', std::int32_t{6});
+    ASSERT_EQ(film.begin('kfrm', columns, rows), noErr);
+    film.encode(9, columns, rows);
+    EXPECT_EQ(film.types(), "IPBPBPIPB");
+    std::vector<std::uint32_t> order;
+    for (const auto& each : film.data) order.push_back(each.displayNumber);
+    EXPECT_EQ(order, (std::vector<std::uint32_t>{1, 3, 2, 5, 4, 6, 7, 9, 8}));
+    EXPECT_EQ(film.error(), 0);
+  }
 }
 
 TEST(EncodingFilms, KeepsItsRateInThreePasses) {
