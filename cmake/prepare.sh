@@ -14,6 +14,10 @@ prepare() {
   if [ ${#missing[@]} -gt 0 ]; then
     local root=""
     [ "$(id -u)" = 0 ] || root=sudo
+    if [ "$root" ] && ! command -v sudo >/dev/null; then
+      echo "Root has to do this first: apt install ${missing[*]}" >&2
+      exit 1
+    fi
     echo "Installing ${missing[*]}"
     $root apt-get update -qq
     DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null

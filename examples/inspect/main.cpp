@@ -7,20 +7,6 @@
 #include <kinemo/calls/media_handler.h>
 #include <kinemo/easy.h>
 
-static void printTitles(Movie movie) {
-  KMMetaDataContext metaData = nullptr;
-  easy::check(KMCopyMovieMetaData(movie, &metaData));
-  const OSType key = 'name';
-  for (KMMetaDataItem item = 0;
-       KMMetaDataGetNextItem(metaData, 0, item, 'comn', &key, sizeof key, &item) == noErr;) {
-    char title[256] = {}, language[16] = {};
-    KMMetaDataGetItemValue(metaData, item, title, sizeof title - 1, nullptr);
-    KMMetaDataGetItemProperty(metaData, item, 'mdit', 'loc ', sizeof language - 1, language, nullptr);
-    std::printf("title    %s %s\n", title, language);
-  }
-  KMMetaDataRelease(metaData);
-}
-
 static void printChapters(Movie movie) {
   Owned<MRArrayRef> chapters;
   if (KMGetMovieProperty(movie, 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr) != noErr) return;
@@ -41,7 +27,8 @@ int main(int count, char** arguments) {
   return easy::run([&] {
     const easy::Film movie = easy::open(arguments[1]);
     std::printf("length   %.1f seconds\n", easy::secondsOf(movie));
-    printTitles(movie);
+    for (const auto& [text, language] : easy::Titles(movie).all())
+      std::printf("title    %s %s\n", text.c_str(), language.c_str());
     printChapters(movie);
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       const Track track = GetMovieIndTrack(movie, i);

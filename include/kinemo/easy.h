@@ -7,10 +7,13 @@
 //   }
 #pragma once
 
+#include "kinemo/kinemo.h"  // first, since it says what is wrong with older compilers
+
 #include "kinemo/easy/errors.h"
 #include "kinemo/easy/movies.h"
 #include "kinemo/easy/new_film.h"
 #include "kinemo/easy/new_movie.h"
 #include "kinemo/easy/pictures.h"
+#include "kinemo/easy/titles.h"
 #include "kinemo/easy/tracks.h"
 #include "kinemo/easy/windows.h"

@@ -47,6 +47,66 @@ TEST(Easy, MistypedTimesLeaveAnOlderFilm) {
   EXPECT_EQ(secondsIn("part.mov"), 1);
 }
 
+TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
+  EXPECT_EQ(easy::run([] {
+              constexpr Rect all{0, 0, 20, 40};
+              constexpr RGBColor red{0xFFFF, 0, 0}, black{};
+              easy::NewFilm film("wide.mov", 40, 20);
+              {
+                const easy::Canvas canvas(40, 20);
+                RGBForeColor(&red);
+                PaintRect(&all);
+                RGBForeColor(&black);
+                film.add(canvas, 1);
+              }
+              film.save();
+              const easy::Canvas small(20, 20), large(80, 80);
+              for (const easy::Canvas* canvas : {&small, &large}) {
+                easy::draw(easy::open("wide.mov"), *canvas);
+                const int size = canvas->height();
+                const auto isRed = [&](int x, int y) { return canvas->row(y)[4 * x + 2] == 0; };
+                EXPECT_TRUE(isRed(0, size / 4) && isRed(size - 1, 3 * size / 4 - 1)) << size;
+                EXPECT_FALSE(isRed(0, size / 4 - 1) || isRed(size - 1, 3 * size / 4)) << size;
+              }
+            }),
+            0);
+}
+
+TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
+  EXPECT_EQ(easy::run([] {
+              const auto make = [](const char* path, auto addSound) {
+                easy::NewFilm film(path, 1, 1);
+                film.addFrame('raw ', 1, 1, "ARGB", 1);
+                addSound(film);
+                film.save();
+              };
+              make("first.mov", [](auto& film) { film.addSound(std::vector<float>(8000, 0.5f), 8000); });
+              make("second.mov", [](auto& film) { film.addSoundOf(easy::open("first.mov")); });
+              std::filesystem::remove("first.mov");
+              const easy::Film film = easy::open("second.mov");
+              EXPECT_EQ(GetMovieStatus(film, nullptr), noErr);
+              EXPECT_EQ(GetMediaDuration(GetTrackMedia(GetMovieIndTrack(film, 2))), 8000);
+            }),
+            0);
+}
+
+TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
+  EXPECT_EQ(easy::run([] {
+              easy::NewFilm made("film.mov", 1, 1);
+              made.addFrame('raw ', 1, 1, "ARGB", 1);
+              made.save();
+              for (const std::string title : {"A first one", "Größe"}) {
+                const easy::Film film = easy::open("film.mov");
+                easy::Titles(film).replace(title);
+                easy::saveInPlace(film, "film.mov");
+                const std::vector<easy::Title> titles = easy::Titles(easy::open("film.mov")).all();
+                ASSERT_EQ(titles.size(), 1u);
+                EXPECT_EQ(titles[0].text, title);
+              }
+            }),
+            0);
+}
+
 TEST(Easy, AddressesMayHaveAnyLetters) {
   EnterMovies();
   {

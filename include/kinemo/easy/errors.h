@@ -82,7 +82,7 @@ inline std::string textOf(const Error& error) {
   KMClearMovieErrorList(nullptr);
   KMAddMovieError(nullptr, nullptr, error.number, nullptr);
   const KMAtomContainer list = KMGetMovieErrorList(nullptr);
-  for (const KMAtomType part : {'errs', 'erre'}) {
+  for (const KMAtomType part : {KMAtomType{'errs'}, KMAtomType{'erre'}}) {
     if (part == 'erre' && !why.empty()) break;
     unsigned char line[256] = {};
     const KMAtom atom = KMFindChildByIndex(list, rootAtom, part, 1, nullptr);

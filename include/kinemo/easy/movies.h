@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
@@ -160,7 +161,22 @@ inline void save(Movie movie, const std::string& path) {
   check(error, isReading ? source : path);
 }
 
+// Saves what was changed about a film in its own file, also when that is an MP4. What is there of its data stays.
+inline void saveInPlace(Movie movie, const std::string& path) {
+  const File file(path);
+  ComponentInstance storage = nullptr;
+  check(OpenMovieStorage(file.dataRef, file.type, dataRefCanRead | dataRefCanWrite, &storage), path);
+  const OSErr error = UpdateMovieInStorage(movie, storage), closing = CloseMovieStorage(storage);
+  if (error == noMovieFound)
+    throw std::runtime_error("\u201c" + path +
+                             "\u201d is no film, so nothing is written into it. Save a new one.");
+  check(error != noErr ? error : closing, path);
+}
+
 inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
+inline void goTo(Movie movie, double seconds) {
+  SetMovieTimeValue(movie, static_cast<TimeValue>(seconds * GetMovieTimeScale(movie)));
+}
 
 // Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture
 // after the other would get old ones, or none.

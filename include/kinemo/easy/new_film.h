@@ -8,6 +8,7 @@
 
 #include "kinemo/easy/new_movie.h"
 #include "kinemo/easy/pictures.h"
+#include "kinemo/easy/titles.h"
 #include "kinemo/easy/tracks.h"
 
 namespace easy {
@@ -22,6 +23,8 @@ class NewFilm {
   void add(const Canvas& canvas, double seconds) {
     std::string data;
     for (int y = 0; y < canvas.height(); ++y) data.append(canvas.row(y), 4 * std::size_t(canvas.width()));
+    for (std::size_t alpha = 0; alpha < data.size(); alpha += 4)
+      data[alpha] = '\xFF';  // or others see through it
     addFrame('raw ', canvas.width(), canvas.height(), data, seconds);
   }
   // A picture as its codec reads it.
@@ -56,6 +59,21 @@ class NewFilm {
                movie_.path());
   }
 
+  // What is heard of another film, or of a sound file.
+  void addSoundOf(Movie movie) {
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      const Track track = GetMovieIndTrack(movie, i);
+      OSType type = 0;
+      GetMediaHandlerDescription(GetTrackMedia(track), &type, nullptr, nullptr);
+      if (type != 'soun') continue;
+      const Track copy = newTrack('soun', 0, 0, GetMediaTimeScale(GetTrackMedia(track)));
+      // Without these two the film would refer to the other one's file.
+      check(BeginMediaEdits(GetTrackMedia(copy)), movie_.path());
+      check(InsertTrackSegment(track, copy, 0, GetTrackDuration(track), 0), movie_.path());
+      check(EndMediaEdits(GetTrackMedia(copy)), movie_.path());
+    }
+  }
+
   // One sample in a track of its own, for media of any other kind.
   template <typename Description>
   void addTrack(OSType type, int width, int height, const Description& description, const std::string& data,
@@ -69,17 +87,7 @@ class NewFilm {
 
   // The language is written as in "de" or "en_US".
   void addTitle(const std::string& title, const std::string& language) {
-    KMMetaDataContext metaData = nullptr;
-    check(KMCopyMovieMetaData(movie_, &metaData));
-    const OSType key = 'name';
-    KMMetaDataItem item = 0;
-    OSErr error = KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, title.data(),
-                                    static_cast<std::uint32_t>(title.size()), metaDataUTF8, &item);
-    if (error == noErr)
-      error = KMMetaDataSetItemProperty(metaData, item, 'mdit', 'loc ',
-                                        static_cast<std::uint32_t>(language.size() + 1), language.c_str());
-    KMMetaDataRelease(metaData);
-    check(error);
+    Titles(movie_).add({title, language});
   }
 
   void save() {

@@ -1,6 +1,8 @@
 // Pictures in memory: drawing a movie, and saving what was drawn.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <fstream>
 #include <string>
@@ -43,8 +45,8 @@ class Canvas {
   GDHandle device_ = nullptr;
 };
 
-// What the movie shows at its present time. A turned film lies beside its origin, so it is moved there
-// meanwhile. One that is in a window goes on there.
+// What the movie shows at its present time, in the middle and as large as there is room. One that is in a window goes
+// on there.
 inline void draw(Movie movie, const Canvas& canvas) {
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;
@@ -53,7 +55,11 @@ inline void draw(Movie movie, const Canvas& canvas) {
   GetMovieGWorld(movie, &port, &device);
   GetMovieMatrix(movie, &place);
   GetMovieBox(movie, &box);
-  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
+  const double width = std::max(box.right - box.left, 1), height = std::max(box.bottom - box.top, 1);
+  const double scale = std::min(canvas.width() / width, canvas.height() / height);
+  const double left = (canvas.width() - width * scale) / 2, top = (canvas.height() - height * scale) / 2;
+  box = rectOf(std::lround(top), std::lround(left), std::lround(top + height * scale),
+               std::lround(left + width * scale));
   SetMovieGWorld(movie, canvas.world(), nullptr);
   SetMovieBox(movie, &box);
   UpdateMovie(movie);

@@ -91,7 +91,7 @@ inline UXViewRef showInWindow(Movie movie, const std::string& title) {
   UXRect best{};
   UXViewGetOptimalBounds(view, &best);
   fitOnScreen(best, UXMovieViewGetControllerBarSize(view).height);
-  const Rect content = rectOf(0, 0, best.height, best.width);
+  const Rect content = rectOf(0, 0, std::lround(best.height), std::lround(best.width));
   WindowRef window = nullptr;
   check(CreateNewWindow(
       documentWindow, windowHasStandardHandler | windowHasCloseBox | windowIsResizable | windowIsCompositing,

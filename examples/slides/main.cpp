@@ -1,0 +1,22 @@
+// Makes a film of pictures, three seconds each, and a sound: slides NEW_FILE SOUND PICTURE...
+//
+// The sound is a WAVE file or another film, the pictures are TIFF files or whatever else opens as a film.
+#include <kinemo/easy.h>
+
+static void makeSlides(const std::string& path, const std::string& sound,
+                       const std::vector<std::string>& pictures) {
+  constexpr int width = 640, height = 480;
+  easy::NewFilm film(path, width, height);
+  for (const std::string& picture : pictures) {
+    const easy::Canvas canvas(width, height);
+    easy::draw(easy::open(picture), canvas);
+    film.add(canvas, 3);
+  }
+  film.addSoundOf(easy::open(sound));
+  film.save();
+}
+
+int main(int count, char** arguments) {
+  if (count < 4) return std::fprintf(stderr, "slides NEW_FILE SOUND PICTURE...\n"), 2;
+  return easy::run([&] { makeSlides(arguments[1], arguments[2], {arguments + 3, arguments + count}); });
+}
