@@ -7,6 +7,7 @@
 
 #include "host/clock.h"
 #include "host/mutex.h"
+#include "host/semaphore.h"
 #include "host/system.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "download_cache.h"
 #include "host/clock.h"
 #include "host/mutex.h"
+#include "host/semaphore.h"
 #include "http_request.h"
 #include "kinemo/error_numbers.h"
 #include "speed.h"

@@ -1,10 +1,10 @@
 #include <deque>
 #include <new>
 
-#include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/mutex.h"
+#include "host/semaphore.h"
 #include "host/system.h"
 
 namespace {

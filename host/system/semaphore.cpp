@@ -1,7 +1,6 @@
 #include <new>
 
-#include "host/clock.h"
-#include "host/mutex.h"
+#include "host/semaphore.h"
 #include "host/system/waiting.h"
 
 void Semaphore::signal() {

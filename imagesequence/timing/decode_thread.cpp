@@ -1,9 +1,9 @@
 #include <new>
 
-#include "host/clock.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/mutex.h"
+#include "host/semaphore.h"
 #include "kinemo/decode_tasks.h"
 
 namespace {

@@ -1,10 +1,8 @@
 // Time: one clock drives everything that has to do with time, and a test can stop it.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 
-#include "host/mutex.h"
 #include "host/types.h"
 
 // The host's only clock: nanoseconds since the machine started. It never goes back.
@@ -27,27 +25,3 @@ OSErr ConvertUTCToLocalTime(std::uint32_t universal, std::uint32_t* local);
 // Both keep the calling thread for that long.
 void Delay(std::uint32_t ticks);
 void SleepMicroseconds(std::uint64_t microseconds);
-
-// Lets one waiting thread go on for each signal; a signal that comes before anybody waits is kept.
-class Semaphore {
- public:
-  static constexpr std::int64_t forever = -1;
-
-  explicit Semaphore(int signals = 0) : signals_(signals) {}
-  Semaphore(const Semaphore&) = delete;
-  Semaphore& operator=(const Semaphore&) = delete;
-
-  void signal();
-  // Takes a signal. False: none came in this time.
-  bool wait(std::int64_t milliseconds = forever);
-  // ... before the host's clock showed this time.
-  bool waitUntil(std::uint64_t nanoseconds);
-
-  // In a child made by fork: forgets the threads that waited, which are gone, and keeps the signals.
-  void renew();
-
- private:
-  Mutex mutex_;
-  std::condition_variable changed_;
-  int signals_ GUARDED_BY(mutex_);
-};

@@ -42,7 +42,8 @@ inline std::int32_t scaled(double value, double one) {
 constexpr double sine(double radians, int rightAngles) {
   const double turns = radians * 0.63661977236758134308;
   const std::int64_t nearest = static_cast<std::int64_t>(turns < 0 ? turns - 0.5 : turns + 0.5);
-  const double rest = radians - nearest * 1.57079632673412561417 - nearest * 6.07710050650619224932e-11;
+  const double whole = static_cast<double>(nearest);
+  const double rest = radians - whole * 1.57079632673412561417 - whole * 6.07710050650619224932e-11;
   const std::int64_t quarter = nearest + rightAngles;
   const bool isCosine = quarter & 1;
   double term = isCosine ? 1 : rest, sum = term;

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "host/clock.h"
 #include "host/errors.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "kinemo/decode_tasks.h"
 

@@ -1,5 +1,5 @@
 #include "halves.h"
-#include "host/clock.h"
+#include "host/semaphore.h"
 #include "imagesequence/sequence.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "deliveries.h"
 #include "frame_codec.h"
-#include "host/clock.h"
+#include "host/semaphore.h"
 #include "kinemo/calls/image_codec.h"
 
 namespace {

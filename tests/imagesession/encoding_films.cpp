@@ -8,7 +8,7 @@
 
 #include "deliveries.h"
 #include "frame_codec.h"
-#include "host/clock.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "host/testing/memory.h"
 #include "host/text.h"

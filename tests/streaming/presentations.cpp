@@ -3,8 +3,8 @@
 #include <fstream>
 
 #include "foundation/atoms.h"
-#include "host/clock.h"
 #include "host/memory.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/streaming.h"
 #include "kinemo/library.h"

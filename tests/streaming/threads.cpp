@@ -4,8 +4,8 @@
 #include <string>
 #include <thread>
 
-#include "host/clock.h"
 #include "host/mirel/mirel.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming_threads.h"

@@ -9,6 +9,7 @@
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/events.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "host/errors.h"
+#include "host/semaphore.h"
 #include "host/system/waiting.h"
 #include "host/testing/clock.h"
 

@@ -1,3 +1,4 @@
+#include "host/semaphore.h"
 #include "host/system.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,6 @@
 #include <csignal>
 #include <thread>
 
-#include "host/clock.h"
 #include "host/errors.h"
 
 TEST(Queues, AppendAndTakeOutAnywhere) {

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "host/clock.h"
 #include "host/errors.h"
+#include "host/semaphore.h"
 #include "host/vistrel.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "foundation/movies_error.h"
-#include "host/clock.h"
 #include "host/components.h"
+#include "host/semaphore.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"

@@ -9,6 +9,7 @@
 
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
+#include "host/semaphore.h"
 #include "host/testing/memory.h"
 #include "kinemo/threads.h"
 #include "tests/movie/test_clock.h"
