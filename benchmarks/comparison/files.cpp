@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstring>
 #include <future>
+#include <utility>
 #include <vector>
 
 #include "benchmarks/comparison/comparison.h"
@@ -116,17 +117,21 @@ double openMovie(int samples) {
   const StoredFilm film(samples);
   return costOf([&] { DisposeMovie(film.open()); });
 }
-double readBytes(int samples) {
+// To read the bytes alone would measure the machine's memory, which others use too.
+double readNumbers(int samples) {
   const StoredFilm film(samples);
   return costOf([] {
     const int file = open(path, O_RDONLY);
-    std::vector<char> bytes(static_cast<std::size_t>(sizeOf(path)));
-    use(read(file, bytes.data(), bytes.size()));
+    std::vector<Big<std::uint32_t>> numbers(static_cast<std::size_t>(sizeOf(path)) / 4);
+    use(read(file, numbers.data(), 4 * numbers.size()));
     close(file);
+    std::uint32_t different = 0, last = 0;
+    for (const std::uint32_t number : numbers) different += number != std::exchange(last, number);
+    use(different);
   });
 }
-const Comparison opening("opening a movie, by samples", 1000000, 100, openMovie, readBytes);
-const Comparison openingSmall("opening a small movie", 10, 40, openMovie, readBytes);
+const Comparison opening("opening a movie, by samples", 1000000, 30, openMovie, readNumbers);
+const Comparison openingSmall("opening a small movie", 10, 40, openMovie, readNumbers);
 
 // The system calls that a procedure makes, together with those that stop the process before and behind it.
 template <typename Procedure>
