@@ -68,15 +68,11 @@ void registerDecoder() {
 
 // --- The jobs
 
-void goTo(Movie movie, double seconds) {
-  SetMovieTimeValue(movie, static_cast<TimeValue>(seconds * GetMovieTimeScale(movie)));
-}
-
 // Frame by frame, so that none is left out.
 template <typename Look>
 void playFrames(Movie movie, double from, double duration, Look look) {
   StoppedClock clock;
-  goTo(movie, from);
+  easy::goTo(movie, from);
   StartMovie(movie);
   constexpr double framesASecond = 30;
   for (int i = 0; i < duration * framesASecond; ++i) {
@@ -114,7 +110,7 @@ void seek(const char* path, int times) {
   const easy::Canvas canvas(1920, 1080);
   SetMovieGWorld(movie, canvas.world(), nullptr);
   for (int i = 0; i < times; ++i) {
-    goTo(movie, i * 7 % 20 + 0.5);
+    easy::goTo(movie, i * 7 % 20 + 0.5);
     MoviesTask(movie, 0);
   }
 }
