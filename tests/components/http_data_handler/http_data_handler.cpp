@@ -125,7 +125,7 @@ TEST_F(HTTPData, GoesOnInAChildOfTheProcess) {
     StoppedClock clock;
     bytes.resize(page.size());
     const bool isThere = comesTrue([&] {
-      clock.advance(0.1);
+      clock.advance(0.01);  // faster, and a reader that is late gives up
       std::int64_t available = 0;
       return DataHGetAvailableFileSize64(handler, &available) == noErr && available == std::ssize(page);
     });

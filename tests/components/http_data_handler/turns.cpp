@@ -39,11 +39,11 @@ TEST(Turns, BelongToWhatSomebodyNeedsNow) {
 
   for (std::size_t i = 1; i < count; ++i) server.goOn();
   EXPECT_TRUE(comesTrue([&] { return server.requests().size() == 2 * count - 1; }))
-      << "the others find out whether the rest can be had later";
+      << "the others find out whether the rest can be had later, " << server.requests().size();
   for (const auto& reader : readers) {
     std::int64_t available = 0;
     EXPECT_TRUE(comesTrue([&] {
-      clock.advance(0.5);
+      if (server.isLeftAlone()) clock.advance(0.5);  // or a reader that is late gives up
       return DataHGetAvailableFileSize64(reader, &available) == noErr && available == std::ssize(data);
     })) << available;
   }
