@@ -350,6 +350,13 @@ OSErr MediaData::hasBegun(std::int16_t index) {
   return result == noErr && size > 0 ? OSErr{dataStillArriving} : static_cast<OSErr>(result);
 }
 
+bool MediaData::endsBefore(std::int16_t index, std::int64_t size) {
+  ComponentInstance instance;
+  std::int64_t whole = 0;
+  return readableHandler(index, &instance) == noErr && getFinalDataSize(instance, &whole) == noErr &&
+         whole < size;
+}
+
 OSErr MediaData::willCome(std::int16_t index, std::int64_t offset, std::int64_t size) {
   const OSErr error = availability(index, offset, size);
   return error == dataStillArriving ? OSErr{noErr} : error;

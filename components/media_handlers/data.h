@@ -64,6 +64,8 @@ class MediaData {
   // Whether any of it has come: noErr; dataStillArriving; or why it does not. Unlike the others this hurries no
   // server.
   OSErr hasBegun(std::int16_t index);
+  // Whether there will never be so much of it, as far as is known now.
+  bool endsBefore(std::int16_t index, std::int64_t size);
   // How often a file has got longer after something was wanted from behind its end, as while it is copied.
   int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.

@@ -52,19 +52,6 @@ OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, 
   return handler->data().isSame(index, dataRef, type, same);
 }
 
-// Where the samples end that lie behind a data reference.
-std::int64_t endOfData(Samples& samples, std::int16_t index) {
-  std::int64_t end = 0;
-  std::int32_t lastDescription = 0;
-  bool isThere = false;
-  for (const Chunk& chunk : samples.chunks()) {
-    if (std::exchange(lastDescription, chunk.description) != chunk.description)
-      isThere = samples.dataRefOf(chunk.description) == index;
-    if (isThere) end = std::max(end, chunk.offset + chunk.size);
-  }
-  return end;
-}
-
 // Asked when a file of this name was found in another place.
 OSErr isDataRefOK(MediaHandler* handler, std::int16_t index, Handle alias, bool* isOK) {
   if (!alias || !isOK) return paramErr;
@@ -211,6 +198,18 @@ constexpr ComponentOperation dataCalls[] = {
 };
 
 }  // namespace
+
+std::int64_t endOfData(Samples& samples, std::int16_t index) {
+  std::int64_t end = 0;
+  std::int32_t lastDescription = 0;
+  bool isThere = false;
+  for (const Chunk& chunk : samples.chunks()) {
+    if (std::exchange(lastDescription, chunk.description) != chunk.description)
+      isThere = samples.dataRefOf(chunk.description) == index;
+    if (isThere) end = std::max(end, chunk.offset + chunk.size);
+  }
+  return end;
+}
 
 bool needsData(MediaHandler* handler, std::int16_t index) {
   return handler->samples().count() == 0 || endOfData(handler->samples(), index) > 0;

@@ -132,6 +132,15 @@ OSErr problemOfServers(MediaHandler* handler) {
   return noErr;
 }
 
+// A file that is still being copied, or was not copied to its end.
+bool endsTooEarly(MediaHandler* handler) {
+  for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
+    const std::int64_t end = endOfData(handler->samples(), i);
+    if (end > 0 && handler->data().endsBefore(i, end)) return true;
+  }
+  return false;
+}
+
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
   OSErr problem = handler->display.error;
   if (problem == noErr) problem = problemOfServers(handler);
@@ -139,6 +148,8 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
     problem = unresolvedDataRef;
   } else if (!missingSoftware(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
+  } else if (problem == noErr && endsTooEarly(handler)) {
+    problem = eofErr;
   }
   store(status, problem);
   return noErr;

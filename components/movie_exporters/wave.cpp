@@ -72,11 +72,13 @@ void forEachSound(Movie movie, Track onlyTrack, See see) {
   }
 }
 
-// Sound without its decoder would become silence, and nobody would notice before the film is gone.
+// Sound without its decoder would become silence, and nobody would notice before the film is gone. Where the
+// data ends too early, what is there can still be written.
 OSErr findMissingDecoder(Movie movie, Track onlyTrack) {
   OSErr error = noErr;
   forEachSound(movie, onlyTrack, [&](Track track) {
     error = static_cast<OSErr>(GetTrackStatus(track));
+    if (error == eofErr) error = noErr;
     return error == noErr;
   });
   return error;

@@ -150,6 +150,19 @@ TEST_F(MissingParts, FilesWithMediaAreMissed) {
   EXPECT_EQ(GetTrackStatus(problem), unresolvedDataRef);
 }
 
+// Nobody can tell a file that is still being copied from one that was cut off, so the answer can change.
+TEST_F(MissingParts, EndsOfFilesAreMissed) {
+  addTrack('vide', 'raw ', "pictures.dat");
+  save();
+  const std::string whole = read("pictures.dat");
+  write("pictures.dat", whole.substr(0, whole.size() - 1));
+  const MovieIn opened("film.mov");
+  ASSERT_TRUE(opened.movie);
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), eofErr);
+  std::ofstream(pathOf("pictures.dat"), std::ios::app) << whole.back();
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noErr);
+}
+
 TEST_F(MissingParts, DataThatNoSampleNeedsIsNotMissed) {
   addTrack('vide', 'raw ');
   write("other.dat", "");
