@@ -129,12 +129,28 @@ Track chooseFrom(Movie movie, const std::vector<Track>& group, bool languageOnly
   return isMissing(wanted) ? nullptr : wanted;
 }
 
+// The track that the library has switched off for another one, which suits this user, screen or machine. It
+// is the one that is saved as enabled: others may have the film next.
+Track usualOf(const std::vector<Track>& group) {
+  const auto found = std::ranges::find_if(
+      group, [](Track track) { return ((*track)->stateFlags & trackWasSwitchedOff) != 0; });
+  return found == group.end() ? nullptr : *found;
+}
+
+void setUsual(const std::vector<Track>& group, Track usual) {
+  for (Track track : group) {
+    (*track)->stateFlags &= static_cast<std::uint16_t>(~trackWasSwitchedOff);
+    if (track == usual) (*track)->stateFlags |= trackWasSwitchedOff;
+  }
+}
+
+// `languageOnly`: the client has asked for a language, and what follows from that is saved.
 void selectFromGroup(Movie movie, const std::vector<Track>& group, bool languageOnly) {
   const Track chosen = chooseFrom(movie, group, languageOnly);
   if (!chosen) return;
+  const Track usual = usualOf(group) ? usualOf(group) : wantedOf(group);
+  setUsual(group, languageOnly || usual == chosen ? nullptr : usual);
   for (Track track : group) {
-    // With its data back, a missing one must not play beside the chosen one.
-    (*track)->stateFlags &= static_cast<std::uint16_t>(~trackWasSwitchedOff);
     if (isMissing(track)) continue;
     SetTrackFlags_priv(track, keepsSeeds | (track == chosen ? trackEnabled : 0), trackEnabled);
   }
@@ -175,6 +191,22 @@ std::int16_t MakeUniqueAlternateID_priv(Movie movie) {
 
 void PrivateUpdateMovieAlternates_priv(Movie movie) {
   (*movie)->alternates.present = static_cast<std::int16_t>(alternateGroupsOf(movie).size());
+}
+
+bool isEnabledWhenSaved(Track track) {
+  const TrackType& record = **track;
+  const Track usual =
+      record.alternateGroup == 0 ? nullptr : usualOf(tracksOfGroup(record.movie, record.alternateGroup));
+  if (usual) return track == usual;
+  return record.versionFlags & trackEnabled || record.stateFlags & trackWasSwitchedOff;
+}
+
+bool saveWhatPlays(Track track) {
+  if ((*track)->alternateGroup == 0) return false;
+  const std::vector<Track> group = tracksOfGroup((*track)->movie, (*track)->alternateGroup);
+  const bool isOther = usualOf(group);
+  setUsual(group, nullptr);
+  return isOther;
 }
 
 Track GetTrackAlternate_priv(Track track) {

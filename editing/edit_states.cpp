@@ -271,6 +271,8 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   for (TrackSnapshot& snapshot : state.tracks) {
     restore(snapshot);
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
+  }
+  for (const TrackSnapshot& snapshot : state.tracks) {
     std::uint16_t& flags = (*snapshot.track)->stateFlags;
     flags = static_cast<std::uint16_t>((flags & ~trackWasSwitchedOff) | snapshot.switchedOff);
   }

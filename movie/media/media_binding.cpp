@@ -76,7 +76,7 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
   const auto error = static_cast<OSErr>(MediaGetMovieComplete(handler, &record));
   if (error != noErr) {
     const bool wasOn = GetTrackEnabled_priv(track);
-    SetTrackEnabled_priv(track, false);
+    SetTrackFlags_priv(track, 0, trackEnabled);
     (*track)->stateFlags |= wasOn ? trackIsUnresolved | trackWasSwitchedOff : trackIsUnresolved;
     // The movie opens all the same when only this track's data is not to be had.
     const bool isTolerated = error == unresolvedDataRef || error == refusedByPolicy;

@@ -1,4 +1,5 @@
 // Tracks that are enabled or disabled, and where they are used.
+#include "editing/alternates.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/layers.h"
@@ -77,6 +78,7 @@ void SetTrackEnabled_priv(Track track, bool enabled) {
     RSetMoviesError_priv(trackDataMissing);
     return;
   }
+  if (saveWhatPlays(track)) BumpTrackSeed_priv(track);
   SetTrackFlags_priv(track, enabled ? trackEnabled : 0, trackEnabled);
 }
 

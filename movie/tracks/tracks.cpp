@@ -128,7 +128,7 @@ void DisposeMovieTrack_priv(Track track) {
   Movie movie = (*track)->movie;
   if (leftToNextTurn(movie, &(*track)->goesWithNextTurn)) return;
   const MovieInUse inUse(movie);
-  SetTrackEnabled_priv(track, false);
+  SetTrackFlags_priv(track, 0, trackEnabled);
   // Whoever heard of that may have taken the track away already.
   const std::int32_t index = isTrack(track) ? FindTrackIndex_priv(track) : 0;
   if (index == 0) return;

@@ -99,7 +99,6 @@ void setHeader(MovieType& movie, const MovieHeader& header) {
 TrackHeader headerOf(const TrackType& track) {
   TrackHeader header{};
   pairTrack(header, track, Store{});
-  if (track.stateFlags & trackWasSwitchedOff) header.versionFlags |= trackEnabled;
   return header;
 }
 

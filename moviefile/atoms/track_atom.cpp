@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstring>
 
+#include "editing/alternates.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "host/memory.h"
@@ -143,7 +144,10 @@ OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word refCon) {
 
 OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track) {
   if ((*track)->seed) (*track)->modificationTime = universalTimeNow();
-  return putRecordAtom(state, 'tkhd', headerOf(**track));
+  TrackHeader header = headerOf(**track);
+  header.versionFlags =
+      (header.versionFlags & ~trackEnabled) | (isEnabledWhenSaved(track) ? trackEnabled : 0);
+  return putRecordAtom(state, 'tkhd', header);
 }
 
 OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track) {

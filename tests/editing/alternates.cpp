@@ -117,6 +117,71 @@ TEST(Alternates, SpeakTheLanguageOfTheUser) {
   ExitMovies();
 }
 
+// Who opens a film hears his own language, and whoever has it next does not hear the same one for that.
+TEST(Alternates, AreSavedAsTheyWereUnlessTheClientSwitchesThem) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  Film film;
+  SetAutoTrackAlternatesEnabled(film, false);
+  for (const std::int16_t language : {english, german, french}) {
+    const Track track = film.addTrack("r");
+    SetMediaLanguage(GetTrackMedia(track), language);
+    SetTrackAlternate(track, GetMovieIndTrack(film, 1));
+    SetTrackEnabled(track, language == english);
+  }
+  const OwnedHandle file(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(film, file), noErr);
+  setenv("LANGUAGE", "de", 1);
+  const struct {
+    const char* what;
+    void (*change)(Movie);
+    const char* saved;
+  } cases[] = {
+      {"nothing", [](Movie) {}, "Abc"},
+      {"another box",
+       [](Movie movie) {
+         constexpr Rect box{0, 0, 40, 40};
+         SetMovieBox(movie, &box);
+       },
+       "Abc"},
+      {"a language", [](Movie movie) { SetMovieLanguage(movie, french); }, "abC"},
+      {"the one that plays already", [](Movie movie) { SetTrackEnabled(GetMovieIndTrack(movie, 2), true); },
+       "aBc"},
+      {"none", [](Movie movie) { SetTrackEnabled(GetMovieIndTrack(movie, 2), false); }, "abc"},
+      {"without the usual one", [](Movie movie) { DisposeMovieTrack(GetMovieIndTrack(movie, 1)); }, "Ab"},
+      {"without the one that plays", [](Movie movie) { DisposeMovieTrack(GetMovieIndTrack(movie, 2)); },
+       "Ab"},
+      {"undone",
+       [](Movie movie) {
+         const MovieEditState before = NewMovieEditState(movie);
+         SetMovieLanguage(movie, french);
+         EXPECT_EQ(UseMovieEditState(movie, before), noErr);
+         EXPECT_EQ(DisposeMovieEditState(before), noErr);
+       },
+       "Abc"},
+  };
+  const auto savedOf = [](Movie movie) {
+    const OwnedHandle saved(NewHandle(0));
+    EXPECT_EQ(PutMovieIntoHandle(movie, saved), noErr);
+    Movie opened = nullptr;
+    EXPECT_EQ(NewMovieFromHandle(&opened, saved, newMovieDontAutoAlternates, nullptr), noErr);
+    const std::string enabled = enabledOf(opened);
+    DisposeMovie(opened);
+    return enabled;
+  };
+  for (const auto& one : cases) {
+    Movie movie = nullptr;
+    ASSERT_EQ(NewMovieFromHandle(&movie, file, 0, nullptr), noErr);
+    EXPECT_EQ(enabledOf(movie), "aBc");
+    one.change(movie);
+    EXPECT_EQ(savedOf(movie), one.saved) << one.what;
+    SetMovieSelection(movie, 0, GetMovieDuration(movie));
+    Movie copy = CopyMovieSelection(movie);
+    EXPECT_EQ(savedOf(copy), one.saved) << one.what << ", copied";
+    for (Movie each : {movie, copy}) DisposeMovie(each);
+  }
+  ExitMovies();
+}
+
 TEST(Alternates, AreLeftAloneWhenNoneIsEnabled) {
   Film film;
   Track first = film.addTrack("r"), second = film.addTrack("g");
