@@ -1,5 +1,8 @@
 // Pictures of movies and of single tracks.
+#include <utility>
+
 #include "movie/edits.h"
+#include "movie/handles.h"
 #include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie_pictures.h"
@@ -16,17 +19,26 @@ namespace {
 
 constexpr std::int16_t wholeTime = 0;
 
-// Drawing can move the movie. Its regions are kept meanwhile, so that nothing is erased on the screen.
+// Drawing can move the movie, and finds out what it covers at another time. What it covers on the screen is
+// kept meanwhile, so that nothing is erased there.
 class MovieStaysInPlace {
  public:
   explicit MovieStaysInPlace(Movie movie)
-      : movie_(movie), matrix_((*movie)->matrix), keepsRegions_((*movie)->space.keepDisplayRegions) {
+      : movie_(movie),
+        matrix_((*movie)->matrix),
+        keepsRegions_((*movie)->space.keepDisplayRegions),
+        display_(std::exchange((*movie)->space.displayRgn, nullptr)),
+        previousDisplay_(std::exchange((*movie)->space.previousDisplayRgn, nullptr)) {
     (*movie)->space.keepDisplayRegions = true;
+    MovieLayeringChanged_priv(movie);
   }
   ~MovieStaysInPlace() {
     PrivateSetMovieMatrix_priv(movie_, &matrix_, keepsMovieUnchanged);
+    MovieSpace& space = (*movie_)->space;
+    replaceRegion(&space.displayRgn, display_);
+    replaceRegion(&space.previousDisplayRgn, previousDisplay_);
+    space.keepDisplayRegions = keepsRegions_;
     MovieLayeringChanged_priv(movie_);
-    (*movie_)->space.keepDisplayRegions = keepsRegions_;
   }
   MovieStaysInPlace(const MovieStaysInPlace&) = delete;
   MovieStaysInPlace& operator=(const MovieStaysInPlace&) = delete;
@@ -35,6 +47,7 @@ class MovieStaysInPlace {
   Movie movie_;
   MatrixRecord matrix_;
   bool keepsRegions_;
+  RgnHandle display_, previousDisplay_;
 };
 
 // What the movie plays for as long as this lives.
@@ -123,6 +136,7 @@ PicHandle GetTrackPict_priv(Track track, TimeValue time) {
   const MovieInUse inUse(track);
   leaveClosedPort((*track)->movie);
   const UserIsLeftAlone alone((*track)->movie);
+  const MovieStaysInPlace stays((*track)->movie);
   const EnabledTrack enabled(track);
   const WholeMovieActive active((*track)->movie);
   time = shownTime(time, (*track)->duration);

@@ -262,3 +262,27 @@ TEST(MoviePictures, ThePosterFillsItsBox) {
     EXPECT_TRUE(shown == expected) << i;
   }
 }
+
+TEST(MoviePictures, LeaveTheScreenAloneWhileNothingIsShown) {
+  const StoppedClock clock;
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 2, 2});
+  track.add({red}, 100);
+  ASSERT_EQ(InsertEmptyMovieSegment(movie, 0, 100), noErr);
+  SetMovieTimeValue(movie, 0);
+  MoviesTask(movie, 0);
+  SetPort(movie.port);
+  constexpr Rect all{0, 0, 4, 4};
+  RGBForeColor(&blue);
+  PaintRect(&all);
+  RGBForeColor(&black);
+  MoviesTask(movie, 0);
+  ASSERT_EQ(screen(movie.port, 3, 1), "bbb\n");
+  for (const bool ofTrack : {false, true}) {
+    const PicHandle picture = ofTrack ? GetTrackPict(track, 150) : GetMoviePict(movie, 150);
+    ASSERT_NE(picture, nullptr);
+    KillPicture(picture);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 3, 1), "bbb\n") << ofTrack;
+  }
+}
