@@ -14,11 +14,14 @@ __attribute__((tls_model("initial-exec"))) thread_local char thisThread;
 
 // A lock of our own: a recursive one of the C++ library behind these calls would take half as long again.
 struct KMMLMutex {
-  enum State : std::uint32_t { free, taken, waitedFor };
+  enum State : std::uint32_t { free, taken, waitedFor, handedOn };
   std::atomic<std::uint32_t> state{free};
   // Read without the lock: a thread finds itself here only after it stored itself while holding the lock.
   std::atomic<const char*> owner{nullptr};
   std::int32_t recursion = 0;
+  // Somebody was woken and found it taken again. He gets it next, or a thread that takes it all the time would
+  // keep it for good.
+  std::atomic<bool> isOverdue{false};
 
   bool takeWithoutWaiting(const char* self) {
     if (owner.load(std::memory_order_relaxed) == self) {
@@ -31,9 +34,22 @@ struct KMMLMutex {
     return true;
   }
 
-  // Whoever has waited takes it as `waitedFor`, since others may wait still.
+  // Whoever has waited takes it as `waitedFor`, since others may wait still. It is handed on only to them.
   void wait(const char* self) {
-    while (state.exchange(waitedFor, std::memory_order_acquire) != free) WaitOnWord(&state, waitedFor);
+    bool hasWaited = false;
+    for (std::uint32_t now = state;;) {
+      const bool isForMe = now == free || (now == handedOn && hasWaited);
+      if ((isForMe || now == taken) &&
+          !state.compare_exchange_weak(now, waitedFor, std::memory_order_acquire)) {
+        continue;
+      }
+      if (isForMe) break;
+      if (hasWaited) isOverdue = true;
+      WaitOnWord(&state, now == handedOn ? handedOn : waitedFor);
+      hasWaited = true;
+      now = state;
+    }
+    isOverdue = false;
     owner.store(self, std::memory_order_relaxed);
   }
 };
@@ -57,8 +73,9 @@ void KMMLReturnMutex(KMMLMutex* mutex) {
   }
   mutex->owner.store(nullptr, std::memory_order_relaxed);
   const std::atomic<std::uint32_t>* word = &mutex->state;
-  const bool isWaitedFor =
-      mutex->state.exchange(KMMLMutex::free, std::memory_order_release) == KMMLMutex::waitedFor;
+  const bool isHandedOn = mutex->isOverdue.load(std::memory_order_relaxed) && *word == KMMLMutex::waitedFor;
+  const bool isWaitedFor = mutex->state.exchange(isHandedOn ? KMMLMutex::handedOn : KMMLMutex::free,
+                                                 std::memory_order_release) == KMMLMutex::waitedFor;
   // Another thread may have it by now, and may even have destroyed it.
   if (isWaitedFor) WakeOneOnWord(word);
 }

@@ -38,9 +38,8 @@ TEST(MutexesThreads, GuardsACounter) {
       ++counter;
     }
   };
-  std::thread a(count), b(count);
-  a.join();
-  b.join();
-  EXPECT_EQ(counter, 20000);
+  std::thread threads[] = {std::thread(count), std::thread(count), std::thread(count), std::thread(count)};
+  for (std::thread& each : threads) each.join();
+  EXPECT_EQ(counter, 40000);
   KMMLDestroyMutex(mutex);
 }
