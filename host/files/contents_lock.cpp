@@ -2,10 +2,13 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
+#include <filesystem>
+#include <string>
 #include <thread>
 
 #include "host/files/descriptor.h"
@@ -29,6 +32,21 @@ void waitFor(Try isDone) {
   }
 }
 
+// A lease would tell as well, but not as long as this program has the file open for writing.
+bool writes(const std::filesystem::path& process, const std::string& path) {
+  std::error_code error;
+  std::filesystem::directory_iterator file(process / "fd", error);
+  for (; !error && file != std::filesystem::directory_iterator(); file.increment(error)) {
+    struct stat link;
+    std::error_code isGone;
+    if (lstat(file->path().c_str(), &link) == 0 && link.st_mode & S_IWUSR &&
+        std::filesystem::read_symlink(file->path(), isGone) == path) {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 ContentsLock::~ContentsLock() {
@@ -45,6 +63,19 @@ void ContentsLock::takeForReading(const FSRef& file) {
 bool ContentsLock::takeForWriting(const FSRef& file) {
   file_ = openFile(itemPath(file), O_RDWR).release();
   return file_ < 0 || take(file_, F_WRLCK);
+}
+
+bool isWrittenByOtherPrograms(const FSRef& file) {
+  std::string path;
+  if (realPath(itemPath(file), &path) != noErr) return false;
+  const std::string own = std::to_string(getpid());
+  std::error_code error;
+  std::filesystem::directory_iterator process("/proc", error);
+  for (; !error && process != std::filesystem::directory_iterator(); process.increment(error)) {
+    const std::string number = process->path().filename();
+    if (number[0] >= '1' && number[0] <= '9' && number != own && writes(process->path(), path)) return true;
+  }
+  return false;
 }
 
 void FolderLock::take(const FSRef& folder) {

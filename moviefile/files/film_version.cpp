@@ -6,9 +6,11 @@
 #include <string_view>
 #include <vector>
 
+#include "host/contents_lock.h"
 #include "host/lasting.h"
 #include "host/mutex.h"
 #include "host/resources.h"
+#include "moviefile/files/file_layout.h"
 
 namespace {
 
@@ -48,6 +50,15 @@ int fragmentsBehind(MovieStorage& storage, const FileAtom& movie) {
        place += atom.size)
     count += atom.type == 'moof';
   return count;
+}
+
+// Whether it looks like one that is being recorded or copied.
+bool mayGoOn(MovieStorage& storage) {
+  FileLayout layout;
+  if (readLayout(storage, &layout) != noErr) return false;
+  const bool lacksEnd = layout.isCutOff || (layout.isLastOpen && !layout.atoms.back().isOpen);
+  return lacksEnd ||
+         std::ranges::any_of(layout.atoms, [](const FileAtom& atom) { return atom.type == 'moof'; });
 }
 
 struct KnownFilm {
@@ -219,6 +230,8 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
   FilmVersion now(storage), before = now;
   if (now.isUncertain) return memFullErr;
   if (now.identity.number == 0) return noErr;
+  // Its next write would go over what is saved now.
+  if (mayGoOn(storage) && isWrittenByOtherPrograms(now.file)) return permErr;
   {
     KnownFilms& films = knownFilms();
     const Lock lock(films.mutex);

@@ -39,6 +39,6 @@ bool wasFileReplaced(Movie movie, const FSRef& file);
 // Whether another movie of this process was, or the file was made for one, which may be recorded there.
 bool isFileOfAnother(Movie movie, const FSRef& file);
 
-// permErr when the film is not what the movie knows, fnfErr when another file has taken its place. A film of
-// which the movie knows nothing may be replaced.
+// permErr when the film is not what the movie knows, or when another program still records or copies it; fnfErr
+// when another file has taken its place. A film of which the movie knows nothing may be replaced.
 OSErr checkVersion(Movie movie, MovieStorage& storage);

@@ -1,4 +1,7 @@
 // What was saved opens again as it was, whatever was done to the movie before.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -129,6 +132,35 @@ Track cloneOf(Movie movie) {
   EXPECT_EQ(AddClonedTrackToMovie(firstTrack(movie), movie, 0, &clone), noErr);
   return clone;
 }
+
+// A program that has a file open for writing as long as this lives.
+class OtherWriter {
+ public:
+  explicit OtherWriter(const fs::path& path) {
+    int begin[2], end[2];
+    if (pipe(begin) != 0 || pipe(end) != 0) return;
+    char word = 0;
+    process_ = fork();
+    if (process_ == 0) {
+      close(end[1]);
+      const std::ofstream file(path, std::ios::app);
+      _exit(write(begin[1], &word, 1) == 1 && read(end[0], &word, 1) == 0 ? 0 : 1);
+    }
+    EXPECT_EQ(read(begin[0], &word, 1), 1);
+    for (const int each : {begin[0], begin[1], end[0]}) close(each);
+    end_ = end[1];
+  }
+  ~OtherWriter() {
+    close(end_);
+    waitpid(process_, nullptr, 0);
+  }
+  OtherWriter(const OtherWriter&) = delete;
+  OtherWriter& operator=(const OtherWriter&) = delete;
+
+ private:
+  pid_t process_ = -1;
+  int end_ = -1;
+};
 
 // A media handler of the test's own, in one of whose operations something happens.
 std::function<void()> happenMeanwhile;
@@ -910,6 +942,34 @@ TEST_F(SavedAgain, AfterAnotherProgramMadeIt) {
       EXPECT_EQ(GetMovieDuration(film), half);
       DisposeMovie(film);
     }
+  }
+}
+
+// Its next part would go over what is saved now.
+TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char *what, *flags;
+    bool isCutOff;
+  } cases[] = {{"recorded", "frag_keyframe+empty_moov", false}, {"copied", "faststart", true}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    const fs::path path = folder_ / "film.mp4";
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 2 -c:v mpeg4 -g 5 -movflags " +
+                       std::string(one.flags) + " " + path.string()));
+    if (one.isCutOff) fs::resize_file(path, fs::file_size(path) * 9 / 10);
+    Movie film = open("film.mp4");
+    const TimeValue half = GetMovieDuration(film) / 2;
+    EXPECT_EQ(DeleteMovieSegment(film, 0, half), noErr);
+    {
+      const OtherWriter other(path);
+      EXPECT_EQ(save(film, "film.mp4"), permErr);
+    }
+    EXPECT_EQ(save(film, "film.mp4"), noErr);
+    DisposeMovie(film);
+    film = open("film.mp4");
+    EXPECT_EQ(GetMovieDuration(film), half);
+    DisposeMovie(film);
   }
 }
 
