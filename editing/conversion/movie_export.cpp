@@ -151,6 +151,7 @@ class Run {
       result = request_.isForFiles ? toDataRef() : toFile();
     error = static_cast<OSErr>(result);
     if (error == noErr && mediaOfTracks() != media) error = invalidMedia;
+    if (error == noErr && !hasResources_ && output_.losesOldForNothing()) error = noSuchSample;
     OSType written = 0;
     if (error == noErr &&
         KMGetComponentProperty(exporter, 'spit', 'macf', sizeof written, &written, nullptr) == noErr &&

@@ -6,12 +6,21 @@
 #include "kinemo/movie_files.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/files/safe_save.h"
+#include "moviefile/files/storage.h"
 #include "moviefile/movie_files.h"
 
 namespace {
 
 OSErr openHandler(Handle dataRef, OSType type, std::uint32_t wanted, OwnedInstance* handler) {
   return OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, wanted, handler->out());
+}
+
+std::int64_t sizeOf(Handle dataRef, OSType type) {
+  OwnedInstance handler;
+  std::int64_t size = 0;
+  if (openHandler(dataRef, type, dataRefCanRead, &handler) != noErr || DataHOpenForRead(handler) != noErr)
+    return 0;
+  return HandlerStorage(handler).getSize(&size) == noErr ? size : 0;
 }
 
 }  // namespace
@@ -40,6 +49,10 @@ Handle ConversionOutput::dataRef() {
 OSErr ConversionOutput::getFile(FSSpec* file) {
   const OSErr error = ResolveAlias(nullptr, dataRef(), file, nullptr);
   return error == fnfErr ? OSErr{noErr} : error;
+}
+
+bool ConversionOutput::losesOldForNothing() {
+  return isBeside_ && sizeOf(beside_.dataRef(), type_) == 0 && sizeOf(target_, type_) > 0;
 }
 
 std::uint32_t ConversionOutput::creationFlags() const { return replaces_ ? createMovieFileDeleteCurFile : 0; }

@@ -19,6 +19,9 @@ class ConversionOutput {
   // Whether an old file goes before the new one is written.
   bool losesOldFirst() const { return replaces_ && !isBeside_ && exists_; }
 
+  // Whether something would be replaced by an empty file.
+  bool losesOldForNothing();
+
   // Where to write, from now on. What was made there goes again at the end unless it is kept.
   Handle dataRef();
   OSType type() const { return type_; }

@@ -26,6 +26,7 @@ constexpr OSErr stoppedByClient = -2019;
 struct Asked {
   std::string log;
   OSErr result;
+  bool writes;
   std::uint8_t isValid;
   MovieProgressUPP progress;
   Word refCon;
@@ -46,7 +47,7 @@ template <char name>
 ComponentResult exportTo(Word, Handle dataRef, OSType type, Movie movie, Track track, TimeValue start,
                          TimeValue duration) {
   asked.log += name + std::to_string(start) + '+' + std::to_string(duration) + (track ? "t " : " ");
-  writeText(dataRef, type, std::string(1, name));
+  if (asked.writes) writeText(dataRef, type, std::string(1, name));
   if (asked.progress) {
     const OSErr error = asked.progress(movie, progressUpdate, 1, 0x8000, asked.refCon);
     if (error != noErr) return error;
@@ -84,7 +85,7 @@ struct Registered {
 
 class Exporting : public testing::Test {
  protected:
-  Exporting() { asked = {"", noErr, 1, nullptr, {}}; }
+  Exporting() { asked = {"", noErr, true, 1, nullptr, {}}; }
   OSErr toDataRef(const char* name, std::uint32_t flags = conversionReplacesFile, Track track = nullptr,
                   ComponentInstance with = nullptr) {
     return ConvertMovieToDataRef(film, track, refOf(name), 'alis', 'abcd', 0, flags, with);
@@ -113,6 +114,13 @@ TEST_F(Exporting, ReplacesAFileOnlyByAWholeOne) {
     EXPECT_EQ(filesThere(), "out ");
   }
   asked.result = noErr;
+  asked.writes = false;
+  EXPECT_EQ(toDataRef("out"), noSuchSample);
+  EXPECT_EQ(toFile("out"), noSuchSample);
+  EXPECT_EQ(read("out"), "old") << "there was nothing to write";
+  EXPECT_EQ(toDataRef("new"), noErr);
+  std::filesystem::remove(pathOf("new"));
+  asked.writes = true;
   asked.log.clear();
   EXPECT_EQ(toDataRef("out"), noErr);
   EXPECT_EQ(read("out"), "v");
