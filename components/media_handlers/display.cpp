@@ -271,10 +271,15 @@ OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRec
 
 // --- What the movie tells
 
+// Texts are drawn for the place where they are seen.
+void placeChanged(MediaHandler* handler) {
+  handler->kind->isMadeForItsPlace ? handler->display.renderAgain() : handler->display.drawAgain();
+}
+
 OSErr worldChanged(MediaHandler* handler, CGrafPtr port, GDHandle device) {
   handler->display.port = port;
   handler->display.device = device;
-  handler->display.drawAgain();
+  placeChanged(handler);
   return noErr;
 }
 
@@ -282,11 +287,6 @@ OSErr videoOutputChanged(MediaHandler* handler, ComponentInstance output) {
   handler->display.videoOutput.set(output);
   handler->display.drawAgain();
   return noErr;
-}
-
-// Texts are drawn for the place where they are seen.
-void placeChanged(MediaHandler* handler) {
-  handler->kind->isMadeForItsPlace ? handler->display.renderAgain() : handler->display.drawAgain();
 }
 
 OSErr matrixChanged(MediaHandler* handler, const MatrixRecord* matrix) {

@@ -11,6 +11,7 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/transfer.h"
 #include "host/pixel_formats.h"
 #include "host/rastra.h"
@@ -64,6 +65,20 @@ bool canBeSmooth(const Picture& picture, const Placement& place) {
       onto.pixelFormat ? onto.pixelFormat.to<OSType>() : static_cast<OSType>(onto.pixelSize);
   return (mode == copyMode || mode == blendMode || mode >= straightAlphaMode) && isOfFourBytes(picture) &&
          !isIndexed(format);
+}
+
+// Displays of small pixels show several of them, across and down, for each of the port's. Pictures are scaled or
+// turned to those, and then copied into the port as if they were made smaller. Mattes fit the port's own.
+int finenessOf(const Placement& place) {
+  return place.matte ? 1 : GetFinePixels(*GetPortPixMap(place.port), nullptr);
+}
+MatrixRecord finer(MatrixRecord matrix, int fineness) {
+  ScaleMatrix(&matrix, fineness * 0x10000, fineness * 0x10000, 0, 0);
+  return matrix;
+}
+Rect finer(const Rect& part, int fineness) {
+  const auto larger = [&](int side) { return cut(side * fineness); };
+  return {larger(part.top), larger(part.left), larger(part.bottom), larger(part.right)};
 }
 
 // The pixels along a line that does not leave the picture.
@@ -178,11 +193,13 @@ OSErr turnSmoothly(const Picture& from, const MatrixRecord& matrix, const Rect& 
 }
 
 // A part of the picture when it fills the bounds `whole`.
-OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, Picture* scaled) {
-  const OSErr error = scaled->create(static_cast<std::int16_t>(part.right - part.left),
-                                     static_cast<std::int16_t>(part.bottom - part.top), from.format());
+OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, int fineness, Picture* scaled) {
+  const OSErr error = scaled->create(cut((part.right - part.left) * fineness),
+                                     cut((part.bottom - part.top) * fineness), from.format());
   if (error != noErr) return error;
-  const auto length = [](int first, int end) { return static_cast<std::uint32_t>(end - first); };
+  const auto length = [&](int first, int end) {
+    return static_cast<std::uint32_t>((end - first) * fineness);
+  };
   const RastraBuffer source = bufferOf(from), result = bufferOf(*scaled);
   return RastraScalePart_ARGB8888(&source, length(whole.left, whole.right), length(whole.top, whole.bottom),
                                   length(whole.left, part.left), length(whole.top, part.top), &result);
@@ -190,8 +207,9 @@ OSErr scaleSmoothly(const Picture& from, const Rect& whole, const Rect& part, Pi
 
 // For a picture that was brought to its place in the port: all that is left is to put it there. Its colours are
 // those of straight alpha values by now.
-Placement placedAlready(Placement place, const Rect& part, const OwnedRgn& shape) {
+Placement placedAlready(Placement place, const Rect& part, const OwnedRgn& shape, int fineness = 1) {
   place.matrix = identityMatrix;
+  ScaleMatrix(&place.matrix, 0x10000 / fineness, 0x10000 / fineness, 0, 0);
   TranslateMatrix(&place.matrix, part.left * 0x10000, part.top * 0x10000);
   place.clip = shape.get();
   if (place.mode >= straightAlphaMode && place.mode != straightAlphaBlendMode) place.mode = straightAlphaMode;
@@ -324,14 +342,16 @@ OSErr Picture::draw(const Placement& place) const {
   }
   const bool isSmooth = canBeSmooth(*this, place);
   if (place.mode < straightAlphaMode) return drawPlain(place, isSmooth);
-  if (!isSmooth || GetMatrixType(&place.matrix) <= translateMatrixType) return drawWithAlpha(place);
+  const int fineness = finenessOf(place);
+  if (!isSmooth || (fineness == 1 && GetMatrixType(&place.matrix) <= translateMatrixType))
+    return drawWithAlpha(place);
   Rect part;
   const OwnedRgn shape = shapeIn(place, bounds(), &part);
   if (!shape) return memFullErr;
   if (EmptyRect(&part)) return noErr;
   Picture& scaled = parts().scaled;
-  const OSErr error = scaleWithAlpha(place, part, &scaled);
-  return error == noErr ? scaled.drawWithAlpha(placedAlready(place, part, shape)) : error;
+  const OSErr error = scaleWithAlpha(place, part, fineness, &scaled);
+  return error == noErr ? scaled.drawWithAlpha(placedAlready(place, part, shape, fineness)) : error;
 }
 
 // Both in the port's own pixels, so that the picture ends exactly where the matte does.
@@ -361,7 +381,7 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
     TranslateMatrix(&inPart.matrix, -part.left * 0x10000, -part.top * 0x10000);
     error = drawPlain(inPart, isSmooth);
   } else if (hasAlpha && isSmooth) {
-    error = scaleWithAlpha(place, part, &turned);
+    error = scaleWithAlpha(place, part, 1, &turned);
   } else {
     error = (isSmooth ? turnSmoothly : turnExactly)(*this, place.matrix, part, &turned);
   }
@@ -374,7 +394,7 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
 }
 
 // Between two pixels each colour counts as much as its alpha value says: what cannot be seen has none.
-OSErr Picture::scaleWithAlpha(const Placement& place, const Rect& part, Picture* scaled) const {
+OSErr Picture::scaleWithAlpha(const Placement& place, const Rect& part, int fineness, Picture* scaled) const {
   const Rect all = bounds();
   Picture& colors = parts().colors;
   OSErr error = colors.create(all.right, all.bottom);
@@ -392,12 +412,14 @@ OSErr Picture::scaleWithAlpha(const Placement& place, const Rect& part, Picture*
     }
   }
   Rect upright = all;
-  error = isUpright(place.matrix, &upright) ? scaleSmoothly(colors, upright, part, scaled)
-                                            : turnSmoothly(colors, place.matrix, part, scaled);
+  error = isUpright(place.matrix, &upright)
+              ? scaleSmoothly(colors, upright, part, fineness, scaled)
+              : turnSmoothly(colors, finer(place.matrix, fineness), finer(part, fineness), scaled);
   if (error != noErr) return error;
-  for (std::int32_t y = 0; y < part.bottom - part.top; ++y) {
+  const Rect size = scaled->bounds();
+  for (std::int32_t y = 0; y < size.bottom; ++y) {
     std::uint8_t* pixel = scaled->row(y);
-    for (std::int32_t x = part.left; x < part.right; ++x, pixel += 4) {
+    for (std::int32_t x = 0; x < size.right; ++x, pixel += 4) {
       if (pixel[0] == 0 || pixel[0] == 255) continue;
       for (int i = 1; i < 4; ++i) pixel[i] = unmixed(pixel[i], pixel[0], false);
     }
@@ -465,22 +487,27 @@ OSErr Picture::drawPlain(const Placement& place, bool isSmooth) const {
   };
   const Rect all = bounds();
   Rect part = all;
+  int fineness = isSmooth ? finenessOf(place) : 1;
   if (isUpright(place.matrix, &part)) {
-    const bool isScaled = part.right - part.left != all.right || part.bottom - part.top != all.bottom;
+    const int width = part.right - part.left, height = part.bottom - part.top;
+    // What has no more pixels than the window is enlarged in the end, unless others are mixed with it before.
+    if (all.right <= width && all.bottom <= height && GetScreenOfPixels(&onto)) fineness = 1;
+    const bool isScaled = width * fineness != all.right || height * fineness != all.bottom;
     if (!isScaled || !isSmooth) return copy(*this, place.matte, part, place.clip);
     Rect seen, limit;
     GetPortBounds(place.port, &limit);
     if (!SectRect(&part, &limit, &seen)) return noErr;
     if (place.clip) GetRegionBounds(place.clip, &limit);
     if (!SectRect(&seen, &limit, &seen)) return noErr;
-    const OSErr error = scaleSmoothly(*this, part, seen, &parts().scaled);
+    const OSErr error = scaleSmoothly(*this, part, seen, fineness, &parts().scaled);
     return error != noErr ? error : copy(parts().scaled, nullptr, seen, place.clip);
   }
   const OwnedRgn shape = shapeIn(place, all, &part);
   if (!shape) return memFullErr;
   if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
-  OSErr error = (isSmooth ? turnSmoothly : turnExactly)(*this, place.matrix, part, &turned);
+  OSErr error = isSmooth ? turnSmoothly(*this, finer(place.matrix, fineness), finer(part, fineness), &turned)
+                         : turnExactly(*this, place.matrix, part, &turned);
   if (error == noErr && place.matte) error = turn(*place.matte, place.matrix, part, &turnedMatte);
   if (error != noErr) return error;
   return copy(turned, place.matte ? &turnedMatte : nullptr, part, shape.get());

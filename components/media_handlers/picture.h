@@ -71,8 +71,9 @@ class Picture {
   // Smooth: with colours that lie between those of the picture, where it gets another size.
   OSErr drawPlain(const Placement& place, bool isSmooth) const;
   OSErr drawWithAlpha(const Placement& place) const;
-  // A part of the port as the picture covers it, with straight alpha values.
-  OSErr scaleWithAlpha(const Placement& place, const Rect& part, Picture* scaled) const;
+  // A part of the port as the picture covers it, with straight alpha values, and so many pixels for each of the port's,
+  // across and down.
+  OSErr scaleWithAlpha(const Placement& place, const Rect& part, int fineness, Picture* scaled) const;
 
   // Pictures that are made of this one to draw it. The next frame needs them again.
   struct Parts;

@@ -8,6 +8,7 @@
 #include "host/fast_loop.h"
 #include "host/fixed.h"
 #include "host/grevel/port_state.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/owned.h"
@@ -19,12 +20,14 @@ namespace {
 
 constexpr RGBColor black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
 
-// The size in which the track is seen. Where it is turned, that of its sides.
+// The size in which the track is seen, in pixels of the display. Where it is turned, that of its sides.
 Point seenSize(const MediaHandler& handler, Point track) {
   const MatrixRecord& matrix = handler.display.matrix;
   constexpr double largest = 8192;
+  const CGrafPtr port = handler.display.output.context() ? nullptr : handler.display.port;
+  const int fineness = IsValidPort(port) ? GetFinePixels(*GetPortPixMap(port), nullptr) : 1;
   const auto side = [&](int length, double a, double b) {
-    return cut(std::lround(std::clamp(length * std::hypot(a, b) / 65536, 1.0, largest)));
+    return cut(std::lround(std::clamp(fineness * length * std::hypot(a, b) / 65536, 1.0, largest)));
   };
   return {side(track.v, matrix.c, matrix.d), side(track.h, matrix.a, matrix.b)};
 }

@@ -1,6 +1,7 @@
 // Where a point of the program's has several pixels of the display, a window has fine pixels besides its own, which
 // are one to a point. Grevel draws into both. Codecs and programs may change the window's own at any time: where
-// those are no longer what they were when the fine ones were drawn, they are shown, enlarged.
+// those are no longer what they were when the fine ones were drawn, they are shown, enlarged. Worlds in which pictures
+// for windows are put together can have some as well (fine_worlds.h).
 #pragma once
 
 #include "host/grevel/spans.h"
@@ -17,6 +18,9 @@ struct FineSurfaces {
   int scale = 1;
   Surface own, drawn;  // what the window has, and what it had when the fine ones were drawn
   Surface fine;
+
+ private:
+  void findInWorld(int perPoint);
 };
 
 // One drawing. Make it before the window's own pixels change; when it ends, both have to be drawn.

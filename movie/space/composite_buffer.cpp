@@ -3,6 +3,7 @@
 
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/transfer.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
@@ -137,7 +138,11 @@ OSErr MakeCompositeBuffer_priv(Movie movie) {
   KMNewGWorld(&world, static_cast<OSType>(format.depth), &format.box, format.colors, format.device,
               format.device ? std::uint32_t{noNewDevice} : 0);
   OSErr error = noErr;
-  if (world && format.depth >= fewestBitsForSequence) error = beginSequence(movie, world, format.box);
+  const bool isFine = world && (*movie)->port && GetFinePixels(*GetPortPixMap((*movie)->port), nullptr) > 1 &&
+                      GiveFinePixels(world) == noErr;
+  // A sequence would bring only the world's own pixels.
+  if (world && !isFine && format.depth >= fewestBitsForSequence)
+    error = beginSequence(movie, world, format.box);
   MovieCoverage& coverage = (*movie)->coverage;
   coverage.compositeGWorld = world;
   coverage.compositeDevice = format.device;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/grevel/port_state.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "imagecodec/pixel_transfer.h"
@@ -314,7 +315,11 @@ void Drawing::showBuffer() const {
   if (!port) return;
   SetGWorld(port, (*movie_)->gdevice);
   const DrawingWorld world(movie_);
-  CodecCopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, ditherMode, mask);
+  if (GetFinePixels(*pixels, nullptr) > 1) {
+    CopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, copyMode, mask);
+  } else {
+    CodecCopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, ditherMode, mask);
+  }
   if ((*movie_)->info.playHints & flushesPort && !IsPortOffscreen(port)) GVFlushPortBuffer(port, nullptr);
 }
 

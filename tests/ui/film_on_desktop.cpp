@@ -3,6 +3,8 @@
 
 #include "host/events.h"
 #include "host/files.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/easy/tracks.h"
 #include "kinemo/full_screen.h"
 #include "tests/movie/video.h"
 #include "tests/support/host_folder.h"
@@ -104,5 +106,47 @@ TEST(FilmOnDesktop, KeepsItsPixelsWhereAPointHasSeveral) {
   EXPECT_TRUE(becomes([&] { return display.pixel(240, 240) == 0 && display.pixel(241, 240) == 0xFFFFFF; }));
   QRMemDisposeHandle(reinterpret_cast<Handle>(description));
   DisposeGWorld(stripes);
+  ExitMovies();
+}
+
+// Where a track shows through another one, all are put together in memory before they come to the window.
+TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
+  setenv("HALDEN_SCALE", "2", 1);
+  const VirtualDisplay display("800x600");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  EnterMovies();
+  constexpr Rect frame{0, 0, 160, 400}, place{0, 0, 80, 200}, content{100, 100, 200, 300};
+  std::vector<RGBColor> stripesThenBlack(400, black);
+  for (std::size_t i = 1; i < 200; i += 2) stripesThenBlack[i] = white;
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack film(movie, 'vide', frame);
+  film.add(stripesThenBlack, 600);
+  const easy::Memory memory;
+  const Track texts = easy::newTrack(movie, 'text', 400, 80, 600, "", &memory);
+  TextDescription look{};
+  look.fontSize = 48;
+  look.alignment = alignTextRight;
+  look.color = white;
+  easy::addText(texts, look, "llllll", 600, "");
+  MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(texts)), transparentMode, &black);
+  SetMovieBox(movie, &place);
+
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
+  ShowWindow(window);
+  SetMovieGWorld(movie, GetWindowPort(window), nullptr);
+  const auto hasEdge = [&](int h) {  // between two pixels of a point, where what is enlarged has none
+    const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 230) & 0xFF); };
+    return std::abs(level(h) - level(h + 1)) > 160;
+  };
+  EXPECT_TRUE(becomes([&] {
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    return hasEdge(240) && hasEdge(242);
+  })) << "the film";
+  int edges = 0;
+  for (int h = 420; h < 600; h += 2) edges += hasEdge(h);
+  EXPECT_GT(edges, 1) << "the letters";
+  DisposeMovie(movie);
   ExitMovies();
 }

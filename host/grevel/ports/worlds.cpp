@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/grevel/colors/color_tables.h"
+#include "host/grevel/fine_worlds.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/port.h"
 #include "host/grevel/replacing_worlds.h"
@@ -124,6 +125,7 @@ OSErr ReplaceGWorld(GWorldPtr world, GWorldPtr fresh) {
 void DisposeGWorld(GWorldPtr world) {
   if (IsPortClosed(world) || world == startingPort()) return;  // ClosePort frees those of windows
   const PixMapHandle map = world->ownPixMap;
+  forgetFineWorld(map);
   const bool ownsPixels = map && *map && (**map).version & pixelsInHandle && (**map).baseAddr;
   if (ownsPixels) QRMemDisposeHandle(reinterpret_cast<Handle>((**map).baseAddr));
   deletePort(world);

@@ -5,6 +5,7 @@
 
 #include "host/cut.h"
 #include "host/fast_loop.h"
+#include "host/grevel/fine_worlds.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/grevel/window_pixels.h"
@@ -58,10 +59,14 @@ Rect scaled(const Rect& rect, int scale) {
 void enlarge(SpanList& list, int scale) { map(list, {0, 0, 1, 1}, scaled({0, 0, 1, 1}, scale)); }
 
 FineSurfaces::FineSurfaces(const BitMap* record) {
-  const FineMemory memory = record ? fineMemoryOf(record->baseAddr) : FineMemory{};
-  if (!memory.pixels) return;
-  own = Surface(record);
   const int perPoint = pixelsPerPoint();
+  if (perPoint == 1 || !record) return;
+  own = Surface(record);
+  const FineMemory memory = fineMemoryOf(record->baseAddr);
+  if (!memory.pixels) {
+    findInWorld(perPoint);
+    return;
+  }
   const std::ptrdiff_t rowBytes = windowSurface(record->baseAddr).rowBytes;
   if (!own || own.depth != 32 || own.rowBytes != rowBytes || !fitsScaled(own.bounds, perPoint)) return;
   // The record may begin anywhere in the window.
@@ -72,6 +77,17 @@ FineSurfaces::FineSurfaces(const BitMap* record) {
   fine.rowBytes = scale * rowBytes;
   fine.base = reinterpret_cast<std::uint8_t*>(memory.pixels) + place / rowBytes * scale * fine.rowBytes +
               place % rowBytes * scale;
+  fine.bounds = scaled(own.bounds, scale);
+}
+
+void FineSurfaces::findInWorld(int perPoint) {
+  const FineWorldMemory memory = fineMemoryOf(own);
+  if (!memory.pixels || !fitsScaled(own.bounds, perPoint)) return;
+  scale = perPoint;
+  drawn = fine = own;
+  drawn.base = memory.drawn;
+  fine.base = memory.pixels;
+  fine.rowBytes = scale * own.rowBytes;
   fine.bounds = scaled(own.bounds, scale);
 }
 
@@ -104,7 +120,7 @@ FinePixels::~FinePixels() {
 
 int GetFinePixels(const PixMap* record, PixMap* fine) {
   const FineSurfaces all(record);
-  if (all.scale == 1 || !fine) return 1;
+  if (all.scale == 1 || !fine) return all.scale;
   *fine = *record;
   fine->extension = nullptr;
   fine->baseAddr = reinterpret_cast<Ptr>(all.fine.base);

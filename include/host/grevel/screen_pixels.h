@@ -14,6 +14,10 @@ void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part);
 // Displays of small pixels have several of them in each point of a program's, across and down: that many is the
 // answer. Who makes a picture smaller for a window can draw it into these fine pixels instead, with coordinates that
 // are so many times larger, and then have the window's own made of them. 1: the record has none. The extension of
-// `fine` is the caller's.
+// `fine` is the caller's; NULL asks only how many there are.
 int GetFinePixels(const PixMap* record, PixMap* fine);
 void ShowFinePixels(const PixMap* record, const Rect* drawn);
+
+// Where a picture is put together in memory before CopyBits brings it to a window, its world needs fine pixels too.
+// They go with the world. Without memory for them the picture is enlarged in the end, and soft.
+OSErr GiveFinePixels(GWorldPtr world);
