@@ -38,11 +38,12 @@ Uint32 flagsFor(ShownAs kind) {
 
 DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
     : shown_(shown), place_(shown.place), wish_(shown.heard) {
-  window_ = SDL_CreateWindow(
-      shown.title.c_str(), toPixels(place_.left), toPixels(place_.top), toPixels(widthOf(place_)),
-      toPixels(heightOf(place_)),
-      SDL_WINDOW_HIDDEN | flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
+  window_ = SDL_CreateWindow(shown.title.c_str(), fromPoints(place_.left), fromPoints(place_.top),
+                             fromPoints(widthOf(place_)), fromPoints(heightOf(place_)),
+                             SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI | flagsFor(shown.kind) |
+                                 (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
   if (!window_) return;
+  pixels_.emplace(window_);
   limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
   stayInFrontOf(behind);
@@ -57,6 +58,7 @@ DesktopWindow::~DesktopWindow() {
     SDL_Delay(settlingMilliseconds / 20);
     SDL_PumpEvents();
   }
+  pixels_.reset();
   SDL_DestroyWindow(window_);
 }
 
@@ -81,7 +83,7 @@ void DesktopWindow::stayInFrontOf(SDL_Window* behind) {
 void DesktopWindow::limitSize() {
   if (!shown_.isResizable) return;
   const auto limit = [](int now, int wanted) {
-    return toPixels(std::clamp(now, 1, std::max(wanted, leastSide)));
+    return fromPoints(std::clamp(now, 1, std::max(wanted, leastSide)));
   };
   SDL_SetWindowMinimumSize(window_, limit(widthOf(place_), shown_.leastSize.h),
                            limit(heightOf(place_), shown_.leastSize.v));
@@ -94,9 +96,9 @@ void DesktopWindow::place(const Rect& rect) {
   isWherePut_ = true;
   if (isSized) {
     limitSize();
-    SDL_SetWindowSize(window_, toPixels(widthOf(rect)), toPixels(heightOf(rect)));
+    SDL_SetWindowSize(window_, fromPoints(widthOf(rect)), fromPoints(heightOf(rect)));
   }
-  SDL_SetWindowPosition(window_, toPixels(rect.left), toPixels(rect.top));
+  SDL_SetWindowPosition(window_, fromPoints(rect.left), fromPoints(rect.top));
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
 }
 
@@ -110,8 +112,8 @@ void DesktopWindow::fill() {
     const auto found =
         std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(middle, &each); });
     const Rect& display = found == displays.end() ? displays.front() : *found;
-    SDL_SetWindowSize(window_, toPixels(widthOf(display)), toPixels(heightOf(display)));
-    SDL_SetWindowPosition(window_, toPixels(display.left), toPixels(display.top));
+    SDL_SetWindowSize(window_, fromPoints(widthOf(display)), fromPoints(heightOf(display)));
+    SDL_SetWindowPosition(window_, fromPoints(display.left), fromPoints(display.top));
   }
   SDL_SetWindowFullscreen(window_, fills_ ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
   if (!fills_) place(shown_.place);
@@ -141,11 +143,15 @@ void DesktopWindow::tellCorner(int left, int top) {
 Rect DesktopWindow::placeKnownToSdl() const {
   SDL_Rect known;
   SDL_GetWindowPosition(window_, &known.x, &known.y);
-  if (isOn("wayland")) {  // which tells no places
-    known.x = place_.left;
-    known.y = place_.top;
-  }
   SDL_GetWindowSize(window_, &known.w, &known.h);
+  if (isOn("wayland")) {
+    // Which tells no places. The program draws nothing beyond the displays, so the window must be there.
+    const auto inside = [](int place, int size, int end) {
+      return std::clamp(end - size, 0, std::max(place, 0));
+    };
+    known.x = inside(place_.left, known.w, desktopArea().right);
+    known.y = inside(place_.top, known.h, desktopArea().bottom);
+  }
   return toPoints(known);
 }
 
@@ -166,7 +172,7 @@ void DesktopWindow::notePlace() {
   if (isOnlyMoved && isMovedByDesktop(now.left, now.top)) {
     putRightUntil_ = 0;
     isWherePut_ = false;
-    SDL_SetWindowPosition(window_, toPixels(place_.left), toPixels(place_.top));
+    SDL_SetWindowPosition(window_, fromPoints(place_.left), fromPoints(place_.top));
     return;
   }
   tell(now);
@@ -202,18 +208,34 @@ SDL_Point DesktopWindow::global(int x, int y) const {
   const SDL_Rect picture = pictureInWindow();
   const Rect& all = shown_.place;
   if (picture.w <= 0 || picture.h <= 0) return {all.left, all.top};
-  return {all.left + (x - picture.x) * widthOf(all) / picture.w,
-          all.top + (y - picture.y) * heightOf(all) / picture.h};
+  const auto inPicture = [&](int place, int first, int side, int pixels) {
+    return static_cast<int>(std::floor((place * pixelsOfUnit() - first) * side / pixels));
+  };
+  return {all.left + inPicture(x, picture.x, widthOf(all), picture.w),
+          all.top + inPicture(y, picture.y, heightOf(all), picture.h)};
 }
 
-// A screen that is smaller than the display is enlarged, in its own proportions.
+// In the pixels that the display has for the window. A screen that is smaller than the display is enlarged, in its
+// own proportions.
 SDL_Rect DesktopWindow::pictureInWindow() const {
-  const int width = toPixels(widthOf(shown_.place)), height = toPixels(heightOf(shown_.place));
-  if (!fills_ || !surface_) return {0, 0, width, height};
-  const double scale = std::min(double(surface_->w) / width, double(surface_->h) / height);
+  const int width = widthOf(shown_.place), height = heightOf(shown_.place);
+  double scale = pixelsInPoint();
+  if (surface_ && fills_) {
+    scale = std::min(double(surface_->w) / width, double(surface_->h) / height);
+  } else if (surface_ && isOn("wayland")) {
+    scale = pixelsOfUnit();
+  }
   const auto scaled = [&](int side) { return static_cast<int>(std::lround(side * scale)); };
   const int w = scaled(width), h = scaled(height);
-  return {(surface_->w - w) / 2, (surface_->h - h) / 2, w, h};
+  return fills_ && surface_ ? SDL_Rect{(surface_->w - w) / 2, (surface_->h - h) / 2, w, h}
+                            : SDL_Rect{0, 0, w, h};
+}
+
+// Wayland's displays may have one and a half of them, or each its own number.
+double DesktopWindow::pixelsOfUnit() const {
+  int width = 0;
+  SDL_GetWindowSize(window_, &width, nullptr);
+  return surface_ && width > 0 ? double(surface_->w) / width : 1;
 }
 
 void DesktopWindow::holdMenu(const ShownWindow* menu) {
@@ -224,26 +246,32 @@ void DesktopWindow::holdMenu(const ShownWindow* menu) {
 
 void DesktopWindow::prepare() {
   if (!window_) return;
-  SDL_Surface* const surface = SDL_GetWindowSurface(window_);
+  SDL_Surface* const surface = pixels_->get();
   if (surface != surface_) isLost_ = true;
   surface_ = surface;
   if (surface_ && isLost_) SDL_FillRect(surface_, nullptr, SDL_MapRGB(surface_->format, 0, 0, 0));
 }
 
-bool DesktopWindow::isCopiedAtOnce() const {
+bool DesktopWindow::hasPlainPixels() const {
   const Uint32 format = surface_->format->format;
+  return format == SDL_PIXELFORMAT_RGB888 || format == SDL_PIXELFORMAT_ARGB8888;
+}
+
+bool DesktopWindow::isCopiedAtOnce() const {
   const SDL_Rect picture = pictureInWindow();
-  return (format == SDL_PIXELFORMAT_RGB888 || format == SDL_PIXELFORMAT_ARGB8888) &&
-         picture.w == toPixels(widthOf(shown_.place)) && picture.h == toPixels(heightOf(shown_.place));
+  return hasPlainPixels() && picture.w == widthOf(shown_.place) * pixelsInPoint() &&
+         picture.h == heightOf(shown_.place) * pixelsInPoint();
 }
 
 void DesktopWindow::copy(const std::vector<Rect>& drawn) {
   if (!surface_) return;
-  const Rect all = shown_.place;
-  if (!isCopiedAtOnce())
-    picture_.resize(static_cast<std::size_t>(widthOf(all)) * static_cast<std::size_t>(heightOf(all)));
+  if (!isCopiedAtOnce()) {
+    const auto side = [](int points) { return static_cast<std::size_t>(points * pixelsInPoint()); };
+    const std::size_t size = side(widthOf(shown_.place)) * side(heightOf(shown_.place));
+    isLost_ ? picture_.assign(size, 0) : picture_.resize(size);
+  }
   if (isLost_) {
-    copyPart(shown_.pixels, all);
+    copyPart(shown_.pixels, shown_.place);
     copied_ = {{0, 0, surface_->w, surface_->h}};
   } else {
     for (const Rect& rect : drawn) copyPart(shown_.pixels, rect);
@@ -252,21 +280,12 @@ void DesktopWindow::copy(const std::vector<Rect>& drawn) {
   isLost_ = false;
 }
 
+// Into the window, or into a picture that is fitted into it as a whole.
 void DesktopWindow::copyPart(const char* source, const Rect& part) {
-  const Rect &all = shown_.place, &desktop = desktopArea();
-  Rect seen;
-  if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &desktop, &seen)) return;
-  if (isCopiedAtOnce()) return copyIntoWindow(source, seen);
-  const auto rowLength = static_cast<std::size_t>(widthOf(all));
-  const std::size_t first = rowLength * static_cast<std::size_t>(seen.top - all.top) +
-                            static_cast<std::size_t>(seen.left - all.left);
-  copyShownPixels(source, seen, &picture_[first], rowLength);
-  copied_.push_back({});  // the picture is shown as a whole
-}
-
-void DesktopWindow::copyIntoWindow(const char* source, const Rect& part) {
   const int scale = pixelsInPoint();
+  const bool isAtOnce = isCopiedAtOnce();
   Rect all = shown_.place, seen = part;
+  if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &desktopArea(), &seen)) return;
   if (scale > 1) {
     // What is enlarged changes the pixels around it too.
     InsetRect(&seen, -1, -1);
@@ -275,13 +294,14 @@ void DesktopWindow::copyIntoWindow(const char* source, const Rect& part) {
     seen = scaled(seen, scale);
     all = scaled(all, scale);
   }
-  // The user may have made the window smaller a moment ago.
-  seen.right = std::min(seen.right, cut(all.left + surface_->w));
-  seen.bottom = std::min(seen.bottom, cut(all.top + surface_->h));
+  if (isAtOnce) {  // the user may have made the window smaller a moment ago
+    seen.right = std::min(seen.right, cut(all.left + surface_->w));
+    seen.bottom = std::min(seen.bottom, cut(all.top + surface_->h));
+  }
   if (EmptyRect(&seen)) return;
   const int left = seen.left - all.left, top = seen.top - all.top;
-  const std::size_t rowLength = static_cast<std::size_t>(surface_->pitch) / 4;
-  std::uint32_t* const pixels = static_cast<std::uint32_t*>(surface_->pixels) +
+  const auto rowLength = static_cast<std::size_t>(isAtOnce ? surface_->pitch / 4 : widthOf(all));
+  std::uint32_t* const pixels = (isAtOnce ? static_cast<std::uint32_t*>(surface_->pixels) : picture_.data()) +
                                 rowLength * static_cast<std::size_t>(top) + static_cast<std::size_t>(left);
   scale > 1 ? copyFinePixels(source, seen, shown_.place, pixels, rowLength)
             : copyShownPixels(source, seen, pixels, rowLength);
@@ -289,12 +309,16 @@ void DesktopWindow::copyIntoWindow(const char* source, const Rect& part) {
 }
 
 void DesktopWindow::blitPicture() {
-  const int width = widthOf(shown_.place), height = heightOf(shown_.place);
-  SDL_Surface* const picture = SDL_CreateRGBSurfaceWithFormatFrom(picture_.data(), width, height, 32,
-                                                                  4 * width, SDL_PIXELFORMAT_RGB888);
+  const int width = widthOf(shown_.place) * pixelsInPoint(),
+            height = heightOf(shown_.place) * pixelsInPoint();
+  // SDL stretches smoothly only where both have the same bytes.
+  const Uint32 format = hasPlainPixels() ? surface_->format->format : Uint32{SDL_PIXELFORMAT_RGB888};
+  SDL_Surface* const picture =
+      SDL_CreateRGBSurfaceWithFormatFrom(picture_.data(), width, height, 32, 4 * width, format);
   if (!picture) return;
   SDL_Rect place = pictureInWindow();
-  SDL_BlitScaled(picture, nullptr, surface_, &place);
+  if (SDL_SoftStretchLinear(picture, nullptr, surface_, &place) != 0)
+    SDL_BlitScaled(picture, nullptr, surface_, &place);
   SDL_FreeSurface(picture);
   copied_ = {{0, 0, surface_->w, surface_->h}};
 }
@@ -302,6 +326,6 @@ void DesktopWindow::blitPicture() {
 void DesktopWindow::show() {
   if (copied_.empty() || !surface_) return;
   if (!isCopiedAtOnce()) blitPicture();
-  SDL_UpdateWindowSurfaceRects(window_, copied_.data(), static_cast<int>(copied_.size()));
+  pixels_->show(copied_);
   copied_.clear();
 }

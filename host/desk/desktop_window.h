@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "host/desk/window_surface.h"
 #include "host/ferrow/windows/desktop.h"
 
 class DesktopWindow {
@@ -56,15 +57,17 @@ class DesktopWindow {
   void tellCorner(int left, int top);
   bool isMovedByDesktop(int left, int top) const;
   SDL_Rect pictureInWindow() const;
+  double pixelsOfUnit() const;  // the display's, for one of SDL's lengths
+  bool hasPlainPixels() const;
   bool isCopiedAtOnce() const;
   void copyPart(const char* source, const Rect& part);
-  void copyIntoWindow(const char* source, const Rect& part);
   void blitPicture();
 
   ShownWindow shown_;
   std::optional<ShownWindow> menu_;
   SDL_Window* window_ = nullptr;
-  Uint32 behind_ = 0;  // SDL's number of that window: a later one may have its address
+  Uint32 behind_ = 0;                    // SDL's number of that window: a later one may have its address
+  std::optional<WindowSurface> pixels_;  // of the window
   SDL_Surface* surface_ = nullptr;
   Rect place_{};            // where it is on the desktop
   Rect told_{};             // what SDL said when that was last taken from there, or found to be old

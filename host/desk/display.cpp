@@ -108,7 +108,7 @@ void noteDisplays(const std::vector<SDL_Rect>& displays) {
 
 // SDL gives the connection only with a window.
 void withAnyWindow(auto action) {
-  SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
+  SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 100, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI);
   if (!hidden) return;
   action(hidden);
   SDL_DestroyWindow(hidden);
@@ -390,10 +390,14 @@ void runDisplay() {
     tellThatItHasGone();
     for (;;) pause();
   });
-  withAnyWindow(findPointSize);
+  std::vector<SDL_Rect> displays;
+  withAnyWindow([&](SDL_Window* window) {
+    findPointSize(window);
+    displays = displaysOf(window);
+  });
   {
     const Lock lock(shared().mutex);
-    shared().displays = placesOf(displaysKnown());
+    shared().displays = placesOf(displays.empty() ? displaysKnown() : displays);
   }
   shared().become(Shared::running);
   static Lasting<Display> display;  // its end would call a window system that may have gone

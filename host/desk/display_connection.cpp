@@ -21,6 +21,21 @@ Function find(const char* library, const char* name) {
 
 void (*serverHasGone)() = nullptr;
 
+#ifdef SDL_VIDEO_DRIVER_X11_XRANDR
+// As users have divided their screens, which is not always by outputs.
+std::vector<SDL_Rect> monitorsOf(Display* display) {
+  std::vector<SDL_Rect> monitors;
+  const auto get = find<decltype(&XRRGetMonitors)>("libXrandr.so.2", "XRRGetMonitors");
+  const auto free = find<decltype(&XRRFreeMonitors)>("libXrandr.so.2", "XRRFreeMonitors");
+  int count = 0;
+  XRRMonitorInfo* const all = get && free ? get(display, DefaultRootWindow(display), True, &count) : nullptr;
+  for (int i = 0; all && i < count; ++i)
+    monitors.push_back({all[i].x, all[i].y, all[i].width, all[i].height});
+  if (all) free(all);
+  return monitors;
+}
+#endif
+
 }  // namespace
 
 bool isOn(std::string_view driver) {
@@ -88,21 +103,23 @@ void watchDisplays(SDL_Window* window) {
 #endif
 }
 
+std::vector<SDL_Rect> displaysOf(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11_XRANDR
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11)
+    return monitorsOf(info.info.x11.display);
+#endif
+  return {};
+}
+
 std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message) {
-  std::vector<SDL_Rect> told;
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
   constexpr int firstOfExtensions = 64;
   const XAnyEvent& event = message.msg.x11.event.xany;
-  if (message.subsystem != SDL_SYSWM_X11 || event.type < firstOfExtensions) return told;
-  const auto get = find<decltype(&XRRGetMonitors)>("libXrandr.so.2", "XRRGetMonitors");
-  const auto free = find<decltype(&XRRFreeMonitors)>("libXrandr.so.2", "XRRFreeMonitors");
-  int count = 0;
-  XRRMonitorInfo* const all =
-      get && free ? get(event.display, DefaultRootWindow(event.display), True, &count) : nullptr;
-  for (int i = 0; all && i < count; ++i) told.push_back({all[i].x, all[i].y, all[i].width, all[i].height});
-  if (all) free(all);
+  if (message.subsystem == SDL_SYSWM_X11 && event.type >= firstOfExtensions) return monitorsOf(event.display);
 #endif
-  return told;
+  return {};
 }
 
 void letScreenSaverReturn(SDL_Window* window) {

@@ -20,6 +20,9 @@ double scaleOf(SDL_Window* window);
 // Where the window's content is at this moment, which SDL may hear only later. False: nobody can tell.
 bool findCorner(SDL_Window* window, SDL_Point* corner);
 
+// The displays as the user has set them up, with any window; empty: SDL knows them.
+std::vector<SDL_Rect> displaysOf(SDL_Window* window);
+
 // On X11 SDL goes on with the size that a display had. After watchDisplays(), with any window, a message
 // tells where the displays are now; the answer is empty when it is about something else.
 void watchDisplays(SDL_Window* window);

@@ -10,7 +10,7 @@ namespace {
 
 // As large as windows and letters.
 SDL_Cursor* makeCursor(const Cursor& cursor) {
-  const int scale = pixelsInPoint(), side = 16 * scale;
+  const int scale = fromPoints(1), side = 16 * scale;
   const auto enlarged = [&](const auto& rows) {
     std::vector<std::uint8_t> bits(static_cast<std::size_t>(side * side / 8));
     for (int i = 0; i < side * side; ++i) {
@@ -21,7 +21,7 @@ SDL_Cursor* makeCursor(const Cursor& cursor) {
     return bits;
   };
   return SDL_CreateCursor(enlarged(cursor.data).data(), enlarged(cursor.mask).data(), side, side,
-                          toPixels(cursor.hotH), toPixels(cursor.hotV));
+                          fromPoints(cursor.hotH), fromPoints(cursor.hotV));
 }
 
 }  // namespace

@@ -302,6 +302,18 @@ TEST(Desktop, MayGetAnotherSizeAtAnyTime) {
   EXPECT_TRUE(becomes([&] { return display.pixel(1490, 490) == blue; }));
 }
 
+// One screen may be several displays, whatever its cables say.
+TEST(Desktop, IsDividedAsTheUserHasDoneItBefore) {
+  const VirtualDisplay display("1600x600");
+  if (!display.isThere() || outputOf("xrandr").empty()) GTEST_SKIP() << "no Xvfb, openbox or xrandr";
+  outputOf("xrandr --setmonitor left 800/200x600/150+0+0 screen");
+  outputOf("xrandr --setmonitor right 800/200x600/150+800+0 none");
+  const WindowRef film = show("Film", documentWindow, 0, {100, 100, 300, 400}, red);
+  EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 600, 800}));
+  RepositionWindow(film, nullptr, centerOnMainScreen);
+  EXPECT_EQ(placeOf(film).left, 250);
+}
+
 // A small display beside a higher one often begins further down.
 TEST(Desktop, MayHaveNoDisplayInItsCorner) {
   const VirtualDisplay display("1600x900");
