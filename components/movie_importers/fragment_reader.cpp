@@ -179,3 +179,25 @@ void changeTimeScale(TrackFragment* fragment, std::int64_t from, std::int64_t to
   fragment->runs = std::move(runs);
   if (fragment->time) fragment->time = converted(*fragment->time);
 }
+
+TrackFragment takeSamplesBefore(std::int64_t end, TrackFragment* fragment) {
+  TrackFragment taken = *fragment;
+  taken.runs.clear();
+  auto run = fragment->runs.begin();
+  for (; run != fragment->runs.end(); ++run) {
+    SampleRun there = *run;
+    if (run->end() > end) there.count = std::max<std::int64_t>(end - run->place, 0) / std::max(run->size, 1u);
+    if (there.count > 0) taken.runs.push_back(there);
+    if (fragment->time) *fragment->time += there.count * there.duration;
+    run->place = there.end();
+    run->count -= there.count;
+    if (run->count > 0) break;
+  }
+  fragment->runs.erase(fragment->runs.begin(), run);
+  if (!taken.runs.empty() || fragment->runs.empty()) {
+    fragment->pause = 0;
+  } else {
+    taken.pause = 0;
+  }
+  return taken;
+}

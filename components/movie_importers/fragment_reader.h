@@ -38,6 +38,10 @@ struct TrackFragment {
 // Samples end where they did, so that what is rounded does not add up.
 void changeTimeScale(TrackFragment* fragment, std::int64_t from, std::int64_t to);
 
+// Takes the samples out of it whose data ends before this place of the file, up to the first one that is not
+// there.
+TrackFragment takeSamplesBefore(std::int64_t end, TrackFragment* fragment);
+
 struct Fragment {
   std::vector<TrackFragment> tracks;
   std::int64_t dataEnd = 0;

@@ -59,9 +59,9 @@ class FragmentImporter : public ImporterState {
     const bool wasChanged = HasMovieChanged(movie_);
     const TimeValue end = GetMovieDuration(movie_), time = GetMovieTime(movie_, nullptr);
     const bool waits = GetMovieRate(movie_) > 0 && IsMovieDone(movie_);
-    const std::int64_t before = next_;
+    hasAdded_ = false;
     OSErr error = readFragments();
-    looksInVain_ = next_ == before ? looksInVain_ + 1 : 0;
+    looksInVain_ = hasAdded_ ? 0 : looksInVain_ + 1;
     // Who opens a film that is whole gets it so at once. In one that grows, the last sample waits.
     if (!isArriving() && (std::exchange(isOpening_, false) || isComplete())) {
       for (auto& [id, track] : tracks_) {
@@ -123,27 +123,41 @@ class FragmentImporter : public ImporterState {
     return failure;
   }
 
-  OSErr addFragment(const AtomPlace& atom, bool* isThere) {
+  OSErr readFragmentAt(const AtomPlace& atom) {
     std::string contents;
     if (!readContents(*input_, atom, &contents)) return eofErr;
     Fragment fragment;
     if (!readFragment(contents, atom.start, defaults_, &fragment)) return notAFragment;
-    *isThere = fragment.dataEnd <= input_->knownEnd();
-    if (!*isThere) return noErr;
     for (TrackFragment& part : fragment.tracks) {
       const auto edit = openEdits.find(part.trackID);
       const GrowingTrack* const track = trackWith(part.trackID);
       if (track && edit != openEdits.end() && edit->second.fileScale > 0)
         changeTimeScale(&part, edit->second.fileScale, track->mediaScale());
     }
-    if (!std::exchange(hasBegun_, true)) findOrigin(fragment);
-    for (; partsAdded_ < fragment.tracks.size(); ++partsAdded_) {
-      const TrackFragment& part = fragment.tracks[partsAdded_];
-      GrowingTrack* const track = trackWith(part.trackID);
-      const OSErr error = track ? track->add(part) : OSErr{noErr};
-      if (error != noErr) return error;
+    rest_ = std::move(fragment);
+    return noErr;
+  }
+
+  // A recording that broke off ends in the middle of a fragment, which can be many seconds long. What is there
+  // of it plays, and the rest of it when that comes.
+  OSErr addFragment(const AtomPlace& atom, bool* isThere) {
+    if (!rest_) {
+      if (const OSErr error = readFragmentAt(atom)) return error;
     }
-    partsAdded_ = 0;
+    const std::int64_t end = input_->knownEnd();
+    *isThere = rest_->dataEnd <= end;
+    for (TrackFragment& part : rest_->tracks) {
+      TrackFragment left = part;
+      const TrackFragment added = takeSamplesBefore(end, &left);
+      if (added.runs.empty() && added.pause == 0) continue;
+      if (!std::exchange(hasBegun_, true)) findOrigin(*rest_);
+      GrowingTrack* const track = trackWith(part.trackID);
+      const OSErr error = track ? track->add(added) : OSErr{noErr};
+      if (error != noErr) return error;
+      part = std::move(left);
+      hasAdded_ = true;
+    }
+    if (*isThere) rest_.reset();
     return noErr;
   }
 
@@ -173,9 +187,9 @@ class FragmentImporter : public ImporterState {
   std::map<std::uint32_t, GrowingTrack> tracks_;  // by ID
   TimeValue known_ = 0;                           // the duration of the movie when it was opened
   std::int64_t next_ = 0;                         // behind the last fragment
-  std::size_t partsAdded_ = 0;                    // of the next one, when an error came in between
-  int looksInVain_ = 0;                           // since it came
-  bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false;
+  std::optional<Fragment> rest_;                  // of the next one, what has not been added yet
+  int looksInVain_ = 0;                           // since something came
+  bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false, hasAdded_ = false;
   bool hasMore_ = false;  // than whole fragments
 };
 

@@ -365,6 +365,35 @@ TEST_F(FilmsFromElsewhere, GrowWhileTheyAreWritten) {
   expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
 }
 
+// A recording that broke off in the middle of a fragment, which can be as long as the film.
+TEST_F(FilmsFromElsewhere, ShowAllThatWasRecorded) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:b=4:r=44100 -t 3 -c:v libx264 "
+             "-bf 2 -c:a aac -movflags empty_moov+frag_keyframe whole.mp4"));
+  const std::string whole = read("whole.mp4");
+  const std::size_t size = whole.size() * 3 / 4;
+  std::int32_t there[2] = {};
+  for (const std::string& packet : ffprobe("whole.mp4", "packet=stream_index,size,pos")) {
+    std::size_t stream = 0, length = 0, place = 0;
+    ASSERT_EQ(std::sscanf(packet.c_str(), "%zu,%zu,%zu", &stream, &length, &place), 3);
+    there[stream] += place + length <= size;
+  }
+  ASSERT_GT(there[1], 10);
+  write("film.mp4", whole.substr(0, size));
+  StoppedClock clock;
+  const MovieIn film("film.mp4");
+  ASSERT_TRUE(film.movie);
+  for (const std::int32_t i : {0, 1})
+    EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(film.movie, i + 1))), there[i]);
+  // It was only being copied.
+  SetMovieActive(film.movie, true);
+  write("film.mp4", whole);
+  clock.advance(1);
+  MoviesTask(film.movie, 0);
+  expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
+}
+
 // The movie stands where the file had no picture yet.
 TEST_F(FilmsFromElsewhere, ShowWhatHasBeenCopiedMeanwhile) {
   if (!hasFFmpeg()) GTEST_SKIP();
