@@ -115,6 +115,46 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Samp
              : KMSampleTableAddEntries(table, static_cast<std::uint32_t>(runs.size()), runs.data(), nullptr);
 }
 
+// Lets one sample of the table be shown later, and the others when they were.
+OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirstOfStretch) {
+  std::vector<KMSampleTableEntry> runs;
+  auto left = static_cast<std::int64_t>(index);  // samples before it
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    const std::int64_t count = entry.numberOfSamples;
+    if (count == 0) continue;
+    const std::int64_t size = entry.dataSize / count;
+    const auto add = [&](std::int64_t first, std::int64_t samples) {
+      if (samples <= 0) return;
+      runs.push_back(entry);
+      runs.back().dataOffset += first * size;
+      runs.back().dataSize = static_cast<std::uint32_t>(samples * size);
+      runs.back().numberOfSamples = static_cast<std::uint32_t>(samples);
+    };
+    // It stands alone, and so does the one before.
+    const std::int64_t cuts[] = {0, std::clamp<std::int64_t>(left - 1, 0, count),
+                                 std::clamp<std::int64_t>(left, 0, count),
+                                 std::clamp<std::int64_t>(left + 1, 0, count), count};
+    for (int i = 0; i < 4; ++i) {
+      add(cuts[i], cuts[i + 1] - cuts[i]);
+      if (i != 2 || cuts[i] == cuts[i + 1]) continue;
+      KMSampleTableEntry& late = runs.back();
+      // Other programs go by the times at which samples are decoded, where they can.
+      const bool hasOneBefore = runs.size() > 1;
+      if (late.decodeDuration <= by || (!hasOneBefore && !isFirstOfStretch)) {
+        late.displayOffset += by;
+        continue;
+      }
+      late.decodeDuration -= by;
+      if (hasOneBefore) runs[runs.size() - 2].decodeDuration += by;
+    }
+    left -= count;
+  }
+  const OSErr error = KMSampleTableSetNumberOfEntries(table, 0);
+  return error
+             ? error
+             : KMSampleTableAddEntries(table, static_cast<std::uint32_t>(runs.size()), runs.data(), nullptr);
+}
+
 }  // namespace
 
 // Which samples are shown, with those that they build upon.
@@ -134,6 +174,19 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
   return error == noErr ? sampleAt(from, decodeEnd - 1, &needed->last) : error;
 }
 
+OSErr MediaCopy::findLate(const EditPiece& piece, LateSample* late) const {
+  const bool goesOn = piece.startsInside || piece.mediaTime == playedUntil_;
+  if (!isForOthers_ || goesOn || (*to_)->mediaType == 'soun') return noErr;
+  std::int32_t shown = 0;
+  TimeValue64 appears = 0;
+  const OSErr error = shownAt((*from_)->handler, piece.mediaTime, &shown, &appears, nullptr);
+  // Nobody sees less than that, and pieces that share their samples take less room.
+  constexpr TimeValue64 partOfSecond = 10;
+  const TimeValue64 by = piece.mediaTime - appears;
+  if (error == noErr && by > (*from_)->timeScale / partOfSecond) *late = {shown, piece.mediaTime, by};
+  return error;
+}
+
 OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   *mediaTime = -1;
   const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
@@ -146,8 +199,9 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   Needed needed{}, ofEdit{};
   OSErr error = findNeeded(start, end, &needed);
   if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
-  if (error == noErr) error = assureCopied(needed, ofEdit.last, piece.startsInside);
+  if (error == noErr) error = assureCopied(needed, ofEdit.last, piece);
   if (error != noErr) return error;
+  playedUntil_ = end;
   const Copied& copied = copied_[used_];
 
   // The stretch may begin inside of a sample.
@@ -159,41 +213,47 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
                                                            &thereTime, &thereDuration));
   }
   if (error != noErr) return error;
+  if (copied.late.number == shown) shownTime = copied.late.from;
   const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
   *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
   return noErr;
 }
 
-OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t lastOfEdit, bool goesOn) {
+OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t lastOfEdit, const EditPiece& piece) {
   const auto [first, last] = needed;
+  LateSample late;
+  if (const OSErr error = findLate(piece, &late)) return error;
   // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
   // edit has to lie, or its pieces would be torn apart.
   const auto serves = [&, first = first](const Copied& stretch) {
     const bool isLast = &stretch == &copied_.back();
+    const bool hasAll = stretch.late.number == 0 || stretch.late.from <= piece.mediaTime;
+    if (!hasAll || (late.number > 0 && late.from != stretch.late.from)) return false;
     return stretch.first <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
   };
-  if (!goesOn || used_ >= copied_.size() || !serves(copied_[used_])) {
+  if (!piece.startsInside || used_ >= copied_.size() || !serves(copied_[used_])) {
     used_ = static_cast<std::size_t>(std::find_if(copied_.begin(), copied_.end(), serves) - copied_.begin());
   }
   if (used_ == copied_.size()) {
-    Copied added{first, last, 0};
+    Copied added{first, last, 0, late};
     // The last samples there may be shown after others that are decoded later, and were not copied. What
     // comes behind must not be shown among them.
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
-    if (const OSErr error = copySamples(first, last, &added.firstThere)) return error;
+    if (const OSErr error = copySamples(first, last, late, &added.firstThere)) return error;
     copied_.push_back(added);
     return noErr;
   }
   Copied& found = copied_[used_];
   if (last <= found.last) return noErr;
   std::int32_t unused = 0;
-  const OSErr error = copySamples(found.last + 1, last, &unused);
+  const OSErr error = copySamples(found.last + 1, last, {}, &unused);
   if (error == noErr) found.last = last;
   return error;
 }
 
-OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere) {
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const LateSample& late,
+                             std::int32_t* firstThere) {
   const ComponentInstance from = (*from_)->handler;
   TimeValue64 landing = -1;
   while (first <= last) {
@@ -221,6 +281,8 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
+    if (error == noErr && late.number >= first && late.number < first + count)
+      error = showLater(table, late.number - first, late.by, landing < 0 && late.number == first);
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, isSound ? description : nullptr);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
@@ -339,7 +401,7 @@ OSErr MediaCopy::assureSilence(std::uint32_t frames, std::uint32_t frameSize, in
 
 OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
   *mediaTime = -1;
-  if (!fillsGaps_ || copied_.empty() || duration <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
+  if (!isForOthers_ || copied_.empty() || duration <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
   if ((*to_)->mediaType != 'soun' || (*from_)->timeScale != (*to_)->timeScale) return noErr;
   OSErr error = noErr;
   const OwnedHandle owned(QRMemNewHandle(0, &error));
@@ -374,7 +436,8 @@ OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
     error = KMSampleTableAddEntry(table, silence_.offset, frames * frameSize, 1, 0, frames, 0, nullptr);
   }
   if (error == noErr) error = addTable(description, table, mediaTime);
-  if (error == noErr) copied_.push_back({INT32_MAX, 0, 0});  // no stretch ends at the destination's end now
+  if (error == noErr)
+    copied_.push_back({INT32_MAX, 0, 0, {}});  // no stretch ends at the destination's end now
   return error;
 }
 

@@ -20,7 +20,7 @@ class MediaCopy {
   // written from there on, and moves the place on.
   MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) {
     place_ = place;
-    fillsGaps_ = true;
+    isForOthers_ = true;
   }
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
@@ -32,9 +32,18 @@ class MediaCopy {
   OSErr addGap(TimeValue64 duration, TimeValue64* mediaTime);
 
  private:
+  // Many programs leave out a picture of which an edit plays only the end, and show all that follows too early.
+  // So such a picture begins in a file of its own when it is seen first.
+  struct LateSample {
+    std::int32_t number = 0;  // 0: there is none
+    TimeValue64 from = 0;     // in the source
+    TimeValue64 by = 0;       // how much of it is missing
+  };
+
   // Samples that the destination has already. Sample numbers count from 1.
   struct Copied {
     std::int32_t first, last, firstThere;
+    LateSample late = {};
   };
 
   struct Needed {
@@ -42,8 +51,9 @@ class MediaCopy {
   };
 
   OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
-  OSErr assureCopied(const Needed& needed, std::int32_t lastOfEdit, bool goesOn);
-  OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);
+  OSErr findLate(const EditPiece& piece, LateSample* late) const;
+  OSErr assureCopied(const Needed& needed, std::int32_t lastOfEdit, const EditPiece& piece);
+  OSErr copySamples(std::int32_t first, std::int32_t last, const LateSample& late, std::int32_t* firstThere);
   OSErr chooseDataRef(SampleDescriptionHandle description);
   OSErr placeData(KMSampleTable table);
   OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
@@ -61,7 +71,8 @@ class MediaCopy {
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
   std::int64_t* place_ = nullptr;
-  bool fillsGaps_ = false;
+  bool isForOthers_ = false;      // who reads it need not be this library
+  TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
   struct {
     std::int64_t offset;
     std::uint32_t frames;

@@ -491,6 +491,39 @@ TEST_F(FilmsFromElsewhere, AreSavedAsTheyWereEditedWhileTheyCame) {
   EXPECT_TRUE(decoded("saved.mov", pictures) == cut(decoded("whole.mov", pictures), 25, 16 * 12 * 3));
 }
 
+// Screen recordings and slides have pictures that stay for long. Other programs pass over one that was cut, and
+// show those behind it too early, unless it begins where it is seen first.
+TEST_F(FilmsFromElsewhere, KeepTimeWithTheirSoundWhenALongPictureIsCut) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char* options;
+    double start, end;  // what is cut out
+    std::vector<double> times;
+  } cases[] = {{"-c:v rawvideo -pix_fmt rgb24", 0, 4.5, {0, 1.5, 4.5}},
+               {"-c:v libx264 -bf 0", 0, 4.5, {0, 1.5, 4.5}},
+               {"-c:v libx264 -bf 0", 1, 7, {0, 1, 3}},
+               {"-c:v libx264 -bf 0", 3, 6, {0, 3, 6}}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.options + std::string(", ") + std::to_string(one.end));
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i testsrc=size=72x48:rate=1/3 -t 12 " + std::string(one.options) + " film.mov"));
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    const double scale = GetMovieTimeScale(film.movie);
+    SetMovieSelection(film.movie, static_cast<TimeValue>(one.start * scale),
+                      static_cast<TimeValue>((one.end - one.start) * scale));
+    ClearMovieSelection(film.movie);
+    const FSSpec file = specOf("cut.mov");
+    DisposeMovie(FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0,
+                                  createMovieFileDeleteCurFile));
+    std::vector<double> times;
+    for (const std::string& time : ffprobe("cut.mov", "frame=pts_time"))
+      times.push_back(std::atof(time.c_str()));
+    ASSERT_EQ(times.size(), one.times.size());
+    for (std::size_t i = 0; i < times.size(); ++i) EXPECT_NEAR(times[i], one.times[i], 0.002);
+  }
+}
+
 // From a server that says neither what its film is called nor how long it is, and has sent its beginning
 // only.
 TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
