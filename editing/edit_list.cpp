@@ -6,6 +6,7 @@
 
 #include "editing/coming_media.h"
 #include "editing/editing.h"
+#include "foundation/movies_error.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
@@ -17,6 +18,7 @@
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 
@@ -92,6 +94,34 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
   return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
           second.mediaRate};
+}
+
+// The tracks that name chapters. Their texts are told, and need not be shown.
+bool namesChapters(Track track) {
+  const MoviesErrorKeeper keeper;
+  const Media media = (*track)->media;
+  return isMedia(media) && (*media)->mediaType == 'text' && (*media)->handler &&
+         GetTrackIndReferenced_priv(track, 'chap', 1, nullptr, nullptr, nullptr) == noErr;
+}
+
+// Two edits can play parts of one text, as after a cut inside of a chapter. It would be listed twice, so the first
+// takes over what the second has of it.
+void joinChapter(Track track, TrackEditEntry* first, TrackEditEntry* second) {
+  if (first->mediaTime < 0 || second->mediaTime < 0 || isYetToCome(*first) || isYetToCome(*second)) return;
+  if (first->mediaRate != fixedOne || second->mediaRate != fixedOne) return;
+  const Media media = (*track)->media;
+  const TimeValue64 firstEnd = mediaTimeAfter(track, *first, first->trackDuration),
+                    secondEnd = mediaTimeAfter(track, *second, second->trackDuration);
+  TimeValue64 last = firstEnd - 1, begins = 0, lasts = 0;
+  std::int32_t sample = 0;
+  if (MediaMediaDisplayTimeToSampleNum((*media)->handler, &last, &sample, &begins, &lasts) != noErr) return;
+  const TimeValue64 end = begins + lasts, taken = std::min(secondEnd, end) - second->mediaTime;
+  if (second->mediaTime < begins || taken <= 0 || firstEnd + taken > end) return;
+  const TimeValue duration =
+      secondEnd <= end ? second->trackDuration : limitedTimeValue(mediaToTrackTime(media, taken, fixedOne));
+  first->trackDuration += duration;
+  second->trackDuration -= duration;
+  second->mediaTime += taken;
 }
 
 // A track does not end with nothing. Where more is expected, that comes after it.
@@ -182,10 +212,12 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
 }
 
 void consolidateEdits_priv(Track track) {
+  const bool hasChapters = (*track)->edits.count > 1 && namesChapters(track);
   TrackEditEntry* const edits = trackEdits(track);
   TrackEditEntry* end = edits;
-  std::for_each(edits, edits + (*track)->edits.count, [&](const TrackEditEntry edit) {
-    if (edit.trackDuration == 0) return;
+  std::for_each(edits, edits + (*track)->edits.count, [&](TrackEditEntry edit) {
+    if (hasChapters && end != edits) joinChapter(track, &end[-1], &edit);
+    if (edit.trackDuration <= 0) return;
     if (end != edits && canBeOne(track, end[-1], edit)) {
       end[-1] = joined(end[-1], edit);
     } else {

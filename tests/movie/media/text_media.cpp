@@ -77,17 +77,24 @@ TEST(TextMedia, ListsChaptersForTheController) {
   AddTrackReference(video, titles, 'chap', nullptr);
   SetTrackEnabled(titles, false);
 
-  const Rect place{0, 0, 20, 100};
-  ComponentInstance controller = NewMovieController(movie, &place, 0);
-  std::string all;
-  for (std::uint32_t i = 0; i < 4; ++i) {
-    ControllerChapter chapter{i, 7, {}};
-    EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
-    all += std::to_string(chapter.start) + std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) +
-           ' ';
-  }
-  EXPECT_EQ(all, "-1 0First 40Second -1 ");
-  DisposeMovieController(controller);
+  const auto listed = [&] {
+    const Rect place{0, 0, 20, 100};
+    ComponentInstance controller = NewMovieController(movie, &place, 0);
+    std::string all;
+    for (std::uint32_t i = 0; i < 4; ++i) {
+      ControllerChapter chapter{i, 7, {}};
+      EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
+      all += std::to_string(chapter.start) +
+             std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) + ' ';
+    }
+    DisposeMovieController(controller);
+    return all;
+  };
+  EXPECT_EQ(listed(), "-1 0First 40Second -1 ");
+  EXPECT_EQ(DeleteMovieSegment(movie, 10, 20), noErr);
+  EXPECT_EQ(listed(), "-1 0First 20Second -1 ") << "each once, also when something was cut out of it";
+  EXPECT_EQ(DeleteMovieSegment(movie, 10, 20), noErr);
+  EXPECT_EQ(listed(), "-1 0First 10Second -1 ");
 }
 
 // Other programs write Unicode, whatever language they name.
