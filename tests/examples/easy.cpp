@@ -92,14 +92,14 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
 
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
   EXPECT_EQ(easy::run([] {
-              easy::NewFilm made("film.mov", 1, 1);
+              easy::NewFilm made("titled.mov", 1, 1);
               made.addFrame('raw ', 1, 1, "ARGB", 1);
               made.save();
               for (const std::string title : {"A first one", "Größe"}) {
-                const easy::Film film = easy::open("film.mov");
+                const easy::Film film = easy::open("titled.mov");
                 easy::Titles(film).replace(title);
-                easy::saveInPlace(film, "film.mov");
-                const std::vector<easy::Title> titles = easy::Titles(easy::open("film.mov")).all();
+                easy::saveInPlace(film, "titled.mov");
+                const std::vector<easy::Title> titles = easy::Titles(easy::open("titled.mov")).all();
                 ASSERT_EQ(titles.size(), 1u);
                 EXPECT_EQ(titles[0].text, title);
               }
