@@ -200,8 +200,8 @@ class DeepComposition : public Composition {
                   hidden = isOpaque ? weight : weight * (*from)[0] / most;
       for (std::size_t i = 0; i < 4; ++i) {
         const int value = i == 0 && isOpaque ? most : +(*from)[i];
-        (*to)[i] = static_cast<std::uint16_t>((*to)[i] * (1 - hidden * shares[i]) +
-                                              value * weight * shares[i] + 0.5F);
+        (*to)[i] = static_cast<std::uint16_t>(0.5F + (*to)[i] * (1 - hidden * shares[i]) +
+                                              value * weight * shares[i]);
       }
     }
   }
