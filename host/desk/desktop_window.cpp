@@ -266,7 +266,9 @@ bool DesktopWindow::isCopiedAtOnce() const {
 void DesktopWindow::copy(const std::vector<Rect>& drawn) {
   if (!surface_) return;
   if (!isCopiedAtOnce()) {
-    const auto side = [](int points) { return static_cast<std::size_t>(points * pixelsInPoint()); };
+    const auto side = [](int points) {
+      return static_cast<std::size_t>(points) * static_cast<std::size_t>(pixelsInPoint());
+    };
     const std::size_t size = side(widthOf(shown_.place)) * side(heightOf(shown_.place));
     isLost_ ? picture_.assign(size, 0) : picture_.resize(size);
   }
