@@ -150,13 +150,13 @@ void compress(Client& client, End end) {
 
 TEST(CompressingThreads, SessionsEndWhileTheirFramesComeOut) {
   RegisterComponent({{'imco', 'late', 'test', componentIsThreadSafe, 0}, 1, "Late", operations, {}});
-  constexpr int threadCount = 4, sessionCount = 12;
+  constexpr std::size_t threadCount = 4, sessionCount = 12;
   std::deque<Client> clients(threadCount * sessionCount);
   std::vector<std::thread> threads;
-  for (int i = 0; i < threadCount; ++i) {
+  for (std::size_t i = 0; i < threadCount; ++i) {
     threads.emplace_back([&clients, i] {
-      for (int j = 0; j < sessionCount; ++j) {
-        compress(clients[static_cast<std::size_t>(i * sessionCount + j)], static_cast<End>(j % 3));
+      for (std::size_t j = 0; j < sessionCount; ++j) {
+        compress(clients[i * sessionCount + j], static_cast<End>(j % 3));
       }
     });
   }
