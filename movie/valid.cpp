@@ -1,5 +1,6 @@
 #include "movie/valid.h"
 
+#include "host/component_call.h"
 #include "host/memory.h"
 #include "movie/records.h"
 
@@ -8,7 +9,8 @@ namespace {
 template <typename Record>
 bool leadsTo(Record** record, OSType tag) {
   constexpr Size size = sizeof(Record);
-  return QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size && (*record)->tag == tag;
+  return isAddress(reinterpret_cast<ComponentResult>(record)) && *record &&
+         QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size && (*record)->tag == tag;
 }
 
 }  // namespace

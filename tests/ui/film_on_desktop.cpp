@@ -139,14 +139,19 @@ TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
     const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 230) & 0xFF); };
     return std::abs(level(h) - level(h + 1)) > 160;
   };
-  EXPECT_TRUE(becomes([&] {
-    UpdateMovie(movie);
-    MoviesTask(movie, 0);
-    return hasEdge(240) && hasEdge(242);
-  })) << "the film";
-  int edges = 0;
-  for (int h = 420; h < 600; h += 2) edges += hasEdge(h);
-  EXPECT_GT(edges, 1) << "the letters";
+  const auto isSeen = [&](auto isSharp) {
+    return becomes([&] {
+      UpdateMovie(movie);
+      MoviesTask(movie, 0);
+      return isSharp();
+    });
+  };
+  EXPECT_TRUE(isSeen([&] { return hasEdge(240) && hasEdge(242); })) << "the film";
+  EXPECT_TRUE(isSeen([&] {
+    int edges = 0;
+    for (int h = 420; h < 600; h += 2) edges += hasEdge(h);
+    return edges > 1;
+  })) << "the letters";
   DisposeMovie(movie);
   ExitMovies();
 }
