@@ -124,7 +124,7 @@ TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
   const easy::Memory memory;
   const Track texts = easy::newTrack(movie, 'text', 400, 80, 600, "", &memory);
   TextDescription look{};
-  look.fontSize = 48;
+  look.fontSize = 36;  // its lines are three pixels wide
   look.alignment = alignTextRight;
   look.color = white;
   easy::addText(texts, look, "llllll", 600, "");
@@ -135,23 +135,22 @@ TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
   ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
   ShowWindow(window);
   SetMovieGWorld(movie, GetWindowPort(window), nullptr);
-  const auto hasEdge = [&](int h) {  // between two pixels of a point, where what is enlarged has none
-    const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 230) & 0xFF); };
-    return std::abs(level(h) - level(h + 1)) > 160;
+  // What is enlarged has edges only between points, so at every other pixel at most.
+  const auto isSharp = [&](int from, int to) {
+    int edges[2] = {};
+    const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 220) & 0xFF); };
+    for (int h = from; h < to; ++h) edges[h % 2] += std::abs(level(h) - level(h + 1)) > 160;
+    return edges[0] > 1 && edges[1] > 1;
   };
-  const auto isSeen = [&](auto isSharp) {
+  const auto becomesSharp = [&](int from, int to) {
     return becomes([&] {
       UpdateMovie(movie);
       MoviesTask(movie, 0);
-      return isSharp();
+      return isSharp(from, to);
     });
   };
-  EXPECT_TRUE(isSeen([&] { return hasEdge(240) && hasEdge(242); })) << "the film";
-  EXPECT_TRUE(isSeen([&] {
-    int edges = 0;
-    for (int h = 420; h < 600; h += 2) edges += hasEdge(h);
-    return edges > 1;
-  })) << "the letters";
+  EXPECT_TRUE(becomesSharp(240, 250)) << "the film";
+  EXPECT_TRUE(becomesSharp(420, 596)) << "the letters";
   DisposeMovie(movie);
   ExitMovies();
 }
