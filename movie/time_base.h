@@ -23,6 +23,8 @@ void abandonTimeBases(MoviesPerThreadStorage* thread);
 
 TimeValue GetTimeBaseTime_priv(TimeBase base, TimeScale scale, TimeRecord* time);
 void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time);
+// The same for one that runs and goes on from there like one that starts: as soon as its clock lets it.
+void startTimeBaseAt(TimeBase base, const TimeRecord* time);
 void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale);
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero);
 

@@ -30,8 +30,8 @@ Value valueAt(const void* from) {
 OSErr getClock(AudioContext* context, void* to) {
   if (!context->clock) {
     context->clock.reset(OpenDefaultComponent('clok', 'micr'));
-    const Word ahead(context->tree->ahead());
-    if (context->clock) KMSetComponentProperty(context->clock, 'clok', 'ahed', sizeof ahead, &ahead);
+    const Word sound(&context->tree->soundClock());
+    if (context->clock) KMSetComponentProperty(context->clock, 'clok', 'soun', sizeof sound, &sound);
   }
   return context->clock ? write(to, ComponentInstance{context->clock}) : OSErr{noSuchProperty};
 }
@@ -85,8 +85,8 @@ OSErr getLevels(AudioContext* context, const AudioContextElement* element, bool 
 OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* element, void* to) {
   SoundTree& tree = *context->tree;
   switch (value) {
-    case 'drun':  // whether the device runs: it does from its start on, and nobody has to wait without one
-      return write(to, std::uint8_t{1});
+    case 'drun':  // whether the device runs; nobody has to wait without one
+      return write(to, std::uint8_t{!tree.waitsForDevice()});
     case 'aepc':
       return getClock(context, to);
     case 'adid':  // the name of the device, which stays the context's

@@ -29,9 +29,11 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
     playhead.part = movie.part;
   }
   const bool isNew = playhead.count != transport.count;
-  if (isNew && passed < 0) {
-    return {exact(0), static_cast<std::uint32_t>(std::min(std::round(-passed), double(frames))), true,
-            movie.part};
+  // A device that asks a little late for the first samples gets them all the same.
+  constexpr double longestDelay = 0.02;
+  if (isNew && passed < longestDelay * mix.sampleRate) {
+    const double skipped = std::clamp(std::round(-passed), 0.0, double(frames));
+    return {exact(0), static_cast<std::uint32_t>(skipped), true, movie.part};
   }
   // From one block to the next not a sample is lost, unless the device stood still in between. One that only
   // asks late once, and then for several blocks, has not. Another part may play on where the sound has gone

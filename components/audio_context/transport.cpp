@@ -16,7 +16,7 @@ void place(AudioContext* context, const AudioStartTime& start) {
   Transport& transport = context->channel.transport;
   transport.time = goesBack(context->channel.part) ? -start.time : start.time;
   transport.clock = static_cast<double>(start.hostTimeIsValid ? start.hostTime : now) +
-                    static_cast<double>(*context->tree->ahead());
+                    static_cast<double>(context->tree->soundClock().ahead);
   ++transport.count;
 }
 

@@ -16,42 +16,42 @@ double now() {
 }
 
 // Clocks may still look at them when their tree has gone. They are used again.
-class Aheads {
+class SoundClocks {
  public:
-  static Aheads& get() {
-    static auto& aheads = *new Aheads;
-    return aheads;
+  static SoundClocks& get() {
+    static auto& clocks = *new SoundClocks;
+    return clocks;
   }
-  std::atomic<std::int64_t>& take() {
+  SoundClock& take() {
     const Lock lock(mutex_);
     if (free_.empty()) {
       free_.reserve(all_.size() + 1);  // who gives one back needs no memory
-      return *all_.emplace_back(std::make_unique<std::atomic<std::int64_t>>(0));
+      return *all_.emplace_back(std::make_unique<SoundClock>());
     }
-    std::atomic<std::int64_t>& ahead = *free_.back();
+    SoundClock& clock = *free_.back();
     free_.pop_back();
-    ahead = 0;
-    return ahead;
+    clock.ahead = clock.nextBlock = 0;
+    return clock;
   }
-  void giveBack(std::atomic<std::int64_t>& ahead) {
+  void giveBack(SoundClock& clock) {
     const Lock lock(mutex_);
-    free_.push_back(&ahead);
+    free_.push_back(&clock);
   }
 
  private:
   Mutex mutex_;
-  std::vector<std::unique_ptr<std::atomic<std::int64_t>>> all_ GUARDED_BY(mutex_);
-  std::vector<std::atomic<std::int64_t>*> free_ GUARDED_BY(mutex_);
+  std::vector<std::unique_ptr<SoundClock>> all_ GUARDED_BY(mutex_);
+  std::vector<SoundClock*> free_ GUARDED_BY(mutex_);
 };
 
 }  // namespace
 
-SoundTree::SoundTree() : layout_(deviceLoudspeakers(2)), ahead_(Aheads::get().take()) {}
+SoundTree::SoundTree() : layout_(deviceLoudspeakers(2)), sound_(SoundClocks::get().take()) {}
 
 SoundTree::~SoundTree() {
   AudioHardwareRemoveListener(hardwareChanged, this);
   if (isRunning_) AudioDeviceStop(device_, play, this);
-  Aheads::get().giveBack(ahead_);
+  SoundClocks::get().giveBack(sound_);
 }
 
 void SoundTree::add(Channel* channel) {
@@ -148,14 +148,16 @@ void SoundTree::setLayout(const AudioChannelLayout& layout) {
 
 // --- Time
 
-double SoundTree::clock() const { return now() + static_cast<double>(ahead_); }
+double SoundTree::clock() const { return now() + static_cast<double>(sound_.ahead); }
 
 // A device counts its samples a little faster or slower than the host counts time. The movies' clock gives
 // way in steps that nobody notices, and only when more than a millisecond has come together.
-void SoundTree::follow(const AudioTimeStamp& time, double sampleRate) {
+void SoundTree::follow(const AudioTimeStamp& time, std::uint32_t frames, double sampleRate) {
+  sound_.blockLength = std::llround(frames * 1e6 / sampleRate);
+  sound_.nextBlock = static_cast<std::int64_t>(time.hostTime) + sound_.blockLength;
   constexpr double longestPause = 100000, tolerance = 1000, smallestStep = 4, share = 0.01;
   const double device = time.sampleTime * 1e6 / sampleRate - static_cast<double>(time.hostTime);
-  const auto ahead = static_cast<double>(ahead_);
+  const auto ahead = static_cast<double>(sound_.ahead);
   if (!isFollowing_ || std::abs(device - origin_ - drift_) > longestPause) {
     origin_ = device - ahead;
     drift_ = ahead;
@@ -164,7 +166,8 @@ void SoundTree::follow(const AudioTimeStamp& time, double sampleRate) {
   drift_ += (device - origin_ - drift_) * 0.01;
   const double surplus = std::abs(drift_ - ahead) - tolerance;
   if (surplus > 0)
-    ahead_ = std::llround(ahead + std::copysign(std::max(smallestStep, surplus * share), drift_ - ahead));
+    sound_.ahead =
+        std::llround(ahead + std::copysign(std::max(smallestStep, surplus * share), drift_ - ahead));
 }
 
 // --- Sound, on the device's thread
@@ -173,14 +176,14 @@ void SoundTree::play(Word reference, const AudioTimeStamp* time, std::uint32_t f
                      AudioBufferList* list) {
   auto& tree = *reference.to<SoundTree*>();
   const Published<Mix>::Reading mix(tree.mix_);
-  if (mix) tree.follow(*time, mix->sampleRate);
+  if (mix) tree.follow(*time, frames, mix->sampleRate);
   auto* const samples = static_cast<float*>(list->buffers[0].data);
   const std::uint32_t channels = list->buffers[0].channels;
   if (!mix || mix->channels != channels || tree.buffers_.channels() != channels) return;
   for (std::uint32_t done = 0; done < frames; done += largestBlock) {
     const std::uint32_t count = std::min(frames - done, largestBlock);
-    const double clock =
-        static_cast<double>(time->hostTime) + static_cast<double>(tree.ahead_) + done * 1e6 / mix->sampleRate;
+    const double clock = static_cast<double>(time->hostTime) + static_cast<double>(tree.sound_.ahead) +
+                         done * 1e6 / mix->sampleRate;
     tree.buffers_.clear(count);
     const Rendered rendered = renderMix(*mix, clock, 0, count, tree.buffers_.samples());
     tree.late_ += rendered.late;
@@ -199,7 +202,7 @@ void SoundTree::play(Word reference, const AudioTimeStamp* time, std::uint32_t f
 void SoundTree::playFrame(Word reference, const AudioTimeStamp* time, void* frame, std::uint32_t* size) {
   auto& tree = *reference.to<SoundTree*>();
   const Published<Mix>::Reading mix(tree.mix_);
-  const double clock = static_cast<double>(time->hostTime) + static_cast<double>(tree.ahead_);
+  const double clock = static_cast<double>(time->hostTime) + static_cast<double>(tree.sound_.ahead);
   if (mix) {
     renderFrame(*mix, clock, frame, size);
   } else {

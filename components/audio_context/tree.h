@@ -12,6 +12,7 @@
 #include "host/published.h"
 #include "host/sound_devices.h"
 #include "mix.h"
+#include "shared/sound_clock.h"
 
 // What one context does with its sound. Only SoundTree::change() and read() let others at it.
 struct Channel {
@@ -70,6 +71,8 @@ class SoundTree {
   OSErr start();
   OSErr stop();
   bool hasDevice() const { return hasDevice_; }
+  // Whether it was started and plays nothing yet.
+  bool waitsForDevice() const;
   // NULL without one. It is the tree's.
   MRStringRef deviceName() const;
 
@@ -95,8 +98,8 @@ class SoundTree {
   std::uint32_t lateCount() const { return late_; }
   // What the movies' clock shows now, in microseconds.
   double clock() const;
-  // By how many that is ahead of the host's. The number outlives the tree.
-  const std::atomic<std::int64_t>* ahead() const { return &ahead_; }
+  // What that follows. It outlives the tree.
+  const SoundClock& soundClock() const { return sound_; }
 
   // For a client that fetches the sound: the procedure of an AudioSupplier.
   static std::int32_t render(Word tree, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,
@@ -113,7 +116,7 @@ class SoundTree {
   static void hardwareChanged(Word tree);
   OSErr switchWire(bool carriesFrames) REQUIRES(mutex_);
   void letGo(Channel* movie) REQUIRES(mutex_);
-  void follow(const AudioTimeStamp& time, double sampleRate);
+  void follow(const AudioTimeStamp& time, std::uint32_t frames, double sampleRate);
   OSType followDevice() REQUIRES(mutex_);
   void readDevice(const AudioStreamBasicDescription& format) REQUIRES(mutex_);
   void resetProcessors();
@@ -155,7 +158,7 @@ class SoundTree {
   std::uint32_t joinedVersion_ = 0;
 
   // How the device's samples go by, beside the host's clock; in microseconds.
-  std::atomic<std::int64_t>& ahead_;
+  SoundClock& sound_;
   double drift_ = 0, origin_ = 0;
   bool isFollowing_ = false;
 

@@ -138,6 +138,12 @@ void SoundTree::runOrStop() {
   }
 }
 
+bool SoundTree::waitsForDevice() const {
+  const Lock lock(mutex_);
+  std::uint32_t plays = 0, size = sizeof plays;
+  return isRunning_ && AudioDeviceGetProperty(device_, 0, false, 'goin', &size, &plays) == 0 && !plays;
+}
+
 OSErr SoundTree::start() {
   const Lock lock(mutex_);
   ++starts_;

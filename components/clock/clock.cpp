@@ -11,6 +11,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
+#include "shared/sound_clock.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -37,24 +38,23 @@ void watchAnew(ClockCallBack* callBack, bool countsNow, bool hasChanged = true) 
   }
 }
 
-// `ahead` is the property of that name; NULL for the host's own time.
-OSErr getTime(const std::atomic<std::int64_t>* ahead, TimeRecord* time) {
-  time->value = static_cast<wide>(clockTime()) + (ahead ? ahead->load() : 0);
+// `sound` is the property of that name; NULL for the host's own time.
+OSErr getTime(const SoundClock* sound, TimeRecord* time) {
+  time->value = static_cast<wide>(clockTime()) + (sound ? sound->ahead.load() : 0);
   time->scale = microseconds;
   return noErr;
 }
 
-// The clock can follow something else that counts time, a sound device for one: the value of 'clok' 'ahed' is
-// the address of a std::atomic<std::int64_t>, the microseconds by which that is ahead of the host. It changes
-// only a little at a time, and lives as long as the process.
+// The clock can follow a sound device: the value of 'clok' 'soun' is the address of a SoundClock. Its time
+// changes only a little at once, and it lives as long as the process.
 ComponentResult setProperty(ComponentCallBlock* block, Word) {
   constexpr auto set = [](ComponentInstance clock, OSType propertyClass, OSType property, std::uint32_t size,
                           const void* value) -> OSErr {
-    if (propertyClass != 'clok' || property != 'ahed') return noSuchProperty;
-    Word ahead;
-    if (size != sizeof ahead || !value) return paramErr;
-    std::memcpy(&ahead, value, sizeof ahead);
-    SetComponentInstanceStorage(clock, ahead);
+    if (propertyClass != 'clok' || property != 'soun') return noSuchProperty;
+    Word sound;
+    if (size != sizeof sound || !value) return paramErr;
+    std::memcpy(&sound, value, sizeof sound);
+    SetComponentInstanceStorage(clock, sound);
     return noErr;
   };
   ComponentInstance clock = nullptr;
@@ -116,11 +116,12 @@ OSErr getRate(Word, Fixed* rate) {
   return noErr;
 }
 
-// A change takes effect at once.
-OSErr getTimesForRateChange(const std::atomic<std::int64_t>* ahead, Fixed, Fixed, TimeRecord* now,
+// A change takes effect at once, but a movie starts with the first sound that can still be heard.
+OSErr getTimesForRateChange(const SoundClock* sound, Fixed before, Fixed after, TimeRecord* now,
                             TimeRecord* change, TimeRecord* granularity) {
-  getTime(ahead, now);
+  getTime(sound, now);
   *change = *now;
+  if (sound && before == 0 && after != 0) change->value += sound->delayOfStart(now->value - sound->ahead);
   *granularity = {1, microseconds, nullptr};
   return noErr;
 }

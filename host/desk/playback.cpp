@@ -1,6 +1,7 @@
 #include "host/desk/playback.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -10,9 +11,13 @@
 #include "host/lasting.h"
 #include "host/mutex.h"
 #include "host/system.h"
+#include "host/system/waiting.h"
 
 // It runs only while there is something to do. Ending a playback asks for no memory, so that it is always
 // possible.
+//
+// To open a device takes a tenth of a second. So it stays open for a while when a film stops, unless somebody
+// wants another one.
 class SoundThread {
  public:
   static SoundThread& get() {
@@ -28,8 +33,23 @@ class SoundThread {
   void end(const Playback* playback) {
     const Lock lock(mutex_);
     const auto ended = std::ranges::find(all_, playback, &Entry::playback);
-    if (ended != all_.end()) ended->isEnded = true;
+    if (ended != all_.end()) {
+      ended->isEnded = true;
+      ended->closesAt = timeAfter(3);
+    }
     wake();
+  }
+  // One that has ended and is still open, or NULL.
+  Playback* takeBack(const std::string& name, const SDL_AudioSpec& wanted) {
+    const Lock lock(mutex_);
+    const auto found = std::ranges::find_if(all_, [&](const Entry& each) {
+      const Playback& playback = *each.playback;
+      return each.isEnded && playback.device_ && !playback.isLost() && playback.name_ == name &&
+             playback.wanted_.freq == wanted.freq && playback.wanted_.channels == wanted.channels;
+    });
+    if (found == all_.end()) return nullptr;
+    found->isEnded = false;
+    return found->playback;
   }
   void add(void (*task)()) {
     const Lock lock(mutex_);
@@ -41,10 +61,13 @@ class SoundThread {
   struct Entry {
     Playback* playback;
     bool isOpened = false, isEnded = false;
+    std::uint64_t closesAt = never;
   };
 
   // Without a thread the work waits for the next one.
   void wake() REQUIRES(mutex_) {
+    hasNews_ = true;
+    changed_.notify_all();
     if (isRunning_) return;
     isRunning_ =
         StartServiceThread([](Word thread) { thread.to<SoundThread*>()->run(); }, this,
@@ -52,19 +75,40 @@ class SoundThread {
   }
 
   void run() {
+    ClockWait wait(mutex_, changed_);
     Lock lock(mutex_);
-    while (const std::function<void()> work = nextWork()) {
-      lock.unlock();
-      withoutExceptions(work);
-      lock.lock();
-    }
+    do {
+      while (const std::function<void()> work = nextWork()) {
+        lock.unlock();
+        withoutExceptions(work);
+        lock.lock();
+      }
+      hasNews_ = false;
+    } while (waitForNews(wait, lock));
     isRunning_ = false;
+  }
+
+  // False when nothing is left to be closed.
+  bool waitForNews(ClockWait& wait, Lock<std::mutex>& lock) REQUIRES(mutex_) {
+    std::uint64_t next = never;
+    for (const Entry& each : all_) {
+      if (each.isEnded) next = std::min(next, each.closesAt);
+    }
+    if (next == never) return false;
+    wait.until(lock.toWait(), next, [&] {
+      mutex_.isHeld();
+      return hasNews_;
+    });
+    return true;
   }
 
   // Old ones come first: many a device can be open only once.
   std::function<void()> nextWork() REQUIRES(mutex_) {
-    const auto next =
-        std::ranges::find_if(all_, [](const Entry& each) { return each.isEnded || !each.isOpened; });
+    const bool isWanted = task_ || !std::ranges::all_of(all_, &Entry::isOpened);
+    const std::uint64_t now = HostNanoseconds();
+    const auto next = std::ranges::find_if(all_, [&](const Entry& each) {
+      return each.isEnded ? isWanted || each.closesAt <= now : !each.isOpened;
+    });
     if (next == all_.end()) return std::exchange(task_, nullptr);
     Playback* const playback = next->playback;
     if (!next->isEnded) {
@@ -83,6 +127,8 @@ class SoundThread {
   }
 
   Mutex mutex_;
+  std::condition_variable changed_;
+  bool hasNews_ GUARDED_BY(mutex_) = false;
   std::vector<Entry> all_ GUARDED_BY(mutex_);
   void (*task_)() GUARDED_BY(mutex_) = nullptr;
   bool isRunning_ GUARDED_BY(mutex_) = false;
@@ -102,12 +148,19 @@ Playback::Playback(AudioOutput* output, const std::string& name, const SDL_Audio
 
 Playback* Playback::start(AudioOutput* output, const std::string& name, const SDL_AudioSpec& wanted,
                           std::uint64_t* played) {
+  auto target = std::make_unique<Target>(output);
+  if (Playback* const open = SoundThread::get().takeBack(name, wanted)) {
+    open->hasBegun_ = false;
+    open->target_.replace(std::move(target));
+    return open;
+  }
   std::unique_ptr<Playback> made(new Playback(output, name, wanted, played));
   SoundThread::get().add(made.get());
   return made.release();
 }
 
 void Playback::end() {
+  isQuiet_ = false;
   target_.replace(nullptr);
   SoundThread::get().end(this);
 }
@@ -116,6 +169,7 @@ void Playback::end() {
 void Playback::open() {
   device_ = openSoundDevice(name_, wanted_);
   if (device_) SDL_PauseAudioDevice(device_, 0);
+  if (!device_) hasBegun_ = true;
 }
 
 void Playback::fadeOut(float* samples, std::uint32_t frames) {
@@ -128,23 +182,25 @@ void Playback::fadeOut(float* samples, std::uint32_t frames) {
 }
 
 // What is filled now is heard when the block before it has been played, or at once when there is none any more.
+// A device that asks a little late has not run dry.
 void Playback::fill(void* reference, Uint8* bytes, int size) {
   auto& playback = *static_cast<Playback*>(reference);
   const SDL_AudioSpec& format = playback.wanted_;
   const auto frames = static_cast<std::uint32_t>(size) / (4 * format.channels);
   auto* const samples = reinterpret_cast<float*>(bytes);
-  const Published<Target>::Reading target(playback.target_);
-  if (!target) return playback.fadeOut(samples, frames);
   AudioTimeStamp time{};
   Microseconds(&time.hostTime);
   const std::uint64_t length = frames * std::uint64_t{1000000} / static_cast<std::uint64_t>(format.freq);
-  if (time.hostTime < playback.heardUntil_) time.hostTime += length;
+  if (time.hostTime < playback.heardUntil_ + length / 4) time.hostTime += length;
   playback.heardUntil_ = time.hostTime + length;
+  const Published<Target>::Reading target(playback.target_);
+  if (!target) return playback.fadeOut(samples, frames);
   time.sampleTime = static_cast<double>(*playback.played_);
   time.flags = sampleTimeIsValid | hostTimeIsValid;
   RenderAudio(target->output, time, frames, samples);
   std::copy_n(samples + std::size_t{frames - 1} * format.channels, format.channels, playback.last_.begin());
   *playback.played_ += frames;
+  playback.hasBegun_ = true;
 }
 
 void doOnSoundThread(void (*task)()) { SoundThread::get().add(task); }

@@ -18,12 +18,15 @@ SDL_AudioDeviceID openSoundDevice(const std::string& name, const SDL_AudioSpec& 
 // From a start to the stop that follows, and then until SDL has closed the device.
 class Playback {
  public:
-  // The count of samples goes on from one playback to the next.
+  // A device that somebody played on just now goes on, so that this is heard at once. The count of samples goes
+  // on from one playback to the next.
   static Playback* start(AudioOutput* output, const std::string& name, const SDL_AudioSpec& wanted,
                          std::uint64_t* played);
   // When this returns, nobody calls the output any more, and the playback is no longer the caller's.
   void end();
 
+  // Whether the device has asked for sound, or never will.
+  bool hasBegun() const { return hasBegun_; }
   // Whether the machine has ended the device.
   bool isLost() const { return device_ != 0 && SDL_GetAudioDeviceStatus(device_) == SDL_AUDIO_STOPPED; }
 
@@ -46,7 +49,7 @@ class Playback {
   std::atomic<SDL_AudioDeviceID> device_ = 0;
   std::uint64_t heardUntil_ = 0;  // microseconds
   std::array<float, 8> last_{};   // what was heard last on each channel
-  std::atomic<bool> isQuiet_ = false;
+  std::atomic<bool> hasBegun_ = false, isQuiet_ = false;
 };
 
 // Has the sound thread call this soon.

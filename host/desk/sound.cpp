@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "host/clock.h"
 #include "host/desk/library.h"
 #include "host/desk/playback.h"
 #include "host/lasting.h"
@@ -52,10 +53,24 @@ class SoundCard : public AudioDriver {
     constexpr unsigned blocksPerSecond = 25;
     wanted_.samples =
         static_cast<Uint16>(std::bit_ceil(static_cast<unsigned>(wanted_.freq) / blocksPerSecond));
+    Microseconds(&startTime_);
     withoutExceptions([&] { playback_ = Playback::start(output, name_, wanted_, &played_); });
   }
   void stop() override {
-    if (Playback* const playback = playback_.exchange(nullptr)) playback->end();
+    Playback* const playback = playback_.exchange(nullptr);
+    if (!playback) return;
+    if (playback->hasBegun()) hangs_ = false;
+    playback->end();
+  }
+  // Films wait for it when they start. One that hangs holds up only the first of them, and not for long.
+  bool isRunning() override {
+    constexpr std::uint64_t longestWait = 500'000;
+    const Playback* const playback = playback_;
+    if (!playback || playback->hasBegun()) return true;
+    std::uint64_t now = 0;
+    Microseconds(&now);
+    hangs_ = hangs_ || now - startTime_ > longestWait;
+    return hangs_;
   }
   bool setSampleRate(double rate) override {
     if (!(rate >= 8000 && rate <= 192000)) return false;
@@ -94,6 +109,8 @@ class SoundCard : public AudioDriver {
   // Plays by default until this card is there. If the program has chosen another one by then, that stays.
   AudioDeviceID standIn_;
   std::uint64_t played_ = 0;
+  std::uint64_t startTime_ = 0;  // microseconds
+  bool hangs_ = false;
   std::atomic<Playback*> playback_ = nullptr;  // it goes on the sound thread only
 };
 

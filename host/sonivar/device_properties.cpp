@@ -119,7 +119,7 @@ std::int32_t readDevice(AudioDeviceID id, std::uint32_t channel, bool isInput, O
       return 0;
     case 'goin': {
       const Lock lock(device->changing);
-      *value = valueOf(std::uint32_t{!device->players.empty()});
+      *value = valueOf(std::uint32_t{!device->players.empty() && device->driver->isRunning()});
       return 0;
     }
     default:

@@ -43,7 +43,7 @@ std::int32_t AudioHardwareSetProperty(OSType property, std::uint32_t size, const
 //   'stm#'  every AudioStreamID
 //   'nsrt'  samples a second, a double; can be set
 //   'sfmt'  what it asks for, an AudioStreamBasicDescription: interleaved native floats
-//   'goin'  whether it runs, a std::uint32_t
+//   'goin'  whether it runs, a std::uint32_t; a real one needs a moment from its start on
 std::int32_t AudioDeviceGetPropertyInfo(AudioDeviceID device, std::uint32_t channel, bool isInput,
                                         OSType property, std::uint32_t* size, bool* isWritable);
 std::int32_t AudioDeviceGetProperty(AudioDeviceID device, std::uint32_t channel, bool isInput,

@@ -29,6 +29,8 @@ class AudioDriver {
   virtual void start(AudioOutput* output) = 0;
   // When this returns, it does not call any more.
   virtual void stop() = 0;
+  // Whether it has begun to call since the start, or is not worth waiting for.
+  virtual bool isRunning() { return true; }
   // Answers whether it can run at that rate. The device stands still meanwhile.
   virtual bool setSampleRate(double) { return false; }
   // A frame for the wire of one of its streams, from 0, in place of samples.

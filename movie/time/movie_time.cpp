@@ -106,7 +106,13 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (followsLater()) return SetTimeBaseTime_priv((*movie)->timeBase, time);
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
   const TimeValue before = currentTime(movie);
-  SetTimeBaseTime_priv((*movie)->timeBase, time);
+  const bool plays = (*movie)->rate != 0,
+             followsSound = (*movie)->clock.source == Word((*movie)->audioContext);
+  if (plays && followsSound) {
+    startTimeBaseAt((*movie)->timeBase, time);  // so that no sound is left out from there on
+  } else {
+    SetTimeBaseTime_priv((*movie)->timeBase, time);
+  }
   if (!isMovie(movie)) return;  // a callback has ended it
   const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
   if (before != prerolled || after != prerolled) (*movie)->preroll.forget();

@@ -4,6 +4,7 @@
 #include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/fixed.h"
+#include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
@@ -41,6 +42,20 @@ std::uint64_t readSource(TimeBase base, TimeRecord* time) {
   return hostTime;
 }
 
+// The same when the time base is to go on only where its clock can let it start.
+std::uint64_t readStart(TimeBase base, TimeRecord* time) {
+  TimeRecord now{}, start{}, granularity{};
+  std::uint64_t hostTime = 0;
+  Microseconds(&hostTime);
+  const ComponentInstance clock = base->clock;
+  if (!clock || masterOf(base) || base->rate == 0 ||
+      ClockGetTimesForRateChange(clock, 0, base->rate.load(), &now, &start, &granularity) != noErr)
+    return readSource(base, time);
+  *time = {start.value, now.scale, nullptr};
+  const wide wait = convertedToScale(WideSubtract(start.value, now.value), now.scale, microseconds);
+  return hostTime + static_cast<std::uint64_t>(wait);
+}
+
 // Moves the start or the stop, and the time with it when that would lie outside.
 void setLimit(TimeBase base, TimeField limit, wide value) {
   const wide now = currentTime(base).value;
@@ -65,11 +80,11 @@ TimeValue answerTime(TimeBase base, TimeField field, TimeScale scale, TimeRecord
 
 }  // namespace
 
-void SetTimeBaseCompValue(TimeBase base, wide value) {
+static void setTime(TimeBase base, wide value, bool startsAnew) {
   const Kept keep(*base);
   beginTimeChange(base);
   TimeRecord source{value, base->scale, nullptr};
-  const std::uint64_t hostTime = readSource(base, &source);
+  const std::uint64_t hostTime = startsAnew ? readStart(base, &source) : readSource(base, &source);
   {
     const Lock lock(base->mutex);
     value = convertedToScale(value, base->scale, source.scale);
@@ -77,6 +92,10 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
     base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
     base->currentTime = value;
     base->isFrozen = false;
+    if (startsAnew && base->clock) {
+      base->changeSourceTime = source.value;
+      base->changeTime = value;
+    }
     if (base->tree.master || base->clock) {
       base->lastChangeHostTime = hostTime;
       base->lastChange = {base->tree.master ? source.value : value, source.scale, base};
@@ -85,6 +104,15 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
   noteChange(base, value);
   UpdateTimeBaseTime(base, nullptr);
   endTimeChange(base);
+}
+
+void SetTimeBaseCompValue(TimeBase base, wide value) { setTime(base, value, false); }
+
+void startTimeBaseAt(TimeBase base, const TimeRecord* time) {
+  if (base->flags & timeBaseTimeIsFixed) return;
+  if (base->offsetTree.firstSlave) return SetTimeBaseTime_priv(base, time);
+  const Kept keep(*base);
+  setTime(base, timeOn(base, time), true);
 }
 
 void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time) {

@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 #include <algorithm>
 
+#include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "host/clock.h"
+#include "host/sound_drivers.h"
 #include "host/testing/clock.h"
 #include "host/testing/sound.h"
 #include "tests/support/extracted_sound.h"
@@ -580,4 +583,103 @@ TEST_F(ChangingDevice, HasTheOrderOfItsOwnLoudspeakers) {
   EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof reversed, &reversed), noErr);
   const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&reversed);
   EXPECT_EQ(deviceLayout(), std::vector(bytes, bytes + sizeof reversed)) << "with its descriptions";
+}
+
+namespace {
+
+// As sound cards do, it asks for each block while it still plays the one before.
+class EarlyDevice : public AudioDriver {
+ public:
+  void start(AudioOutput* output) override {
+    output_ = output;
+    asksAt_ = HostNanoseconds() / 1000;
+  }
+  void stop() override { output_ = nullptr; }
+  bool isRunning() override {
+    play();
+    return true;
+  }
+
+  void play() {
+    constexpr std::uint32_t block = 2048;
+    constexpr auto length = static_cast<std::uint64_t>(block * 1e6 / deviceRate);
+    for (; output_ && asksAt_ <= HostNanoseconds() / 1000; asksAt_ += length) {
+      AudioTimeStamp time{};
+      time.sampleTime = static_cast<double>(sound_.size());
+      time.hostTime = asksAt_ + length;
+      time.flags = sampleTimeIsValid | hostTimeIsValid;
+      std::array<float, block> samples{};
+      RenderAudio(output_, time, block, samples.data());
+      for (std::uint32_t i = 0; i < block; ++i)
+        sound_.push_back({static_cast<double>(time.hostTime) / 1e6 + i / deviceRate, samples[i]});
+    }
+  }
+
+  struct Sample {
+    double heardAt;  // seconds
+    float level;
+  };
+  std::vector<Sample> takeSound() { return std::exchange(sound_, {}); }
+
+ private:
+  AudioOutput* output_ = nullptr;
+  std::uint64_t asksAt_ = 0;  // microseconds
+  std::vector<Sample> sound_;
+};
+
+}  // namespace
+
+TEST(SoundOfFilms, IsHeardFromItsFirstSampleOn) {
+  StoppedClock clock;
+  EarlyDevice driver;
+  const AudioDeviceID device = AddAudioDevice({"early", "Early", deviceRate, {{1}}}, &driver);
+  AudioHardwareSetProperty('dOut', sizeof device, &device);
+  EnterMovies();
+
+  // A click of ten milliseconds at the beginning of each second.
+  constexpr std::uint32_t second = 48000, click = 480;
+  const auto newFilm = [&] {
+    const Movie film = NewMovie(newMovieActive);
+    SetMovieTimeScale(film, second);
+    addSoundTrack(film, second, 1, 3 * second, [&](std::uint32_t frame, std::uint32_t) {
+      return frame % second < click ? 0.5 * sineOf(3.14159265358979323846 * (frame % second) / click) : 0;
+    });
+    return film;
+  };
+  const Movie film = newFilm(), other = newFilm();
+  const auto expectClick = [&](const char* when, Movie played, double at) {
+    SCOPED_TRACE(when);
+    for (int i = 0; i < 30; ++i) {
+      clock.advance(0.01);
+      driver.play();
+      for (const Movie each : {film, other}) MoviesTask(each, 0);
+    }
+    double sum = 0, moment = 0;
+    for (const EarlyDevice::Sample& each : driver.takeSound()) {
+      sum += each.level;
+      moment += each.level * each.heardAt;
+    }
+    EXPECT_NEAR(sum, 0.5 * click * 2 / 3.14159265, 1.5);
+    const double now = static_cast<double>(HostNanoseconds()) / 1e9;
+    const double shown = GetMovieTime(played, nullptr) / double{second} - (now - moment / sum);
+    EXPECT_NEAR(shown, at + 0.005, 0.003) << "what the pictures show then";
+  };
+  StartMovie(film);
+  expectClick("first start", film, 0);
+  SetMovieTimeValue(film, second);
+  expectClick("jump", film, 1);
+  StartMovie(other);
+  expectClick("another film", other, 0);
+  StopMovie(other);
+  StopMovie(film);
+  GoToBeginningOfMovie(film);
+  clock.advance(0.013);
+  driver.takeSound();
+  StartMovie(film);
+  expectClick("later start", film, 0);
+
+  DisposeMovie(film);
+  DisposeMovie(other);
+  ExitMovies();
+  RemoveAudioDevice(device);
 }

@@ -16,6 +16,7 @@
 #include "host/events.h"
 #include "host/mirel/string.h"
 #include "host/sound_devices.h"
+#include "host/testing/clock.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/real_devices.h"
 
@@ -102,6 +103,33 @@ TEST(SoundCard, IsNeverWaitedFor) {
   card.listenFor(second.sample);
   EXPECT_EQ(first.calls, calls) << "one that has been stopped";
   EXPECT_EQ(AudioDeviceStop(card.device, play, &second), 0);
+}
+
+// A film waits for the device when it starts, since nobody would hear its beginning.
+TEST(SoundCard, HoldsUpOnlyOneFilmWhenItHangs) {
+  alarm(60);
+  const PipeCard card;
+  const auto isRunning = [&] {
+    std::uint32_t runs = 0, size = sizeof runs;
+    EXPECT_EQ(AudioDeviceGetProperty(card.device, 0, false, 'goin', &size, &runs), 0);
+    return runs != 0;
+  };
+  Player player{0.5f};
+  ASSERT_EQ(AudioDeviceStart(card.device, play, &player), 0);
+  card.listenFor(player.sample);
+  EXPECT_TRUE(isRunning());
+  card.waitUntilStill();
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &player), 0);
+
+  StoppedClock clock;
+  ASSERT_EQ(AudioDeviceStart(card.device, play, &player), 0);
+  EXPECT_FALSE(isRunning());
+  clock.advance(1);
+  EXPECT_TRUE(isRunning());
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &player), 0);
+  ASSERT_EQ(AudioDeviceStart(card.device, play, &player), 0);
+  EXPECT_TRUE(isRunning());
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &player), 0);
 }
 
 // A busy machine is late by some milliseconds now and then.
