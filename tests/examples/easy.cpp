@@ -107,6 +107,22 @@ TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
             0);
 }
 
+TEST(Easy, AFilmGoesToThePictureThatIsMeant) {
+  EXPECT_EQ(easy::run([] {
+              const easy::Memory memory;
+              const easy::Film film(::NewMovie(0));
+              ImageDescription image{};
+              image.size = sizeof image;
+              easy::addSamples(easy::newTrack(film, 'vide', 1, 1, 100, "", &memory), image, "ARGB", 4, 1, 100,
+                               "");
+              for (int i = 0; i < 100; ++i) {
+                easy::goTo(film, i / 100.0);
+                EXPECT_EQ(GetMovieTime(film, nullptr), 6 * i);
+              }
+            }),
+            0);
+}
+
 TEST(Easy, AddressesMayHaveAnyLetters) {
   EnterMovies();
   {

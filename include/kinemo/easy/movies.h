@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -174,8 +175,9 @@ inline void saveInPlace(Movie movie, const std::string& path) {
 }
 
 inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
+// To the nearest moment: 0.41 times 600 is a little less than 246.
 inline void goTo(Movie movie, double seconds) {
-  SetMovieTimeValue(movie, static_cast<TimeValue>(seconds * GetMovieTimeScale(movie)));
+  SetMovieTimeValue(movie, static_cast<TimeValue>(std::lround(seconds * GetMovieTimeScale(movie))));
 }
 
 // Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture
