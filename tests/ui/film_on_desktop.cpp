@@ -124,7 +124,7 @@ TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
   const easy::Memory memory;
   const Track texts = easy::newTrack(movie, 'text', 400, 80, 600, "", &memory);
   TextDescription look{};
-  look.fontSize = 36;  // its lines are three pixels wide
+  look.fontSize = 36;
   look.alignment = alignTextRight;
   look.color = white;
   easy::addText(texts, look, "llllll", 600, "");
@@ -135,22 +135,20 @@ TEST(FilmOnDesktop, IsSharpUnderItsTextsTooAndTheyAreAsWell) {
   ASSERT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
   ShowWindow(window);
   SetMovieGWorld(movie, GetWindowPort(window), nullptr);
-  // What is enlarged has edges only between points, so at every other pixel at most.
-  const auto isSharp = [&](int from, int to) {
+  // Edges lie at even places and at odd ones, where what is enlarged has them only between points. The desktop may
+  // still be moving the window.
+  const auto isSharp = [&](int left, int right) {
+    const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 215) & 0xFF); };
     int edges[2] = {};
-    const auto level = [&](int column) { return static_cast<int>(display.pixel(column, 220) & 0xFF); };
-    for (int h = from; h < to; ++h) edges[h % 2] += std::abs(level(h) - level(h + 1)) > 160;
+    for (int h = left; h < right; ++h) edges[h % 2] += std::abs(level(h) - level(h + 1)) > 160;
     return edges[0] > 1 && edges[1] > 1;
   };
-  const auto becomesSharp = [&](int from, int to) {
-    return becomes([&] {
-      UpdateMovie(movie);
-      MoviesTask(movie, 0);
-      return isSharp(from, to);
-    });
-  };
-  EXPECT_TRUE(becomesSharp(240, 250)) << "the film";
-  EXPECT_TRUE(becomesSharp(420, 596)) << "the letters";
+  EXPECT_TRUE(becomes([&] {
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    return isSharp(240, 250);
+  })) << "the film";
+  EXPECT_TRUE(becomes([&] { return isSharp(540, 598); })) << "the letters";
   DisposeMovie(movie);
   ExitMovies();
 }
