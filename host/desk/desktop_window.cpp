@@ -34,12 +34,23 @@ Uint32 flagsFor(ShownAs kind) {
   }
 }
 
+// The one that a window fills.
+Rect displayOf(const Rect& window) {
+  const std::vector<Rect> displays = displayPlaces();
+  const Point middle{cut((window.top + window.bottom) / 2), cut((window.left + window.right) / 2)};
+  const auto found =
+      std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(middle, &each); });
+  return found == displays.end() ? displays.front() : *found;
+}
+
 }  // namespace
 
 DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
     : shown_(shown), place_(shown.place), wish_(shown.heard) {
-  window_ = SDL_CreateWindow(shown.title.c_str(), fromPoints(place_.left), fromPoints(place_.top),
-                             fromPoints(widthOf(place_)), fromPoints(heightOf(place_)),
+  // What grows when it is seen already is white there until it is drawn.
+  const Rect first = shown.fillsScreen ? displayOf(place_) : place_;
+  window_ = SDL_CreateWindow(shown.title.c_str(), fromPoints(first.left), fromPoints(first.top),
+                             fromPoints(widthOf(first)), fromPoints(heightOf(first)),
                              SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI | flagsFor(shown.kind) |
                                  (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
   if (!window_) return;
@@ -107,11 +118,7 @@ void DesktopWindow::fill() {
   fills_ = shown_.fillsScreen;
   isLost_ = true;
   if (fills_) {
-    const std::vector<Rect> displays = displayPlaces();
-    const Point middle{cut((place_.top + place_.bottom) / 2), cut((place_.left + place_.right) / 2)};
-    const auto found =
-        std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(middle, &each); });
-    const Rect& display = found == displays.end() ? displays.front() : *found;
+    const Rect display = displayOf(place_);
     SDL_SetWindowSize(window_, fromPoints(widthOf(display)), fromPoints(heightOf(display)));
     SDL_SetWindowPosition(window_, fromPoints(display.left), fromPoints(display.top));
   }

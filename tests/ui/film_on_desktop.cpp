@@ -53,8 +53,13 @@ void useFilm(const VirtualDisplay& display) {
     ASSERT_EQ(BeginFullScreen(&state, nullptr, &columns, &rows, &whole, &blue, flags), noErr);
     EXPECT_EQ(columns, isSmaller ? 1280 : 2560);
     EXPECT_EQ(rows, isSmaller ? 720 : 1440);
-    EXPECT_TRUE(
-        becomes([&] { return display.pixel(0, 0) == 0x0000FF && display.pixel(2559, 1439) == 0x0000FF; }));
+    bool wasWhite = false;
+    EXPECT_TRUE(becomes([&] {
+      const std::uint32_t corner = display.pixel(2559, 1439);
+      wasWhite |= corner == 0xFFFFFF;
+      return display.pixel(0, 0) == 0x0000FF && corner == 0x0000FF;
+    }));
+    EXPECT_FALSE(wasWhite) << "before the first picture";
     EXPECT_EQ(EndFullScreen(state, 0), noErr);
     EXPECT_TRUE(becomes(isSeen)) << "the film's window is there again";
     Rect after;
