@@ -209,6 +209,11 @@ bool saveWhatPlays(Track track) {
   return isOther;
 }
 
+void joinGroupLike(Track original, Track copy, std::int16_t group) {
+  (*copy)->alternateGroup = group;
+  if (group != 0) (*copy)->stateFlags |= (*original)->stateFlags & trackWasSwitchedOff;
+}
+
 Track GetTrackAlternate_priv(Track track) {
   if (!isValid(track) || (*track)->alternateGroup == 0) return track;
   const std::vector<Track> group = tracksOfGroup((*track)->movie, (*track)->alternateGroup);
@@ -222,6 +227,9 @@ void SetTrackAlternate_priv(Track track, Track alternate) {
   const Movie movie = (*track)->movie;
   std::int16_t& group = (*track)->alternateGroup;
   if (!alternate) {
+    // What is heard stays as it is: without the group the usual track would be heard beside the chosen one.
+    const bool plays = group != 0 && std::ranges::any_of(tracksOfGroup(movie, group), GetTrackEnabled_priv);
+    if (plays) saveWhatPlays(track);
     group = 0;
   } else if ((*alternate)->movie != movie) {
     RSetInvalidMovie_priv();

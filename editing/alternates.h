@@ -14,6 +14,8 @@ std::vector<Track> tracksOfGroup(Movie movie, std::int16_t group);
 bool isEnabledWhenSaved(Track track);
 // From now on it is, for the track's group, since the client wants it so. Answers whether that changes the film.
 bool saveWhatPlays(Track track);
+// Puts a copy into a group like that of the original.
+void joinGroupLike(Track original, Track copy, std::int16_t group);
 // A number for a new group.
 std::int16_t MakeUniqueAlternateID_priv(Movie movie);
 // Counts the movie's groups anew.

@@ -96,7 +96,7 @@ OSErr MovieInsertion::insertIntoNewTrack(Track source, std::int16_t alternateGro
     (*track)->creationTime = (*source)->creationTime;
     (*track)->trackID = (*source)->trackID;
   }
-  (*track)->alternateGroup = alternateGroup;
+  joinGroupLike(source, track, alternateGroup);
   (*track)->layer = (*source)->layer;
   MovieLayeringChanged_priv(to_);
   return error;
@@ -201,7 +201,7 @@ OSErr MovieInsertion::addAll(TimeValue selectionDuration) {
   for (const std::int16_t group : alternateGroupsOf(from_)) {
     const std::int16_t newGroup = MakeUniqueAlternateID_priv(to_);
     for (Track source : tracksOfGroup(from_, group)) {
-      if (Track track = partnerOf(source)) (*track)->alternateGroup = newGroup;
+      if (Track track = partnerOf(source)) joinGroupLike(source, track, newGroup);
     }
   }
   return rebuildReferences();

@@ -105,7 +105,8 @@ OSErr copySettings(Track from, Track to) {
   if (error != noErr) return error;
   constexpr std::uint32_t allFlags = 0x00FFFFFF;
   SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);
-  (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
+  // Without its group, one that was switched off for another stays off.
+  if ((*from)->alternateGroup == 0) (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
   (*to)->apertures = (*from)->apertures;
   error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
   if (error == noErr) error = copyMatte(from, to);

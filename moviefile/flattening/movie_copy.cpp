@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "editing/alternates.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/progress.h"
@@ -38,7 +39,7 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled)
     copy.creationTime = (*track)->creationTime;
     copy.trackID = (*track)->trackID;
     copy.layer = (*track)->layer;
-    copy.alternateGroup = (*track)->alternateGroup;
+    joinGroupLike(track, made, (*track)->alternateGroup);
     copy.preload = (*track)->preload;
     copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, place_)});
   }

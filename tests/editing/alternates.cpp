@@ -150,6 +150,10 @@ TEST(Alternates, AreSavedAsTheyWereUnlessTheClientSwitchesThem) {
       {"without the usual one", [](Movie movie) { DisposeMovieTrack(GetMovieIndTrack(movie, 1)); }, "Ab"},
       {"without the one that plays", [](Movie movie) { DisposeMovieTrack(GetMovieIndTrack(movie, 2)); },
        "Ab"},
+      {"the usual one for itself",
+       [](Movie movie) { SetTrackAlternate(GetMovieIndTrack(movie, 1), nullptr); }, "aBc"},
+      {"the chosen one for itself",
+       [](Movie movie) { SetTrackAlternate(GetMovieIndTrack(movie, 2), nullptr); }, "aBc"},
       {"undone",
        [](Movie movie) {
          const MovieEditState before = NewMovieEditState(movie);
@@ -179,6 +183,16 @@ TEST(Alternates, AreSavedAsTheyWereUnlessTheClientSwitchesThem) {
     EXPECT_EQ(savedOf(copy), one.saved) << one.what << ", copied";
     for (Movie each : {movie, copy}) DisposeMovie(each);
   }
+  // A program that takes over one track after the other makes no groups.
+  const Film tracks;
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&movie, file, 0, nullptr), noErr);
+  for (std::int32_t i = 1; i <= 3; ++i) {
+    Track copy = nullptr;
+    EXPECT_EQ(AddEmptyTrackToMovie(GetMovieIndTrack(movie, i), tracks, nullptr, 0, &copy), noErr);
+  }
+  DisposeMovie(movie);
+  EXPECT_EQ(savedOf(tracks), "aBc") << "never two languages at once";
   ExitMovies();
 }
 
