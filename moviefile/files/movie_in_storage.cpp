@@ -312,8 +312,11 @@ class Saving {
   }
 
   // Each becomes free, and then the place of the old movie is room again. The movie is saved without this, so
-  // its errors do not count.
+  // its errors do not count. Those of a long recording stay hidden: whoever opens the film would have to pass
+  // them all, and gives up after so many.
   void freeFragments(const FileAtom& movie) {
+    constexpr std::size_t mostPassed = 1000;
+    if (hidesFragments_ && layout_.atoms.size() > mostPassed) return;
     OSErr error = noErr;
     for (const FileAtom& atom : layout_.atoms) {
       if (error == noErr && isOfFragments(atom)) error = writeAtomType(storage_, atom.start, 'free');

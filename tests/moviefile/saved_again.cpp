@@ -973,6 +973,27 @@ TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
   }
 }
 
+// Hours of it, in parts of a second: the movie is found behind all of them.
+TEST_F(SavedAgain, AfterALongRecording) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=16x16:rate=25 -t 204 -c:v mpeg4 -g 1 -movflags "
+             "frag_keyframe+empty_moov " +
+             (folder_ / "film.mp4").string()));
+  for (int i = 0; i < 2; ++i) {
+    Movie film = open("film.mp4");
+    ASSERT_TRUE(film);
+    const TimeValue half = GetMovieDuration(film) / 2;
+    EXPECT_EQ(DeleteMovieSegment(film, 0, half), noErr);
+    EXPECT_EQ(save(film, "film.mp4"), noErr);
+    DisposeMovie(film);
+    film = open("film.mp4");
+    ASSERT_TRUE(film);
+    EXPECT_EQ(GetMovieDuration(film), half);
+    DisposeMovie(film);
+  }
+}
+
 // Some writers leave it open how long the last atom is. New pictures lie behind the movie all the same.
 TEST_F(SavedAgain, WithNewPicturesBehindAMovieWithoutLength) {
   makeFilm("film.mov");
