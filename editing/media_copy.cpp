@@ -176,7 +176,10 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
 
 OSErr MediaCopy::findLate(const EditPiece& piece, LateSample* late) const {
   const bool goesOn = piece.startsInside || piece.mediaTime == playedUntil_;
-  if (!isForOthers_ || goesOn || (*to_)->mediaType == 'soun') return noErr;
+  // Others than these can change while they are shown, as sprites do, and would begin anew.
+  const OSType type = (*to_)->mediaType;
+  const bool standsStill = type == 'vide' || type == 'text' || type == 'sbtl';
+  if (!isForOthers_ || goesOn || !standsStill) return noErr;
   std::int32_t shown = 0;
   TimeValue64 appears = 0;
   const OSErr error = shownAt((*from_)->handler, piece.mediaTime, &shown, &appears, nullptr);

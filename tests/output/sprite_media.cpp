@@ -1,5 +1,6 @@
 // Movies with sprite tracks.
 #include "kinemo/calls/media_kinds.h"
+#include "tests/editing/files.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/movie/video.h"
 #include "tests/output/visual_movie.h"
@@ -129,6 +130,24 @@ TEST_F(SpriteMovies, TweensMoveEveryProperty) {
   EXPECT_EQ(shownAt(0, 3), "rr......\n......rr\n........\n");
   EXPECT_EQ(shownAt(20, 3), "..rr....\n....rr..\n........\n");
   EXPECT_EQ(shownAt(95, 3), "......rr\ngg......\nrr......\n");
+}
+
+TEST_F(SpriteMovies, MoveOnFromWhereTheyWereCut) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  sample.addTween(1, spriteMatrix, tweenPoint, bigEndian<std::int16_t>({0, 0, 0, 6}), 600);
+  add(sample, 600);
+  ASSERT_EQ(DeleteMovieSegment(movie, 0, 300), noErr);
+  EXPECT_EQ(shownAt(0), "...rr...\n");
+  const Movie flat = FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, refOf("flat.mov"), 'alis',
+                                               'KNPL', 0, createMovieFileDeleteCurFile);
+  ASSERT_NE(flat, nullptr);
+  SetMovieActive(movie, false);
+  SetMovieGWorld(flat, movie.port, nullptr);
+  SetMovieActive(flat, true);
+  MoviesTask(flat, 0);
+  EXPECT_EQ(screen(movie.port, 8, 1), "...rr...\n");
+  DisposeMovie(flat);
 }
 
 TEST_F(SpriteMovies, LookTheSameInVisualContexts) {
