@@ -118,7 +118,9 @@ void joinChapter(Track track, TrackEditEntry* first, TrackEditEntry* second) {
   const TimeValue64 end = begins + lasts, taken = std::min(secondEnd, end) - second->mediaTime;
   if (second->mediaTime < begins || taken <= 0 || firstEnd + taken > end) return;
   const TimeValue duration =
-      secondEnd <= end ? second->trackDuration : limitedTimeValue(mediaToTrackTime(media, taken, fixedOne));
+      secondEnd <= end
+          ? second->trackDuration
+          : std::min(limitedTimeValue(mediaToTrackTime(media, taken, fixedOne)), second->trackDuration);
   first->trackDuration += duration;
   second->trackDuration -= duration;
   second->mediaTime += taken;
