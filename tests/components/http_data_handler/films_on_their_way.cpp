@@ -183,6 +183,7 @@ class Audience : public testing::Test {
   }
   // What is heard in the next half second.
   std::vector<float> listen(Movie movie) {
+    WaitForSound(device_);  // it may be writing just now
     const std::size_t before = heard().size();
     for (int i = 0; i < 10; ++i) {
       clock.advance(0.05);
