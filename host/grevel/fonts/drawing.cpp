@@ -24,10 +24,13 @@ FT_Face faceOf(std::int32_t font) {
   }();
   static Lasting<std::unordered_map<std::int32_t, FT_Face>> faces;
   const auto [place, isNew] = faces->try_emplace(font, nullptr);
+  if (!isNew || !library) return place->second;
+  // With the bytes that the letters were measured in: the file may have gone since.
   const MachineFont& of = machineFont(font);
-  if (isNew && library && FT_New_Face(library, of.file.c_str(), of.index, &place->second) != 0) {
+  unsigned size = 0;
+  const char* const bytes = hb_blob_get_data(hb_face_reference_blob(hb_font_get_face(of.shape)), &size);
+  if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), size, of.index, &place->second) != 0)
     place->second = nullptr;
-  }
   return place->second;
 }
 

@@ -2,7 +2,9 @@
 #include "host/grevel/fonts/machine_fonts.h"
 
 #include <hb-ot.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <map>
@@ -29,9 +31,13 @@ int numberIn(FcPattern* pattern, const char* object, int otherwise) {
   return value;
 }
 
-// Only outlines and pictures that HarfBuzz can read the measures of.
+// Only outlines and pictures that HarfBuzz can read the measures of. The list also has files that are for other
+// users, or gone.
 bool isUsable(FcPattern* pattern) {
-  FcChar8* format = nullptr;
+  FcChar8 *format = nullptr, *file = nullptr;
+  if (FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
+      access(reinterpret_cast<const char*>(file), R_OK) != 0)
+    return false;
   FcBool varies = FcFalse;
   if (FcPatternGetBool(pattern, FC_VARIABLE, 0, &varies) == FcResultMatch && varies) return false;
   if (FcPatternGetString(pattern, FC_FONTFORMAT, 0, &format) != FcResultMatch) return false;
@@ -39,25 +45,36 @@ bool isUsable(FcPattern* pattern) {
   return std::strcmp(name, "TrueType") == 0 || std::strcmp(name, "CFF") == 0;
 }
 
+// Others may have removed or replaced it since the machine's list was made.
 hb_font_t* openForShaping(const MachineFont& font) {
   hb_blob_t* const blob = hb_blob_create_from_file_or_fail(font.file.c_str());
   if (!blob) return nullptr;
   hb_face_t* const face = hb_face_create(blob, static_cast<unsigned>(font.index & 0xFFFF));
-  hb_font_t* const shape = hb_font_create(face);
-  hb_font_set_scale(shape, wholeSize, wholeSize);
-  if (font.index >> 16 > 0)
-    hb_font_set_var_named_instance(shape, static_cast<unsigned>((font.index >> 16) - 1));
+  hb_font_t* shape = nullptr;
+  if (hb_face_get_glyph_count(face) > 0) {
+    shape = hb_font_create(face);
+    hb_font_set_scale(shape, wholeSize, wholeSize);
+    if (font.index >> 16 > 0)
+      hb_font_set_var_named_instance(shape, static_cast<unsigned>((font.index >> 16) - 1));
+  }
   hb_face_destroy(face);
   hb_blob_destroy(blob);
   return shape;
 }
 
+bool addsLetters(FcPattern* pattern, FcCharSet* before) {
+  FcCharSet* letters = nullptr;
+  FcBool hasMore = FcFalse;
+  return FcPatternGetCharSet(pattern, FC_CHARSET, 0, &letters) == FcResultMatch &&
+         FcCharSetMerge(before, letters, &hasMore) && hasMore;
+}
+
+// Of one that is usable and has letters.
 std::int32_t numberOf(FcPattern* pattern) {
   FcChar8* file = nullptr;
   FcCharSet* letters = nullptr;
-  if (!isUsable(pattern) || FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
-      FcPatternGetCharSet(pattern, FC_CHARSET, 0, &letters) != FcResultMatch)
-    return 0;
+  FcPatternGetString(pattern, FC_FILE, 0, &file);
+  FcPatternGetCharSet(pattern, FC_CHARSET, 0, &letters);
   const auto* path = reinterpret_cast<const char*>(file);
   const int index = numberIn(pattern, FC_INDEX, 0);
   for (std::size_t i = 0; i < fonts().size(); ++i) {
@@ -82,10 +99,13 @@ FontList findFonts(const char* family, LetterStyle style, const char* language =
   FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
   FcDefaultSubstitute(wanted);
   FcResult result = FcResultMatch;
-  FcFontSet* const all = FcFontSort(nullptr, wanted, FcTrue, nullptr, &result);
+  FcFontSet* const all = FcFontSort(nullptr, wanted, FcFalse, nullptr, &result);
+  FcCharSet* const letters = FcCharSetCreate();
   for (int i = 0; all && i < all->nfont; ++i) {
-    if (const std::int32_t number = numberOf(all->fonts[i])) found.push_back(number);
+    if (isUsable(all->fonts[i]) && addsLetters(all->fonts[i], letters))
+      found.push_back(numberOf(all->fonts[i]));
   }
+  FcCharSetDestroy(letters);
   if (all) FcFontSetDestroy(all);
   FcPatternDestroy(wanted);
   return found;
@@ -103,9 +123,15 @@ const FontList& emojiFonts() {
   return *list;
 }
 
+bool isOpen(std::int32_t number) {
+  MachineFont& font = fonts()[static_cast<std::size_t>(number - 1)];
+  if (!std::exchange(font.isTried, true)) font.shape = openForShaping(font);
+  return font.shape;
+}
+
 std::int32_t firstWith(char32_t letter, const FontList& list) {
   for (const std::int32_t number : list) {
-    if (FcCharSetHasChar(machineFont(number).letters, letter)) return number;
+    if (FcCharSetHasChar(machineFont(number).letters, letter) && isOpen(number)) return number;
   }
   return 0;
 }
@@ -118,11 +144,12 @@ std::int32_t fontFor(char32_t letter, bool isEmoji, LetterStyle style, const cha
   std::int32_t number = isEmoji ? firstWith(letter, emojiFonts()) : 0;
   const FontList& list = fontsFor(style, language);
   if (!number) number = firstWith(letter, list);
-  if (!number && !list.empty()) number = list.front();
-  if (!number) return 0;
-  MachineFont& font = fonts()[static_cast<std::size_t>(number - 1)];
-  if (!font.shape) font.shape = openForShaping(font);
-  return font.shape ? number : 0;
+  if (number) return number;
+  const auto first = std::ranges::find_if(list, isOpen);
+  if (first != list.end()) return *first;
+  // The plain one stays open once it is.
+  const bool isPlain = !(style.face & (boldFace | italicFace)) && !language;
+  return isPlain ? 0 : fontFor(letter, isEmoji, LetterStyle({}));
 }
 
 bool haveFonts() {

@@ -14,7 +14,8 @@ struct MachineFont {
   bool isBold, isItalic;  // by itself; else it is made so
   bool hasColors;
   FcCharSet* letters;
-  hb_font_t* shape = nullptr;  // with lengths as those of lines; NULL: the file cannot be read
+  bool isTried = false;
+  hb_font_t* shape = nullptr;  // with lengths as those of lines; NULL: not tried, or the file cannot be read
 };
 
 // Fonts are known by numbers from 1 on, and never given up.

@@ -2,9 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/grevel/fonts/fonts.h"
@@ -12,6 +15,7 @@
 #include "host/grevel/pictures.h"
 #include "host/grevel/text_direction.h"
 #include "tests/host/grevel/scene.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -155,6 +159,38 @@ TEST_F(MachineFonts, StaySharpInScaledPictures) {
   DrawPicture(picture, &large);
   KillPicture(picture);
   EXPECT_TRUE(world_.pixels() == direct);
+}
+
+// Packages of fonts are replaced while programs run, and some files are for other users only.
+TEST(FontsThatAreGone, AreReplacedByOthers) {
+  namespace fs = std::filesystem;
+  const fs::path folder = scratchFolder() / "fonts", list = scratchFolder() / "fonts.conf";
+  fs::create_directory(folder);
+  std::error_code none;
+  for (const auto& each : fs::recursive_directory_iterator("/usr/share/fonts", none)) {
+    if (each.path().filename().string().starts_with("DejaVuSans")) fs::copy(each, folder, none);
+  }
+  std::ofstream(list) << "<fontconfig><dir>" << folder.string() << "</dir><cachedir>" << folder.string()
+                      << "</cachedir></fontconfig>";
+  setenv("FONTCONFIG_FILE", list.c_str(), 1);
+  setenv("HALDEN_FONTS", "", 1);
+  if (!haveFonts()) GTEST_SKIP() << "no such fonts";
+  fs::remove_all(folder);
+
+  const TestWorld world({0, 0, 60, 400});
+  CGrafPtr port;
+  GetPort(&port);
+  std::string before = world.pixels();
+  for (const std::uint8_t face : {plainFace, boldFace, italicFace}) {
+    const TextSettings settings{0, face, 20, 1};
+    SetPortText(port, &settings);
+    EraseRect(&world.map()->bounds);
+    MoveTo(5, 40);
+    DrawUnicodeText(u"Film 映画", 7);
+    std::string now = world.pixels();
+    EXPECT_TRUE(now != before) << +face;
+    before = std::move(now);
+  }
 }
 
 TEST(LettersThreads, LookTheSameOnAllThreads) {
