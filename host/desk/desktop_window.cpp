@@ -49,12 +49,12 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
     : shown_(shown), place_(shown.place), wish_(shown.heard) {
   // What grows when it is seen already is white there until it is drawn.
   const Rect first = shown.fillsScreen ? displayOf(place_) : place_;
-  window_ = SDL_CreateWindow(shown.title.c_str(), fromPoints(first.left), fromPoints(first.top),
-                             fromPoints(widthOf(first)), fromPoints(heightOf(first)),
-                             SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI | flagsFor(shown.kind) |
-                                 (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
-  if (!window_) return;
-  pixels_.emplace(window_);
+  const SDL_Rect place{fromPoints(first.left), fromPoints(first.top), fromPoints(widthOf(first)),
+                       fromPoints(heightOf(first))};
+  machine_ = takeWindow(shown.title.c_str(), place,
+                        flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
+  if (!machine_) return;
+  window_ = machine_->window;
   limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
   stayInFrontOf(behind);
@@ -63,14 +63,7 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
 }
 
 DesktopWindow::~DesktopWindow() {
-  // On Wayland SDL crashes when the desktop's answer to a change comes after the window has gone.
-  if (fills_ && isOn("wayland")) {
-    SDL_SetWindowFullscreen(window_, 0);
-    SDL_Delay(settlingMilliseconds / 20);
-    SDL_PumpEvents();
-  }
-  pixels_.reset();
-  SDL_DestroyWindow(window_);
+  if (machine_) giveBack(std::move(machine_));
 }
 
 void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
@@ -253,7 +246,7 @@ void DesktopWindow::holdMenu(const ShownWindow* menu) {
 
 void DesktopWindow::prepare() {
   if (!window_) return;
-  SDL_Surface* const surface = pixels_->get();
+  SDL_Surface* const surface = machine_->pixels.get();
   if (surface != surface_) isLost_ = true;
   surface_ = surface;
   if (surface_ && isLost_) SDL_FillRect(surface_, nullptr, SDL_MapRGB(surface_->format, 0, 0, 0));
@@ -335,6 +328,6 @@ void DesktopWindow::blitPicture() {
 void DesktopWindow::show() {
   if (copied_.empty() || !surface_) return;
   if (!isCopiedAtOnce()) blitPicture();
-  pixels_->show(copied_);
+  machine_->pixels.show(copied_);
   copied_.clear();
 }

@@ -3,10 +3,11 @@
 
 #include <SDL.h>
 
+#include <memory>
 #include <optional>
 #include <vector>
 
-#include "host/desk/window_surface.h"
+#include "host/desk/machine_window.h"
 #include "host/ferrow/windows/desktop.h"
 
 class DesktopWindow {
@@ -65,9 +66,9 @@ class DesktopWindow {
 
   ShownWindow shown_;
   std::optional<ShownWindow> menu_;
+  std::unique_ptr<MachineWindow> machine_;
   SDL_Window* window_ = nullptr;
-  Uint32 behind_ = 0;                    // SDL's number of that window: a later one may have its address
-  std::optional<WindowSurface> pixels_;  // of the window
+  Uint32 behind_ = 0;  // SDL's number of that window: a later one may have its address
   SDL_Surface* surface_ = nullptr;
   Rect place_{};            // where it is on the desktop
   Rect told_{};             // what SDL said when that was last taken from there, or found to be old

@@ -19,6 +19,7 @@
 #include "host/desk/display_cursor.h"
 #include "host/desk/input.h"
 #include "host/desk/library.h"
+#include "host/desk/machine_window.h"
 #include "host/desk/points.h"
 #include "host/ferrow/input.h"
 #include "host/grevel/mapping.h"
@@ -137,6 +138,7 @@ class Display {
     if (hasGone_) return tellThatItHasGone();
     windows_.clear();
     held_.reset();
+    forgetWindows();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     shared().become(Shared::ended);
   }

@@ -3,7 +3,7 @@
 #include "host/desk/display_connection.h"
 
 WindowSurface::~WindowSurface() {
-  clear();
+  forget();
   if (renderer_) SDL_DestroyRenderer(renderer_);
 }
 
@@ -31,13 +31,13 @@ void WindowSurface::make(int width, int height) {
   const Uint32 format = formatOf(renderer_);
   // Before the old one goes, or it might have the same address.
   SDL_Surface* const fresh = SDL_CreateRGBSurfaceWithFormat(0, width, height, 32, format);
-  clear();
+  forget();
   surface_ = fresh;
   texture_ = SDL_CreateTexture(renderer_, format, SDL_TEXTUREACCESS_STREAMING, width, height);
   SDL_SetTextureBlendMode(texture_, SDL_BLENDMODE_NONE);
 }
 
-void WindowSurface::clear() {
+void WindowSurface::forget() {
   if (surface_) SDL_FreeSurface(surface_);
   if (texture_) SDL_DestroyTexture(texture_);
   surface_ = nullptr;

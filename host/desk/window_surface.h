@@ -16,10 +16,10 @@ class WindowSurface {
   // Another one when the window has got another size; NULL when it has none now.
   SDL_Surface* get();
   void show(const std::vector<SDL_Rect>& changed);
+  void forget();
 
  private:
   void make(int width, int height);
-  void clear();
 
   SDL_Window* const window_;
   SDL_Renderer* renderer_ = nullptr;

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <string>
 
 #include "host/events.h"
 #include "host/grevel.h"
@@ -37,6 +39,28 @@ class Compositor {
  private:
   pid_t process_ = 0;
 };
+
+// Where the compositor shows something of a colour, whose neighbours have it too; -1: nowhere.
+Point placeWith(const VirtualDisplay& display, std::uint32_t color) {
+  for (std::int16_t v = 20; v < 580; v += 20) {
+    for (std::int16_t h = 20; h < 780; h += 20) {
+      const auto isSo = [&](int dh, int dv) { return display.pixel(h + dh, v + dv) == color; };
+      if (isSo(0, 0) && isSo(12, 0) && isSo(0, 12)) return {v, h};
+    }
+  }
+  return {-1, -1};
+}
+
+WindowRef show(const Rect& content, const RGBColor& color) {
+  WindowRef window = nullptr;
+  EXPECT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
+  ShowWindow(window);
+  SetPortWindowPort(window);
+  RGBForeColor(&color);
+  constexpr Rect all{0, 0, 1000, 1000};
+  PaintRect(&all);
+  return window;
+}
 
 }  // namespace
 
@@ -76,4 +100,33 @@ TEST(DesktopOnWayland, ShowsAllPixelsThatItsDisplayHas) {
     return false;
   }));
   DisposeGWorld(world);
+}
+
+TEST(DesktopOnWayland, TakesClicksAfterDialogsHaveClosed) {
+  if (outputOf("which weston").empty() || outputOf("which xdotool").empty())
+    GTEST_SKIP() << "no weston or xdotool";
+  const VirtualDisplay display("800x600", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  const Compositor compositor;
+  const auto click = [&](std::uint32_t color, WindowRef window) {
+    Point place{};
+    EXPECT_TRUE(becomes([&] { return (place = placeWith(display, color)).v > 0; })) << color;
+    outputOf("xdotool mousemove " + std::to_string(place.h) + " " + std::to_string(place.v) + " click 1");
+    EventRecord event{};
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (event.what != eventMouseDown && std::chrono::steady_clock::now() < end)
+      WaitNextEvent(everyEvent, &event, 1);
+    WindowRef clicked = nullptr;
+    FindWindow(event.where, &clicked);
+    EXPECT_EQ(clicked, window);
+  };
+  const WindowRef film = show({50, 50, 250, 250}, {0xFFFF, 0, 0});
+  click(0xFF0000, film);
+  for (int i = 0; i < 3; ++i) {
+    const WindowRef dialog = show({100, 100, std::int16_t(180 + 20 * i), 250}, {0, 0, 0xFFFF});
+    click(0x0000FF, dialog);
+    DisposeWindow(dialog);
+    EXPECT_TRUE(becomes([&] { return placeWith(display, 0x0000FF).v < 0; }));
+    click(0xFF0000, film);
+  }
 }
