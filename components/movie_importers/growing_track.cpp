@@ -46,6 +46,30 @@ bool isSound(Media media) {
   return type == 'soun';
 }
 
+// Each frame of plain sound is a sample, however many of them its writer has put together: others cut a film
+// at whole samples only.
+void countFrames(Media media, TrackFragment* fragment) {
+  if (!isSound(media)) return;
+  const OwnedHandle handle(NewHandle(0));
+  if (!Handle{handle}) return;
+  GetMediaSampleDescription(media, static_cast<std::int32_t>(fragment->description),
+                            reinterpret_cast<SampleDescriptionHandle>(Handle{handle}));
+  AudioStreamBasicDescription format{};
+  if (KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(Handle{handle}), 'sdes', 'asbd',
+                                    sizeof format, &format, nullptr) != noErr)
+    return;
+  if (format.framesPerPacket != 1 || format.bytesPerPacket == 0) return;
+  for (SampleRun& run : fragment->runs) {
+    const std::uint32_t frames = run.size / format.bytesPerPacket;
+    if (frames == 0 || run.size % format.bytesPerPacket != 0) continue;
+    if (run.duration == 0 && format.sampleRate == GetMediaTimeScale(media)) run.duration = frames;
+    if (run.duration == 0 || run.duration % frames != 0) continue;
+    run.size = format.bytesPerPacket;
+    run.duration /= frames;
+    run.count *= frames;
+  }
+}
+
 }  // namespace
 
 GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
@@ -111,6 +135,7 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
   if (error != noErr || fragment.runs.empty()) return error;
   if (!fragment.time || paused_) played_ = std::max(played_, shown_);
   TrackFragment whole = fragment;
+  countFrames(media_, &whole);
   SampleRun& last = whole.runs.back();
   if (last.duration == 0) {
     waiting_ = TrackFragment{fragment.trackID, fragment.description, fragment.time, 0, {last}};

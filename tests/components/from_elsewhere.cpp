@@ -449,46 +449,51 @@ TEST_F(FilmsFromElsewhere, SayWhenNotEvenTheirFirstFragmentIsWhole) {
   }
 }
 
-// To the last picture and sample.
+// To the last picture and sample, however much plain sound its writer puts into one piece.
 TEST_F(FilmsFromElsewhere, AreSavedAsTheyWereEditedWhileTheyCame) {
   if (!hasFFmpeg()) GTEST_SKIP();
   std::string samples;
   for (int i = 0; i < 16000; ++i) samples += {static_cast<char>(i), static_cast<char>(i >> 8)};
   write("sound.pcm", samples);
-  ASSERT_TRUE(
-      ffmpeg("-f lavfi -i testsrc=size=16x12:rate=25 -f s16le -ar 8000 -ac 1 -i sound.pcm -t 2 -c:v rawvideo "
-             "-pix_fmt rgb24 -c:a pcm_s16le -movflags empty_moov -frag_duration 500000 whole.mov"));
-  const std::string whole = read("whole.mov");
-  StoppedClock clock;
-  write("film.mov", whole.substr(0, whole.find("moof", whole.find("moof") + 4) - 4));
-  const MovieIn film("film.mov");
-  ASSERT_TRUE(film.movie);
-  SetMovieActive(film.movie, true);
-  const TimeScale scale = GetMovieTimeScale(film.movie);
-  SetMovieSelection(film.movie, scale / 5,
-                    GetMovieDuration(film.movie) - scale / 5);  // all behind 0.2 seconds
-  const double there = static_cast<double>(GetMovieDuration(film.movie)) / scale;
-  ClearMovieSelection(film.movie);
-  write("film.mov", whole);
-  for (int i = 0; i < 12; ++i) {
-    clock.advance(1);
-    MoviesTask(film.movie, 0);
+  for (const char* piece : {"320", "512"}) {
+    SCOPED_TRACE(piece);
+    ASSERT_TRUE(ffmpeg(
+        "-f lavfi -i testsrc=size=16x12:rate=25 -f s16le -ar 8000 -ac 1 -i sound.pcm -t 2 -c:v rawvideo "
+        "-pix_fmt rgb24 -c:a pcm_s16le -af asetnsamples=" +
+        std::string(piece) + ":p=0 -movflags empty_moov -frag_duration 500000 whole.mov"));
+    const std::string whole = read("whole.mov");
+    StoppedClock clock;
+    write("film.mov", whole.substr(0, whole.find("moof", whole.find("moof") + 4) - 4));
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    SetMovieActive(film.movie, true);
+    const TimeScale scale = GetMovieTimeScale(film.movie);
+    SetMovieSelection(film.movie, scale / 5,
+                      GetMovieDuration(film.movie) - scale / 5);  // all behind 0.2 seconds
+    const double there = static_cast<double>(GetMovieDuration(film.movie)) / scale;
+    ClearMovieSelection(film.movie);
+    write("film.mov", whole);
+    for (int i = 0; i < 12; ++i) {
+      clock.advance(1);
+      MoviesTask(film.movie, 0);
+    }
+    const FSSpec file = specOf("saved.mov");
+    const Movie saved = FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0,
+                                         createMovieFileDeleteCurFile);
+    ASSERT_TRUE(saved);
+    DisposeMovie(saved);
+    const auto decoded = [](const std::string& name, const std::string& options) {
+      EXPECT_TRUE(ffmpeg("-i " + name + ' ' + options + " decoded"));
+      return read("decoded");
+    };
+    const auto cut = [&](const std::string& all, double perSecond, std::size_t size) {
+      return all.substr(0, static_cast<std::size_t>(std::lround(0.2 * perSecond)) * size) +
+             all.substr(static_cast<std::size_t>(std::lround(there * perSecond)) * size);
+    };
+    EXPECT_TRUE(decoded("saved.mov", "-f s16le") == cut(samples, 8000, 2));
+    const std::string pictures = "-fps_mode passthrough -f rawvideo";
+    EXPECT_TRUE(decoded("saved.mov", pictures) == cut(decoded("whole.mov", pictures), 25, 16 * 12 * 3));
   }
-  const FSSpec file = specOf("saved.mov");
-  const Movie saved = FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0, 0);
-  ASSERT_TRUE(saved);
-  DisposeMovie(saved);
-  const auto decoded = [](const std::string& name, const std::string& options) {
-    EXPECT_TRUE(ffmpeg("-i " + name + ' ' + options + " decoded"));
-    return read("decoded");
-  };
-  const auto cut = [&](const std::string& all, double perSecond, std::size_t size) {
-    return all.substr(0, static_cast<std::size_t>(std::lround(0.2 * perSecond)) * size) +
-           all.substr(static_cast<std::size_t>(std::lround(there * perSecond)) * size);
-  };
-  EXPECT_TRUE(decoded("saved.mov", "-f s16le") == cut(samples, 8000, 2));
-  const std::string pictures = "-fps_mode passthrough -f rawvideo";
-  EXPECT_TRUE(decoded("saved.mov", pictures) == cut(decoded("whole.mov", pictures), 25, 16 * 12 * 3));
 }
 
 // Screen recordings and slides have pictures that stay for long. Other programs pass over one that was cut, and
