@@ -39,7 +39,8 @@ OSErr KMMetaDataPrivTunaraGetContainer(MetaDataRecord& record, KMMDContainer** c
     UserData userData = nullptr;
     OSErr error = KMMetaDataPrivUserDataGetContainer(record, &userData);
     if (error != noErr) return error;
-    UserDataItem* item = findUserData_priv(userData, 'meta', 1);
+    const UserDataLock lock(userData);
+    UserDataItem* item = findUserData_priv(lock, 'meta', 1);
     error = item ? readItem(*item, &record.tunara) : KMMDContainerNew('mdir', &record.tunara);
     if (error != noErr) return error;
     record.tunara->owner = record.owner;

@@ -31,7 +31,7 @@ Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); 
 // Goes through the items of a list. It keeps places, not addresses, so the list may move meanwhile.
 class Items {
  public:
-  explicit Items(UserData userData) : handle_(asHandle(userData)) {}
+  explicit Items(const UserDataLock& list) : handle_(asHandle(list)) {}
   UserDataItem* next() {
     const Size end = QRMemGetHandleSize(handle_);
     next_ += size_;
@@ -106,7 +106,7 @@ bool isKept(UserData list) {
 OSErr copyItems(UserData list, OwnedHandle* copy) {
   const UserDataLock lock(list);
   if (!isUserData(list)) return paramErr;
-  metaDataToUserData(list, 'meta');
+  metaDataToUserData(lock, 'meta');
   Handle made = asHandle(list);
   if (const OSErr error = QRMemHandToHand(&made)) return error;
   copy->reset(made);
@@ -130,20 +130,20 @@ OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr in
 OSErr add(UserData userData, Handle data, OSType type) {
   const UserDataLock lock(userData);
   if (!isUserData(userData) || !data) return paramErr;
-  metaDataToUserData(userData, type);
+  metaDataToUserData(lock, type);
   const Size dataSize = QRMemGetHandleSize(data);
   const Size itemSize = dataSize + Size{sizeof(UserDataItem)};
   if (itemSize > std::numeric_limits<std::int32_t>::max()) return memFullErr;
   // Items from outside may have a terminator, or a damaged item, that hides what lies behind it.
-  Items items(userData);
+  Items items(lock);
   while (items.next()) {
   }
-  if (const OSErr error = resizePart(userData, items.place(), 0, itemSize)) return error;
+  if (const OSErr error = resizePart(lock, items.place(), 0, itemSize)) return error;
   char* const place = *asHandle(userData) + items.place();
   const UserDataItem head{static_cast<std::uint32_t>(itemSize), type};
   std::memcpy(place, &head, sizeof head);
   if (dataSize > 0) std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
-  userDataChanged(userData, type);
+  userDataChanged(lock, type);
   return noErr;
 }
 
@@ -152,25 +152,25 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
   if (!isUserData(userData)) return userDataNotFound;
   if (size < 0 || (!data && size > 0)) return paramErr;
   index = index ? index : 1;
-  UserDataItem* item = findUserData_priv(userData, type, index);
+  UserDataItem* item = findUserData_priv(lock, type, index);
   if (!item) {
     if (index != 1) return userDataNotFound;
     OSErr error = noErr;
     const OwnedHandle blank(QRMemNewHandleClear(size, &error));
     if (error == noErr) error = add(userData, blank, type);
     if (error != noErr) return error;
-    item = findUserData_priv(userData, type, index);
+    item = findUserData_priv(lock, type, index);
     if (!item) return userDataNotFound;  // the movie's metadata may have taken it away
   }
   if (item->dataSize() != size) {
     const Size place = placeOf(userData, item);
-    const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)}, item->dataSize(), size);
+    const OSErr error = resizePart(lock, place + Size{sizeof(UserDataItem)}, item->dataSize(), size);
     if (error != noErr) return error;
     item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
     item->size = static_cast<std::uint32_t>(size) + std::uint32_t{sizeof(UserDataItem)};
   }
   if (size > 0) std::memcpy(item->data(), data, static_cast<std::size_t>(size));
-  metaDataFromUserData(userData, type);
+  metaDataFromUserData(lock, type);
   return noErr;
 }
 
@@ -193,7 +193,7 @@ OSErr merge(UserData source, UserData to) {
 
 }  // namespace
 
-UserDataLock::UserDataLock(UserData list) : MetaDataLock(metaDataOfOwner(list)) {}
+UserDataLock::UserDataLock(UserData list) : MetaDataLock(metaDataOfOwner(list)), list_(list) {}
 
 bool isUserData(UserData list) {
   if (!list || !*list || QRMemGetHandleSize(asHandle(list)) < emptySize) return false;
@@ -212,19 +212,18 @@ bool isUserData(UserData list) {
   }
 }
 
-OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize) {
+OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSize) {
   const Lock lock(listsMove);
-  return HandleUtilMakeRoomInHandle(asHandle(userData), place + std::min(oldSize, newSize),
-                                    newSize - oldSize);
+  return HandleUtilMakeRoomInHandle(asHandle(list), place + std::min(oldSize, newSize), newSize - oldSize);
 }
 
-void metaDataToUserData(UserData userData, OSType type) {
-  if (type != 'meta' || (*userData)->ownerKind != 'moov') return;
-  KMMetaDataPrivTunaraSyncToUserData((*(*userData)->owner.to<Movie>())->metaData);
+void metaDataToUserData(const UserDataLock& list, OSType type) {
+  if (type != 'meta' || (*list)->ownerKind != 'moov') return;
+  KMMetaDataPrivTunaraSyncToUserData((*(*list)->owner.to<Movie>())->metaData);
 }
-void metaDataFromUserData(UserData userData, OSType type) {
-  if (type != 'meta' || (*userData)->ownerKind != 'moov') return;
-  KMMetaDataPrivTunaraSyncFromUserData((*(*userData)->owner.to<Movie>())->metaData);
+void metaDataFromUserData(const UserDataLock& list, OSType type) {
+  if (type != 'meta' || (*list)->ownerKind != 'moov') return;
+  KMMetaDataPrivTunaraSyncFromUserData((*(*list)->owner.to<Movie>())->metaData);
 }
 
 void bumpOwnerSeed(Word owner, OSType kind) {
@@ -233,18 +232,18 @@ void bumpOwnerSeed(Word owner, OSType kind) {
   if (kind == 'mdia') BumpMediaSeed_priv(owner.to<Media>());
 }
 
-void userDataChanged(UserData userData, OSType type) {
-  const UserDataRecord list = **userData;
-  bumpOwnerSeed(list.owner, list.ownerKind);
-  if (list.ownerKind != 'moov') return;
-  movieVisualContextMovieUserDataChanged(list.owner.to<Movie>());
-  metaDataFromUserData(userData, type);
+void userDataChanged(const UserDataLock& list, OSType type) {
+  const UserDataRecord record = **list;
+  bumpOwnerSeed(record.owner, record.ownerKind);
+  if (record.ownerKind != 'moov') return;
+  movieVisualContextMovieUserDataChanged(record.owner.to<Movie>());
+  metaDataFromUserData(list, type);
 }
 
-UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index) {
-  if (!isUserData(userData)) return nullptr;
-  metaDataToUserData(userData, type);
-  Items items(userData);
+UserDataItem* findUserData_priv(const UserDataLock& list, OSType type, std::int32_t index) {
+  if (!isUserData(list)) return nullptr;
+  metaDataToUserData(list, type);
+  Items items(list);
   while (UserDataItem* item = items.next()) {
     if (item->type == type && --index == 0) return item;
   }
@@ -257,9 +256,9 @@ std::int16_t CountUserDataTypePriv(UserData userData, OSType type) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
-  metaDataToUserData(userData, type);
+  metaDataToUserData(lock, type);
   std::int32_t count = 0;
-  Items items(userData);
+  Items items(lock);
   while (UserDataItem* item = items.next()) {
     if (type != 0 && item->type != type) continue;
     count += holdsTexts(item->type) ? countTexts(*item) : 1;
@@ -294,7 +293,7 @@ OSErr DisposeUserData_priv(UserData userData) {
 OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
   const UserDataLock lock(userData);
   if (!isUserData(userData) || !items) return recorded(paramErr);
-  metaDataToUserData(userData, 'meta');
+  metaDataToUserData(lock, 'meta');
   const Size size = QRMemGetHandleSize(asHandle(userData)) - emptySize;
   const OSErr error = QRMemSetHandleSize(items, size);
   if (error == noErr) std::memcpy(*items, *asHandle(userData) + itemsStart, static_cast<std::size_t>(size));
@@ -307,9 +306,9 @@ std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
-  metaDataToUserData(userData, type);
+  metaDataToUserData(lock, type);
   std::int16_t count = 0;
-  Items items(userData);
+  Items items(lock);
   while (UserDataItem* item = items.next()) count += item->type == type && count < mostCounted;
   return count;
 }
@@ -320,20 +319,20 @@ OSType GetNextUserDataType_priv(UserData userData, OSType type) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
-  metaDataToUserData(userData, type);
+  metaDataToUserData(lock, type);
   const auto firstPlaceOf = [&](OSType wanted) {
-    Items items(userData);
+    Items items(lock);
     while (UserDataItem* item = items.next()) {
       if (item->type == wanted) break;
     }
     return items.place();
   };
-  Items items(userData);
+  Items items(lock);
   bool isBehind = type == 0;
   while (UserDataItem* item = items.next()) {
     const OSType found = item->type;
     if (isBehind && firstPlaceOf(found) == items.place()) {
-      metaDataToUserData(userData, found);
+      metaDataToUserData(lock, found);
       return found;
     }
     isBehind |= found == type;
@@ -343,7 +342,7 @@ OSType GetNextUserDataType_priv(UserData userData, OSType type) {
 
 OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index) {
   const UserDataLock lock(userData);
-  UserDataItem* item = findUserData_priv(userData, type, index);
+  UserDataItem* item = findUserData_priv(lock, type, index);
   if (!item) return recorded(userDataNotFound);
   if (!data) return noErr;
   const HandleLock stays(asHandle(userData));
@@ -353,7 +352,7 @@ OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t
 OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
                                   std::int32_t index) {
   const UserDataLock lock(userData);
-  UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
+  UserDataItem* item = findUserData_priv(lock, type, index ? index : 1);
   if (!item) return userDataNotFound;
   if (!data) return noErr;
   if (size <= 0 || size != item->dataSize()) return paramErr;
@@ -369,7 +368,7 @@ OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index,
   const UserDataLock lock(userData);
   if (!size) return noErr;
   *size = 0;
-  const UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
+  const UserDataItem* item = findUserData_priv(lock, type, index ? index : 1);
   if (!item) return userDataNotFound;
   *size = item->dataSize();
   return noErr;
@@ -385,10 +384,10 @@ OSErr AddUserData_priv(UserData userData, Handle data, OSType type) {
 
 OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
   const UserDataLock lock(userData);
-  UserDataItem* item = findUserData_priv(userData, type, index);
+  UserDataItem* item = findUserData_priv(lock, type, index);
   if (!item) return recorded(userDataNotFound);
-  const OSErr error = resizePart(userData, placeOf(userData, item), static_cast<Size>(item->size), 0);
-  if (error == noErr) userDataChanged(userData, type);
+  const OSErr error = resizePart(lock, placeOf(userData, item), static_cast<Size>(item->size), 0);
+  if (error == noErr) userDataChanged(lock, type);
   return recorded(error);
 }
 
@@ -397,7 +396,7 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
   const MetaDataLock lock((*from)->metaData);
   auto handle = reinterpret_cast<Handle>((*from)->userData);
   if (!handle) return noErr;
-  metaDataToUserData((*from)->userData, 'meta');
+  metaDataToUserData(UserDataLock((*from)->userData), 'meta');
   if (const OSErr error = QRMemHandToHand(&handle)) return error;
   *copy = reinterpret_cast<UserData>(handle);
   (**copy)->owner = owner;
@@ -408,9 +407,9 @@ OSErr RemoveUserDataAllPriv(UserData userData) {
   const UserDataLock lock(userData);
   if (!isUserData(userData)) return nilHandleErr;
   const Size size = QRMemGetHandleSize(asHandle(userData)) - itemsStart;
-  if (const OSErr error = resizePart(userData, itemsStart, size, sizeof(UserDataTerminator))) return error;
+  if (const OSErr error = resizePart(lock, itemsStart, size, sizeof(UserDataTerminator))) return error;
   std::memset(*asHandle(userData) + itemsStart, 0, sizeof(UserDataTerminator));
-  metaDataFromUserData(userData, 'meta');
+  metaDataFromUserData(lock, 'meta');
   return noErr;
 }
 

@@ -13,10 +13,15 @@ struct UserDataRecord {
 // Whether this is a list whose owner, if it has one, is still there. Clients keep both for too long.
 bool isUserData(UserData list);
 
-// The lock of the owner's metadata, which show the list as well. Held while the list is read or changed.
+// The lock of the owner's metadata, which show the list as well. Whoever reads or changes the list holds it, and
+// hands it on, in place of the list, to what is done under it.
 class UserDataLock : public MetaDataLock {
  public:
   explicit UserDataLock(UserData list);
+  operator UserData() const { return list_; }
+
+ private:
+  UserData list_;
 };
 
 // The data follows. What does not fit its list ends the list there.
@@ -63,18 +68,18 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy);
 // Leaves an empty list. Nobody is told, except a movie's metadata.
 OSErr RemoveUserDataAllPriv(UserData userData);
 
-// Where an item lies, until the handle moves or its lock is released; NULL when there is none.
-UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index);
+// Where an item lies, until the handle moves or the lock is released; NULL when there is none.
+UserDataItem* findUserData_priv(const UserDataLock& list, OSType type, std::int32_t index);
 // Gives a part of the list another size; what is behind it moves.
-OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize);
+OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSize);
 // Counts each text of an item that has texts; type 0 stands for all.
 std::int16_t CountUserDataTypePriv(UserData userData, OSType type);
 
 // A movie's item 'meta' is what its metadata object stores: before anybody looks for it the object writes
 // what has changed, and afterwards it hears of changes.
-void metaDataToUserData(UserData userData, OSType type);
-void metaDataFromUserData(UserData userData, OSType type);
+void metaDataToUserData(const UserDataLock& list, OSType type);
+void metaDataFromUserData(const UserDataLock& list, OSType type);
 // Tells a movie, track or media that something about it has changed; nobody for any other kind.
 void bumpOwnerSeed(Word owner, OSType kind);
 // Tells the owner that an item of this type was added, changed or removed.
-void userDataChanged(UserData userData, OSType type);
+void userDataChanged(const UserDataLock& list, OSType type);

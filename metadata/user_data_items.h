@@ -4,6 +4,7 @@
 
 #include "host/text.h"
 #include "metadata/item_store.h"
+#include "metadata/user_data.h"
 
 class UserDataItems : public ItemStore {
  public:
@@ -45,6 +46,6 @@ class UserDataItems : public ItemStore {
   // Puts a text into the first item of its type, in place of the one in the same language.
   OSErr addText(UserDataItemName& name, const MetaDataItemValue& value);
 
-  UserData list_;
+  const UserDataLock list_;
   std::vector<UserDataItemName>& names_;
 };

@@ -41,18 +41,18 @@ UserDataText* choose(UserDataItem& item, std::int16_t language, bool isExact) {
   return chosen;
 }
 
-UserDataText* find(UserData userData, OSType type, std::int32_t index, std::int16_t language) {
+UserDataText* find(const UserDataLock& list, OSType type, std::int32_t index, std::int16_t language) {
   UserDataText* text = nullptr;
-  findUserDataString_priv(userData, type, index, language, &text);
+  findUserDataString_priv(list, type, index, language, &text);
   return text;
 }
 
 // Makes an item longer or shorter at an offset of its data.
-OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSize, Size newSize) {
-  const Size place = reinterpret_cast<const char*>(item) - *handleOf(userData);
-  const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)} + offset, oldSize, newSize);
+OSErr resizeItem(const UserDataLock& list, UserDataItem* item, Size offset, Size oldSize, Size newSize) {
+  const Size place = reinterpret_cast<const char*>(item) - *handleOf(list);
+  const OSErr error = resizePart(list, place + Size{sizeof(UserDataItem)} + offset, oldSize, newSize);
   if (error != noErr) return error;
-  item = reinterpret_cast<UserDataItem*>(*handleOf(userData) + place);
+  item = reinterpret_cast<UserDataItem*>(*handleOf(list) + place);
   item->size = static_cast<std::uint32_t>(static_cast<Size>(item->size) + newSize - oldSize);
   return noErr;
 }
@@ -60,25 +60,24 @@ OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSiz
 OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t language, bool isExact) {
   const UserDataLock lock(userData);
   UserDataText* text = nullptr;
-  UserDataItem* item = findUserDataStringPriv(userData, type, index, language, &text, isExact);
+  UserDataItem* item = findUserDataStringPriv(lock, type, index, language, &text, isExact);
   if (!item) return userDataNotFound;
-  const OSErr error =
-      resizeItem(userData, item, reinterpret_cast<char*>(text) - item->data(), sizeOf(*text), 0);
-  if (error == noErr) userDataChanged(userData, type);
+  const OSErr error = resizeItem(lock, item, reinterpret_cast<char*>(text) - item->data(), sizeOf(*text), 0);
+  if (error == noErr) userDataChanged(lock, type);
   return error;
 }
 
 OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language,
           bool isExact) {
   const UserDataLock lock(userData);
-  UserDataItem* item = findUserData_priv(userData, type, index);
+  UserDataItem* item = findUserData_priv(lock, type, index);
   if (!item) {
     if (index != 1) return userDataNotFound;
     OSErr error = noErr;
     const OwnedHandle empty(QRMemNewHandle(0, &error));
     if (error == noErr) error = AddUserData_priv(userData, empty, type);
     if (error != noErr) return error;
-    item = findUserData_priv(userData, type, index);
+    item = findUserData_priv(lock, type, index);
     if (!item) return userDataNotFound;  // the movie's metadata may have taken it away
   }
   UserDataText* const old = choose(*item, language, isExact);
@@ -87,15 +86,15 @@ OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::
   const auto length = static_cast<std::uint16_t>(std::min<Size>(QRMemGetHandleSize(text), UINT16_MAX));
   const Size newSize = Size{sizeof(UserDataText)} + length;
   const Size place = reinterpret_cast<const char*>(item) - *handleOf(userData);
-  const OSErr error = resizeItem(userData, item, 0, 0, newSize);
+  const OSErr error = resizeItem(lock, item, 0, 0, newSize);
   if (error != noErr) return error;
   item = reinterpret_cast<UserDataItem*>(*handleOf(userData) + place);
   const UserDataText head{length, static_cast<std::uint16_t>(language)};
   std::memcpy(item->data(), &head, sizeof head);
   if (length > 0) std::memcpy(item->data() + sizeof head, *text, length);
   // The old text goes when the new one is there.
-  if (old) resizeItem(userData, item, newSize + oldPlace, oldSize, 0);
-  userDataChanged(userData, type);
+  if (old) resizeItem(lock, item, newSize + oldPlace, oldSize, 0);
+  userDataChanged(lock, type);
   return noErr;
 }
 
@@ -107,15 +106,15 @@ std::int32_t countTexts(UserDataItem& item) {
   return count;
 }
 
-UserDataItem* findUserDataStringPriv(UserData userData, OSType type, std::int32_t index,
+UserDataItem* findUserDataStringPriv(const UserDataLock& list, OSType type, std::int32_t index,
                                      std::int16_t language, UserDataText** text, std::uint32_t isExact) {
-  UserDataItem* const item = findUserData_priv(userData, type, index);
+  UserDataItem* const item = findUserData_priv(list, type, index);
   *text = item ? choose(*item, language, isExact) : nullptr;
   return *text ? item : nullptr;
 }
-UserDataItem* findUserDataString_priv(UserData userData, OSType type, std::int32_t index,
+UserDataItem* findUserDataString_priv(const UserDataLock& list, OSType type, std::int32_t index,
                                       std::int16_t language, UserDataText** text) {
-  return findUserDataStringPriv(userData, type, index, language, text, false);
+  return findUserDataStringPriv(list, type, index, language, text, false);
 }
 
 OSErr AddUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
@@ -139,7 +138,7 @@ OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index
 OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
                                   std::int16_t language) {
   const UserDataLock lock(userData);
-  UserDataText* const found = find(userData, type, index, language);
+  UserDataText* const found = find(lock, type, index, language);
   if (!found) return userDataNotFound;
   const HandleLock stays(handleOf(userData));
   return QRMemPtrToXHand(found->characters(), text, Size{found->length});
@@ -157,7 +156,7 @@ OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t ind
                                 void* buffer, std::uint32_t size) {
   if (!buffer || size == 0) return noErr;
   const UserDataLock lock(userData);
-  UserDataText* const found = find(userData, type, index, language);
+  UserDataText* const found = find(lock, type, index, language);
   if (!found) return userDataNotFound;
   std::memcpy(buffer, found->characters(), std::min<std::uint32_t>(size, found->length));
   return noErr;
@@ -168,7 +167,7 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
   if (!size) return noErr;
   *size = 0;
   const UserDataLock lock(userData);
-  const UserDataText* const found = find(userData, type, index, language);
+  const UserDataText* const found = find(lock, type, index, language);
   if (!found) return userDataNotFound;
   *size = found->length;
   return noErr;
@@ -176,7 +175,7 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
 
 std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_t index) {
   const UserDataLock lock(userData);
-  UserDataItem* const item = findUserData_priv(userData, type, index);
+  UserDataItem* const item = findUserData_priv(lock, type, index);
   return item ? countTexts(*item) : 0;
 }
 
@@ -185,7 +184,7 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
   if (!language) return noErr;
   *language = 0;
   const UserDataLock lock(userData);
-  UserDataItem* const item = findUserData_priv(userData, type, index);
+  UserDataItem* const item = findUserData_priv(lock, type, index);
   if (!item) return userDataNotFound;
   // A file from elsewhere may have a language twice; going back to it would never end.
   std::bitset<0x10000> seen;

@@ -41,10 +41,11 @@ std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_
 OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t index, bool first,
                                std::uint16_t current, std::uint16_t* language);
 
-// Where an item and its text lie, until the handle moves; both are NULL when either is not there.
-UserDataItem* findUserDataString_priv(UserData userData, OSType type, std::int32_t index,
+// Where an item and its text lie, until the handle moves or the lock is released; both are NULL when either is not
+// there.
+UserDataItem* findUserDataString_priv(const UserDataLock& list, OSType type, std::int32_t index,
                                       std::int16_t language, UserDataText** text);
-UserDataItem* findUserDataStringPriv(UserData userData, OSType type, std::int32_t index,
+UserDataItem* findUserDataStringPriv(const UserDataLock& list, OSType type, std::int32_t index,
                                      std::int16_t language, UserDataText** text, std::uint32_t isExact);
 
 constexpr bool holdsTexts(OSType type) { return type >> 24 == 0xA9; }

@@ -70,15 +70,16 @@ OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData) {
 
 OSErr PutUserData_priv(PublicMovieWriteState* state, UserData userData) {
   if (!userData) return noErr;
+  const UserDataLock lock(userData);
   if (!isUserData(userData)) return paramErr;
   const auto handle = reinterpret_cast<Handle>(userData);
-  const HandleLock lock(handle);
+  const HandleLock stays(handle);
   return putBytes(state, *handle + itemsStart, QRMemGetHandleSize(handle) - itemsStart);
 }
 
 OSErr PutUserDataAtom_priv(PublicMovieWriteState* state, UserData userData) {
   if (!userData) return noErr;
-  if (!isUserData(userData)) return paramErr;
   const UserDataLock lock(userData);
+  if (!isUserData(userData)) return paramErr;
   return putAtom(state, 'udta', [&] { return PutUserData_priv(state, userData); });
 }
