@@ -15,7 +15,7 @@ OSErr ContextOutput::connect(KMVisualContext context) {
   if (context == context_) return noErr;
   if (queue_) KMImageQueueDispose(std::exchange(queue_, nullptr));
   KMVisualContextRelease(std::exchange(context_, nullptr));
-  VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
+  pool_.forget();
   if (!context) return noErr;
   queue_ = KMImageQueueCreate();
   if (!queue_) return memFullErr;
@@ -48,29 +48,11 @@ bool ContextOutput::wantsDeepColors() const {
 OSErr ContextOutput::copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image) {
   const Rect bounds = picture.bounds();
   const OSType format = picture.format();
-  if (!pool_ || format_ != format || width_ != bounds.right || height_ != bounds.bottom) {
-    const std::pair<MRStringRef, std::int32_t> numbers[] = {
-        {kVIPixelBufferPixelFormatTypeKey, static_cast<std::int32_t>(format)},
-        {kVIPixelBufferWidthKey, bounds.right},
-        {kVIPixelBufferHeightKey, bounds.bottom}};
-    const Owned<MRMutableDictionaryRef> attributes(
-        MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-    for (const auto& [key, value] : numbers) {
-      const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &value));
-      if (!attributes || !number) return memFullErr;
-      MRDictionarySetValue(attributes, key, number);
-    }
-    VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
-    if (const OSErr error = VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_)) return error;
-    format_ = format;
-    width_ = bounds.right;
-    height_ = bounds.bottom;
-  }
-  if (const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image)) return error;
+  if (const OSErr error = pool_.make({format, bounds.right, bounds.bottom}, image)) return error;
   const std::size_t pixelBytes = format == 32 ? 4 : 8;
   auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
-  for (std::int32_t y = 0; y < height_; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
-    const auto count = static_cast<std::size_t>(width_);
+  for (std::int32_t y = 0; y < bounds.bottom; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
+    const auto count = static_cast<std::size_t>(bounds.right);
     if (isOpaque) {
       (format == 32 ? copyOpaquePixels : copyDeepOpaquePixels)(to, picture.row(y), count);
     } else {

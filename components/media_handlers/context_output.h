@@ -3,6 +3,7 @@
 
 #include "kinemo/visual_contexts.h"
 #include "picture.h"
+#include "shared/image_pool.h"
 
 class ContextOutput {
  public:
@@ -26,7 +27,5 @@ class ContextOutput {
 
   KMVisualContext context_ = nullptr;
   KMImageQueue queue_ = nullptr;
-  VIPixelBufferPoolRef pool_ = nullptr;
-  OSType format_ = 0;  // of its buffers
-  std::int32_t width_ = 0, height_ = 0;
+  ImagePool pool_;
 };

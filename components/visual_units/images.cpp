@@ -1,34 +1,11 @@
 #include "images.h"
 
-#include <utility>
-
 #include "host/buffer_attachments.h"
-#include "host/errors.h"
-#include "host/mirel/dictionary.h"
-#include "host/mirel/number.h"
 #include "kinemo/pixel_transfers.h"
 
 OSErr ImageMaker::make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format) {
   const Lock lock(mutex_);
-  if (!pool_ || format != format_ || width != width_ || height != height_) {
-    const Owned<MRMutableDictionaryRef> attributes(
-        MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-    const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, format},
-                                                            {kVIPixelBufferWidthKey, width},
-                                                            {kVIPixelBufferHeightKey, height},
-                                                            {kVIPixelBufferBytesPerRowAlignmentKey, 64}};
-    for (const auto& [key, value] : numbers) {
-      const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &value));
-      if (!attributes || !number) return memFullErr;
-      MRDictionarySetValue(attributes, key, number);
-    }
-    VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
-    if (const OSErr error = VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_)) return error;
-    format_ = format;
-    width_ = width;
-    height_ = height;
-  }
-  return VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image->out());
+  return pool_.make({static_cast<OSType>(format), width, height}, image->out());
 }
 
 namespace {

@@ -3,25 +3,19 @@
 
 #include "host/grevel/colors.h"
 #include "media_handlers/picture.h"
+#include "shared/image_pool.h"
 #include "unit.h"
 
 // Makes images, and keeps what it needs for that until other ones are wanted.
 class ImageMaker {
  public:
-  ImageMaker() = default;
-  ImageMaker(const ImageMaker&) = delete;
-  ImageMaker& operator=(const ImageMaker&) = delete;
-  ~ImageMaker() { VIPixelBufferPoolRelease(pool_); }
-
   OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
   // The image itself when it has pixels of this format, or a copy that has.
   OSErr convert(VIPixelBufferRef from, Image* image, std::int32_t format = 32);
 
  private:
   Mutex mutex_;
-  VIPixelBufferPoolRef pool_ GUARDED_BY(mutex_) = nullptr;
-  std::int32_t format_ GUARDED_BY(mutex_) = 0;
-  std::int32_t width_ GUARDED_BY(mutex_) = 0, height_ GUARDED_BY(mutex_) = 0;
+  ImagePool pool_ GUARDED_BY(mutex_);
 };
 
 class Composition;

@@ -1,5 +1,6 @@
 // Image queues ('ique'), and those over an offscreen world that others draw into ('gviq').
 #include "kinds.h"
+#include "shared/image_pool.h"
 #include "shared/opaque_pixels.h"
 #include "timed_images.h"
 
@@ -11,8 +12,6 @@
 #include "host/errors.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
-#include "host/mirel/dictionary.h"
-#include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/offscreen_worlds.h"
 #include "shared/whole_call.h"
@@ -83,7 +82,6 @@ class Offscreen {
   Offscreen& operator=(const Offscreen&) = delete;
   ~Offscreen() {
     if (world_) DisposeGWorld(world_);
-    VIPixelBufferPoolRelease(pool_);
   }
 
   OSErr create(const Form& form) {
@@ -95,11 +93,12 @@ class Offscreen {
     const Rect bounds = rectOf(0, 0, form.height, form.width);
     const OSErr error = KMNewGWorldFromPtr(&world_, form.pixelFormat, &bounds, nullptr, nullptr, 0,
                                            pixels_.data(), form.rowBytes);
-    return error == noErr ? createPool() : error;
+    Image first;  // whoever makes the queue hears whether there can be images, and memory for one
+    return error == noErr ? makeImage(&first) : error;
   }
 
-  OSErr copy(Image* image) const {
-    if (const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image->out())) return error;
+  OSErr copy(Image* image) {
+    if (const OSErr error = makeImage(image)) return error;
     VIPixelBufferLockBaseAddress(*image, 0);
     auto* to = static_cast<char*>(VIPixelBufferGetBaseAddress(*image));
     const std::size_t toRow = VIPixelBufferGetBytesPerRow(*image);
@@ -128,26 +127,14 @@ class Offscreen {
   GWorldPtr world() const { return world_; }
 
  private:
-  OSErr createPool() {
-    const Owned<MRMutableDictionaryRef> attributes(
-        MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-    const std::pair<MRStringRef, std::int64_t> numbers[] = {
-        {kVIPixelBufferPixelFormatTypeKey, form_.pixelFormat},
-        {kVIPixelBufferWidthKey, form_.width},
-        {kVIPixelBufferHeightKey, form_.height},
-        {kVIPixelBufferBytesPerRowAlignmentKey, 64}};
-    for (const auto& [key, value] : numbers) {
-      const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt64, &value));
-      if (!attributes || !number) return memFullErr;
-      MRDictionarySetValue(attributes, key, number);
-    }
-    return VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_);
+  OSErr makeImage(Image* image) {
+    return pool_.make({form_.pixelFormat, form_.width, form_.height}, image->out());
   }
 
   Form form_{};
   std::vector<char> pixels_;
   GWorldPtr world_ = nullptr;
-  VIPixelBufferPoolRef pool_ = nullptr;
+  ImagePool pool_;
 };
 
 // Its worlds belong to the thread that draws into them, images to any.

@@ -47,6 +47,33 @@ TEST(Decompression, ComesOutTheSameHoweverMuchTheCodecCanDo) {
   }
 }
 
+// Such a codec gets a mask only as long as that leaves out nothing beside its rows.
+TEST(Decompression, LetsCodecsLeaveOutRowsThemselves) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can.flags = codecCanScale | codecCanExtract | codecCanMaskRows;
+  const HalvesDescription description;
+  const MatrixRecord matrix = placed(image, twice);
+  const OwnedRgn mask(NewRgn());
+  SetRectRgn(mask.get(), 20, 15, 60, 25);
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world, &matrix, mask.get());
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  GWorldPtr buffer = nullptr;
+  EXPECT_NE(GetDSequenceImageBuffer(sequence, &buffer), noErr);
+  EXPECT_EQ(canvas.at(20, 14), white);
+  EXPECT_EQ(canvas.at(20, 15), red);
+  EXPECT_EQ(canvas.at(59, 24), blue);
+  EXPECT_EQ(canvas.at(59, 25), white);
+
+  SetRectRgn(mask.get(), 25, 10, 50, 30);
+  ASSERT_EQ(SetDSequenceMask(sequence, mask.get()), noErr);
+  ASSERT_EQ(sequence.draw(green, red), noErr);
+  EXPECT_EQ(canvas.at(24, 20), red);
+  EXPECT_EQ(canvas.at(25, 12), green);
+  EXPECT_EQ(canvas.at(49, 12), red);
+  EXPECT_EQ(canvas.at(50, 20), blue);
+}
+
 TEST(Decompression, ConvertsPixelsThatTheCodecCannotWrite) {
   addHalvesCodec();
   const HalvesDescription description;

@@ -24,7 +24,8 @@ std::uint32_t colorAt(const CodecDecompressParams& parameters, bool swapsBelow, 
   return isLeft != (isBelow && swapsBelow) ? halves.left : halves.right;
 }
 
-void paint(const CodecDecompressParams& parameters, bool swapsBelow) {
+void paint(const CodecDecompressParams& parameters, const HalvesCodec& codec) {
+  const bool seesColumns = codec.can.flags & (codecCanMask | codecMasksItself);  // of the mask
   const std::uint32_t inversion = parameters.destination.pixelFormat == Word(invertedFormat) ? 0xFFFFFFFF : 0;
   const PixMap& map = parameters.destination;
   const Rect& to = parameters.destinationRect;
@@ -33,12 +34,12 @@ void paint(const CodecDecompressParams& parameters, bool swapsBelow) {
   for (int v = area.top; v < area.bottom; ++v) {
     for (int h = area.left; h < area.right; ++h) {
       if (const BitMap* mask = parameters.maskBits) {
-        const int column = h - to.left, row = v - to.top;
+        const int column = seesColumns ? h - to.left : 0, row = v - to.top;
         if (!(mask->baseAddr[row * mask->rowBytes + column / 8] << column % 8 & 0x80)) continue;
       }
       char* const rows = map.baseAddr + (v - map.bounds.top) * KMGetPixMapPtrRowBytes(&map);
       reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] =
-          colorAt(parameters, swapsBelow, h, v) ^ inversion;
+          colorAt(parameters, codec.swapsBelow, h, v) ^ inversion;
     }
   }
 }
@@ -70,7 +71,7 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
       if (parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) return codecAborted;
     }
   }
-  if (!parameters->time && !codec.isForGraphics) paint(*parameters, codec.swapsBelow);
+  if (!parameters->time && !codec.isForGraphics) paint(*parameters, codec);
   if (codec.isTransparentAbove && parameters->conditionFlags & codecConditionOwnMask) {
     const BitMap& drawn = *parameters->maskBits;
     std::memset(drawn.baseAddr, 0, static_cast<std::size_t>(drawn.rowBytes * drawn.bounds.bottom / 2));

@@ -356,4 +356,23 @@ TEST_F(Transfers, MattesSayHowMuchOfTheSourceCounts) {
   EXPECT_EQ(recorded.bytes(), other.bytes());
   KillPicture(picture);
   DisposeHandle(reinterpret_cast<Handle>(greys));
+
+  // Of what the matte lets through only what lies in the region.
+  char moreBits[] = {'\x60', 0};
+  const BitMap more{moreBits, 2, bounds};
+  const RgnHandle region = NewRgn();
+  SetRectRgn(region, 0, 0, 2, 1);
+  for (const bool isRecorded : {false, true}) {
+    const World world(32, bounds);
+    SetGWorld(world, nullptr);
+    const PicHandle again = isRecorded ? OpenPicture(&bounds) : nullptr;
+    CopyDeepMask(&from.map(), &more, &world.map(), &bounds, &bounds, &bounds, copyMode, region);
+    if (isRecorded) {
+      ClosePicture();
+      DrawPicture(again, &bounds);
+      KillPicture(again);
+    }
+    EXPECT_EQ(world.bytes(), other.bytes()) << isRecorded;
+  }
+  DisposeRgn(region);
 }
