@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "cells.h"
+#include "kinds.h"
 
 namespace {
 
@@ -138,6 +139,6 @@ class ColorCellCoder : public StripCoder {
 
 }  // namespace
 
-std::unique_ptr<StripCoder> makeColorCellCoder(std::uint32_t quality) {
+std::unique_ptr<StripCoder> makeColorCellCoder(int, std::uint32_t quality) {
   return std::make_unique<ColorCellCoder>(quality);
 }

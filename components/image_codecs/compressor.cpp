@@ -26,7 +26,7 @@ OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t dep
   if (!rect || !size || (depth == 0 && (!source || !*source))) return paramErr;
   if (depth == 0) depth = (*source)->pixelSize;
   if (!hasDepth(kind, depth)) return codecCannotDoIt;
-  const auto coder = makeCoder(kind, depth, 0);
+  const auto coder = kind.makeCoder(depth, 0);
   const int width = rect->right - rect->left, height = rect->bottom - rect->top;
   const std::int64_t strips = (height + coder->height() - 1) / coder->height();
   const std::int64_t most = static_cast<std::int64_t>(coder->longest(width, bitsOf(pixelFormatOf(depth))));
@@ -39,7 +39,7 @@ template <const ImageKind& kind>
 OSErr prepareToCompress(Word, CodecCompressParams* parameters) {
   const std::int16_t depth = (*parameters->description)->depth;
   if (!hasDepth(kind, depth)) return codecCannotDoIt;
-  const auto rows = static_cast<std::int16_t>(makeCoder(kind, depth, 0)->height());
+  const auto rows = static_cast<std::int16_t>(kind.makeCoder(depth, 0)->height());
   *parameters->capabilities = {.flags = kind.hasDifferences ? 0 : std::uint32_t{codecKeepsNoPrevious},
                                .wantedPixelSize = pixelFormatOf(depth),
                                .bandMinimum = rows,
@@ -80,7 +80,7 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
     if (const OSErr error = self->target.write(&head, sizeof head)) return error;
     if (const OSErr error = keepColors(*parameters)) return error;
   }
-  const auto coder = makeCoder(kind, (*parameters->description)->depth, parameters->spatialQuality);
+  const auto coder = kind.makeCoder((*parameters->description)->depth, parameters->spatialQuality);
   const Rect& rect = parameters->sourceRect;
   const int rows = rect.bottom - rect.top;
   std::string code;
@@ -107,20 +107,22 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
   return self->target.flush();
 }
 
+template <const ImageKind& kind>
+constexpr ComponentOperation compressorOf[] = {
+    {openComponentSelector, receiveCall<makeStorage<Compressor>>},
+    {closeComponentSelector, receiveCall<deleteStorage<Compressor>>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getCompressorInfo<kind>>},
+    {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
+    {ImageCodecPreCompressSelector, receiveWhole<prepareToCompress<kind>>},
+    {ImageCodecBandCompressSelector, receiveWhole<compress<kind>>},
+};
+
 }  // namespace
 
-template <const ImageKind& kind>
-std::span<const ComponentOperation> compressorOperations() {
-  static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<makeStorage<Compressor>>},
-      {closeComponentSelector, receiveCall<deleteStorage<Compressor>>},
-      {ImageCodecGetCodecInfoSelector, receiveWhole<getCompressorInfo<kind>>},
-      {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
-      {ImageCodecPreCompressSelector, receiveWhole<prepareToCompress<kind>>},
-      {ImageCodecBandCompressSelector, receiveWhole<compress<kind>>},
-  };
-  return operations;
+std::span<const ComponentOperation> compressorOperations(std::size_t kind) {
+  return [&]<std::size_t... each>(std::index_sequence<each...>) {
+    const std::span<const ComponentOperation> all[] = {compressorOf<kindAt<each>>...};
+    return all[kind];
+  }
+  (std::make_index_sequence<std::size(kinds)>());
 }
-template std::span<const ComponentOperation> compressorOperations<runs>();
-template std::span<const ComponentOperation> compressorOperations<colorCells>();
-template std::span<const ComponentOperation> compressorOperations<indexCells>();

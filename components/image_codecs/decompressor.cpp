@@ -23,7 +23,7 @@ template <const ImageKind& kind>
 OSErr prepareToDecompress(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
   if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
-  const auto rows = static_cast<std::int16_t>(makeCoder(kind, image.depth, 0)->height());
+  const auto rows = static_cast<std::int16_t>(kind.makeCoder(image.depth, 0)->height());
   // A difference needs the frame before just as it was, and no window in front of it.
   const bool needsOwnPixels = image.temporalQuality != 0 || bitsOf(image.depth) < 8;
   *parameters->capabilities = {.flags = needsOwnPixels ? std::uint32_t{codecNeedsBuffer} : 0,
@@ -58,7 +58,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
       !(inside == rect)) {
     return codecCannotDoIt;
   }
-  const auto coder = makeCoder(kind, image.depth, 0);
+  const auto coder = kind.makeCoder(image.depth, 0);
   const int rows = rect.bottom - rect.top;
   for (int row = 0; row < rows; row += coder->height()) {
     std::string_view code;
@@ -84,7 +84,7 @@ OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::i
       dataProc && dataProc->procedure ? FrameSource(data, 0, *dataProc) : FrameSource(data, dataSize, {}),
       {}};
   if (const OSErr error = readHead(self, kind, image)) return error;
-  const auto coder = makeCoder(kind, image.depth, 0);
+  const auto coder = kind.makeCoder(image.depth, 0);
   std::int64_t whole = sizeof(FrameHead);
   for (int row = 0; row < image.height; row += coder->height()) {
     std::string_view code;
@@ -98,20 +98,22 @@ OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::i
   return noErr;
 }
 
+template <const ImageKind& kind>
+constexpr ComponentOperation decompressorOf[] = {
+    {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
+    {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getDecompressorInfo<kind>>},
+    {ImageCodecPreDecompressSelector, receiveWhole<prepareToDecompress<kind>>},
+    {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
+    {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize<kind>>},
+};
+
 }  // namespace
 
-template <const ImageKind& kind>
-std::span<const ComponentOperation> decompressorOperations() {
-  static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<makeStorage<Decompressor>>},
-      {closeComponentSelector, receiveCall<deleteStorage<Decompressor>>},
-      {ImageCodecGetCodecInfoSelector, receiveWhole<getDecompressorInfo<kind>>},
-      {ImageCodecPreDecompressSelector, receiveWhole<prepareToDecompress<kind>>},
-      {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
-      {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize<kind>>},
-  };
-  return operations;
+std::span<const ComponentOperation> decompressorOperations(std::size_t kind) {
+  return [&]<std::size_t... each>(std::index_sequence<each...>) {
+    const std::span<const ComponentOperation> all[] = {decompressorOf<kindAt<each>>...};
+    return all[kind];
+  }
+  (std::make_index_sequence<std::size(kinds)>());
 }
-template std::span<const ComponentOperation> decompressorOperations<runs>();
-template std::span<const ComponentOperation> decompressorOperations<colorCells>();
-template std::span<const ComponentOperation> decompressorOperations<indexCells>();

@@ -1,4 +1,8 @@
-// Compressors and decompressors for images of every depth: 'rle ', 'rpza' and 'smc ' (formats.md).
+// Compressors and decompressors for images of every depth (formats.md).
+#include <array>
+#include <string>
+#include <vector>
+
 #include "host/components.h"
 #include "kinds.h"
 #include "shared/big_endian.h"
@@ -30,30 +34,35 @@ std::string formatsOf(const ImageKind& kind) {
   return formats;
 }
 
-template <const ImageKind& kind>
-struct Registrations {
-  const std::string abilities = abilitiesOf(kind), formats = formatsOf(kind);
-  const ComponentResource reads[1] = {{'ccha', 1, abilities}}, writes[1] = {{'cpix', 1, formats}};
-  static constexpr std::uint32_t flags =
-      componentIsThreadSafe | (kind.hasDifferences ? compressesTemporally : 0);
-  const ComponentRegistration decompressor{
-      {'imdc', kind.type, 'vlmr', flags, 0}, 1, kind.name, decompressorOperations<kind>(), reads};
-  const ComponentRegistration compressor{
-      {'imco', kind.type, 'vlmr', flags, 0}, 1, kind.name, compressorOperations<kind>(), writes};
+struct Texts {
+  std::string abilities, formats;
+  ComponentResource reads, writes;
 };
 
-struct Codecs {
-  const Registrations<runs> first{};
-  const Registrations<colorCells> second{};
-  const Registrations<indexCells> third{};
-  const ComponentRegistration all[6] = {first.decompressor, first.compressor,   second.decompressor,
-                                        second.compressor,  third.decompressor, third.compressor};
-};
+std::vector<ComponentRegistration> registrations() {
+  // The registry reads them later.
+  static auto& texts = *new std::array<Texts, std::size(kinds)>;
+  std::vector<ComponentRegistration> all;
+  for (std::size_t i = 0; i < std::size(kinds); ++i) {
+    const ImageKind& kind = kinds[i];
+    Texts& own = texts[i];
+    own.abilities = abilitiesOf(kind);
+    own.formats = formatsOf(kind);
+    own.reads = {'ccha', 1, own.abilities};
+    own.writes = {'cpix', 1, own.formats};
+    const std::uint32_t flags = componentIsThreadSafe | (kind.hasDifferences ? compressesTemporally : 0);
+    all.push_back(
+        {{'imdc', kind.type, 'vlmr', flags, 0}, 1, kind.name, decompressorOperations(i), {&own.reads, 1}});
+    all.push_back(
+        {{'imco', kind.type, 'vlmr', flags, 0}, 1, kind.name, compressorOperations(i), {&own.writes, 1}});
+  }
+  return all;
+}
 
 }  // namespace
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  static const Codecs& codecs = *new Codecs;
-  *count = std::size(codecs.all);
-  return codecs.all;
+  static const auto& all = *new std::vector(registrations());
+  *count = all.size();
+  return all.data();
 }

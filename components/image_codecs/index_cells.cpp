@@ -1,5 +1,6 @@
 // 'smc ' in formats.md: cells of indices.
 #include "cells.h"
+#include "kinds.h"
 
 namespace {
 
@@ -130,4 +131,6 @@ class IndexCellCoder : public StripCoder {
 
 }  // namespace
 
-std::unique_ptr<StripCoder> makeIndexCellCoder() { return std::make_unique<IndexCellCoder>(); }
+std::unique_ptr<StripCoder> makeIndexCellCoder(int, std::uint32_t) {
+  return std::make_unique<IndexCellCoder>();
+}

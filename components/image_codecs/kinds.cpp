@@ -4,11 +4,6 @@
 
 #include "kinemo/offscreen_worlds.h"
 
-std::unique_ptr<StripCoder> makeCoder(const ImageKind& kind, int depth, std::uint32_t quality) {
-  if (kind.type == runs.type) return makeRunCoder(bitsOf(depth));
-  return kind.type == colorCells.type ? makeColorCellCoder(quality) : makeIndexCellCoder();
-}
-
 Strip stripAt(const PixMap& map, const Rect& rect, int row, int rows) {
   if (!map.baseAddr) return {};
   const std::ptrdiff_t rowBytes = KMGetPixMapPtrRowBytes(&map);
@@ -30,12 +25,12 @@ OSErr describeCodec(const ImageKind& kind, CodecInfo* info) {
   std::copy(kind.name.begin(), kind.name.end(), info->typeName + 1);
   info->version = 1;
   info->vendor = 'vlmr';
-  info->decompressFlags = info->compressFlags = kind.hasDifferences ? lossless : 0;
+  info->decompressFlags = info->compressFlags = kind.isLossless ? lossless : 0;
   info->formatFlags = kind.depths;
-  info->compressionAccuracy = info->decompressionAccuracy = kind.hasDifferences ? 255 : 128;
+  info->compressionAccuracy = info->decompressionAccuracy = kind.isLossless ? 255 : 128;
   info->compressionSpeed = kind.compressionSpeed;
   info->decompressionSpeed = kind.decompressionSpeed;
   info->compressionLevel = kind.compressionLevel;
-  info->minimumHeight = static_cast<std::int16_t>(makeCoder(kind, 8, 0)->height());
+  info->minimumHeight = static_cast<std::int16_t>(kind.makeCoder(8, 0)->height());
   return noErr;
 }

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <vector>
 
-#include "strip.h"
+#include "kinds.h"
 
 namespace {
 
@@ -122,4 +122,6 @@ class RunCoder : public StripCoder {
 
 }  // namespace
 
-std::unique_ptr<StripCoder> makeRunCoder(int depth) { return std::make_unique<RunCoder>(depth); }
+std::unique_ptr<StripCoder> makeRunCoder(int depth, std::uint32_t) {
+  return std::make_unique<RunCoder>(bitsOf(depth));
+}

@@ -1,7 +1,6 @@
-// What the three formats have in common: each turns strips of pixels into code and back.
+// What the formats have in common: each turns strips of pixels into code and back.
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -28,12 +27,6 @@ class StripCoder {
   // No code for a strip is longer.
   virtual std::size_t longest(int width, int depth) const = 0;
 };
-
-// The depth counts 24 for pixels of 32 bits whose first byte means nothing.
-std::unique_ptr<StripCoder> makeRunCoder(int depth);
-// 0 to 1024: how exact the colours are.
-std::unique_ptr<StripCoder> makeColorCellCoder(std::uint32_t quality);
-std::unique_ptr<StripCoder> makeIndexCellCoder();
 
 // Code as it is read.
 struct CodeReader {
