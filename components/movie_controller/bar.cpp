@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::int16_t buttonWidth = 20, stepWidth = 14, volumeWidth = 34, margin = 6, knobWidth = 5;
+constexpr int signHeight = 8;  // of triangles and all that stands beside them, in the middle of the bar
 // Narrower bars have only the button and the way.
 constexpr std::int16_t widthForAll = 200;
 constexpr std::int16_t fullVolume = 0x100;
@@ -24,6 +25,8 @@ constexpr RGBColor ground{0xE800, 0xE800, 0xE800}, pressedGround{0xB800, 0xB800,
     line{0x8800, 0x8800, 0x8800}, ink{0x2800, 0x2800, 0x2800}, groove{0xD000, 0xD000, 0xD000},
     loadedGroove{0xA800, 0xA800, 0xA800}, playedGroove{0x6000, 0x6000, 0x6000},
     selected{0x3800, 0x7000, 0xD800};
+
+int signTop(const Rect& part) { return (part.top + part.bottom - signHeight) / 2; }
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
@@ -83,9 +86,9 @@ RGBColor mixed(const RGBColor& color, const RGBColor& other, double part) {
   return {mix(color.red, other.red), mix(color.green, other.green), mix(color.blue, other.blue)};
 }
 
-// A triangle from its upright side on, which is 8 rows high, and `size` columns wide. Its slopes are smooth.
+// A triangle from its upright side on, and `size` columns wide. Its slopes are smooth.
 void drawTriangle(int top, int side, int size, bool pointsRight, const RGBColor& under) {
-  constexpr int rows = 8, parts = 8;
+  constexpr int rows = signHeight, parts = 8;
   for (int row = 0; row < rows; ++row) {
     for (int i = 0; i < size; ++i) {
       double covered = 0;  // of this pixel
@@ -171,19 +174,19 @@ void Bar::drawButton(Part part) const {
   if (EmptyRect(&area)) return;
   const RGBColor& under = drawn_.pressed == part ? pressedGround : ground;
   fill(area, under);
-  const int top = area.top + 4;
+  const int top = signTop(area), bottom = top + signHeight;
   if (part == button && drawn_.isPlaying) {
-    for (const int h : {7, 11}) fill(rectOf(top, area.left + h, top + 8, area.left + h + 2), ink);
+    for (const int h : {7, 11}) fill(rectOf(top, area.left + h, bottom, area.left + h + 2), ink);
     return;
   }
   if (part == button) {
     drawTriangle(top, area.left + 7, 8, true, under);
   } else if (part == stepForward) {
     drawTriangle(top, area.left + 5, 6, true, under);
-    fill(rectOf(top, area.left + 3, top + 8, area.left + 4), ink);
+    fill(rectOf(top, area.left + 3, bottom, area.left + 4), ink);
   } else {
     drawTriangle(top, area.right - 6, 6, false, under);
-    fill(rectOf(top, area.right - 4, top + 8, area.right - 3), ink);
+    fill(rectOf(top, area.right - 4, bottom, area.right - 3), ink);
   }
 }
 
@@ -202,10 +205,11 @@ void Bar::drawWay() const {
   const Rect loudness = partPlace(volume);
   if (EmptyRect(&loudness)) return;
   // Columns that rise, dark up to the volume.
-  constexpr int columns = 8;
+  constexpr int columns = signHeight;
+  const int bottom = signTop(loudness) + signHeight;
   for (int i = 0; i < columns; ++i) {
     const int left = loudness.left + 5 + i * 3;
-    fill(rectOf(all.bottom - 5 - i, left, all.bottom - 4, left + 2),
+    fill(rectOf(bottom - 1 - i, left, bottom, left + 2),
          drawn_.volume * columns > i * fullVolume ? ink : groove);
   }
 }

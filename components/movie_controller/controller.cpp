@@ -291,8 +291,7 @@ OSErr setAttachedMovie(Controller* controller, Movie movie, WindowRef window, Po
   controller->placement.isAttached = controller->placement.isVisible = true;
   setMovie(controller, movie, window, where);
   const Rect place{where.v, where.h, where.v, where.h};
-  constexpr Rect usualBar{0, 0, Placement::barHeight, 160};
-  return position(controller, &place, &usualBar, movieAtTopLeft);
+  return position(controller, &place, &usualControllerBar, movieAtTopLeft);
 }
 
 OSErr getBounds(Controller* controller, Rect* bounds) {

@@ -6,10 +6,11 @@
 
 #include "host/cut.h"
 #include "host/grevel/geometry.h"
+#include "kinemo/own_plug_ins/controller_bar.h"
 
 class Placement {
  public:
-  static constexpr std::int16_t barHeight = 16;
+  static constexpr std::int16_t barHeight = usualControllerBar.bottom;
 
   bool isAttached = true;  // the bar hangs on the film; else it lies where it was put
   bool isVisible = true;

@@ -6,6 +6,7 @@
 #include "host/grevel/ports.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/controller_bar.h"
 #include "metadata/user_data.h"
 #include "movie/layers.h"
 #include "movie/movie_properties.h"
@@ -72,8 +73,7 @@ ComponentResult setUp(Movie movie, ComponentInstance controller, const Rect& rec
 
   ComponentResult error = MCSetControllerAttached(controller, !(flags & controllerDetached));
   if (error == noErr) error = giveMovie(movie, controller, port, rect);
-  constexpr Rect bar{0, 0, 16, 160};
-  if (error == noErr) error = MCPositionController(controller, &rect, &bar, flags);
+  if (error == noErr) error = MCPositionController(controller, &rect, &usualControllerBar, flags);
   if (error != noErr) return error;
 
   changeFlags(controller, flags & flag10 ? 0u : std::uint32_t{lacksFlag10}, lacksFlag10);

@@ -8,6 +8,7 @@
 #include "host/kept.h"
 #include "host/views.h"
 #include "kinemo/movie_views.h"
+#include "kinemo/own_plug_ins/controller_bar.h"
 #include "ui/movie_place.h"
 
 struct UXMovieContentViewRecord;
@@ -24,7 +25,7 @@ struct UXMovieViewRecord : KeptRecord {
   UXViewRef windowContentView = nullptr;
   std::int16_t focusPart = 0;
   ComponentInstance controller = nullptr;
-  UXSize controllerBarSize{0, 16};
+  UXSize controllerBarSize{0, usualControllerBar.bottom};
   MoviePlace place;
   bool controllerVisible = true, locateTopLeft = true, editable = false, handleEditingCommands = false,
        keysEnabled = true, autoIdle = true;
