@@ -18,10 +18,10 @@
 #include "kinemo/media.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/own_plug_ins/shown_moments.h"
 #include "kinemo/own_plug_ins/tasking.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/tracks.h"
-#include "played_edit.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -34,29 +34,33 @@ void Display::lookSoon() const {
   if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, timesASecond);
 }
 
-ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
-  const Display& display = handler->display;
-  PlayedEdit edit;
-  if (!playedEditAt(display, time, &edit)) {
-    return {0, std::min(time, GetTrackDuration(display.track)), INT64_MAX};
+ShownSample shownSampleAt(MediaHandler* handler, TimeValue time, Playable where) {
+  const Track track = handler->display.track;
+  ShownSample shown;
+  const bool isEverywhere = where == Playable::everywhere;
+  PlayedEdit edit{};
+  TimeValue64 mediaTime = -1;
+  if (!isEverywhere) {
+    mediaTime = TrackTimeToMediaDisplayTime(time, track);
+  } else if (KMGetPlayedEdit(track, time, &edit)) {
+    mediaTime = KMGetPlayedMediaTime(&edit, time);
   }
-  ShownSample shown{0, edit.start, TimeValue64{edit.start} + edit.duration};
-  const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, display.track);
+
   STSampleInfo info{};
   TimeValue64 appears = 0, stays = 0;
-  if (mediaTime < 0 || handler->samples().findShown(mediaTime, &info, &appears, &stays) != noErr) {
-    return shown;
+  MediaStretch stretch{};
+  if (mediaTime >= 0 && handler->samples().findShown(mediaTime, &info, &appears, &stays) == noErr) {
+    shown.number = info.sampleNum;
+    shown.passed = mediaTime - appears;
+    stretch = {appears, appears + stays};
+  } else {  // before the first sample, or behind the last one
+    const TimeValue64 first = handler->samples().displayStart();
+    stretch = mediaTime < first ? MediaStretch{INT64_MIN, first} : MediaStretch{first, INT64_MAX};
   }
-  // What the edit shows of the sample. Where times do not divide, it ends with the first moment behind it.
-  const double speed = (edit.rate == 0 ? 1.0 : edit.rate / 65536.0) * display.mediaScale / display.movieScale;
-  const auto inTrack = [&](TimeValue64 at) {
-    const auto passed = static_cast<double>(at - edit.mediaStart);
-    return edit.start + static_cast<TimeValue64>(std::ceil(passed / speed - 1e-6));
-  };
-  shown.number = info.sampleNum;
-  shown.start = std::max(shown.start, inTrack(appears));
-  shown.end = std::clamp(inTrack(appears + stays), TimeValue64{time} + 1, shown.end);
-  shown.passed = mediaTime - appears;
+  ShownMoments moments{};
+  KMGetShownMoments(track, time, &stretch, isEverywhere ? 1 : 0, &moments);
+  shown.start = moments.first;
+  shown.end = moments.end;
   return shown;
 }
 

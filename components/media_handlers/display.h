@@ -67,5 +67,6 @@ struct ShownSample {
   bool waits = true;               // for data that is still on its way
   bool canComeLater = false;       // where its picture takes long
 };
-// What an edit of the track shows of a stretch of the media.
-ShownSample shownSampleAt(MediaHandler* handler, TimeValue time);
+enum class Playable { inActiveSegment, everywhere };
+// What the track shows at a time of the movie, from when on and until when.
+ShownSample shownSampleAt(MediaHandler* handler, TimeValue time, Playable where = Playable::inActiveSegment);

@@ -7,7 +7,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
-#include "played_edit.h"
+#include "kinemo/own_plug_ins/shown_moments.h"
 #include "render.h"
 
 void Preroll::begin(TimeValue time, Fixed rate, MoviePrePrerollCompleteUPP completion, Word refCon) {
@@ -28,19 +28,13 @@ bool Preroll::finish() {
 }
 
 bool Preroll::isArriving(TimeValue start, TimeValue end) const {
-  const Display& display = handler_.display;
-  PlayedEdit edit;
-  while (display.track && start < end && playedEditAt(display, start, &edit)) {
-    const auto stop =
-        static_cast<TimeValue>(std::min<TimeValue64>(end, TimeValue64{edit.start} + edit.duration));
-    const double speed =
-        (edit.rate == 0 ? 1.0 : edit.rate / 65536.0) * display.mediaScale / display.movieScale;
-    const auto inMedia = [&](TimeValue at) {
-      return edit.mediaStart + static_cast<TimeValue64>((at - edit.start) * speed);
-    };
-    if (edit.mediaStart >= 0 && isArrivingInMedia(inMedia(start), inMedia(stop))) return true;
-    if (stop <= start) return false;
-    start = stop;
+  PlayedEdit edit{};
+  for (TimeValue64 next = start; next < end && KMGetPlayedEdit(handler_.display.track, next, &edit);
+       next = edit.end) {
+    const TimeValue64 last = std::min<TimeValue64>(end, edit.end) - 1;
+    if (edit.mediaStart >= 0 &&
+        isArrivingInMedia(KMGetPlayedMediaTime(&edit, next), KMGetPlayedMediaTime(&edit, last) + 1))
+      return true;
   }
   return false;
 }

@@ -8,9 +8,9 @@
 #include "handler.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/shown_moments.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/tracks.h"
-#include "played_edit.h"
 #include "shared/loudspeakers.h"
 
 namespace {
@@ -145,11 +145,10 @@ double SoundSource::stretchOf(std::int32_t number, const Description& descriptio
 
 // How fast the first edit plays that is not empty.
 double SoundSource::speedOfEdits() const {
-  PlayedEdit edit;
-  TimeValue64 time = 0, end = handler_.display.track ? GetTrackDuration(handler_.display.track) : 0;
-  while (time < end && playedEditAt(handler_.display, static_cast<TimeValue>(time), &edit)) {
+  PlayedEdit edit{};
+  const Track track = handler_.display.track;
+  for (TimeValue64 time = 0; track && KMGetPlayedEdit(track, time, &edit); time = edit.end) {
     if (edit.mediaStart >= 0) return edit.rate / 65536.0;
-    time = std::max(time + 1, TimeValue64{edit.start} + edit.duration);
   }
   return 1;
 }
@@ -188,12 +187,12 @@ bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
   const double rate = frameRate(), movieScale = handler_.display.movieScale;
   const double time = std::floor(static_cast<double>(frame) * movieScale / rate + 1e-6);
   if (!handler_.display.track || time > INT32_MAX) return false;
-  PlayedEdit edit;
-  if (!playedEditAt(handler_.display, static_cast<TimeValue>(time), &edit)) return false;
-  const double end = static_cast<double>(edit.start) + edit.duration;
+  PlayedEdit edit{};
+  if (!KMGetPlayedEdit(handler_.display.track, static_cast<TimeValue64>(time), &edit)) return false;
+  const auto start = static_cast<double>(edit.start), end = static_cast<double>(edit.end);
   stretch->first = frame;
   stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(end * rate / movieScale - 1e-6)));
-  stretch->start = edit.start / movieScale;
+  stretch->start = start / movieScale;
   stretch->speed = edit.rate == 0 ? 1 : edit.rate / 65536.0;
   const double mediaScale = handler_.display.mediaScale;
   stretch->mediaStart = edit.mediaStart < 0 ? -1 : static_cast<double>(edit.mediaStart) / mediaScale;

@@ -31,7 +31,7 @@ OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
   const Track track = handler->display.track;
   const TimeValue end = track ? GetTrackDuration(track) : 0;
   for (TimeValue64 time = 0; time < end;) {
-    const ShownSample shown = shownSampleAt(handler, static_cast<TimeValue>(time));
+    const ShownSample shown = shownSampleAt(handler, static_cast<TimeValue>(time), Playable::everywhere);
     time = std::max(shown.end, time + 1);
     if (shown.number == 0) continue;
     Owned<MRStringRef> name;

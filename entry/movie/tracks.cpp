@@ -4,6 +4,7 @@
 #include "entry/enter.h"
 #include "kinemo/track_references.h"
 #include "movie/edits.h"
+#include "movie/shown_moments.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 
@@ -77,4 +78,17 @@ OSType GetNextTrackReferenceType(Track track, OSType type) {
 OSErr GetTrackIndReferenced(Track track, OSType type, std::int32_t index, Track* referring,
                             OSType* referenceType, std::int32_t* referenceIndex) {
   return enter(GetTrackIndReferenced_priv, track, type, index, referring, referenceType, referenceIndex);
+}
+
+// --- For plug-ins of the library itself
+
+bool KMGetPlayedEdit(Track track, TimeValue64 moment, PlayedEdit* edit) {
+  return enter(KMGetPlayedEdit_priv, track, moment, edit);
+}
+TimeValue64 KMGetPlayedMediaTime(const PlayedEdit* edit, TimeValue64 moment) {
+  return mediaTimeAt(*edit, moment);
+}
+void KMGetShownMoments(Track track, TimeValue64 moment, const MediaStretch* stretch, std::int32_t flags,
+                       ShownMoments* moments) {
+  return enter(KMGetShownMoments_priv, track, moment, stretch, flags, moments);
 }

@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
@@ -73,14 +74,11 @@ bool holds(const TrackType& track, TimeValue64 time) {
 
 TimeValue64 mediaTimeAt(Track track, TimeValue64 time, std::int32_t flags) {
   if (!isValid(track)) return -1;
-  const Media media = (*track)->media;
-  if (!isMedia(media) || !canPlay(**(*track)->movie, time, flags) || !holds(**track, time)) return -1;
+  if (!isMedia((*track)->media) || !canPlay(**(*track)->movie, time, flags) || !holds(**track, time))
+    return -1;
   const FoundEdit found = findEdit(track, time, lastFoundEdit(track));
   remember(**track, found);
-  const TrackEditEntry edit = trackEdits(track)[found.index - 1];
-  if (edit.mediaTime < 0) return -1;
-  const TimeValue64 result = edit.mediaTime + trackToMediaTime(track, time - found.start, edit.mediaRate);
-  return std::min(result, (*media)->displayEndTime - 1);
+  return mediaTimeAt(playedEdit(track, found.index), time);
 }
 
 bool beginsWithNothing(Track track) {
@@ -214,7 +212,7 @@ OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue track
       point = sampleEnd;
     }
     if (point == -1 || edit.mediaTime < 0) continue;
-    *foundTime = limitedTimeValue(edit.start + mediaToTrackTime(media, point - edit.mediaTime, edit.rate));
+    *foundTime = limitedTimeValue(firstMomentOf(playedEdit(track, index), point));
     break;
   }
   return noErr;

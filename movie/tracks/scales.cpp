@@ -3,11 +3,11 @@
 #include "kinemo/arithmetic.h"
 #include "movie/edits.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 
 namespace {
 
-bool changesTimes(Fixed rate) { return rate != 0 && rate != fixedOne; }
 Movie movieOf(Track track) { return (*track)->movie; }
 Movie movieOf(Media media) { return movieOf((*media)->track); }
 
@@ -18,16 +18,12 @@ TimeValue converted(TimeValue value, TimeScale from, TimeScale to) {
 }  // namespace
 
 TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate) {
-  Media media = (*track)->media;
-  wide time = convertedToScale(value, (*movieOf(track))->timeScale, (*media)->timeScale);
-  std::uint32_t remainder = 0;
-  if (changesTimes(rate)) CompMulDivTrunc(&time, rate, fixedOne, &remainder);
-  return time;
+  return playedDuration(value, (*movieOf(track))->timeScale, (*(*track)->media)->timeScale, rate);
 }
 
 TimeValue64 mediaToTrackTime(Media media, TimeValue64 value, Fixed rate) {
   wide time = value;
-  if (changesTimes(rate)) CompMulDiv(&time, fixedOne, rate);
+  if (rate != 0 && rate != fixedOne) CompMulDiv(&time, fixedOne, rate);
   return convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale);
 }
 

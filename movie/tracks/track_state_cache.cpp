@@ -5,26 +5,19 @@
 #include <vector>
 
 #include "host/errors.h"
-#include "host/fixed.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
 #include "host/mutex.h"
-#include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 
 namespace {
-
-struct Edit {
-  TimeValue64 start;
-  TimeValue64 mediaTime;  // -1: nothing plays
-  Fixed rate;
-};
 
 // What was copied of the movie, the track and the media.
 struct TrackState {
@@ -49,7 +42,7 @@ struct TrackState {
   std::uint32_t trackSeed GUARDED_BY(mutex) = 0;
   TimeValue trackDuration GUARDED_BY(mutex) = 0;
   bool editsAreValid GUARDED_BY(mutex) = false;
-  std::vector<Edit> edits GUARDED_BY(mutex);
+  std::vector<PlayedEdit> edits GUARDED_BY(mutex);
   bool samplesAreValid GUARDED_BY(mutex) = false;
   Word samples GUARDED_BY(mutex);  // the handler's own cache
 
@@ -104,12 +97,7 @@ OSErr TrackState::refreshEdits() {
     return noErr;
   });
   if (error != noErr) return error;
-  TimeValue64 start = 0;
-  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
-    const TrackEditEntry edit = trackEdits(track)[i];
-    edits.push_back({start, edit.mediaTime, edit.mediaRate});
-    start += edit.trackDuration;
-  }
+  for (std::int32_t i = 1; i <= (*track)->edits.count; ++i) edits.push_back(playedEdit(track, i));
   editsAreValid = true;
   return noErr;
 }
@@ -118,14 +106,14 @@ OSErr TrackState::refreshEdits() {
 TimeValue64 TrackState::mediaTimeAt(TimeValue64 time) const {
   const bool canPlay = segment.start >= 0 ? time >= segment.start && time < segment.end : time >= 0;
   if (!canPlay || time >= trackDuration || edits.empty()) return -1;
-  const Edit& edit = *(std::upper_bound(edits.begin(), edits.end(), time,
-                                        [](TimeValue64 t, const Edit& next) { return t < next.start; }) -
-                       1);
-  if (edit.mediaTime < 0) return -1;
-  wide offset = convertedToScale(time - edit.start, movieTimeScale, mediaTimeScale);
-  std::uint32_t remainder = 0;
-  if (edit.rate != 0 && edit.rate != fixedOne) CompMulDivTrunc(&offset, edit.rate, fixedOne, &remainder);
-  return std::min(edit.mediaTime + offset, mediaDisplayEnd - 1);
+  // The media may have grown, or have got another scale, since the edits were copied.
+  PlayedEdit edit = *(std::upper_bound(edits.begin(), edits.end(), time,
+                                       [](TimeValue64 t, const PlayedEdit& next) { return t < next.start; }) -
+                      1);
+  edit.mediaEnd = mediaDisplayEnd;
+  edit.movieScale = movieTimeScale;
+  edit.mediaScale = mediaTimeScale;
+  return ::mediaTimeAt(edit, time);
 }
 
 }  // namespace

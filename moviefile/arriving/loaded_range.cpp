@@ -11,6 +11,7 @@
 #include "movie/media_data.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "moviefile/arriving/time_table.h"
 #include "moviefile/movie_status.h"
@@ -105,12 +106,10 @@ class TrackRange {
     std::int64_t start = edit.mediaTime, duration = 0;
     *goesOnBeyond = ask(edit, loadedAroundTime, &mediaTime, &start, &duration);
     if (duration <= 0) return all;
-    const auto inMovie = [&](std::int64_t value) {
-      return mediaToTrackTime((*track_)->media, value, edit.rate);
-    };
-    const std::int64_t from = edit.start + (start == edit.mediaTime ? 0 : inMovie(start - edit.mediaTime));
-    const std::int64_t length = duration == edit.mediaDuration ? edit.duration : inMovie(duration);
-    return {std::max<std::int64_t>(from, edit.start), std::min(editEnd, from + length)};
+    // What the edit plays of its media is all that was asked for.
+    const bool reachesEnd = start + duration >= edit.mediaTime + edit.mediaDuration;
+    const ShownMoments loaded = momentsOf(playedEdit(track_, index), {start, start + duration});
+    return {loaded.first, reachesEnd ? editEnd : loaded.end};
   }
 
   const Track track_;

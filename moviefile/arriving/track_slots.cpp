@@ -7,6 +7,7 @@
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 #include "moviefile/arriving/time_table.h"
@@ -107,28 +108,23 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
   if (const OSErr error = askHandler((*media)->handler, duration, first, last, &table)) return error;
 
   const TimeValue limit = std::min((*track)->duration, end);
-  std::int64_t editStart = 0;
-  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < limit; ++i) {
-    const TrackEditEntry edit = trackEdits(track)[i];
-    const std::int64_t editEnd = std::min(editStart + edit.trackDuration, std::int64_t{limit});
-    const std::int64_t from = std::max(editStart, std::int64_t{start});
-    if (from < editEnd && edit.mediaTime < 0) {
+  for (std::int32_t i = 1; i <= (*track)->edits.count; ++i) {
+    const PlayedEdit edit = playedEdit(track, i);
+    if (edit.start >= limit) break;
+    const std::int64_t editEnd = std::min<std::int64_t>(edit.end, limit);
+    std::int64_t from = std::max<std::int64_t>(edit.start, start);
+    if (from < editEnd && edit.mediaStart < 0) {
       for (Row& row : rows) row.carryTo((editEnd - 1 - start) / increment);
-    } else if (from < editEnd) {
-      const auto mediaTimeAt = [&](std::int64_t time) {
-        return edit.mediaTime + trackToMediaTime(track, time - editStart, edit.mediaRate);
-      };
-      const std::int64_t mediaStart = mediaTimeAt(from), mediaEnd = mediaTimeAt(editEnd - 1);
-      const std::int64_t step = std::max<std::int64_t>(table.increment * edit.mediaRate >> 16, 1);
-      for (std::int64_t time = mediaStart; time <= mediaEnd; time += step) {
-        const std::int64_t inMovie = from + mediaToTrackTime(media, time - mediaStart, edit.mediaRate);
-        if (inMovie < from || inMovie >= editEnd) break;
-        for (std::size_t row = 0; row < rows.size(); ++row) {
-          rows[row].put((inMovie - start) / increment, table.largest(row, time, time + step));
-        }
-      }
+      continue;
     }
-    editStart += edit.trackDuration;
+    while (from < editEnd) {
+      const std::int64_t slot = (from - start) / increment;
+      const std::int64_t next = std::min(start + (slot + 1) * increment, editEnd);
+      const auto [first, last] = std::minmax({mediaTimeAt(edit, from), mediaTimeAt(edit, next - 1)});
+      for (std::size_t row = 0; row < rows.size(); ++row)
+        rows[row].put(slot, table.largest(row, first, last + 1));
+      from = next;
+    }
   }
   if ((*track)->duration >= end) return noErr;
   for (Row& row : rows) row.carryTo(count - 1);

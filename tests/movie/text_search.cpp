@@ -101,6 +101,22 @@ TEST_F(TextSearch, GoesThroughTheTracksInTheOrderOfTheirTimes) {
   }
 }
 
+// Subtitles count in another scale than their film, and begin between two of its moments.
+TEST_F(TextSearch, EndsWhereTimesDoNotDivide) {
+  const Track track = add({"fish", "fish", "fish", "fish", "fish", "fish"});
+  for (const TimeScale scale : {599, 601, 1000, 1001}) {
+    (*GetTrackMedia(track))->timeScale = scale;
+    setEdits(track, {{600 * 600 / scale, 0, 0x10000}});
+    (*movie.movie)->duration = (*track)->duration;
+    for (const std::uint32_t direction : {0u, std::uint32_t{searchTextBackward}}) {
+      Found at{0, direction ? (*track)->duration : 0, -1};
+      int hits = 0;
+      while (hits < 10 && (at = search("fish", direction, {0, at.time, -1})).error == noErr) ++hits;
+      EXPECT_EQ(hits, direction ? 6 : 5) << scale;
+    }
+  }
+}
+
 TEST_F(TextSearch, ComesToEveryHitOnceInBothDirections) {
   std::mt19937 random{1};  // NOLINT: the same films each time
   const auto below = [&](unsigned limit) { return static_cast<int>(random() % limit); };
