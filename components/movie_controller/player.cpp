@@ -385,6 +385,13 @@ void Player::step(std::int32_t count) {
   SetMovieRate(movie(), 0);
   constexpr OSType visual = 'eyes';
   TimeValue time = GetMovieTime(movie(), nullptr);
+  if (count < 0) {
+    // From the beginning of the picture that is shown, or the first step would only lead there.
+    TimeValue shown = -1;
+    GetMovieNextInterestingTime(movie(), nextTimeStep | nextTimeEdgeOK, 1, &visual, time, -fixedOne, &shown,
+                                nullptr);
+    if (shown >= 0) time = shown;
+  }
   for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
     TimeValue next = -1;
     GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? fixedOne : -fixedOne,

@@ -128,7 +128,10 @@ MovieScale::MovieScale(std::string_view movie) {
   // Some writers count whole seconds, and nobody could go to a picture in between.
   constexpr std::uint64_t leastScale = 600;
   new_ = old_ * ((leastScale + old_ - 1) / old_);
-  while (new_ > 1 && convert(longest) > INT32_MAX) new_ = std::max(new_ / 10, std::uint64_t{1});
+  // Others count finer than movies can play, which is in microseconds.
+  constexpr std::uint64_t mostScale = 1'000'000;
+  while (new_ > mostScale || (new_ > 1 && convert(longest) > INT32_MAX))
+    new_ = std::max(new_ / 10, std::uint64_t{1});
 }
 
 TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieScale_(scale.scale()) {

@@ -20,6 +20,16 @@ TimeValue currentTime(Movie movie, TimeRecord* time = nullptr) {
   return GetTimeBaseTime_priv((*movie)->timeBase, (*movie)->timeScale, time);
 }
 
+// Of a clock that counts coarser than the movie, the next moment: the one before would show the picture before.
+TimeRecord onTimeBase(Movie movie, const TimeRecord& time) {
+  const TimeBase base = (*movie)->timeBase;
+  const TimeScale scale = timeBaseScale(base);
+  if (time.scale <= scale || (time.base && time.base != base)) return time;
+  const wide value = convertedToScale(time.value, time.scale, scale);
+  const bool isBefore = convertedToScale(value, scale, time.scale) < time.value;
+  return {isBefore ? value + 1 : value, scale, time.base};
+}
+
 // A movie that stopped behind the picture that was shown last moves on to it.
 void moveToShownPicture(Movie movie, Fixed oldRate) {
   TimeRecord shown{}, stopped{};
@@ -105,13 +115,14 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (!time) return void(RSetMoviesError_priv(paramErr));
   if (followsLater()) return SetTimeBaseTime_priv((*movie)->timeBase, time);
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
+  const TimeRecord there = onTimeBase(movie, *time);
   const TimeValue before = currentTime(movie);
   const bool plays = (*movie)->rate != 0,
              followsSound = (*movie)->clock.source == Word((*movie)->audioContext);
   if (plays && followsSound) {
-    startTimeBaseAt((*movie)->timeBase, time);  // so that no sound is left out from there on
+    startTimeBaseAt((*movie)->timeBase, &there);  // so that no sound is left out from there on
   } else {
-    SetTimeBaseTime_priv((*movie)->timeBase, time);
+    SetTimeBaseTime_priv((*movie)->timeBase, &there);
   }
   if (!isMovie(movie)) return;  // a callback has ended it
   const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
