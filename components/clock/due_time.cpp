@@ -28,6 +28,16 @@ wide timeOf(TimeBase base) {
   return now.value;
 }
 
+// The same for one that comes back into its range in a direction, 1 or -1: until then it rests, and its time lies
+// outside.
+wide unpinnedTimeOf(TimeBase base, int direction) {
+  const wide now = timeOf(base);
+  TimeRecord unpinned{};
+  const std::int32_t status = GetTimeBaseStatus(base, &unpinned);
+  const std::int32_t rests = direction > 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop;
+  return status & rests && !(status & timeBaseRateIsPending) ? unpinned.value : now;
+}
+
 // How far it is from one time to another in a direction, 1 or -1; not more than `tooFar`.
 wide distanceBetween(wide from, wide to, int direction) {
   if (direction < 0) std::swap(from, to);
@@ -52,7 +62,7 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
 
   if (const TimeBase master = GetTimeBaseMasterTimeBase(base)) {
     // Beyond its ends the master stands still or jumps, and the clock hears of that.
-    const wide end = WideAdd(timeOf(master), direction * distance);
+    const wide end = WideAdd(unpinnedTimeOf(master, direction), direction * distance);
     return rangeOf(master).holds(end) ? timeToMove(master, distance, direction) : never;
   }
   if (direction < 0) return never;
@@ -103,7 +113,7 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow,
     if (hasMoved && sinceChange(time) >= nearest && sinceChange(time) <= sinceChange(now)) return 0;
   }
   if (rests) return never;
-  wide distance = distanceBetween(now, time, moving);
+  wide distance = distanceBetween(unpinnedTimeOf(base, moving), time, moving);
   if (direction != moving) {
     // To the end and back.
     const wide end = moving > 0 ? range.stop : range.start;

@@ -66,8 +66,11 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
   if (!wasPreview) showPreview(movie, true);
   play(movie, callOut, refCon);
   if (!isMovie(movie)) return;
-  if (rate != 0) SetMovieTimeValue_priv(movie, time);
-  SetMovieRate_priv(movie, rate);
+  if (rate == 0) SetMovieRate_priv(movie, 0);
   if (((*movie)->playMode == playsPreview) != wasPreview) showPreview(movie, wasPreview);
   restoreActiveSegment(movie, segment);
+  if (rate == 0) return;
+  // Not before: the time lies outside the preview, and would be moved to its end.
+  SetMovieTimeValue_priv(movie, time);
+  SetMovieRate_priv(movie, rate);
 }

@@ -133,9 +133,15 @@ wide pinnedTime(TimeBase base, wide time, std::int32_t* status) {
 void changeScale(TimeBase base, TimeScale scale) {
   const TimeScale old = base->scale;
   for (wide* time : {&base->timeOffset, &base->currentTime, &base->changeSourceTime, &base->changeTime,
-                     &base->announcedTime, &base->startTime, &base->stopTime}) {
+                     &base->announcedTime}) {
     if (*time != earliestTime && *time != latestTime) *time = convertedToScale(*time, old, scale);
   }
+  const auto limit = [&](const TimeRecord& given) {
+    const bool isOpen = given.value == earliestTime || given.value == latestTime;
+    return isOpen ? given.value : convertedToScale(given.value, given.scale, scale);
+  };
+  base->startTime = limit(base->givenStart);
+  base->stopTime = limit(base->givenStop);
   base->scale = scale;
 }
 

@@ -45,6 +45,8 @@ bool hasLostItsMaster(TimeBase base) {
 
 void ChooseMovieClock_priv(Movie movie, std::int32_t) {
   if (!isValid(movie)) return;
+  // Its sound may go off and on while it follows another movie.
+  if (GetTimeBaseMasterTimeBase_priv((*movie)->timeBase)) return;
   const ClockChoice choice = findClock(movie);
   MovieClock& clock = (*movie)->clock;
   clock.usesDefaultClock = !choice.clock;

@@ -50,6 +50,10 @@ void giveTimeToSlaves(TimeBase base) {
 
 }  // namespace
 
+wide delayOfOffsetSlave(TimeBase slave, Fixed rate, TimeScale scale) {
+  return timeAtSource(offsetIn(scale, slave->startOffset), rate, 0);
+}
+
 wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale) {
   if (stop == latestTime) return stop;
   const wide lead = std::max<wide>(0, -offsetIn(scale, slave->startOffset));
@@ -96,7 +100,8 @@ OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeR
   if (master->rate != base->rate) {
     TimeRecord time = currentTime(master);
     time.base = nullptr;
-    AddTime_priv(&time, &base->startOffset);
+    time.value = WideSubtract(time.value, delayOfOffsetSlave(base, master->rate, time.scale));
+
     SetTimeBaseTime_priv(base, &time);
     SetTimeBaseRate_priv(base, master->rate);
   }

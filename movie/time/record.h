@@ -55,6 +55,9 @@ struct TimeBaseRecord : KeptRecord {
   // The time went round, but its clocks have not heard of it yet.
   Loop untoldLoop GUARDED_BY(mutex) = Loop::stays;
   wide startTime GUARDED_BY(mutex) = earliestTime, stopTime GUARDED_BY(mutex) = latestTime;
+  // As they were set: a clock that counts coarser may go again.
+  TimeRecord givenStart GUARDED_BY(mutex){earliestTime, microseconds, nullptr};
+  TimeRecord givenStop GUARDED_BY(mutex){latestTime, microseconds, nullptr};
   Fixed prerollRate GUARDED_BY(mutex) = 0;
   // By the last change of rate, and when that takes effect on the source and on the time base.
   Fixed requestedRate GUARDED_BY(mutex) = 0;
@@ -153,6 +156,8 @@ void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when);
 // --- offsets.cpp
 
 void setRateWithOffsetSlaves(TimeBase base, Fixed rate);
+// How far an offset slave is behind its master while both run at a rate, in some scale.
+wide delayOfOffsetSlave(TimeBase slave, Fixed rate, TimeScale scale);
 // The stop time of an offset slave for one of its master, which is given in some scale.
 wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale);
 

@@ -62,6 +62,8 @@ void setLimit(TimeBase base, TimeField limit, wide value) {
   {
     const Lock lock(base->mutex);
     base->*limit = value;
+    const bool isStart = limit == &TimeBaseRecord::startTime;
+    (isStart ? base->givenStart : base->givenStop) = {value, base->scale, nullptr};
     base->isFrozen = false;
   }
   const bool isOutside = limit == &TimeBaseRecord::startTime ? now < value : now > value;
@@ -89,6 +91,12 @@ static void setTime(TimeBase base, wide value, bool startsAnew) {
     const Lock lock(base->mutex);
     value = convertedToScale(value, base->scale, source.scale);
     if (source.scale != base->scale) changeScale(base, source.scale);
+    // Outside of what plays it would rest until its clock has made up for that. Who follows another one does.
+    const bool isFree = !base->tree.master && !base->offsetTree.master;
+    std::int32_t status = 0;
+    if (isFree && !(base->flags & (timeBaseLoops | timeBaseTurnsRound)))
+      value = pinnedTime(base, value, &status);
+
     base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
     base->currentTime = value;
     base->isFrozen = false;
@@ -123,7 +131,8 @@ void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time) {
   const TimeScale scale = base->scale;
   SetTimeBaseCompValue(base, value);
   forEachSlave(base, byOffset, [&](TimeBase slave) {
-    SetTimeBaseCompValue(slave, convertedToScale(value, scale, slave->scale));
+    const wide later = WideSubtract(value, delayOfOffsetSlave(slave, slave->rate, scale));
+    SetTimeBaseCompValue(slave, convertedToScale(later, scale, slave->scale));
   });
 }
 
@@ -133,7 +142,10 @@ void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale) {
   UpdateTimeBaseTime(base, nullptr);
   if (scale == 0) scale = base->scale;
   SetTimeBaseCompValue(base, convertedToScale(value, scale, base->scale));
-  forEachSlave(base, byOffset, [&](TimeBase slave) { SetTimeBaseValue_priv(slave, value, scale); });
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    const wide later = WideSubtract(value, delayOfOffsetSlave(slave, slave->rate, scale));
+    SetTimeBaseValue_priv(slave, limitedTimeValue(later), scale);
+  });
 }
 
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero) {

@@ -46,6 +46,12 @@ void KMMovieTimedCallbacks::rateChanged() {
 
 void KMMovieTimedCallbacks::timeJumped() {
   AllocateCallbacks();
+  // What was reached right before, as the end of a loop is, still waits to be told.
+  if (next_.time != -1 && recordOf(next_.callBack)->has(callBackHasFired)) {
+    CancelCallBack_priv(next_.callBack);
+    IssueCallbacks(std::exchange(next_.time, -1));
+    if (!ValidateMovie(object_.movie())) return;
+  }
   told_ = {};
   RescheduleCallBacks(lastChange());
 }

@@ -3,6 +3,7 @@
 #include "host/mirel/owned.h"
 #include "host/service_role.h"
 #include "host/testing/clock.h"
+#include "kinemo/editing.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
@@ -91,6 +92,28 @@ TEST_F(MovieTime, CanBeSet) {
   EXPECT_EQ(GetMovieTime(movie, nullptr), 6000);
   GoToBeginningOfMovie(movie);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 0);
+}
+
+// "Back ten seconds" in the first second must not let it wait.
+TEST_F(MovieTime, GoesOnAtOnceFromAnEndThatItWasSetBeyond) {
+  StartMovie(movie);
+  SetMovieTimeValue(movie, -5400);
+  clock.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 600);
+  SetMovieRate(movie, -normalSpeed);
+  SetMovieTimeValue(movie, 9000);
+  clock.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 5400);
+}
+
+// The clock counts 1000 a second.
+TEST_F(MovieTime, ComesToAMomentThatItsClockCannotTell) {
+  SetMovieTimeScale(movie, 30000);
+  for (TimeValue picture = 1001; picture < 20 * 1001; picture += 1001) {
+    SetMovieTimeValue(movie, picture);
+    EXPECT_GE(GetMovieTime(movie, nullptr), picture);
+    EXPECT_LT(GetMovieTime(movie, nullptr), picture + 30);
+  }
 }
 
 // Callbacks that run at once are called there, while the movie's own thread reads its media.

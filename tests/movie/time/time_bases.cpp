@@ -295,6 +295,37 @@ TEST(TimeBases, StartTogetherWithOffsets) {
   EXPECT_EQ(SetTimeBaseOffsetTimeBase(late, master, nullptr), paramErr);
 }
 
+TEST(TimeBases, StayBehindTheirMasterByTheirOffset) {
+  TestClock clock;
+  TestTimeBase master(clock), first(clock), second(clock);
+  const TimeRecord offset{100, 1000, nullptr};
+  ASSERT_EQ(SetTimeBaseOffsetTimeBase(first, master, &offset), noErr);
+  SetTimeBaseRate(master, normalSpeed);
+  clock.advance(1);
+  ASSERT_EQ(SetTimeBaseOffsetTimeBase(second, master, &offset), noErr);
+  clock.advance(1);
+  const auto behind = [&](TimeBase slave) { return timeOf(master) - timeOf(slave); };
+  EXPECT_EQ(behind(second), 100) << "joined while the master plays";
+  const TimeRecord there{5000, 1000, nullptr};
+  SetTimeBaseTime(master, &there);
+  EXPECT_EQ(behind(first), 100) << "after a jump";
+  SetTimeBaseValue(master, 3000, 1000);
+  EXPECT_EQ(behind(second), 100);
+}
+
+// A clock that counts sixty a second cannot tell when the time base ends, but goes again.
+TEST(TimeBases, KeepTheirRangeWhileTheyFollowACoarseClock) {
+  TestClock clock;
+  TestTimeBase base(clock);
+  const TimeRecord stop{10010, 1000, nullptr};
+  SetTimeBaseStopTime(base, &stop);
+  for (const TimeScale scale : {60, 1000}) {
+    clock.scale = scale;
+    SetTimeBaseMasterClock(base, clock.component, nullptr);
+  }
+  EXPECT_EQ(GetTimeBaseStopTime(base, 1000, nullptr), 10010);
+}
+
 TEST(TimeBases, TellTheMediaOfTheirMovies) {
   TestClock clock;
   static int told;
