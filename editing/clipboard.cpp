@@ -169,7 +169,7 @@ OSErr ClearMovieSelection_priv(Movie movie) {
 }
 
 static OSErr replaceSelection(Movie movie, Movie source) {
-  const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
+  const TimeValue time = GetMovieTime_priv(movie, nullptr);
   const TimeValue start = (*movie)->selectionTime, selected = (*movie)->selectionDuration;
   const TimeValue added = (*source)->duration;
   OSErr error = PrivateInsertMovieSegment_priv(source, movie, 0, added, start + selected, false);
@@ -177,8 +177,11 @@ static OSErr replaceSelection(Movie movie, Movie source) {
   if (error != noErr) return error;
   removeUnusedTracks_priv(movie);
   (*movie)->selectionDuration = MovieTimeScaleToMovieTimeScale_priv(source, movie, added);
-  if (time > TimeValue64{start} + (*movie)->selectionDuration) {
-    SetMovieTimeValue_priv(movie, time + (*movie)->duration - oldDuration);
+  // The movie stays at its picture, or comes to what took its place. Pasted at the present time, that is seen.
+  if (time > start && time >= TimeValue64{start} + selected) {
+    SetMovieTimeValue_priv(movie, time - selected + (*movie)->selectionDuration);
+  } else if (time > start) {
+    SetMovieTimeValue_priv(movie, start);
   }
   return noErr;
 }

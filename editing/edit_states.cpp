@@ -25,8 +25,10 @@
 #include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/settings.h"
+#include "movie/time_base.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
@@ -235,11 +237,19 @@ OSErr DisposeTrackEditState_priv(TrackEditState state) { return dispose(state); 
 
 MovieEditState NewMovieEditState_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;
-  const MovieType& record = **movie;
+  MovieType& record = **movie;
+  record.currentTime = GetMovieTime_priv(movie, nullptr);  // playing does not note it there
   auto state = std::make_unique<EditState>(movie);
   std::transform(record.tracks, record.tracks + record.trackCount, std::back_inserter(state->tracks),
                  snapshotOf);
   return reinterpret_cast<MovieEditState>(keep(std::move(state)));
+}
+
+// To where it was. One that follows another movie stays in step with it.
+static void goBack(Movie movie) {
+  const TimeValue time = (*movie)->currentTime;
+  const bool isFree = !GetTimeBaseMasterTimeBase_priv((*movie)->timeBase);
+  if (isFree && GetMovieTime_priv(movie, nullptr) != time) SetMovieTimeValue_priv(movie, time);
 }
 
 OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
@@ -285,6 +295,7 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);
   noteReferencesChanged(movie);
+  goBack(movie);
   for (const TrackSnapshot& snapshot : state.tracks) snapshot.settings.tellListeners(snapshot.track);
   state.settings.tellListeners(movie);
   return noErr;

@@ -1,6 +1,7 @@
 // Changing all tracks of a movie at once.
 #include "editing/coming_media.h"
 #include "editing/editing.h"
+#include "movie/movie_settings.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
@@ -31,8 +32,10 @@ OSErr InsertEmptyMovieSegment_priv(Movie movie, TimeValue time, TimeValue durati
 
 OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration) {
   if (!isValid(movie)) return invalidMovie;
-  return forEachTrackLongerThan(movie, -1,
-                                [&](Track track) { return DeleteTrackSegment_priv(track, time, duration); });
+  const OSErr error = forEachTrackLongerThan(
+      movie, -1, [&](Track track) { return DeleteTrackSegment_priv(track, time, duration); });
+  if (error == noErr && isMovie(movie)) keepTimesInMovie(movie);
+  return error;
 }
 
 OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {

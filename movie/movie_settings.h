@@ -1,6 +1,10 @@
-// What one movie can take over from another. The call is described in kinemo/movie_status.h.
+// What one movie can take over from another, and what an edit leaves of it. The call is described in
+// kinemo/movie_status.h.
 #pragma once
 
 #include "kinemo/types.h"
 
 OSErr CopyMovieSettings_priv(Movie from, Movie to);
+
+// Moves selection, preview and poster into a movie that has become shorter.
+void keepTimesInMovie(Movie movie);

@@ -6,6 +6,7 @@
 #include "movie/dates.h"
 #include "movie/media.h"
 #include "movie/records.h"
+#include "movie/seeds.h"
 #include "movie/valid.h"
 
 namespace {
@@ -59,8 +60,9 @@ void BumpMediaSeed_priv(Media media) {
   if (!isValid(media)) return;
   Track track = (*media)->track;
   if ((*(*track)->movie)->seedsFrozen) return;
-  ++(*media)->seed;
-  ++(*track)->seed;
+  bumpSeed(&(*media)->seed);
+  bumpSeed(&(*track)->seed);
+
   ++(*(*track)->movie)->changeSeed;
 }
 

@@ -7,7 +7,9 @@
 #include "movie/dates.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/movie_settings.h"
 #include "movie/records.h"
+#include "movie/seeds.h"
 #include "movie/valid.h"
 
 std::int32_t GetMovieVersion_priv(Movie movie) {
@@ -89,6 +91,17 @@ void SetMovieSelection_priv(Movie movie, TimeValue time, TimeValue duration) {
   }
 }
 
+void keepTimesInMovie(Movie movie) {
+  MovieType& record = **movie;
+  const auto cut = [&](TimeValue* time, TimeValue* duration) {
+    *time = std::min(*time, record.duration);
+    *duration = std::min(*duration, record.duration - *time);
+  };
+  cut(&record.selectionTime, &record.selectionDuration);
+  cut(&record.previewTime, &record.previewDuration);
+  record.posterTime = std::min(record.posterTime, std::max(record.duration - 1, 0));
+}
+
 std::uint32_t GetMovieSeed_priv(Movie movie) { return isValid(movie) ? (*movie)->changeSeed : 0; }
 bool HasMovieChanged_priv(Movie movie) { return GetMovieSeed_priv(movie) != 0; }
 
@@ -97,7 +110,7 @@ void ClearMovieChanged_priv(Movie movie) {
   (*movie)->changeSeed = 0;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     TrackType& track = **(*movie)->tracks[i];
-    track.seed = 0;
-    if (isMedia(track.media)) (*track.media)->seed = 0;
+    clearSeed(&track.seed);
+    if (isMedia(track.media)) clearSeed(&(*track.media)->seed);
   }
 }

@@ -77,6 +77,10 @@ constexpr Setting<Movie> movieSettings[] = {
     ofMovie<&MovieType::selectionTime>(hasCalls, 0, settingIsUndone | settingIsTime),
     ofMovie<&MovieType::selectionDuration>(hasCalls, 0, settingIsUndone | settingIsTime),
     ofMovie<&MovieType::currentTime>(hasCalls, 0, settingIsUndone | settingIsTime),
+    ofMovie<&MovieType::posterTime>(hasCalls, 0, settingIsUndone | settingIsTime),
+    ofMovie<&MovieType::previewTime>(hasCalls, 0, settingIsUndone | settingIsTime),
+    ofMovie<&MovieType::previewDuration>(hasCalls, 0, settingIsUndone | settingIsTime),
+    ofMovie<&MovieType::alternates>(hasCalls, 0, settingIsUndone),
 };
 
 constexpr Setting<Track> trackSettings[] = {

@@ -5,6 +5,7 @@
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/records.h"
+#include "movie/seeds.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 
@@ -47,7 +48,8 @@ void BumpTrackSeed_priv(Track track) {
   if (!isValid(track)) return;
   Movie movie = (*track)->movie;
   if ((*movie)->seedsFrozen) return;
-  ++(*track)->seed;
+  bumpSeed(&(*track)->seed);
+
   ++(*movie)->changeSeed;
 }
 

@@ -93,6 +93,34 @@ TEST(Selection, IsCutAndPasted) {
   EXPECT_EQ(GetMoviesError(), invalidMovie);
 }
 
+TEST(Selection, LeavesTheFilmAtItsPicture) {
+  const Film source("kk");
+  struct {
+    TimeValue at, expected;
+  } const cases[] = {{5, 5}, {10, 10}, {25, 10}, {40, 30}, {45, 35}};
+  for (const auto& c : cases) {
+    const Film film("rgbkr");
+    SetMovieSelection(film, 10, 30);
+    SetMovieTimeValue(film, c.at);
+    PasteMovieSelection(film, source);
+    EXPECT_EQ(GetMovieTime(film, nullptr), c.expected) << "it was at " << c.at;
+  }
+  const Film film("rgbkr");
+  SetMoviePosterTime(film, 45);
+  SetMoviePreviewTime(film, 20, 30);
+  SetMovieSelection(film, 40, 10);
+  const MovieEditState before = NewMovieEditState(film);
+  EXPECT_EQ(DeleteMovieSegment(film, 0, 25), noErr);
+  TimeValue preview = 0, duration = 0;
+  GetMoviePreviewTime(film, &preview, &duration);
+  EXPECT_EQ(selectionOf(film), "25+0");
+  EXPECT_EQ(GetMoviePosterTime(film), 24);
+  EXPECT_EQ(preview + duration, 25);
+  EXPECT_EQ(UseMovieEditState(film, before), noErr);
+  EXPECT_EQ(GetMoviePosterTime(film), 45);
+  DisposeMovieEditState(before);
+}
+
 TEST(Selection, OfNoLengthHasTheSameTracks) {
   const Film film("rgb");
   SetMovieSelection(film, 10, 0);

@@ -1,3 +1,4 @@
+#include "host/testing/clock.h"
 #include "host/testing/memory.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -50,6 +51,22 @@ TEST(EditStates, OfAMovieBringTracksBack) {
   const Film other("r");
   EXPECT_EQ(UseMovieEditState(other, before), otherEditState);
   EXPECT_EQ(DisposeMovieEditState(before), noErr);
+}
+
+TEST(EditStates, BringTheFilmBackToItsTimeAndLanguage) {
+  StoppedClock clock;
+  const Film film("rgbrgb");
+  SetMovieLanguage(film, 3);
+  SetMovieRate(film, 0x10000);
+  clock.advance(0.05);
+  const MovieEditState state = NewMovieEditState(film);
+  SetMovieRate(film, 0);
+  DeleteMovieSegment(film, 0, 50);
+  SetMovieLanguage(film, 5);
+  ASSERT_EQ(UseMovieEditState(film, state), noErr);
+  EXPECT_EQ(GetMovieTime(film, nullptr), 30);
+  EXPECT_EQ((*film)->alternates.languageRegion, 3);
+  DisposeMovieEditState(state);
 }
 
 TEST(EditStates, FollowTheTimeScale) {

@@ -109,6 +109,7 @@ TEST(Matrices, ThatAreSetAgainChangeNothing) {
   GetMovieMatrix(movie, &ofMovie);
   GetTrackDisplayMatrix(track, &ofMovie);
   GetMovieMatrix(movie, &ofMovie);
+  const std::uint32_t seed = GetTrackSeed(track);
   ClearMovieChanged(movie);
   SetTrackMatrix(track, &ofTrack);
   SetMovieMatrix(movie, &ofMovie);
@@ -117,7 +118,7 @@ TEST(Matrices, ThatAreSetAgainChangeNothing) {
   EXPECT_FALSE((*movie.movie)->coverage.dirty);
   EXPECT_TRUE((*track)->space.displayMatrixValid);
   SetTrackMatrix(track, nullptr);
-  EXPECT_EQ(GetTrackSeed(track), 1u);
+  EXPECT_EQ(GetTrackSeed(track), seed + 1);
   EXPECT_EQ(GetTrackDisplayMatrix(track, nullptr), paramErr);
   EXPECT_TRUE((*movie.movie)->coverage.dirty) << "nobody looked";
 }

@@ -1,0 +1,8 @@
+// The numbers by which others notice that a track or a media has changed. Saving sets them back to 0, and what
+// changes then gets one that it never had.
+#pragma once
+
+#include <cstdint>
+
+void bumpSeed(std::uint32_t* seed);
+void clearSeed(std::uint32_t* seed);
