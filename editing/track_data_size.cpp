@@ -5,8 +5,30 @@
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "movie/media.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+
+namespace {
+
+struct SampleRange {
+  std::int32_t first = 0, last = -1;
+  bool holds(std::int32_t sample) const { return first <= sample && sample <= last; }
+};
+
+// What a stretch shows, and what that builds upon: all lies side by side in the order of decoding.
+bool findNeeded(ComponentInstance handler, TimeValue64 start, TimeValue64 duration, SampleRange* needed) {
+  TimeValue64 from = 0, length = 0;
+  if (MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(handler, &start, &duration, &from, &length) !=
+      noErr)
+    return false;
+  const TimeValue64 last = from + length - 1;
+  return MediaMediaDecodeTimeToSampleNum(handler, &from, &needed->first, nullptr, nullptr) == noErr &&
+         MediaMediaDecodeTimeToSampleNum(handler, &last, &needed->last, nullptr, nullptr) == noErr;
+}
+
+}  // namespace
 
 OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, std::int64_t* size) {
   if (!size) {
@@ -16,26 +38,20 @@ OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, 
   *size = 0;
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
-  TimeValue64 previousEnd = -1;
+  const TimeValue64 mediaEnd = GetMediaDisplayEndTime_priv((*track)->media);
+  SampleRange counted;
   for (const EditPiece& piece : editsBetween(track, start, TimeValue64{start} + duration)) {
-    if (piece.mediaTime < 0) continue;
-    TimeValue64 from = piece.mediaTime;
-    TimeValue64 length = std::max<TimeValue64>(piece.mediaEnd - from, 1);
-    if (from == previousEnd) {
-      // What the last edit ended with is counted already.
-      ++from;
-      --length;
-    } else if (previousEnd < 0 || from != previousEnd + 1) {
-      // To show a sample, those that it builds upon are needed as well.
-      const TimeValue64 shown = from, shownLength = length;
-      if (MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(handler, &shown, &shownLength, &from,
-                                                               &length) != noErr) {
-        break;
-      }
-    }
+    if (piece.mediaTime < 0 || piece.mediaTime >= mediaEnd) continue;
+    const TimeValue64 length = std::max<TimeValue64>(std::min(piece.mediaEnd, mediaEnd) - piece.mediaTime, 1);
+    SampleRange needed;
+    if (!findNeeded(handler, piece.mediaTime, length, &needed)) break;
+    // What the last piece needed is counted already.
+    const std::int32_t first = counted.holds(needed.first) ? counted.last + 1 : needed.first;
     std::int64_t ofPiece = 0;
-    if (MediaGetDisplayDataSize64(handler, &from, &length, &ofPiece) == noErr) *size += ofPiece;
-    previousEnd = from + length;
+    if (first <= needed.last &&
+        MediaSTGetSizeOfSamples64(handler, first, needed.last - first + 1, &ofPiece) == noErr)
+      *size += ofPiece;
+    counted = {first == needed.first ? first : counted.first, std::max(needed.last, first - 1)};
   }
   return noErr;
 }

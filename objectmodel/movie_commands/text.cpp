@@ -62,9 +62,9 @@ OSErr findText(KMOMovieObject& object, OSType, ComponentMessage message) {
   if (error == noErr) error = setReplyParameter(message, 'trak', 'mobj', token);
   if (error == noErr)
     error = setReplyParameter(message, 'indx', 'ui32', GetTrackIndex(object.movie(), track));
-  if (error == noErr) {
-    error = setReplyParameter(message, 'strt', 'long', GetMovieTime_priv(object.movie(), nullptr));
-  }
+  // From where it was found the next search goes on, wherever the movie stands.
+  if (error == noErr) error = setReplyParameter(message, 'strt', 'long', time);
+
   return error == noErr ? setReplyParameter(message, 'offs', 'long', offset) : error;
 }
 

@@ -326,10 +326,12 @@ TEST(MovieEditing, FindsText) {
   KMObjectToken token{}, its{}, found{};
   KMGetMovieObjectToken(&token, movie);
   KMGetObjectChild(&its, token, 'trak', 0, 'indx', 1);
-  const auto find = [&](const char* text, OSType place) {
-    const ComponentMsgParam data{'data', 'cstr', static_cast<std::uint32_t>(std::strlen(text) + 1), 0, text};
+  const auto find = [&](const char* text, OSType place, bool isBackward = false) {
+    const ComponentMsgParam parameters[] = {
+        {'data', 'cstr', static_cast<std::uint32_t>(std::strlen(text) + 1), 0, text},
+        {'revr', 'bool', sizeof isBackward, 0, &isBackward}};
     Owned<ComponentMessage> message;
-    KMCreateMessage(message.out(), 0, nullptr, 'cmd ', 'find', &data, 1, 0);
+    KMCreateMessage(message.out(), 0, nullptr, 'cmd ', 'find', parameters, 2, 0);
     const OSErr error = KMSendMessageToObject(message, token, 0);
     std::int32_t number = 0;
     GetNamedComponentMessageParameter(message, 0, place, 'long', 4, &number, nullptr, nullptr, 0);
@@ -338,6 +340,9 @@ TEST(MovieEditing, FindsText) {
   };
   EXPECT_EQ(find("red", 'strt'), 100);
   EXPECT_EQ(found, its);
+  SetMovieTimeValue(movie, 250);
+  EXPECT_EQ(find("fish", 'strt', true), 100)
+      << "where the next search goes on, and not where the movie stands";
   SetMovieTimeValue(movie, 0);
   EXPECT_EQ(find("fish", 'offs'), 4);
   EXPECT_EQ(find("blue", 'strt'), textNotFound);

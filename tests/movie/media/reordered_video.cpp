@@ -115,3 +115,15 @@ TEST(ReorderedVideo, DecodesWhatAPictureNeedsAndNothingTwice) {
     EXPECT_LE(decoder.decoded, mostDecoded) << asked;
   }
 }
+
+TEST(ReorderedVideo, CountsWhatAPartNeeds) {
+  const Film film(open);
+  const auto size = [&](char first, char behind) {
+    return GetTrackDataSize(film.track, (first - 'a') * duration, (behind - first) * duration);
+  };
+  EXPECT_EQ(size('a', 'b'), 2) << "a:";
+  EXPECT_EQ(size('b', 'c'), 9) << "a: d:a b:ad";
+  std::int32_t all = 0;
+  for (const std::string& frame : open) all += static_cast<std::int32_t>(frame.size());
+  EXPECT_EQ(size('a', 'n'), all);
+}
