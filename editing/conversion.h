@@ -18,5 +18,5 @@ OSErr ConvertMovieToDataRef_priv(Movie movie, Track onlyTrack, Handle output, OS
 void PutMovieIntoTypedHandle_priv(Movie movie, Track track, OSType type, Handle data, TimeValue start,
                                   TimeValue duration, std::uint32_t flags, ComponentInstance exporter);
 
-// A movie with only that track, which refers to the same data. The movie's selection is the whole movie then.
+// A movie with only that track, which is on, and refers to the same data.
 OSErr CopyMovieOnlyOneTrack_priv(Track track, Movie movie, Movie* copy);

@@ -5,22 +5,6 @@
 
 namespace {
 
-// The part as a movie of its own, which refers to the same data. The client's selection is borrowed for it.
-OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part) {
-  TimeValue selected = 0, selectedDuration = 0;
-  GetMovieSelection(movie, &selected, &selectedDuration);
-  SetMovieSelection(movie, start, duration);
-  *part = CopyMovieSelection(movie);
-  const OSErr error = GetMoviesError();
-  SetMovieSelection(movie, selected, selectedDuration);
-  if (!*part) return error != noErr ? error : memFullErr;
-  for (std::int32_t i = onlyTrack ? GetMovieTrackCount(*part) : 0; i > 0; --i) {
-    const Track track = GetMovieIndTrack(*part, i);
-    if (GetTrackID(track) != GetTrackID(onlyTrack)) DisposeMovieTrack(track);
-  }
-  return noErr;
-}
-
 // Flattening reports to the movie's own procedure.
 OSErr flatten(const Exporter& exporter, Movie movie, Handle dataRef, OSType type) {
   MovieProgressUPP progress = nullptr;

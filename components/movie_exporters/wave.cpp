@@ -108,9 +108,19 @@ OSErr findMostChannels(Movie movie, Track onlyTrack, std::uint32_t* most) {
 
 class Extraction {
  public:
-  ~Extraction() { MovieAudioExtractionEnd(extraction_); }
+  ~Extraction() {
+    MovieAudioExtractionEnd(extraction_);
+    if (part_) DisposeMovie(part_);
+  }
 
   OSErr begin(Movie movie, Track onlyTrack, TimeValue start, WaveSettings settings) {
+    // Only what is on can be extracted, and the movie goes on as it is.
+    if (onlyTrack && !GetTrackEnabled(onlyTrack)) {
+      const OSErr error = copyPart(movie, onlyTrack, 0, GetMovieDuration(movie), &part_);
+      if (error != noErr) return error;
+      movie = part_;
+      onlyTrack = nullptr;
+    }
     std::uint32_t most = 0;
     OSErr error = findMostChannels(movie, onlyTrack, &most);
     if (settings.channels == 0 && most == 1) settings.channels = 1;
@@ -165,6 +175,7 @@ class Extraction {
     return MovieAudioExtractionSetProperty(extraction_, propertyClass, property, sizeof value, &value);
   }
   MovieAudioExtraction extraction_ = nullptr;
+  Movie part_ = nullptr;  // instead of the movie
 };
 
 OSErr putBytes(ComponentInstance output, std::int64_t place, const void* bytes, std::size_t size) {

@@ -1,7 +1,9 @@
 #include "editing/conversion/movie_export.h"
 
+#include <utility>
 #include <vector>
 
+#include "editing/alternates.h"
 #include "editing/clipboard.h"
 #include "editing/conversion.h"
 #include "editing/conversion/exporters.h"
@@ -192,14 +194,24 @@ OSErr CopyMovieOnlyOneTrack_priv(Track track, Movie movie, Movie* copy) {
   if (!isMovie(movie)) return invalidMovie;
   if (!isTrack(track)) return invalidTrack;
   const std::int32_t wanted = (*track)->trackID;
-  SetMovieSelection_priv(movie, 0, GetMovieDuration_priv(movie));
   const MoviesErrorScope steps;
   OwnMovie all;
+  // The user's selection is borrowed for it.
+  const TimeValue selected = std::exchange((*movie)->selectionTime, 0),
+                  selectedDuration = std::exchange((*movie)->selectionDuration, GetMovieDuration_priv(movie));
   all.take(LocalCopyMovieSelection_priv(movie, progressCopy));
+  (*movie)->selectionTime = selected;
+  (*movie)->selectionDuration = selectedDuration;
   if (!all) return steps.error();
   for (std::int32_t i = (*all.movie())->trackCount; i > 0; --i) {
     const Track each = (*all.movie())->tracks[i - 1];
-    if ((*each)->trackID != wanted) DisposeMovieTrack_priv(each);
+    if ((*each)->trackID != wanted) {
+      DisposeMovieTrack_priv(each);
+      continue;
+    }
+    // Who asks for a language by itself wants it, whichever one the movie plays.
+    SetTrackAlternate_priv(each, nullptr);
+    SetTrackEnabled_priv(each, true);
   }
   *copy = all.keep();
   return noErr;

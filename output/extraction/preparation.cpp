@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "editing/alternates.h"
+#include "editing/copy_as_it_is.h"
 #include "foundation/log.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -19,9 +19,6 @@
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/track_sound.h"
-#include "moviefile/files/media_copies.h"
-#include "moviefile/movie_files.h"
-#include "moviefile/open/from_properties.h"
 #include "output/audio_context.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"
@@ -69,26 +66,14 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
 // --- The copy
 
 OSErr makeClone(MovieAudioExtraction extraction, KMAudioContext context) {
-  OSErr error = noErr;
-  OwnedHandle stored(QRMemNewHandle(0, &error));
-  if (error == noErr) {
-    const AnyNames names(extraction->movie);
-    error = PutMovieIntoHandle_priv(extraction->movie, stored);
-  }
-  if (error != noErr) return error;
-  Handle handle = stored;
   KMVisualContext noPictures = nullptr;
-  bool isActive = false, isTrue = true, keepsPitch = (*extraction->movie)->sound.pitchControl;
-  KMNewMovieProperty properties[] = {
-      {'dloc', 'rezh', sizeof handle, &handle, 0},
-      {'ctxt', 'visu', sizeof noPictures, &noPictures, 0},
-      {'ctxt', 'audi', sizeof context, &context, 0},
-      {'mprp', 'actv', 1, &isActive, 0},
-      {'audi', 'aucp', 1, &keepsPitch, 0},
-      {'mins', 'rdrn', 1, &isTrue, 0},
-      {'mins', 'aaln', 1, &isTrue, 0},
-  };
-  return NewMovieFromProperties_priv(std::size(properties), properties, 0, nullptr, &extraction->clone);
+  bool isActive = false, keepsPitch = (*extraction->movie)->sound.pitchControl;
+  return copyAsItIs(extraction->movie,
+                    {{'ctxt', 'visu', sizeof noPictures, &noPictures, 0},
+                     {'ctxt', 'audi', sizeof context, &context, 0},
+                     {'mprp', 'actv', 1, &isActive, 0},
+                     {'audi', 'aucp', 1, &keepsPitch, 0}},
+                    &extraction->clone);
 }
 
 // How long codecs of a format need before what they make is right, in seconds.
@@ -182,26 +167,15 @@ void disableUnusedTweens(MovieAudioExtraction extraction) {
   }
 }
 
-// These are not stored with the movie.
-void copySettings(MovieAudioExtraction extraction) {
-  const Movie movie = extraction->movie, clone = extraction->clone;
+// The client can have given a track other loudspeakers.
+void copyLayouts(MovieAudioExtraction extraction) {
+  const Movie movie = extraction->movie;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(clone, (*track)->trackID);
-    float gain = 1;
-    bool isMute = false;
-    if (!other) continue;
-    // The copy has not looked for its data.
-    if ((*track)->stateFlags & trackIsUnresolved) SetTrackEnabled_priv(other, false);
-    const std::vector<std::uint8_t> layout = readLayout(track);
-    if (!extraction->isDiscrete && !layout.empty() && layout != readLayout(other))
+    const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(extraction->clone, (*track)->trackID);
+    const std::vector<std::uint8_t> layout = other ? readLayout(track) : std::vector<std::uint8_t>{};
+    if (!layout.empty() && layout != readLayout(other))
       KMSetTrackProperty_priv(other, 'audi', 'tlay', static_cast<std::uint32_t>(layout.size()),
                               layout.data());
-    if (GetTrackAudioGain_priv(track, &gain, 0) == noErr) SetTrackAudioGain_priv(other, gain, 0);
-    if (GetTrackAudioMute_priv(track, &isMute, 0) == noErr) SetTrackAudioMute_priv(other, isMute, 0);
-    std::int16_t bass = 0, treble = 0;
-    ComponentInstance const handler = GetTrackMediaComponent_priv(track);
-    if (handler && MediaGetSoundBassAndTreble(handler, &bass, &treble) == noErr)
-      MediaSetSoundBassAndTreble(GetTrackMediaComponent_priv(other), bass, treble);
   }
 }
 
@@ -246,24 +220,20 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
 
 OSErr setUpClone(MovieAudioExtraction extraction) {
   const Movie clone = extraction->clone;
-  SetAutoTrackAlternatesEnabled_priv(clone, false);
   const DeferredAudioSummary deferred(clone);
-  OSErr error = KMCopyUnclonedMediaIntoClonedMedia_priv(extraction->movie, clone);
-  if (error == noErr) {
-    copySettings(extraction);
-    SetMovieRate_priv(clone, 0);
-    findClonedTrack(extraction);
-    extraction->primingFrames = 0;
-    disableOthers(extraction);
-    extraction->followsTweens = false;
-    disableUnusedTweens(extraction);
-    SetMovieActive_priv(clone, true);
-    SetMovieVolume_priv(clone, 0x100);
-    error = readThereAndThen(clone);
-    extraction->context = Owned<KMAudioContext>::retained((*clone)->audioContext);
-    if (error == noErr) error = extraction->context.get() ? registerInserts(extraction) : OSErr{paramErr};
-  }
-  return error;
+  if (!extraction->isDiscrete) copyLayouts(extraction);
+  SetMovieRate_priv(clone, 0);
+  findClonedTrack(extraction);
+  extraction->primingFrames = 0;
+  disableOthers(extraction);
+  extraction->followsTweens = false;
+  disableUnusedTweens(extraction);
+  SetMovieActive_priv(clone, true);
+  SetMovieVolume_priv(clone, 0x100);
+  const OSErr error = readThereAndThen(clone);
+  extraction->context = Owned<KMAudioContext>::retained((*clone)->audioContext);
+  if (error != noErr) return error;
+  return extraction->context.get() ? registerInserts(extraction) : OSErr{paramErr};
 }
 
 OSErr makeConverter(MovieAudioExtraction extraction) {

@@ -16,7 +16,9 @@
 #include "moviefile/open/importers.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/slowness.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -234,6 +236,7 @@ TEST(ExportedMovies, AreTheSameMovies) {
   Film film("rgbr");
   const Track second = film.addTrack("gg", 1);
   const std::string all = film.plays();
+  SetMovieSelection(film, 5, 10);
   const auto save = [&](const char* name, ComponentInstance choice, Track track) {
     return ConvertMovieToDataRef(film, track, refOf(name), 'alis', 'MooV', 0, conversionReplacesFile, choice);
   };
@@ -251,8 +254,8 @@ TEST(ExportedMovies, AreTheSameMovies) {
   }
   TimeValue start = 1, duration = 0;
   GetMovieSelection(film, &start, &duration);
-  EXPECT_EQ(start, 0);
-  EXPECT_EQ(duration, GetMovieDuration(film));
+  EXPECT_EQ(start, 5);
+  EXPECT_EQ(duration, 10);
   EXPECT_EQ(film.plays(), all);
 
   // A movie that refers to another one's data cannot take its place; one with all data can.
@@ -270,6 +273,58 @@ TEST(ExportedMovies, AreTheSameMovies) {
   EXPECT_EQ(saveOver(exportAsWholeMovie), noErr);
   const MovieIn again("all.mov");
   EXPECT_EQ(GetMovieTrackCount(again.movie), 2);
+}
+
+// The library has chosen another sound than the film's usual one. What is heard is exported, or the one that is
+// asked for by itself.
+TEST(ExportedMovies, SpeakTheLanguageThatIsHeard) {
+  enum : std::int16_t { english = 0, japanese = 11 };
+  constexpr double usualLevel = 0.25, chosenLevel = 0.5;
+  const Film film("rgb");
+  constexpr std::uint32_t frames = 2000;
+  const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
+  const Track usual = addSoundTrack(film, 44100, 1, frames, level(usualLevel)),
+              chosen = addSoundTrack(film, 44100, 1, frames, level(chosenLevel));
+  SetMediaLanguage(GetTrackMedia(usual), japanese);
+  SetMediaLanguage(GetTrackMedia(chosen), english);
+  SetTrackEnabled(chosen, false);
+  (*film)->alternates.languageRegion = english;
+  SetTrackAlternate(usual, chosen);
+  ASSERT_TRUE(GetTrackEnabled(chosen));
+  ASSERT_FALSE(GetTrackEnabled(usual));
+
+  const auto isHeard = [](Movie movie, double expected) {
+    const std::vector<float> sound = extractSound(movie, 0, 100);
+    EXPECT_EQ(sound.size(), 100u);
+    if (!sound.empty()) EXPECT_NEAR(sound.back(), expected, 0.001);
+  };
+  isHeard(film, chosenLevel);
+  const struct {
+    Track onlyTrack;
+    double level;
+  } cases[] = {{nullptr, chosenLevel}, {chosen, chosenLevel}, {usual, usualLevel}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.level);
+    ASSERT_EQ(ConvertMovieToDataRef(film, one.onlyTrack, refOf("out.wav"), 'alis', 'WAVE', 0,
+                                    conversionReplacesFile, nullptr),
+              noErr);
+    const std::string wave = read("out.wav");
+    constexpr std::size_t head = 44;
+    ASSERT_GT(wave.size(), head + frames);
+    const int sample = static_cast<std::uint8_t>(wave[head]) | wave[head + 1] << 8;
+    EXPECT_NEAR(sample / 32768.0, one.level, 0.001);
+    if (!one.onlyTrack) continue;
+    for (const ComponentInstance choice : {ComponentInstance{nullptr}, exportAsWholeMovie}) {
+      ASSERT_EQ(ConvertMovieToDataRef(film, one.onlyTrack, refOf("one.mov"), 'alis', 'MooV', 0,
+                                      conversionReplacesFile, choice),
+                noErr);
+      const MovieIn saved("one.mov");
+      ASSERT_EQ(GetMovieTrackCount(saved.movie), 1);
+      isHeard(saved.movie, one.level);
+    }
+  }
+  EXPECT_TRUE(GetTrackEnabled(chosen));
+  EXPECT_FALSE(GetTrackEnabled(usual));
 }
 
 static void hear(Movie movie, MovieProgressUPP procedure) {
