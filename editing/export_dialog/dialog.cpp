@@ -13,6 +13,7 @@
 #include "host/resources.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/conversion.h"
+#include "kinemo/importers.h"
 #include "movie/movie.h"
 
 namespace {
@@ -327,6 +328,31 @@ void ExportDialog::recognise(OwnedHandle chosen) {
 
 // --- The name
 
+// Those of the formats that are offered, and of all that can be opened.
+bool ExportDialog::isKnown(OSType extension) {
+  const ComponentDescription importer{'eat ', extension, 0, subtypeIsExtension, subtypeIsExtension};
+  if (extension == 'MOV ' || FindNextComponent(nullptr, &importer)) return true;
+  return std::ranges::any_of(entries_, [&](const Entry& entry) {
+    OwnedInstance opened;
+    ComponentInstance each = nullptr;
+    Big<OSType> own = 0;
+    OSType answer = 0;
+    if (!isExporter(entry.choice) || openGiven(entry.choice, &opened, &each) != noErr ||
+        MovieExportGetFileNameExtension(each, &answer) != noErr)
+      return false;
+    own = answer;
+    OSTypeUpcase(reinterpret_cast<char*>(&own));
+    return own == extension;
+  });
+}
+
+// Names have dots of their own: "Dr. No" and "Part 1.5" are whole.
+MRRange ExportDialog::findExtension(MRStringRef name) {
+  const MRRange place = KMParseFileNameExtensionMRString(name);
+  const OSType extension = KMExtractFileNameExtensionMRStringRange(name, place.location, place.length);
+  return extension != 0 && isKnown(extension) ? place : MRRange{MRStringGetLength(name), 0};
+}
+
 void ExportDialog::updateExtension() {
   OSType extension = 'mov ';
   if (exporterComponent()) {
@@ -338,7 +364,7 @@ void ExportDialog::updateExtension() {
   const MRStringRef shown = panel_ ? NavDialogGetSaveFileName(panel_) : nullptr;
   const Owned<MRMutableStringRef> name(shown ? MRStringCreateMutableCopy(nullptr, shown) : nullptr);
   if (!name || MRStringGetLength(name) == 0) return;
-  const MRRange place = KMParseFileNameExtensionMRString(name);
+  const MRRange place = findExtension(name);
   Big<OSType> letters = extension;
   OSTypeDowncase(reinterpret_cast<char*>(&letters));
   if (place.length > 2) {  // with its "."
@@ -360,10 +386,11 @@ void ExportDialog::addFileType() {
   const Owned<MRStringRef> extension(
       MRStringCreateWithPString(nullptr, PascalText('.' + stringOf(type)), encodingRoman));
   if (!name || !extension) return;
-  const MRIndex length = MRStringGetLength(name);
-  MRRange last{length, 0};
-  MRStringFind(name, MRLiteral("."), {0, length}, kMRCompareBackwards, &last);
-  MRStringReplace(name, {last.location, length - last.location}, extension);
+  const MRIndex length = MRStringGetLength(name), added = MRStringGetLength(extension);
+  // It may be there already.
+  const MRRange last{std::max<MRIndex>(length - added, 0), std::min(added, length)};
+  if (MRStringFind(name, extension, last, kMRCompareBackwards, nullptr)) return;
+  MRStringReplace(name, findExtension(name), extension);
   NavDialogSetSaveFileName(panel_, name);
 }
 

@@ -56,6 +56,9 @@ class ExportDialog {
   // Which settings these are: a preset, those of a new exporter, or the user's own.
   void recognise(OwnedHandle chosen);
   void setupPresets();
+  bool isKnown(OSType extension);
+  // What stands for a format at the end of a name, which another one replaces.
+  MRRange findExtension(MRStringRef name);
   void updateExtension();
   void addFileType();
 

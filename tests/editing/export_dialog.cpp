@@ -59,6 +59,21 @@ TEST_F(ExportDialogs, BeginWithTheLibrarysOwnMovies) {
   KMExportSessionRelease(session);
 }
 
+TEST_F(ExportDialogs, ReplaceOnlyWhatStandsForAFormat) {
+  const struct {
+    const char *proposed, *name;
+  } cases[] = {{"Dr. No", "Dr. No.mov"},
+               {"Teil 1.5", "Teil 1.5.mov"},
+               {"film.mp4", "film.mov"},
+               {"Teil 1.6.wav", "Teil 1.6.mov"}};
+  for (const auto& one : cases) {
+    InputScript user;
+    user.type(keyReturn, '\r');
+    EXPECT_EQ(choose(one.proposed, film), one.name);
+  }
+  KMExportSessionRelease(session);
+}
+
 TEST_F(ExportDialogs, OfferOnlyTheExporterThatIsGiven) {
   const OwnedInstance movies(OpenDefaultComponent('spit', 'MooV'));
   InputScript user;
