@@ -6,6 +6,7 @@
 #include "kinemo/apertures.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/visual_units.h"
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -122,7 +123,7 @@ bool openMovie(const Reader& list, KMExportSessionRecord* session) {
 
 // How its pictures are to be exported. What the movie cannot do is no failure.
 void setPictures(Movie movie) {
-  const RGBColor white{0xFFFF, 0xFFFF, 0xFFFF};
+  const ARGBColor white{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
   const bool isOn = true;
   KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof white, &white);
   KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof isOn, &isOn);
