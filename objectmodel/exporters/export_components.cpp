@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "dataobjects/text_output.h"
+#include "host/grevel/owned_rgn.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
@@ -19,6 +20,7 @@
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
+#include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "objectmodel/core_values.h"
@@ -47,9 +49,11 @@ bool isVisual(Track track) {
   return handler && MediaHasCharacteristic(handler, 'eyes', &isVisual) == noErr && isVisual;
 }
 
+// What is off shows nothing, as the subtitles of an audiobook.
 bool hasVisualTrack(Movie movie, Track track) {
   const auto tracks = tracksToLookAt(movie, track);
-  return std::any_of(tracks.begin(), tracks.end(), isVisual);
+  return std::any_of(tracks.begin(), tracks.end(),
+                     [&](Track each) { return (track || GetTrackEnabled_priv(each)) && isVisual(each); });
 }
 
 OSErr canExportMovie(Component exporter, const ComponentDescription& description, Movie movie, Track track,
@@ -86,8 +90,7 @@ OSErr canExportMovie(Component exporter, const ComponentDescription& description
 // They need something to show.
 OSErr canExportImage(Movie movie, Track track, bool* can) {
   if (!hasVisualTrack(movie, track)) return noErr;
-  const TimeValue now = GetMovieTime_priv(movie, nullptr);
-  PicHandle picture = track ? GetTrackPict_priv(track, now) : GetMoviePict_priv(movie, now);
+  const PicHandle picture = copyFrame(movie, track);
   *can = picture != nullptr;
   if (picture) KillPicture(picture);
   return noErr;
@@ -139,6 +142,13 @@ bool addExportComponent(const ExportComponent& exporter, bool complete, MRMutabl
 }
 
 }  // namespace
+
+PicHandle copyFrame(Movie movie, Track track) {
+  const TimeValue now = GetMovieTime_priv(movie, nullptr);
+  if (track) return GetTrackPict_priv(track, now);
+  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, now, 0));
+  return shown && !EmptyRgn(shown.get()) ? GetMoviePict_priv(movie, now) : nullptr;
+}
 
 OSErr CanExportFromMovie(Component exporter, Movie movie, Track track, bool* can) {
   *can = false;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/components.h"
+#include "host/grevel/pictures.h"
 #include "kinemo/types.h"
 
 struct ExportComponent {
@@ -18,6 +19,9 @@ struct ExportComponent {
 // subtype; an empty name for any name, and case and marks do not count.
 void CallForEachExportComponent(Movie movie, Track track, OSType subtype, const std::string& name,
                                 const std::function<bool(const ExportComponent&)>& visit);
+
+// What the movie or its track shows now; NULL for nothing.
+PicHandle copyFrame(Movie movie, Track track);
 
 // Whether the component can export the movie, or its track if one is given.
 OSErr CanExportFromMovie(Component exporter, Movie movie, Track track, bool* can);

@@ -24,16 +24,19 @@
 #include "kinemo/codecs.h"
 #include "kinemo/data_references.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/times.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
+#include "movie/time_scale.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
+#include "objectmodel/paths.h"
 
 namespace {
 
@@ -74,6 +77,19 @@ OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
 
 // The movie toolbox has a number of its own for what the user has stopped.
 OSErr errorForClient(OSErr error) { return error == stoppedByProgress ? OSErr{userCanceledErr} : error; }
+
+// A time with a scale of its own, or a plain number.
+OSErr readTime(ComponentMessage message, TimeRecord* time) {
+  TimeRecord given{};
+  if (getParameter(message, 'data', 'trcd', &given) == noErr && given.scale > 0) {
+    *time = given;
+    return noErr;
+  }
+  TimeValue value = 0;
+  const OSErr error = getParameter(message, 'data', 'long', &value);
+  if (error == noErr) *time = {value, 0, nullptr};
+  return error;
+}
 
 struct OwnedPicture {
   ~OwnedPicture() {
@@ -155,15 +171,22 @@ OSErr KMOExporterObject::SetDataSource(KMObjectToken token) {
   return noErr;
 }
 
+TimeValue KMOExporterObject::inSource(const TimeRecord& time) const {
+  TimeRecord converted = time;
+  const TimeScale scale = source_.movie ? GetMovieTimeScale_priv(source_.movie) : 0;
+  if (time.scale > 0 && scale > 0) ConvertTimeScale(&converted, scale);
+  return limitedTimeValue(converted.value);
+}
+
 // Clients give the length as the "end time".
 TimeValue KMOExporterObject::duration() const {
   const TimeValue all = source_.movie ? GetMovieDuration_priv(source_.movie) : 0;
-  const TimeValue left = std::max(all - std::max(start_, 0), 0);
-  return length_ != -1 ? std::min(length_, left) : left;
+  const TimeValue left = std::max(all - std::max(start(), 0), 0);
+  return hasLength() ? std::min(inSource(length_), left) : left;
 }
 
 // An empty part would leave an empty file where a good one was.
-OSErr KMOExporterObject::checkPart() const { return start_ >= 0 && duration() > 0 ? noErr : noSampleAtTime; }
+OSErr KMOExporterObject::checkPart() const { return start() >= 0 && duration() > 0 ? noErr : noSampleAtTime; }
 
 // ---- Settings
 
@@ -216,11 +239,10 @@ OSErr KMOExporterObject::ShowSettingsDialog() {
   if (!exporter_->isForImages) {
     bool isCancelled = false;
     const ComponentResult result =
-        MovieExportDoUserDialog(*exporter, source_.movie, source_.track, start_, duration(), &isCancelled);
+        MovieExportDoUserDialog(*exporter, source_.movie, source_.track, start(), duration(), &isCancelled);
     return isCancelled ? OSErr{userCanceledErr} : static_cast<OSErr>(result);
   }
-  OwnedPicture shown{
-      source_.movie ? GetMoviePict_priv(source_.movie, GetMovieTime_priv(source_.movie, nullptr)) : nullptr};
+  const OwnedPicture shown{source_.movie ? copyFrame(source_.movie, source_.track) : nullptr};
   if (shown.picture) {
     const auto result = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
     if (result != noErr) return result;
@@ -239,7 +261,7 @@ OSErr KMOExporterObject::getTarget(ComponentMessage message, OwnedHandle* dataRe
   }
   if (error != noErr) return error;
   if (!path || MRStringGetLength(path) == 0) return noErr;
-  return KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef->out(), type);
+  return KMNewDataReferenceFromFullPathMRString_priv(path, pathStyleOf(path), 0, dataRef->out(), type);
 }
 
 OSErr KMOExporterObject::runAlone(OSErr (KMOExporterObject::*run)(ComponentMessage),
@@ -271,7 +293,7 @@ OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
   const auto exporter = instance_;
   MovieExport request{source_.movie,          source_.track,           *exporter, dataRef, type, 0, 0,
                       conversionReplacesFile, MovieExportProgressProc, this};
-  request.start = start_;
+  request.start = start();
   request.duration = duration();
   return errorForClient(runMovieExport(&request));
 }
@@ -297,7 +319,7 @@ OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
   if (!copy->make()) return steps.error();
   OSErr error = SetMovieTimeScale_priv(*copy, GetMovieTimeScale_priv(source_.movie));
   if (error == noErr)
-    error = PrivateInsertMovieSegment_priv(source_.movie, *copy, start_, duration(), 0, true);
+    error = PrivateInsertMovieSegment_priv(source_.movie, *copy, start(), duration(), 0, true);
   return error == noErr ? CopyMovieSettings_priv(source_.movie, *copy) : error;
 }
 
@@ -308,7 +330,7 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
   OwnMovie copy;
   Movie movie = source_.movie;
   Track track = source_.track;
-  if (start_ != 0 || length_ != -1) {
+  if (start() != 0 || hasLength()) {
     if (const OSErr error = copySegment(&copy); error != noErr) return error;
     movie = copy;
     if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
@@ -325,9 +347,7 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
 // An importer of pictures has the dialog for them.
 OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
   const auto exporter = instance_;
-  const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
-  const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
-                                         : GetMoviePict_priv(source_.movie, now)};
+  const OwnedPicture shown{copyFrame(source_.movie, source_.track)};
   if (!shown.picture) return paramErr;
   auto error = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
   // As it would lie in a file, which begins with room for a program's own data.
@@ -352,9 +372,7 @@ OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
 
 OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
   const auto exporter = instance_;
-  const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
-  const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
-                                         : GetMoviePict_priv(source_.movie, now)};
+  const OwnedPicture shown{copyFrame(source_.movie, source_.track)};
   if (!shown.picture) return paramErr;
   OSErr error = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
   if (error == noErr)
@@ -420,11 +438,11 @@ OSErr KMOExporterObject::getOwnProperty(OSType property, ComponentMessage messag
       checkSource();
       return setResult(message, 'mobj', source_.token);
     case 'strt':
-      return setResult(message, 'long', start_);
+      return setResult(message, 'long', start());
     case 'endt':
       checkSource();
       return setResult(message, 'long',
-                       length_ != -1   ? length_
+                       hasLength()     ? inSource(length_)
                        : source_.movie ? GetMovieDuration_priv(source_.movie)
                                        : 0);
     case 'file': {
@@ -464,9 +482,9 @@ OSErr KMOExporterObject::setOwnProperty(OSType property, ComponentMessage messag
       return error != noErr ? error : SetDataSource(token);
     }
     case 'strt':
-      return getParameter(message, 'data', 'long', &start_);
+      return readTime(message, &start_);
     case 'endt':
-      return getParameter(message, 'data', 'long', &length_);
+      return readTime(message, &length_);
     case 'file': {
       Owned<MRStringRef> path;
       const OSErr error = getParameter(message, 'data', 'mrst', &path);

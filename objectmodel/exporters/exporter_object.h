@@ -40,6 +40,9 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr open();
   void checkSource();
   OSErr SetDataSource(KMObjectToken token);
+  TimeValue inSource(const TimeRecord& time) const;
+  TimeValue start() const { return inSource(start_); }
+  bool hasLength() const { return length_.value != -1; }
   TimeValue duration() const;
   OSErr checkPart() const;
   OSErr GetSettings(Owned<MRDictionaryRef>* settings);
@@ -67,7 +70,8 @@ class KMOExporterObject : public KMOComponentBackedObject {
   // Opened when it is needed. An export that runs keeps its own, whatever is chosen meanwhile.
   std::shared_ptr<OwnedInstance> instance_;
   Source source_;
-  TimeValue start_ = 0, length_ = -1;  // -1: up to the movie's end
+  // As they were given: with their own time scale, or in that of the source. -1: up to the movie's end.
+  TimeRecord start_{}, length_{-1, 0, nullptr};
   std::string path_;
   bool showsProgress_ = true, isStopped_ = false, isAtWork_ = false;
   OwnedInstance progress_;  // the dialog, while there is one

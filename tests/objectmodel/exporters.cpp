@@ -17,6 +17,8 @@
 #include "kinemo/object_navigation.h"
 #include "kinemo/progress.h"
 #include "movie/records.h"
+#include "objectmodel/exporters/export_components.h"
+#include "tests/editing/film.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
 #include "tests/support/host_folder.h"
@@ -149,6 +151,19 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   EXPECT_EQ(told.log, "movie 100+5900 ");
   takeLog();
 
+  // Times with a scale of their own, and a path as everybody writes it.
+  told.log.clear();
+  const TimeRecord oneSecond{1, 1, nullptr};
+  const std::string plain = (scratchFolder() / "out.test").string();
+  KMSetObjectProperty(exporter, 'expt', 'file', 'cstr', plain.c_str(),
+                      static_cast<std::uint32_t>(plain.size() + 1), 0, nullptr, 0);
+  set('strt', 'trcd', oneSecond);
+  set('endt', 'trcd', oneSecond);
+  EXPECT_EQ(get('strt'), std::to_string(GetMovieTimeScale(movie)));
+  EXPECT_EQ(run(), noErr);
+  EXPECT_EQ(told.log, "movie " + get('strt') + '+' + get('endt') + ' ');
+  takeLog();
+
   // Nothing, which must not take the place of the file.
   told.log.clear();
   for (const auto& [start, length] : {std::pair{6000, -1}, {7000, 600}, {100, 0}, {-5, 300}}) {
@@ -244,6 +259,20 @@ TEST_F(Exporters, AreChosenByWhatTheyCanExport) {
   EXPECT_TRUE(MRDictionaryGetValue(list, MRLiteral("Test Export")));
   EXPECT_FALSE(MRDictionaryGetValue(list, MRLiteral("Sound Export"))) << "the movie has no such track";
   MRRelease(list);
+}
+
+// An audiobook can have texts that are off.
+TEST(PictureExporters, NeedSomethingThatIsSeen) {
+  const Component component = RegisterComponent({{'grex', 'test', 0, 0, 0}, 1, "Picture Export", {}, {}});
+  const Film film("rgb");
+  const Track track = GetMovieIndTrack(film, 1);
+  for (const bool isOn : {true, false}) {
+    SetTrackEnabled(track, isOn);
+    bool can = !isOn;
+    EXPECT_EQ(CanExportFromMovie(component, film, nullptr, &can), noErr);
+    EXPECT_EQ(can, isOn);
+  }
+  UnregisterComponent(component);
 }
 
 TEST(Images, AreImportersAsObjects) {
