@@ -5,6 +5,7 @@
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/memory.h"
+#include "host/pixel_formats.h"
 #include "host/system.h"
 #include "host/text.h"
 #include "imagesession/buffer_attachments.h"
@@ -112,6 +113,20 @@ class BufferDescription {
     add('pasp', PixelAspectRatio{static_cast<std::uint32_t>(*h), static_cast<std::uint32_t>(*v)});
   }
 
+  // The numbers in the buffer need not have the matrix of the film that they are from. Whoever makes them says
+  // which one they have, if it is not the usual one.
+  std::uint16_t matrixOr(std::uint16_t usual) const {
+    const MRStringRef matrix = asString(attached(kVIImageBufferYCbCrMatrixKey));
+    const std::pair<MRStringRef, std::uint16_t> codes[] = {{kVIImageBufferYCbCrMatrix_ITU_R_709_2, 1},
+                                                           {kVIImageBufferYCbCrMatrix_ITU_R_601_4, 6},
+                                                           {kVIImageBufferYCbCrMatrix_SMPTE_240M_1995, 7}};
+    for (const auto& [name, code] : codes) {
+      if (matrix && MREqual(matrix, name)) return code;
+    }
+    if (isVideoFormat(VIPixelBufferGetPixelFormatType(buffer_))) return 6;
+    return usual;
+  }
+
   void addColors() {
     const PVColorSpaceRef space = VIImageBufferGetColorSpace(buffer_);
     std::uint32_t system = 0;
@@ -128,7 +143,8 @@ class BufferDescription {
                  {"HDTV Interim Color Implementation", 6, 7, 7}};
     for (const auto& each : known) {
       if (each.name == text) {
-        return add('nclc', ColorParameters{'nclc', each.primaries, each.transferFunction, each.matrix});
+        return add('nclc',
+                   ColorParameters{'nclc', each.primaries, each.transferFunction, matrixOr(each.matrix)});
       }
     }
     // Any others, as the library names them: three digits.
@@ -140,7 +156,7 @@ class BufferDescription {
       return;
     }
     const auto digit = [&](std::size_t i) { return static_cast<std::uint16_t>(all[i] - '0'); };
-    add('nclc', ColorParameters{'nclc', digit(at), digit(at + 2), digit(at + 4)});
+    add('nclc', ColorParameters{'nclc', digit(at), digit(at + 2), matrixOr(digit(at + 4))});
   }
 
   VIPixelBufferRef buffer_;

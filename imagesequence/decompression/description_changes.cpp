@@ -1,4 +1,5 @@
 // Whether a sequence can go on with another image description.
+#include <algorithm>
 #include <string>
 
 #include "imagecodec/extensions.h"
@@ -50,12 +51,25 @@ bool isSameFormat(const ImageDescription& a, const ImageDescription& b) {
          a.vRes == b.vRes;
 }
 
+// Decoders find their settings there, and need the ones that the frames were made with.
+bool haveSameSettings(ImageDescriptionHandle a, ImageDescriptionHandle b) {
+  const auto areIn = [](ImageDescriptionHandle one, ImageDescriptionHandle other) {
+    for (ExtensionWalk each(one); each.next();) {
+      const bool isOfPicture =
+          each.type() == 'gama' || std::ranges::count(replaceableExtensions, each.type());
+      if (!isOfPicture && extensionData(other, each.type()) != extensionData(one, each.type())) return false;
+    }
+    return true;
+  };
+  return areIn(a, b) && areIn(b, a);
+}
+
 // What counts when no codec has an opinion.
 bool isSameCompression(ImageDescriptionHandle a, ImageDescriptionHandle b) {
   const ImageDescription &x = **a, &y = **b;
   return x.version == y.version && x.revision == y.revision && x.temporalQuality == y.temporalQuality &&
          x.spatialQuality == y.spatialQuality && x.frameCount == y.frameCount && x.depth == y.depth &&
-         haveSameColors(a, b);
+         haveSameColors(a, b) && haveSameSettings(a, b);
 }
 
 enum class Opinion { none, yes, no };

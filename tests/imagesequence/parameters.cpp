@@ -146,21 +146,20 @@ TEST(SequenceDescription, MayChangeItsColours) {
   const Canvas canvas;
   Sequence sequence(description, canvas.world);
   sequence.draw(red, blue);
-  const HalvesDescription same, square, brighter, larger(30, 10), deeper;
+  const HalvesDescription same, square, brighter, larger(30, 10), deeper, otherSettings;
   const PixelAspectRatio stated{1, 1};
   ICMImageDescriptionSetProperty(square, 'idsc', 'pasp', sizeof stated, &stated);
   SetImageDescriptionGammaLevel(brighter, 0x20000);
   const PixelAspectRatio wide{4, 3};
   ICMImageDescriptionSetProperty(brighter, 'idsc', 'pasp', sizeof wide, &wide);
   deeper->depth = 24;
+  const OwnedHandle settings(QRMemNewHandleClear(8));
+  AddImageDescriptionExtension(otherSettings, settings, 'avcC');
   const struct {
     ImageDescriptionHandle description;
     bool equivalent, reusable;
-  } cases[] = {{same, true, true},
-               {square, true, true},
-               {brighter, false, true},
-               {larger, false, false},
-               {deeper, false, false}};
+  } cases[] = {{same, true, true},     {square, true, true},   {brighter, false, true},
+               {larger, false, false}, {deeper, false, false}, {otherSettings, false, false}};
   for (const auto& [other, equivalent, reusable] : cases) {
     bool isEquivalent = !equivalent, isReusable = !reusable;
     EXPECT_EQ(CDSequenceEquivalentImageDescriptionS(sequence, other, &isEquivalent, &isReusable), noErr);

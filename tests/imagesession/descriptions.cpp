@@ -94,6 +94,32 @@ TEST_F(Descriptions, SayWhatIsAttached) {
   EXPECT_EQ(create(pixels, size, 0), depthErr);
 }
 
+// The film's colours stay, but not everybody writes its numbers with the film's matrix.
+TEST_F(Descriptions, NameTheMatrixOfTheBuffer) {
+  constexpr ColorParameters film{'nclc', 1, 1, 1};
+  const OwnedHandle source(QRMemNewHandleClear(sizeof(ImageDescription)));
+  const auto ofFilm = reinterpret_cast<ImageDescriptionHandle>(Handle{source});
+  (*ofFilm)->size = static_cast<std::int32_t>(sizeof(ImageDescription));
+  (*ofFilm)->codec = '2vuy';
+  (*ofFilm)->colorTableID = -1;
+  ASSERT_EQ(ICMImageDescriptionSetProperty(ofFilm, 'idsc', 'nclc', sizeof film, &film), noErr);
+  MRTypeRef space = nullptr;
+  ASSERT_EQ(ICMImageDescriptionGetProperty(ofFilm, 'idsc', 'pvcs', sizeof space, &space, nullptr), noErr);
+  const Owned<MRTypeRef> owned(space);
+  attach(kVIImageBufferPVColorSpaceKey, space);
+  const std::pair<MRStringRef, std::uint16_t> cases[] = {
+      {nullptr, 6}, {kVIImageBufferYCbCrMatrix_ITU_R_709_2, 1}, {kVIImageBufferYCbCrMatrix_ITU_R_601_4, 6}};
+  for (const auto& [matrix, code] : cases) {
+    if (matrix) attach(kVIImageBufferYCbCrMatrixKey, matrix);
+    ASSERT_EQ(ICMUpdateImageDescriptionForVIPixelBuffer(buffer, description(), nullptr), noErr);
+    ColorParameters colors{};
+    ASSERT_EQ(ICMImageDescriptionGetProperty(description(), 'idsc', 'nclc', sizeof colors, &colors, nullptr),
+              noErr);
+    EXPECT_EQ(colors.primaries, 1);
+    EXPECT_EQ(colors.matrix, code);
+  }
+}
+
 // The data itself tells where its planes lie.
 TEST_F(Descriptions, RefusePlanesOutsideOfTheData) {
   ImageDescription& image = **description();
