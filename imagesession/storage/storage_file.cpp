@@ -150,7 +150,7 @@ OSErr StorageFile::set(std::int64_t time, std::int32_t index, MRDataRef data) {
   const std::int64_t size = MRDataGetLength(data);
   const bool fits = isThere && place->size >= size;
   // Room first: what is written must get into the index.
-  if (!isThere) pieces_.reserve(pieces_.size() + 1);
+  if (!isThere && pieces_.size() == pieces_.capacity()) pieces_.reserve(2 * pieces_.size() + 1);
   if (!fits && area_ == 0) {
     const AreaHead head;
     if (const OSErr error = write(end_, &head, sizeof head)) return error;
