@@ -82,6 +82,11 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           const OSType moviesType = movie.dataRefType ? movie.dataRefType : usual;
           error = data.isSame(i, movie.dataRef, moviesType, &isOwnFile);
           if (error) return;
+        } else {
+          // Nobody knows into which file this goes. What has a name is found by it.
+          const std::string_view name(*Handle{dataRef},
+                                      static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+          isOwnFile = isOwnFile && name.find_first_not_of('\0') == name.npos;
         }
         if (data.isStoredByName(i)) data.bind(i, &dataRef, &type);
         if (isInFile && !isOwnFile && type == usual) addWayFrom(file, dataRef);

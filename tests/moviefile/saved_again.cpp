@@ -808,6 +808,20 @@ TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
   EXPECT_EQ(shownBy("film.mov"), "bbbrgbk");
 }
 
+// As a program does that keeps what the user has not saved yet.
+TEST_F(SavedAgain, InAFileOfItsOwnThroughAHandle) {
+  makeFilm("film");
+  Movie film = open("film");
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(film, stored), noErr);
+  DisposeMovie(film);
+  std::ofstream(folder_ / "kept", std::ios::binary)
+      .write(*Handle{stored}, static_cast<std::streamsize>(GetHandleSize(stored)));
+  Movie kept = open("kept");
+  EXPECT_EQ(seen(kept), "rgb");
+  DisposeMovie(kept);
+}
+
 TEST_F(SavedAgain, NeverInPlaceOfAnotherFilm) {
   makeFilm("film.mov");
   Movie clip = open("film.mov"), film = NewMovie(0);
