@@ -8,6 +8,8 @@
 
 #include "dataobjects/data_object_classes.h"
 #include "host/mirel/mirel.h"
+#include "host/mirel/object.h"
+#include "host/mirel/owned.h"
 
 namespace {
 
@@ -224,9 +226,10 @@ OSErr KMDataObjectGetDataPtr(KMDataObject object, void** data) {
 
 namespace {
 
-// Asks the classes from this level on, as long as they pass the message up.
+// Asks the classes from this level on, as long as they pass the message up. One of them may let the object go.
 std::int32_t deliver(Instance* instance, std::uint32_t firstLevel, OSType messageClass, OSType id,
                      void* parameters) {
+  const Owned<Instance*> hold(MRTryRetain(instance) ? instance : nullptr);  // else it is already going
   bool passUp = false;
   for (std::uint32_t i = firstLevel; i < instance->levelCount; ++i) {
     const Level& level = instance->levels()[i];

@@ -30,6 +30,7 @@ struct KMChunkPoolRecord {
   Chunk* chunks = nullptr;  // newest first
   std::uint32_t chunkCount = 0;
   std::uint32_t freeCount = 0;
+  std::uint32_t visits = 0;  // procedures that are called for its blocks, and may take and return them
   Mutex mutex;
   std::uint32_t retainCount GUARDED_BY(mutex) = 1;
 
@@ -52,10 +53,12 @@ struct KMChunkPoolRecord {
     return chunk;
   }
 
-  // An empty chunk goes while more than a tenth of a chunk is free elsewhere. Answers whether it went.
+  // An empty chunk goes while more than a tenth of a chunk is free elsewhere, but none while blocks are visited.
+  // Answers whether it went.
   bool dropIfSpare(Chunk** place) {
     Chunk* chunk = *place;
-    if (chunk->inUse > 0 || chunkCount < 2 || freeCount - blocksPerChunk <= blocksPerChunk / 10) return false;
+    if (visits > 0 || chunk->inUse > 0 || chunkCount < 2 || freeCount - blocksPerChunk <= blocksPerChunk / 10)
+      return false;
     *place = chunk->next;
     --chunkCount;
     freeCount -= blocksPerChunk;
@@ -67,6 +70,27 @@ struct KMChunkPoolRecord {
 namespace {
 bool isValid(KMChunkPool pool) { return pool && pool->self == Word(pool); }
 constexpr std::uint32_t deadPool = 0xDEADC0DE;
+
+// Keeps the pool and its chunks while procedures are called for blocks.
+class Visit {
+ public:
+  explicit Visit(KMChunkPool pool) : pool_(pool) {
+    KMChunkPoolRetain(pool, nullptr);
+    ++pool->visits;
+  }
+  ~Visit() {
+    --pool_->visits;
+    for (Chunk** place = &pool_->chunks; *place;) {
+      if (!pool_->dropIfSpare(place)) place = &(*place)->next;
+    }
+    KMChunkPoolRelease(pool_, nullptr);
+  }
+  Visit(const Visit&) = delete;
+  Visit& operator=(const Visit&) = delete;
+
+ private:
+  const KMChunkPool pool_;
+};
 }  // namespace
 
 OSErr KMChunkPoolCreate(KMChunkPool* out, std::uint32_t blockSize, std::uint32_t blocksPerChunk,
@@ -172,9 +196,9 @@ OSErr KMChunkPoolCountBlocksInUse(KMChunkPool pool, std::uint32_t* count) {
 
 void* KMChunkPoolCallForEachFreePoolMember(KMChunkPool pool, KMMemPoolCallBackUPP procedure, Word refCon) {
   if (!isValid(pool)) return nullptr;
+  const Visit visit(pool);
   void* stoppedAt = nullptr;
-  for (Chunk *chunk = pool->chunks, *next; chunk; chunk = next) {
-    next = chunk->next;
+  for (Chunk* chunk = pool->chunks; chunk; chunk = chunk->next) {
     stoppedAt = chunk->firstFree;
     while (stoppedAt) {
       void* following = nextFree(stoppedAt);  // the procedure may take the block
@@ -187,6 +211,7 @@ void* KMChunkPoolCallForEachFreePoolMember(KMChunkPool pool, KMMemPoolCallBackUP
 
 void* KMChunkPoolCallForEachPoolMember(KMChunkPool pool, KMMemPoolCallBackUPP procedure, Word refCon) {
   if (!isValid(pool)) return nullptr;
+  const Visit visit(pool);
   void* last = nullptr;
   for (Chunk* chunk = pool->chunks; chunk; chunk = chunk->next) {
     for (char* block = pool->blocks(chunk); block < pool->blocksEnd(chunk); block += pool->blockSize) {

@@ -1,7 +1,9 @@
 #include "kinemo/hash_table.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "host/errors.h"
 
@@ -13,6 +15,7 @@ constexpr std::uint32_t emptyBucket = 0, removedBucket = 1, occupiedBit = 0x8000
 
 struct Bucket {
   std::uint32_t hash;
+  std::uint32_t emptyings;  // that had begun when it was added
   Word key, value;
   bool isOccupied() const { return hash & occupiedBit; }
 };
@@ -49,6 +52,8 @@ struct KMHashTableRecord {
   std::uint32_t row = 0;
   std::uint32_t count = 0;
   std::uint32_t removedCount = 0;
+  std::uint32_t emptyings = 0, rebuilds = 0;
+  bool isGoing = false;
   Bucket* buckets = nullptr;
 
   std::uint32_t mask = 0;     // number of buckets - 1
@@ -102,6 +107,7 @@ struct KMHashTableRecord {
     row = newRow;
     mask = bucketCountOf(row) - 1;
     removedCount = 0;
+    ++rebuilds;
     for (std::uint32_t i = oldCount; i-- > 0;) {
       if (!old[i].isOccupied()) continue;
       const std::uint32_t hash = old[i].hash & ~occupiedBit;
@@ -120,11 +126,27 @@ struct KMHashTableRecord {
     return rebuild(wanted > capacity ? rowFor(wanted) : row) || wanted + removedCount <= mask;
   }
 
+  // The procedure may change the table: so the entry is out of it by then.
   void empty(Bucket* bucket) {
-    context.release(bucket->key, bucket->value, context.refCon);
-    *bucket = {removedBucket, Word(), Word()};
+    const Bucket entry = std::exchange(*bucket, {removedBucket, 0, Word(), Word()});
     --count;
     ++removedCount;
+    context.release(entry.key, entry.value, context.refCon);
+  }
+
+  // What procedures add meanwhile stays.
+  void emptyAll() {
+    const std::uint32_t number = ++emptyings;
+    for (std::uint32_t i = 0; i <= mask;) {
+      Bucket& bucket = buckets[i++];
+      if (!bucket.isOccupied() || bucket.emptyings >= number) continue;
+      const std::uint32_t before = rebuilds;
+      empty(&bucket);
+      if (rebuilds != before) i = 0;
+    }
+    if (count > 0) return;
+    std::fill_n(buckets, mask + 1, Bucket{});
+    removedCount = 0;
   }
 };
 
@@ -135,6 +157,24 @@ struct KMHashTableIteratorRecord {
 
 namespace {
 bool isValid(KMHashTable table) { return table && table->self == Word(table); }
+
+// Keeps the table while its procedures are called: they may release it.
+class Hold {
+ public:
+  explicit Hold(KMHashTable table) : table_(table) { ++table->retainCount; }
+  ~Hold() {
+    if (table_->retainCount > 1) {
+      --table_->retainCount;
+    } else {
+      KMHashTableRelease(table_, nullptr);
+    }
+  }
+  Hold(const Hold&) = delete;
+  Hold& operator=(const Hold&) = delete;
+
+ private:
+  const KMHashTable table_;
+};
 }  // namespace
 
 OSErr KMHashTableCreate(KMHashTable* out, std::uint32_t capacity, const KMHashTableContext* context,
@@ -172,8 +212,8 @@ OSErr KMHashTableRelease(KMHashTable table, std::uint32_t* count) {
   if (!isValid(table)) return paramErr;
   if (table->retainCount > 0) --table->retainCount;
   if (count) *count = table->retainCount;
-  if (table->retainCount > 0) return noErr;
-  KMHashTableRemoveAllKeys(table);
+  if (table->retainCount > 0 || std::exchange(table->isGoing, true)) return noErr;
+  table->emptyAll();
   std::free(table->buckets);
   table->self = deadTable;
   delete table;
@@ -181,8 +221,9 @@ OSErr KMHashTableRelease(KMHashTable table, std::uint32_t* count) {
 }
 
 OSErr KMHashTableAddKeyAndValuePair(KMHashTable* variable, Word key, Word value) {
-  if (!variable || !isValid(*variable)) return paramErr;
+  if (!variable || !isValid(*variable) || (*variable)->isGoing) return paramErr;
   KMHashTable table = *variable;
+  const Hold hold(table);
   const std::uint32_t hash = table->hashOf(key);
   if (table->find(key, hash)->isOccupied()) return hashKeyIsTaken;
   if (const OSErr error = table->context.retain(&key, &value, table->context.refCon); error != noErr)
@@ -193,8 +234,12 @@ OSErr KMHashTableAddKeyAndValuePair(KMHashTable* variable, Word key, Word value)
   }
   // Looked up again: the procedure may have changed the table.
   Bucket* bucket = table->find(key, hash);
+  if (bucket->isOccupied()) {
+    table->context.release(key, value, table->context.refCon);
+    return hashKeyIsTaken;
+  }
   if (bucket->hash == removedBucket) --table->removedCount;
-  *bucket = {hash | occupiedBit, key, value};
+  *bucket = {hash | occupiedBit, table->emptyings, key, value};
   ++table->count;
   return noErr;
 }
@@ -212,17 +257,15 @@ OSErr KMHashTableRemoveKeyValuePair(KMHashTable table, Word key) {
   if (!isValid(table)) return paramErr;
   Bucket* bucket = table->find(key, table->hashOf(key));
   if (!bucket->isOccupied()) return hashKeyNotFound;
+  const Hold hold(table);
   table->empty(bucket);
   return noErr;
 }
 
 void KMHashTableRemoveAllKeys(KMHashTable table) {
   if (!isValid(table)) return;
-  for (std::uint32_t i = 0; i <= table->mask; ++i) {
-    if (table->buckets[i].isOccupied()) table->empty(&table->buckets[i]);
-    table->buckets[i].hash = emptyBucket;
-  }
-  table->removedCount = 0;
+  const Hold hold(table);
+  table->emptyAll();
 }
 
 std::uint32_t KMHashTableOccupiedCount(KMHashTable table) { return isValid(table) ? table->count : 0; }

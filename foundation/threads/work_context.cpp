@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "foundation/mutexes.h"
@@ -39,6 +40,7 @@ struct Context : MRObject {
   Context* next;  // in the list of all contexts, the newest first
   KMUUID identifier;
   std::vector<Value> values;
+  bool isGoing;
 
   Value* find(OSType propertyClass, OSType property) {
     for (Value& value : values) {
@@ -72,7 +74,12 @@ void finalise(void* object) {
     while (*place != context) place = &(*place)->next;
     *place = context->next;
   }
-  for (const Value& value : context->values) value.letGo();
+  // Whoever lets one go may still ask for others.
+  context->isGoing = true;
+  for (; !context->values.empty(); context->values.erase(context->values.begin())) {
+    const Value first = std::exchange(context->values.front(), Value{});
+    first.letGo();
+  }
   context->values.~vector();
 }
 
@@ -111,7 +118,7 @@ void KMWorkContextRelease(KMWorkContext context) { MRRelease(context); }
 
 OSErr KMWorkContextSetValue(KMWorkContext reference, OSType propertyClass, OSType property,
                             std::uint32_t size, const void* bytes, const KMWorkContextReleaseInfo* release) {
-  if (!reference || (size > 0 && !bytes)) return paramErr;
+  if (!reference || (size > 0 && !bytes) || contextOf(reference)->isGoing) return paramErr;
   if (size > 4 && size != sizeof(Word)) return workContextMismatch;
   Value value{propertyClass, property, size, release ? *release : KMWorkContextReleaseInfo{}, {}};
   if (size > 0) std::memcpy(value.bytes, bytes, size);

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -98,4 +99,58 @@ TEST(HashTable, IteratorsOutliveGrowth) {
   }
   EXPECT_EQ(seen.size(), 50u);
   KMHashTableIteratorDispose(iterator);
+}
+
+// A cache whose entries put others in their place, or end it.
+TEST(HashTable, ReleaseProceduresChangeTheTable) {
+  struct Case {
+    const char* name;
+    void (*onRelease)(KMHashTable* table, Word key);
+    std::uint32_t left = 0;  // when all keys were removed
+  };
+  constexpr Case cases[] = {
+      {"removes itself", [](KMHashTable* table, Word key) { KMHashTableRemoveKeyValuePair(*table, key); }},
+      {"removes the others", [](KMHashTable* table, Word) { KMHashTableRemoveAllKeys(*table); }},
+      {"adds more than there is room for",
+       [](KMHashTable* table, Word key) {
+         for (int i = 1; i <= 10; ++i) KMHashTableAddKeyAndValuePair(table, key.to<int>() * 100 + i, 1);
+       },
+       100},
+      {"ends the table",
+       [](KMHashTable* table, Word) {
+         if (*table) KMHashTableRelease(std::exchange(*table, nullptr), nullptr);
+       }},
+  };
+  struct State {
+    KMHashTable table = nullptr;
+    const Case* now = nullptr;
+    int calls = 0;
+  };
+  for (const Case& each : cases) {
+    for (const bool removesAll : {false, true}) {
+      State state{nullptr, &each};
+      const KMHashTableContext context{1,
+                                       nullptr,
+                                       nullptr,
+                                       nullptr,
+                                       [](Word key, Word, Word refCon) {
+                                         auto& own = *refCon.to<State*>();
+                                         if (key.to<int>() > 10) return;
+                                         ++own.calls;
+                                         own.now->onRelease(&own.table, key);
+                                       },
+                                       &state};
+      ASSERT_EQ(KMHashTableCreate(&state.table, 3, &context, 0), noErr);
+      for (int i = 1; i <= 10; ++i) KMHashTableAddKeyAndValuePair(&state.table, i, i);
+      if (removesAll) {
+        KMHashTableRemoveAllKeys(state.table);
+        EXPECT_EQ(KMHashTableOccupiedCount(state.table), each.left) << each.name;
+      } else {
+        EXPECT_EQ(KMHashTableRemoveKeyValuePair(state.table, 5), noErr) << each.name;
+        EXPECT_EQ(KMHashTableGetValueForKey(state.table, 5), Word(0)) << each.name;
+      }
+      if (state.table) KMHashTableRelease(state.table, nullptr);
+      EXPECT_EQ(state.calls, 10) << each.name << ": once for each entry";
+    }
+  }
 }

@@ -17,6 +17,30 @@ struct Node {
 };
 }  // namespace
 
+// As whoever clears up does it.
+TEST(ChunkPool, BlocksAreReturnedWhileTheyAreVisited) {
+  static KMChunkPool pool;
+  static std::set<void*> inUse;
+  ASSERT_EQ(KMChunkPoolCreate(&pool, 16, 5, nullptr), 0);
+  for (int i = 0; i < 100; ++i) {
+    void* block = nullptr;
+    ASSERT_EQ(KMChunkPoolUseBlock(pool, &block), 0);
+    inUse.insert(block);
+  }
+  const auto giveBack = [](void* block, Word) -> bool {
+    if (inUse.erase(block)) EXPECT_EQ(KMChunkPoolReturnBlock(pool, &block), 0);
+    return true;
+  };
+  KMChunkPoolCallForEachPoolMember(pool, giveBack, 0);
+  std::uint32_t count = 100;
+  EXPECT_EQ(KMChunkPoolCountBlocksInUse(pool, &count), 0);
+  EXPECT_EQ(count, 0u);
+  visited.clear();
+  KMChunkPoolCallForEachPoolMember(pool, visit, true);
+  EXPECT_LE(visited.size(), 10u) << "what is spare goes afterwards";
+  KMChunkPoolRelease(pool, nullptr);
+}
+
 TEST(ChunkPool, HandsOutEveryBlockOnce) {
   KMChunkPool pool = nullptr;
   ASSERT_EQ(KMChunkPoolCreate(&pool, 70, 4, nullptr), 0);

@@ -47,6 +47,25 @@ TEST(WorkContext, LetsGoOfReferencesOnce) {
   EXPECT_EQ(MRGetRetainCount(second), 1);
 }
 
+TEST(WorkContext, CanBeAskedWhileItsValuesGo) {
+  static KMWorkContext context;
+  static int gone;
+  ASSERT_EQ(KMWorkContextCreate(nullptr, &context), 0);
+  const KMWorkContextReleaseInfo release{
+      [](Word value, Word) {
+        ++gone;
+        std::uint32_t next = 0;
+        KMWorkContextGetValue(context, 'test', value.to<std::uint32_t>() + 1, 4, &next, nullptr);
+        EXPECT_EQ(next, value == Word(20) ? 0 : value.to<std::uint32_t>() + 1);
+        EXPECT_NE(KMWorkContextSetValue(context, 'more', next, 4, &next, nullptr), 0);
+      },
+      0};
+  for (std::uint32_t i = 1; i <= 20; ++i)
+    EXPECT_EQ(KMWorkContextSetValue(context, 'test', i, 4, &i, &release), 0);
+  KMWorkContextRelease(context);
+  EXPECT_EQ(gone, 20);
+}
+
 TEST(WorkContext, IsFoundByItsIdentifier) {
   const KMUUID identifier{{1, 2, 3}};
   KMWorkContext older = nullptr, newer = nullptr, found = nullptr;
