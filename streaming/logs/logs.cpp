@@ -73,6 +73,7 @@ std::string hexDump(const unsigned char* bytes, std::size_t length) {
 }  // namespace
 
 struct KMSLog : KeptRecord {
+  Mutex mutex;  // of all below but the references: those who find a log by its code don't know of each other
   std::uint32_t flags = 0;
   std::atomic<std::int32_t> references{1};
   std::string buffer;
@@ -171,6 +172,25 @@ namespace {
 
 constinit LiveSet<KMSLog> liveLogs;
 
+// A log that is there, for one thread at a time.
+class LogInUse {
+ public:
+  explicit LogInUse(KMSLogRef log) WITHOUT_THREAD_RULES : log_(liveLogs.find(log)) {
+    if (log_) log_->mutex.lock();
+  }
+  ~LogInUse() WITHOUT_THREAD_RULES {
+    if (log_) log_->mutex.unlock();
+  }
+  LogInUse(const LogInUse&) = delete;
+  LogInUse& operator=(const LogInUse&) = delete;
+
+  KMSLog* operator->() const { return log_.get(); }
+  explicit operator bool() const { return static_cast<bool>(log_); }
+
+ private:
+  const Kept<KMSLog> log_;
+};
+
 // Those that somebody has opened. Logs that are gone leave when another one is made.
 class OpenLogs {
  public:
@@ -196,7 +216,7 @@ class OpenLogs {
   static void closeAll() {
     const Lock hold(mutex_);
     for (KMSLogRef each : all()) {
-      if (const Kept<KMSLog> log = liveLogs.find(each)) {
+      if (const LogInUse log(each); log) {
         log->flush();
         log->close();
       }
@@ -242,7 +262,7 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
 }
 
 OSErr write(KMSLogRef log, std::string_view text, std::uint32_t flags) {
-  const Kept<KMSLog> held = liveLogs.find(log);
+  const LogInUse held(log);
   return held ? held->write(text, flags) : OSErr{paramErr};
 }
 
@@ -327,10 +347,11 @@ OSErr KMSLogWriteTime(KMSLogRef log, std::uint32_t flags) {
 }
 OSErr KMSLogWriteNum(KMSLogRef log, std::int32_t number, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
-    const Kept<KMSLog> held = liveLogs.find(log);
-    const bool isHexadecimal = held && (flags | held->flags) & kmsLogHexadecimal;
-    return write(
-        log, isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number), flags);
+    const LogInUse held(log);
+    if (!held) return paramErr;
+    const bool isHexadecimal = (flags | held->flags) & kmsLogHexadecimal;
+    return held->write(
+        isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number), flags);
   });
 }
 OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length, std::uint32_t flags) {
@@ -351,30 +372,30 @@ OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
 }
 
 OSErr KMSLogFlush(KMSLogRef log) {
-  const Kept<KMSLog> held = liveLogs.find(log);
+  const LogInUse held(log);
   return held ? held->flush() : OSErr{paramErr};
 }
 OSErr KMSLogWriteToDiskIfBufferFull(KMSLogRef log) {
-  const Kept<KMSLog> held = liveLogs.find(log);
+  const LogInUse held(log);
   if (!held) return paramErr;
   return held->buffer.size() > held->limit ? held->writeBuffer() : OSErr{noErr};
 }
 OSErr KMSLogSetMaxBufferSize(KMSLogRef log, std::uint32_t size) {
-  if (const Kept<KMSLog> held = liveLogs.find(log)) held->limit = size ? size : usualLimit;
+  if (const LogInUse held(log); held) held->limit = size ? size : usualLimit;
   return noErr;
 }
 
 std::uint32_t KMSLogGetContentFlags(KMSLogRef log) {
-  const Kept<KMSLog> held = liveLogs.find(log);
+  const LogInUse held(log);
   return held ? held->contentFlags : 0;
 }
 void KMSLogSetContentFlags(KMSLogRef log, std::uint32_t flags) {
-  if (const Kept<KMSLog> held = liveLogs.find(log)) held->contentFlags = flags;
+  if (const LogInUse held(log); held) held->contentFlags = flags;
 }
 std::uint32_t KMSLogGetContentType(KMSLogRef log) {
-  const Kept<KMSLog> held = liveLogs.find(log);
+  const LogInUse held(log);
   return held ? held->contentType : 0;
 }
 void KMSLogSetContentType(KMSLogRef log, std::uint32_t type) {
-  if (const Kept<KMSLog> held = liveLogs.find(log)) held->contentType = type;
+  if (const LogInUse held(log); held) held->contentType = type;
 }

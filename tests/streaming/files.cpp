@@ -3,12 +3,16 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <clocale>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <iterator>
 #include <sstream>
+#include <thread>
+#include <vector>
 
 #include "host/files/side_files.h"
 #include "host/memory.h"
@@ -59,6 +63,28 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   EXPECT_TRUE(findFile("empty").empty());
   EXPECT_EQ(KMSLogWriteEOL(nullptr, 0), paramErr);
   ExitMovies();
+}
+
+// Its clients don't know of each other.
+TEST(StreamingLogThreads, OneLogHasManyWriters) {
+  constexpr int writers = 4, lines = 500;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < writers; ++i) {
+    threads.emplace_back([] {
+      KMSLogRef log = nullptr;
+      ASSERT_EQ(KMSLogCopyGlobalLog('many', true, &log), noErr);
+      for (int line = 0; line < lines; ++line) KMSLogWriteString(log, "a line", 0);
+      KMSLogRelease(log);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  KMSLogRef log = nullptr;
+  ASSERT_EQ(KMSLogCopyGlobalLog('many', false, &log), noErr);
+  EXPECT_EQ(KMSLogFlush(log), noErr);
+  std::ifstream file(findFile("many"));
+  const std::string text((std::istreambuf_iterator<char>(file)), {});
+  EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), writers * lines);
+  EXPECT_EQ(text.size(), writers * lines * sizeof "a line");
 }
 
 TEST(StreamingLogs, KeepTheLastLinesOfAProgramThatEnds) {
