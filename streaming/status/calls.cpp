@@ -27,6 +27,7 @@ OSErr with(KMSStatusHandler id, Use use, OSErr otherwise = paramErr) {
   return withoutExceptions([&]() -> OSErr {
     const StatusHandlerRef handler = findStatusHandler(id);
     if (!handler) return otherwise;
+    handler->leaveClosedPort();
     if constexpr (std::is_void_v<decltype(use(*handler))>) {
       use(*handler);
       return noErr;
@@ -287,6 +288,7 @@ void KMSStatusHIdle(KMSStatusHandler id, KMSIdleParams* params) {
     if (params && !isShownAt(handler->editList.get(), params->time)) return;
     std::uint32_t result = 0;
     const std::uint32_t flags = params ? params->flags : 0;
+    handler->leaveClosedPort();
     handler->updateCompositeBufferIfNecessary();
     handler->checkDetailTime();
     if (!(flags & kmsStatusOnlyTells)) {

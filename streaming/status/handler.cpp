@@ -93,7 +93,13 @@ void StatusHandler::chooseOffscreen() {
   if (!wantsOffscreen_) switchToOnscreen();
 }
 
+void StatusHandler::leaveClosedPort() {
+  if (media.port && !IsValidPort(media.port)) setupGWorlds(nullptr, nullptr);
+}
+
 OSErr StatusHandler::setupGWorlds(CGrafPtr port, GDHandle device) {
+  if (!IsValidPort(port)) port = nullptr;
+  if (!port) device = nullptr;
   media.port = port;
   media.device = device;
   if (texts_ && !offscreen_) SetEmptyRgn(texts_.get());  // they were elsewhere

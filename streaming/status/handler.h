@@ -42,6 +42,7 @@ class StatusHandler {
   KMSSendDataRecord sendData{};
   WaitMovie waitMovie;
   OSErr setupGWorlds(CGrafPtr port, GDHandle device);
+  void leaveClosedPort();  // a client's window or world may go first
   OSErr setClip(RgnHandle clip);
   void setGraphicsMode(std::int16_t mode, const RGBColor* color);
   void setupMatrices();

@@ -420,6 +420,19 @@ TEST_F(StatusHandlers, KeepTheirSettings) {
   EXPECT_EQ(KMSStatusHGetNumPresentations(unknown), 0);
 }
 
+// Pictures that are put together offscreen have lost the place that they go to.
+TEST_F(StatusHandlers, OutliveTheirWorld) {
+  make(100);
+  KMSStatusHSetGraphicsMode(handler, blendMode, &red);
+  idle(kmsStatusMustDraw);
+  DisposeGWorld(std::exchange(port, nullptr));
+  idle(kmsStatusMustDraw);
+  KMSStatusHSetGraphicsMode(handler, copyMode, nullptr);
+  CGrafPtr world = port;
+  EXPECT_EQ(KMSStatusHGetGWorld(handler, &world, nullptr), noErr);
+  EXPECT_EQ(world, nullptr);
+}
+
 // --- With presentations
 
 TEST_F(StatusHandlers, ServeSeveralPresentationsUntilTheseAreGone) {
