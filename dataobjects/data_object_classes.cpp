@@ -5,20 +5,29 @@
 
 #include "host/mirel/mirel.h"
 #include "host/mutex.h"
+#include "metadata/metadata.h"
+#include "objectmodel/data_object_classes.h"
 
 namespace {
 
 RecursiveMutex registry;  // also for the holds and the state of all classes
 KMDataObjectClassRecord* classes GUARDED_BY(registry) = nullptr;
 
-// The library's own classes come first; while they are registered, their calls come here again. When there is
-// no memory for them, the next call tries again.
-void initialise() {
-  static bool isDone = false;
+// The library's own classes come first, or a client could take their identifiers; while they are registered, their
+// calls come here again. When there is no memory for them, the next call tries again.
+OSErr initialise() {
+  static bool isDone GUARDED_BY(registry) = false;
   const Lock hold(registry);
-  if (isDone) return;
+  if (isDone) return noErr;
   isDone = true;
-  isDone = RegisterFixedSizeTypes() == noErr;
+  OSErr error = RegisterFixedSizeTypes();
+  for (const auto registerClass :
+       {registerMetaDataClass, KMRegisterMovieDataObject, KMRegisterImageDataObject}) {
+    if (error == noErr) error = registerClass();
+    if (error == dataObjectClassExists) error = noErr;  // from an earlier try
+  }
+  isDone = error == noErr;
+  return error;
 }
 
 KMDataObjectClassRecord* find(OSType id) REQUIRES(registry) {
@@ -67,7 +76,7 @@ OSErr KMDataObjectRegisterClass(KMDataObjectClass* result, MRAllocatorRef alloca
                                 OSType id, const char* name, std::uint32_t nameLength, std::uint32_t flags,
                                 const KMDataObjectClassCallbacks* callbacks, Word refCon) {
   if (!result || !id || !callbacks || !callbacks->instanceSize) return paramErr;
-  initialise();
+  if (const OSErr error = initialise()) return error;
   const Lock hold(registry);
   if (find(id)) return dataObjectClassExists;
   KMDataObjectClassRecord* superclass = superclassID ? holdLiveClass(superclassID) : nullptr;

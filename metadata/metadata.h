@@ -6,6 +6,9 @@
 #include "foundation/mutexes.h"
 #include "kinemo/metadata.h"
 
+// Of the data objects that metadata are. It comes before any class of a client's.
+OSErr registerMetaDataClass();
+
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
 void KMMetaDataRelease_priv(KMMetaDataContext metaData);
 OSErr KMCopyMovieMetaData_priv(Movie movie, KMMetaDataContext* metaData);

@@ -21,16 +21,6 @@ std::int32_t beginContext(KMDataObject, void* data, KMDataObjectPropertyItemSet*
 void endContext(KMDataObject, void* data, Word) { static_cast<MetaDataRecord*>(data)->~MetaDataRecord(); }
 std::uint32_t sizeOfContext(KMDataObjectPropertyItemSet*, Word) { return sizeof(MetaDataRecord); }
 
-OSErr registerClass() {
-  KMDataObjectClassCallbacks callbacks{};
-  callbacks.create = beginContext;
-  callbacks.finalize = endContext;
-  callbacks.instanceSize = sizeOfContext;
-  constexpr std::string_view name = "Metadata Context";
-  KMDataObjectClass made = nullptr;
-  return KMDataObjectRegisterClass(&made, nullptr, 0, 'meta', name.data(), name.size(), 0, &callbacks, {});
-}
-
 MetaDataRecord* recordOf(KMMetaDataContext metaData) {
   const auto object = reinterpret_cast<KMDataObject>(metaData);
   void* data = nullptr;
@@ -40,13 +30,10 @@ MetaDataRecord* recordOf(KMMetaDataContext metaData) {
 
 // A new object with a container, which may be none.
 OSErr newObject(const MetaDataOwner& owner, OwnedContainer container, KMMetaDataContext* metaData) {
-  static const OSErr registered = registerClass();
   *metaData = nullptr;
   if (!owner.isThere()) return badMetaData;
   KMDataObject object = nullptr;
-  if (registered != noErr || KMDataObjectCreateInstance(&object, 'meta', nullptr, nullptr) != noErr) {
-    return memFullErr;
-  }
+  if (KMDataObjectCreateInstance(&object, 'meta', nullptr, nullptr) != noErr) return memFullErr;
   *metaData = reinterpret_cast<KMMetaDataContext>(object);
   MetaDataRecord* record = recordOf(*metaData);
   record->owner = owner;
@@ -107,6 +94,16 @@ OSErr containerFrom(const void* atom, std::uint32_t size, OwnedContainer* contai
 }
 
 }  // namespace
+
+OSErr registerMetaDataClass() {
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.create = beginContext;
+  callbacks.finalize = endContext;
+  callbacks.instanceSize = sizeOfContext;
+  constexpr std::string_view name = "Metadata Context";
+  KMDataObjectClass made = nullptr;
+  return KMDataObjectRegisterClass(&made, nullptr, 0, 'meta', name.data(), name.size(), 0, &callbacks, {});
+}
 
 std::span<const OSType> storageFormatsOf(const MetaDataRecord& record) {
   const OSType owner = record.owner.kind;

@@ -1,11 +1,11 @@
 // How fast this computer is: how many frames of a small clip it draws in a moment.
 #include <cstring>
-#include <mutex>
 
 #include "editing/reference_movies/reference_movies.h"
 #include "foundation/library_dialog.h"
 #include "host/clock.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_sequences.h"
@@ -93,10 +93,13 @@ OSErr rateComputer(std::uint16_t* rating) {
 }  // namespace
 
 OSErr KMAltGetComputerSpeed_priv(std::uint16_t* rating) {
-  static std::once_flag once;
-  static std::uint16_t measured = 0;
-  static OSErr error = noErr;
-  std::call_once(once, [] { error = rateComputer(&measured); });
+  static Mutex measuring;
+  static std::uint16_t measured GUARDED_BY(measuring) = 0;
+  static bool isKnown GUARDED_BY(measuring) = false;
+  const Lock lock(measuring);
+  // What failed, for want of memory perhaps, is tried again.
+  const OSErr error = isKnown ? OSErr{noErr} : rateComputer(&measured);
+  isKnown = error == noErr;
   if (!rating) return paramErr;
   *rating = measured;
   return error;

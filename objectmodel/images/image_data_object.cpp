@@ -4,6 +4,7 @@
 
 #include "host/errors.h"
 #include "kinemo/object_navigation.h"
+#include "objectmodel/data_object_classes.h"
 #include "objectmodel/images/image_object.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/messages/navigation.h"
@@ -119,9 +120,6 @@ std::int32_t KMImageObjectCreate(KMDataObject* object, MRAllocatorRef allocator,
                                  const void* value) {
   const std::uint32_t size = sizeOfValue(kind);
   if (!object || size == 0 || !value) return paramErr;
-  // The class is registered when the object model starts.
-  KMOKinemoObject* root = nullptr;
-  if (const OSErr error = GetKinemoObject(&root)) return error;
   KMDataObjectPropertyItem item{'imag', kind, kind, size, const_cast<void*>(value), noErr, 0};
   KMDataObjectPropertyItemSet items{1, &item};
   return KMDataObjectCreateInstance(object, 'imag', allocator, &items);

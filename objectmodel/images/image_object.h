@@ -35,9 +35,6 @@ class KMOImageObject : public KMOComponentBackedObject {
   ComponentDescription description_{};
 };
 
-// The class of data objects that are such objects too: 'imag'. The object model registers it.
-OSErr KMRegisterImageDataObject();
-
 // Makes one. `value` is the address of what `kind` says:
 struct ImageFromDataRef {  // 'dref'
   Handle dataRef;

@@ -2,6 +2,7 @@
 // below ('momy').
 #include "host/errors.h"
 #include "kinemo/data_objects.h"
+#include "objectmodel/data_object_classes.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_object.h"
 

@@ -123,8 +123,5 @@ class KMOMovieObject : public KMOGenericObject {
   bool rateWillChange_ = false, timeWillChange_ = false, rateDidChange_ = false, timeDidChange_ = false;
 };
 
-// Lets movie objects be made as data objects too.
-OSErr KMRegisterMovieDataObject();
-
 // The movie of an object; paramErr when it is no movie.
 OSErr getMovieOfObject(KMObjectToken object, Movie* movie);

@@ -17,11 +17,7 @@ OSErr InitObjectMgrGlobals(std::shared_ptr<KMOKinemoObject>* root) {
   const LibraryResourcesInUse resources;
   if (!resources.areOpen()) return resources.error();
   const auto made = std::make_shared<KMOKinemoObject>();
-  OSErr error = made->Init();
-  for (const auto registerClass : {KMRegisterMovieDataObject, KMRegisterImageDataObject}) {
-    if (error == noErr) error = registerClass();
-    if (error == dataObjectClassExists) error = noErr;  // from an earlier start, that came only so far
-  }
+  const OSErr error = made->Init();
   if (error == noErr) *root = made;
   return error;
 }

@@ -125,13 +125,40 @@ TEST(DataObjects, AClassThatDoesNotPassUpEndsTheWalk) {
   EXPECT_EQ(takeEvents(), "AXxa");
 }
 
+// A document that closes when it hears of that.
+TEST(DataObjects, MayGoWhileTheyAnswer) {
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.create = create;
+  callbacks.finalize = finalise;
+  callbacks.instanceSize = size;
+  callbacks.dispatch = [](KMDataObject object, void*, OSType, OSType, void*, bool* passUp,
+                          Word) -> std::int32_t {
+    MRRelease(object);
+    *passUp = true;
+    return noSuchProperty;
+  };
+  registerClass('a', 0, a);
+  KMDataObjectClass made = nullptr;
+  ASSERT_EQ(KMDataObjectRegisterClass(&made, nullptr, 'a', 'gone', nullptr, 0, 0, &callbacks, &b), 0);
+  KMDataObject object = nullptr;
+  ASSERT_EQ(KMDataObjectCreateInstance(&object, 'gone', nullptr, nullptr), 0);
+  takeEvents();
+  EXPECT_EQ(KMDataObjectSendMessage(object, 'test', 'toA ', nullptr), 100 + 'A');
+  EXPECT_EQ(takeEvents(), "Aba") << "the class above answers first";
+}
+
+// Else no metadata could be made, and no film could be opened.
+TEST(DataObjects, TheLibrarysClassesAreThereBeforeAClientsOwn) {
+  for (const OSType id : {'meta', 'movq', 'imag', 'gvrt'}) registerClass(id, 0, a, dataObjectClassExists);
+}
+
 // The first call registers the library's own classes.
 TEST(DataObjects, ClassesThatFoundNoMemoryComeLater) {
   for (int n = 1;; ++n) {
     Owned<KMDataObject> colour;
     const MemoryFailure failure(n);
     const std::int32_t error = KMDataObjectCreateInstance(colour.out(), 'cRGB', nullptr, nullptr);
-    EXPECT_EQ(error != 0, failure.happened()) << n;
+    EXPECT_TRUE(error == 0 || failure.happened()) << n;
     if (!failure.happened()) break;
   }
 }

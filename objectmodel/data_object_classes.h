@@ -1,0 +1,8 @@
+// The classes of data objects that are objects for scripts too: 'movq' and 'imag'. They are registered before any of a
+// client's.
+#pragma once
+
+#include "host/errors.h"
+
+OSErr KMRegisterMovieDataObject();
+OSErr KMRegisterImageDataObject();
