@@ -83,10 +83,12 @@ ComponentResult setUp(Movie movie, ComponentInstance controller, const Rect& rec
   return error;
 }
 
+// The movie may have another controller by now, which stays.
 void takeMoviesAway(ComponentInstance controller) {
   const ComponentResult first = MCGetIndMovie(controller, 0);
-  if (isAddress(first) && isMovie(Word(first).to<Movie>())) {
-    SetMovieMovieControllerAssociationForIdleManager_priv(Word(first).to<Movie>(), nullptr);
+  const Movie movie = isAddress(first) ? Word(first).to<Movie>() : nullptr;
+  if (isMovie(movie) && (*movie)->controller.instance == controller) {
+    SetMovieMovieControllerAssociationForIdleManager_priv(movie, nullptr);
   }
   MCRemoveAllMovies(controller);
 }

@@ -491,3 +491,15 @@ TEST(MovieServices, AParentTrackIsOnlyReplacedByAnother) {
   EXPECT_EQ(found, parent);
   EXPECT_EQ(GetMovieParentTrack(nullptr, &found), paramErr);
 }
+
+// As `controller.reset(NewMovieController(...))` does it.
+TEST(MovieControllers, ANewOneStaysWhenTheOldOneIsDisposedOf) {
+  const PictureMovie movie;
+  const Rect place{0, 0, 40, 100};
+  const ComponentInstance old = NewMovieController(movie, &place, 0),
+                          controller = NewMovieController(movie, &place, 0);
+  DisposeMovieController(old);
+  EXPECT_EQ((*movie.movie)->controller.instance, controller);
+  DisposeMovieController(controller);
+  EXPECT_EQ((*movie.movie)->controller.instance, nullptr);
+}
