@@ -183,9 +183,7 @@ OSErr findTracks(const EditState& state, std::vector<Track>* all) {
   const MovieType& movie = **state.movie;
   std::copy_if(movie.tracks, movie.tracks + movie.trackCount, std::back_inserter(*all),
                [&](Track track) { return !holds(state, track) && comingMediaOf(track); });
-  const auto needed = static_cast<Size>(sizeof(MovieType) + all->size() * sizeof(Track));
-  const auto record = reinterpret_cast<Handle>(state.movie);
-  return QRMemGetHandleSize(record) >= needed ? OSErr{noErr} : QRMemSetHandleSize(record, needed);
+  return makeRoomForTracks(state.movie, all->size());
 }
 
 // More than a state takes: its copy, and lists of edits that have to grow.

@@ -9,6 +9,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "foundation/library_in_use.h"
 #include "foundation/movies_error.h"
 #include "movie/in_use.h"
 
@@ -16,18 +17,40 @@
 template <typename Argument>
 struct KeptInCall {
   explicit KeptInCall(const Argument&) {}
+  static constexpr bool isRefused() { return false; }
 };
 template <typename Argument>
 requires std::is_same_v<Argument, Movie> || std::is_same_v<Argument, Track> || std::is_same_v<Argument, Media>
 struct KeptInCall<Argument> {
   explicit KeptInCall(Argument argument) : inUse(argument) {}
+  bool isRefused() const { return inUse.isRefused(); }
   const MovieInUse inUse;
 };
+
+// Calls that make or open movies keep the library, which the program may leave on another thread.
+struct NothingInUse {};
+template <typename Result, typename... Parameters>
+using LibraryInCall =
+    std::conditional_t<(std::is_same_v<Result, Movie> || ... || std::is_same_v<Parameters, Movie*>),
+                       LibraryInUse, NothingInUse>;
+
+template <typename Result>
+Result refusal() {
+  RSetInvalidMovie_priv();
+  if constexpr (std::is_same_v<Result, OSErr>) {
+    return invalidMovie;
+  } else {
+    return Result();
+  }
+}
 
 template <typename Result, typename... Parameters, typename... Arguments>
 inline Result enter(Result (*operation)(Parameters...), Arguments&&... arguments) {
   ZeroOutMoviesError();
+  [[maybe_unused]] const LibraryInCall<Result, Parameters...> library;
   [[maybe_unused]] const std::tuple<KeptInCall<std::decay_t<Arguments>>...> kept{arguments...};
+  if (std::apply([](const auto&... each) { return (each.isRefused() || ...); }, kept))
+    return refusal<Result>();
   return withoutExceptions([&]() -> Result { return operation(std::forward<Arguments>(arguments)...); },
                            [] { RSetMoviesError_priv(memFullErr); });
 }

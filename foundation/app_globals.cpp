@@ -6,22 +6,28 @@
 #include <new>
 #include <utility>
 
+#include "foundation/library_in_use.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/components.h"
 #include "host/memory.h"
+#include "host/service_role.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/movie_views.h"
 #include "movie/full_screen.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
+#include "movie/time_callbacks.h"
 #include "moviefile/files/open_files.h"
 #include "output/audio_engine.h"
 #include "streaming/startup.h"
 
 namespace {
+
+// What is closed while a thread leaves the library may itself enter and leave.
+constinit thread_local bool isLeaving = false;
 
 // An earlier version of the file data handler, which is not thread-safe, gives way to the one that is.
 void removeOldFileDataHandler() {
@@ -68,6 +74,7 @@ OSErr enterApplication(bool* isNew) {
   MutexHold entering(process.enteringMutex), hold(process.applicationMutex);
   if (AppGlobals* globals = GetAppGlobals_priv()) {
     ++globals->enterCount;
+    if (!isLeaving) process.isLeft = false;
     return noErr;
   }
   if (process.applicationCount == process.applicationCapacity && !growApplicationTable(process))
@@ -76,9 +83,9 @@ OSErr enterApplication(bool* isNew) {
   if (!globals) return memFullErr;
   globals->applicationID = GetAppID();
   globals->enterCount = 1;
-  globals->openFileMutex = KMMLCreateMutex();
-  globals->debugKeyMutex = KMMLCreateMutex();
-  globals->audioPacketMutex = KMMLCreateMutex();
+  globals->openFileMutex = process.openFileMutex;
+  globals->debugKeyMutex = process.debugKeyMutex;
+  globals->audioPacketMutex = process.audioPacketMutex;
   globals->frequentTaskProc = frequentlyTaskMovies;
   process.applications[process.applicationCount++] = {globals->applicationID, globals};
   process.ownApplication = globals;
@@ -99,6 +106,7 @@ void disposeMoviesOf(std::uint32_t applicationID) {
 }
 
 void disposeAudioPacketInfo(AppGlobals* globals) {
+  const MutexHold hold(globals->audioPacketMutex);
   if (!globals->audioPacketInfo) return;
   auto* entries = reinterpret_cast<AudioPacketInfoEntry*>(*globals->audioPacketInfo);
   for (std::uint32_t i = 0; i < globals->audioPacketInfoCount; ++i) QRMemDisposeHandle(entries[i].data);
@@ -107,41 +115,41 @@ void disposeAudioPacketInfo(AppGlobals* globals) {
   globals->audioPacketInfoCount = 0;
 }
 
-// What is taken down later may still ask for these.
-void dispose(KMMLMutex*& mutex) { KMMLDestroyMutex(std::exchange(mutex, nullptr)); }
 void dispose(KMAtomContainer& container) {
   if (container) QRMemDisposeHandle(std::exchange(container, nullptr));
 }
 
-void takeDown(AppGlobals* globals) {
+void removeTimerOf(AppGlobals* globals) {
   std::uint32_t ownMovies = 0;
   KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &ownMovies);
-  if (!ownMovies && globals->frequentTimer) {
-    RemoveEventLoopTimer(globals->frequentTimer);
-    globals->frequentTimer = nullptr;
-  }
-  globals->isBeingDestroyed = true;
+  if (ownMovies || !globals->frequentTimer) return;
+  RemoveEventLoopTimer(globals->frequentTimer);
+  globals->frequentTimer = nullptr;
+}
 
-  disposeMoviesOf(globals->applicationID);
-  endAllFullScreens();
+void takeDownRest(AppGlobals* globals) {
   UXMovieViewUnregister();
   KMSBandwidthCacheDispose();
-  for (TimeBase base = MoviesGetPerThreadStorage()->timeBases; base;) {
-    const TimeBase next = nextTimeBase(base);
-    DisposeTimeBase_priv(base);
-    base = next;
-  }
   while (globals->openFiles && RemoveFileFromGlobals_priv(globals->openFiles) == noErr) {
   }
-  dispose(globals->openFileMutex);
-
   dispose(globals->accessKeys);
-  dispose(globals->debugKeys);
-  dispose(globals->debugKeyMutex);
+  {
+    const MutexHold hold(globals->debugKeyMutex);
+    dispose(globals->debugKeys);
+  }
   if (globals->audioEngine) AudioEngineRelease(globals->audioEngine, nullptr);
   disposeAudioPacketInfo(globals);
-  dispose(globals->audioPacketMutex);
   processRecord().ownApplication = nullptr;
+}
+
+// A procedure on one of the library's own threads has left it. What there is belongs to others, one of which does it.
+void exitWithNextTurn() {
+  static constinit KMSyncTaskRecord task{nullptr, [](KMSyncTask) {
+                                           std::int32_t exits = processRecord().exitsWithNextTurn.exchange(0);
+                                           while (exits-- > 0) ExitMovies_priv();
+                                         }};
+  ++processRecord().exitsWithNextTurn;
+  QueueSyncTask_priv(&task);
 }
 
 void forget(AppGlobals* globals) {
@@ -183,21 +191,43 @@ OSErr EnterMovies_priv() {
   return noErr;
 }
 
+// The library goes when this call ends, or with another one that still keeps it.
 void ExitMovies_priv() {
   ZeroOutMoviesError();
-  // A thread that enters meanwhile waits, or it would get globals that are about to go.
-  MutexHold entering(processRecord().enteringMutex);
-  AppGlobals* globals = GetAppGlobals_priv();
-  if (!globals || globals->enterCount.fetch_sub(1) > 1) return;
-  // What is closed while they are taken down may itself enter and leave.
-  if (globals->isBeingDestroyed) return;
-  destroyOneApp_priv(globals, true);
-  destroyOneApp_priv(globals, false);
+  if (IsServiceThread()) return exitWithNextTurn();
+  const LibraryInUse inUse;
+  ProcessRecord& process = processRecord();
+  MutexHold entering(process.enteringMutex);
+  AppGlobals* const globals = GetAppGlobals_priv();
+  if (!globals || globals->enterCount == 0 || --globals->enterCount > 0 || isLeaving) return;
+  process.isLeft = MoviesGetPerThreadStorage()->isLeft = true;
+}
+
+void takeDownThread() {
+  AppGlobals* const globals = GetAppGlobals_priv();
+  if (!globals) return;
+  isLeaving = true;
+  endThreadsCallBacks(MoviesGetPerThreadStorage());
+  removeTimerOf(globals);
+  globals->isBeingDestroyed = true;
+  disposeMoviesOf(globals->applicationID);
+  endAllFullScreens();
+  disposeThreadsTimeBases(MoviesGetPerThreadStorage());
+  globals->isBeingDestroyed = processRecord().isLeft.load();  // else another thread has entered
+  isLeaving = false;
+}
+
+void takeDownApplication(AppGlobals* globals) {
+  isLeaving = true;
+  takeDownRest(globals);
+  forget(globals);
+  isLeaving = false;
 }
 
 void destroyOneApp_priv(AppGlobals* globals, bool firstPass) {
   if (firstPass) {
-    takeDown(globals);
+    takeDownThread();
+    takeDownRest(globals);
   } else {
     forget(globals);
   }

@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "host/events.h"
+#include "host/kept.h"
 #include "host/mirel/bundle.h"
 #include "host/system.h"
 #include "kinemo/callbacks.h"
@@ -17,7 +18,8 @@ struct AliasSearchContext;
 struct AudioEngine;
 struct OpenFileRecord;
 
-struct AppGlobals {
+// Who has just asked for them may look at them when they are gone.
+struct AppGlobals : RetiredLate {
   std::uint32_t applicationID = 0;
   std::atomic<std::int32_t> enterCount{0};  // EnterMovies calls without their ExitMovies
   std::atomic<bool> isBeingDestroyed{false};
@@ -27,7 +29,7 @@ struct AppGlobals {
   EventLoopTimerRef frequentTimer = nullptr;
 
   // movie files
-  KMMLMutex* openFileMutex = nullptr;
+  KMMLMutex* openFileMutex = nullptr;  // this and the other locks are those of the process
   OpenFileRecord* openFiles = nullptr;
 
   // access and debug keys
@@ -69,7 +71,11 @@ struct VolumeList {
 struct ProcessRecord {
   std::uint32_t libraryVersion = 0;  // major, minor and bug-fix revision, stage, non-release revision
 
-  KMMLMutex* enteringMutex = KMMLCreateMutex();     // held while an application is counted or taken down
+  KMMLMutex* enteringMutex = KMMLCreateMutex();  // held while an application is counted or taken down
+  // What calls keep, see library_in_use.h.
+  std::atomic<std::int32_t> calls{0};
+  std::atomic<bool> isLeft{false}, isTakenDown{false};
+  std::atomic<std::int32_t> exitsWithNextTurn{0};   // that the library's own threads have asked for
   KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table
   std::int32_t applicationCount = 0;
   std::int32_t applicationCapacity = 0;
@@ -77,6 +83,11 @@ struct ProcessRecord {
   // Looked up in nearly every call, which must not wait for other threads. NULL once it is taken down, though
   // the table still has it.
   std::atomic<AppGlobals*> ownApplication{nullptr};
+
+  // Of the application's globals. They stay, since another thread may just wait for one.
+  KMMLMutex* openFileMutex = KMMLCreateMutex();
+  KMMLMutex* debugKeyMutex = KMMLCreateMutex();
+  KMMLMutex* audioPacketMutex = KMMLCreateMutex();
 
   // preferences
   KMMLMutex* preferencesMutex = KMMLCreateMutex();
@@ -119,3 +130,9 @@ OSErr HereIsDorvikResFile(std::int16_t reference);
 
 // The first pass takes everything down that the application has, the second frees its globals.
 void destroyOneApp_priv(AppGlobals* globals, bool firstPass);
+
+// Their parts, which come with the last call that keeps the library: see library_in_use.h. What the calling thread
+// has, without any lock: its films and time bases call clients once more.
+void takeDownThread();
+// What all threads have together. With the enteringMutex.
+void takeDownApplication(AppGlobals* globals);

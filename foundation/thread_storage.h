@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "foundation/task_sooner.h"
+#include "foundation/workplace.h"
 #include "host/system.h"
 #include "kinemo/errors.h"
 #include "kinemo/mutexes.h"
@@ -23,6 +24,13 @@ struct IdleThreadState {
 
 // Slot 1: the movies and errors of a thread, or of all threads that have none of their own.
 struct MoviesPerThreadStorage {
+  Workplace users;  // who has work for the thread, or runs its callbacks
+
+  // See library_in_use.h. Several threads may share the block.
+  std::atomic<std::int32_t> calls{0};
+  std::atomic<bool> isLeft{false}, isTakenDown{false};
+  Workplace takingDown;
+
   std::atomic<OSErr> currentError{0};
   std::atomic<OSErr> stickyError{0};
   std::atomic<MoviesErrorUPP> errorProc{nullptr};
@@ -53,6 +61,8 @@ MoviesPerThreadStorage* MoviesGetPerThreadStorage();
 
 // Disposes of the calling thread's own block of a slot; the next look-up makes or shares one anew.
 void KMReleasePerThreadStorage(std::int32_t slot, std::uint32_t flags);
+// For the disposer of a block that somebody still uses: its memory stays for good.
+void keepReleasedBlock();
 
 void KMSetComponentsThreadMode(std::int32_t mode);
 

@@ -1,10 +1,10 @@
-// Movies, tracks and media that a call works on.
+// Movies, tracks and media that a call works on, and their end.
 #pragma once
 
+#include "foundation/library_in_use.h"
+#include "foundation/workplace.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
-
-struct AppGlobals;
 
 // Clients are called in the middle of most calls. They may dispose of the movie or of its tracks and media, or
 // leave the library, as programs do when the user quits. The records stay for as long as this lives, and so
@@ -19,9 +19,17 @@ class MovieInUse {
   MovieInUse(const MovieInUse&) = delete;
   MovieInUse& operator=(const MovieInUse&) = delete;
 
+  // True on one of the library's own threads when the movie is just being disposed of: nothing may touch it.
+  bool isRefused() const { return isRefused_; }
+
  private:
-  const Movie movie_;
-  AppGlobals* const library_;
+  template <typename Reference>
+  void keep(Reference reference);
+
+  const LibraryInUse library_;
+  AtWork visit_;
+  Movie movie_ = nullptr;
+  bool isRefused_ = false;
 };
 
 // For a movie that is to go: true when somebody uses it. Then it goes with the last user.
@@ -36,8 +44,17 @@ void disposeOfUsed(Movie movie);
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
 // False on any other thread: it goes at once.
-bool leftToNextTurn(Movie movie, bool* goesWithNextTurn);
+bool leftToNextTurn(Movie movie);
+bool leftToNextTurn(Track track);
+bool leftToNextTurn(Media media);
+// On any thread.
+void disposeWithNextTurn(Movie movie);
 // A movie that comes to another thread has that turn there.
 void bringNextTurn(Movie movie);
 // The task of that turn, which each thread has.
 void disposeOfMarked(KMSyncTask task);
+
+// Frees the record itself, which a call on another thread may just be asking for.
+void disposeRecord(Movie movie);
+void disposeRecord(Track track);
+void disposeRecord(Media media);

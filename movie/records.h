@@ -1,7 +1,7 @@
 // The records behind movies, tracks and media.
 //
-// Each is a relocatable block, and its handle is the client's reference: `(*movie)->duration`. Nothing may
-// hold a pointer into a record across a call that adds a track, because the block may move then. A movie owns
+// Each is a relocatable block, and its handle is the client's reference: `(*movie)->duration`. It never changes its
+// size, so it stays where it is: other threads count themselves in it, and wait for its end. A movie owns
 // its tracks, a track its media, a media its handler component. What one folder serves is a group of its own,
 // declared in that folder.
 #pragma once
@@ -10,6 +10,7 @@
 
 #include "editing/records.h"
 #include "foundation/stomp_watch.h"
+#include "foundation/workplace.h"
 #include "host/components.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/ports.h"
@@ -64,7 +65,7 @@ struct MovieType {
   bool disposing;
   // See movie/in_use.h.
   std::int32_t users;
-  bool isDisposedLater;  // when the last user is done
+  Workplace visits;  // calls on the library's own threads
   bool goesWithNextTurn;
   MovieUse use;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
@@ -101,7 +102,8 @@ struct MovieType {
   MovieLoading loading;
   AttachedController controller;
   MovieInformation info;
-  Track tracks[1];  // the handle has room for as many as trackCount says, and at least for one
+  Track* tracks;  // as many as trackCount says; see makeRoomForTracks
+  std::int32_t trackRoom;
 };
 
 // --- The track

@@ -16,8 +16,13 @@ void setMovieOfTimeBase(TimeBase base, Movie movie);
 // Its own scale, in which it counts.
 TimeScale timeBaseScale(TimeBase base);
 
-// The next time base of the thread's list, or NULL.
-TimeBase nextTimeBase(TimeBase base);
+// None of its callbacks runs any more when this returns, but for those that wait for the disposal. A procedure that
+// waits for the calling thread goes on, and is not called again.
+void endCallBacks(TimeBase base);
+
+// The two halves of the end of a thread's time bases, but for those of films that are still there.
+void endThreadsCallBacks(MoviesPerThreadStorage* thread);
+void disposeThreadsTimeBases(MoviesPerThreadStorage* thread);
 // Takes all time bases from a thread whose movies block goes: they have no thread then.
 void abandonTimeBases(MoviesPerThreadStorage* thread);
 
@@ -58,6 +63,8 @@ OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeR
 TimeBase GetTimeBaseMasterOffsetTimeBase_priv(TimeBase base);
 
 OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base);
+// Whether time bases of other movies would leave the thread with this one.
+bool leadsOtherMovies(TimeBase base);
 OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base);
 OSErr GetTimeBaseThreadAttachState_priv(TimeBase base, bool* attachedHere, bool* attachedAnywhere);
 

@@ -5,8 +5,6 @@
 
 struct MoviesPerThreadStorage;
 
-// Whether a callback, or a clock's record for one, is still there.
-bool isCallBack(KMCallBack callBack);
 KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type);
 void DisposeCallBack_priv(KMCallBack callBack);
 OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon, Word param1, Word param2,

@@ -9,6 +9,8 @@
 Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t volume);
 // The track alone, without dimensions and volume.
 Track PrivateNewMovieTrack_priv(Movie movie);
+// Lets the movie's list of tracks hold so many.
+OSErr makeRoomForTracks(Movie movie, std::size_t count);
 // The ID for a new track: the next one, or behind the largest one any that is unused.
 std::int32_t takeTrackID(Movie movie);
 void DisposeMovieTrack_priv(Track track);

@@ -1,7 +1,7 @@
 #include "kinemo/time_callbacks.h"
 
 #include "entry/enter_time_base.h"
-#include "movie/time_callbacks.h"
+#include "movie/time/callbacks.h"
 
 namespace {
 
@@ -9,7 +9,8 @@ namespace {
 template <typename Result, typename... Parameters, typename... Arguments>
 Result enterCallBack(Result (*operation)(KMCallBack, Parameters...), KMCallBack callBack,
                      Arguments&&... arguments) {
-  if (isCallBack(callBack)) return enter(operation, callBack, std::forward<Arguments>(arguments)...);
+  if (const Kept<CallBackRecord> held = liveCallBack(callBack))
+    return enter(operation, callBack, std::forward<Arguments>(arguments)...);
   ZeroOutMoviesError();
   return noAnswer<Result>();
 }
@@ -45,8 +46,8 @@ KMCallBack GetNextCallBack(KMCallBack callBack) { return enterCallBack(GetNextCa
 // is somebody else's, so they leave it alone.
 void ExecuteCallBack(KMCallBack callBack) { ExecuteCallBack_priv(callBack); }
 OSErr AddCallBackToTimeBase(KMCallBack callBack) {
-  return !isCallBack(callBack) ? OSErr{paramErr} : AddCallBackToTimeBase_priv(callBack);
+  return !liveCallBack(callBack) ? OSErr{paramErr} : AddCallBackToTimeBase_priv(callBack);
 }
 OSErr RemoveCallBackFromTimeBase(KMCallBack callBack) {
-  return !isCallBack(callBack) ? OSErr{paramErr} : RemoveCallBackFromTimeBase_priv(callBack);
+  return !liveCallBack(callBack) ? OSErr{paramErr} : RemoveCallBackFromTimeBase_priv(callBack);
 }

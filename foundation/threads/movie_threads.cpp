@@ -56,11 +56,23 @@ OSErr setThreadMode(Movie movie, ThreadMode mode) {
   return ForEachMedia_priv(movie, setMediaThreadAttachMode, &request);
 }
 
-// What belongs to the movie leaves the thread with it.
-void takeFromThread(Movie movie) {
-  DetachTimeBaseFromCurrentThread_priv((*movie)->timeBase);
+// What belongs to the movie leaves the thread with it. One whose time is tied to another movie's stays: they would
+// call each other on two threads.
+OSErr takeFromThread(Movie movie) {
+  const TimeBase base = (*movie)->timeBase;
+  const OSErr error = leadsOtherMovies(base) ? OSErr{paramErr} : DetachTimeBaseFromCurrentThread_priv(base);
+  if (error != noErr) return error;
   DetachIdleManagerFromCurrentThread((*movie)->idleManager);
   setThreadMode(movie, isDetached);
+  return noErr;
+}
+
+// A movie whose master has come here before it finds its time base here already.
+OSErr bringTimeBase(TimeBase base) {
+  const OSErr error = AttachTimeBaseToCurrentThread_priv(base);
+  bool isHere = false;
+  GetTimeBaseThreadAttachState_priv(base, &isHere, nullptr);
+  return isHere ? OSErr{noErr} : error;
 }
 
 const void* printable(std::thread::id thread) {
@@ -101,11 +113,11 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
     return paramErr;
   }
   OSErr error = setThreadMode(movie, isAttaching);
+  if (error == noErr) error = bringTimeBase((*movie)->timeBase);
   if (error != noErr) {
     setThreadMode(movie, isDetached);
     return error;
   }
-  AttachTimeBaseToCurrentThread_priv((*movie)->timeBase);
   AttachIdleManagerToCurrentThread((*movie)->idleManager);
   setThreadMode(movie, isAttached);
   giveAudioContext(movie);
@@ -117,6 +129,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
   bringNextTurn(movie);
+  wakeFrequentTimer();
   return noErr;
 }
 
@@ -135,11 +148,12 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
         movie, (*movie)->ownerThread);
     return paramErr;
   }
-  if (const OSErr error = setThreadMode(movie, isDetaching); error != noErr) {
+  OSErr error = setThreadMode(movie, isDetaching);
+  if (error == noErr) error = takeFromThread(movie);
+  if (error != noErr) {
     setThreadMode(movie, isAttached);
     return error;
   }
-  takeFromThread(movie);
   RemoveMovieFromGlobals_priv(movie);
   (*movie)->detached = true;
   (*movie)->ownerThread = {};

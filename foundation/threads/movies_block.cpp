@@ -43,6 +43,9 @@ void moviesPerThreadStorageDestructorProc(void* memory, bool atThreadExit) {
   releaseToolboxBlock(block, atThreadExit);
   abandonMovies(*block);
   abandonTimeBases(block);
+  // One of its own procedures may be ending it.
+  closeAfterOthers(block->users);
+  if (!isEmpty(block->users) || block->calls > 0) return keepReleasedBlock();
   if (block->movieErrorList) KMDisposeAtomContainer_priv(block->movieErrorList);
   block->movieErrorList = nullptr;
   TearDownIdleManagerThreadGlobals(block);

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "host/components.h"
 #include "host/mutex.h"
@@ -9,6 +10,8 @@
 #include "kinemo/threads.h"
 
 namespace {
+
+constinit thread_local bool isBlockKept = false;
 
 struct Slot {
   std::atomic<void*> storage{nullptr};
@@ -23,7 +26,7 @@ struct Slot {
     // The disposer looks its own block up, so that stays in place until it has returned.
     if (dispose) dispose(block, atThreadExit);
     storage.store(nullptr, std::memory_order_relaxed);
-    std::free(block);
+    if (!std::exchange(isBlockKept, false)) std::free(block);
   }
 };
 
@@ -102,6 +105,8 @@ void KMReleasePerThreadStorage(std::int32_t number, std::uint32_t) {
   slot.release(false);
   slot.isShared = false;
 }
+
+void keepReleasedBlock() { isBlockKept = true; }
 
 std::int32_t KMGetCurrentThreadInfo(std::uint32_t mask, std::uint32_t* info) {
   std::uint32_t found = 0;

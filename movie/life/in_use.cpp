@@ -3,10 +3,10 @@
 #include <atomic>
 #include <utility>
 
-#include "foundation/app_globals.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
+#include "host/memory.h"
 #include "host/service_role.h"
 #include "movie/media.h"
 #include "movie/movie.h"
@@ -18,48 +18,47 @@
 
 namespace {
 
-// A callback on the clock's thread has movies in use too.
+// Beside the number of users: the movie goes with the last of them. In one word with it, because after that a record
+// may be gone.
+constexpr std::int32_t goesWithLastUser = 1 << 30;
+
 std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*movie)->users); }
-std::atomic_ref<bool> isDisposedLater(Movie movie) { return std::atomic_ref((*movie)->isDisposedLater); }
 
-Movie movieOf(Track track) { return isTrack(track) ? (*track)->movie : nullptr; }
-
-AppGlobals* stayInLibrary() {
-  AppGlobals* const globals = GetAppGlobals_priv();
-  if (globals) ++globals->enterCount;
-  return globals;
-}
-
-// Nearly always the library stays, and then nothing else is to do.
-void leaveLibrary(AppGlobals& globals) {
-  std::atomic<std::int32_t>& count = globals.enterCount;
-  std::int32_t others = count;
-  while (others > 1) {
-    if (count.compare_exchange_weak(others, others - 1)) return;
-  }
-  const MoviesErrorKeeper error;
-  ExitMovies_priv();
-}
+Movie movieOf(Movie movie) { return isMovie(movie) ? movie : nullptr; }
+Movie movieOf(Track track) { return isTrack(track) ? movieOf((*track)->movie) : nullptr; }
+Movie movieOf(Media media) { return isMedia(media) ? movieOf((*media)->track) : nullptr; }
 
 }  // namespace
 
-MovieInUse::MovieInUse(Movie movie)
-    : movie_(isMovie(movie) ? movie : nullptr), library_(movie_ ? stayInLibrary() : nullptr) {
-  if (movie_) ++usersOf(movie_);
+template <typename Reference>
+void MovieInUse::keep(Reference reference) {
+  if (IsServiceThread()) {
+    const Lock lock(workplaces);
+    if (const Movie movie = movieOf(reference)) {
+      visit_.enter((*movie)->visits);
+      isRefused_ = !visit_.isInside();
+    }
+  } else {
+    movie_ = movieOf(reference);
+    if (movie_) ++usersOf(movie_);
+  }
 }
-MovieInUse::MovieInUse(Track track) : MovieInUse(movieOf(track)) {}
-MovieInUse::MovieInUse(Media media) : MovieInUse(isMedia(media) ? (*media)->track : nullptr) {}
+
+MovieInUse::MovieInUse(Movie movie) { keep(movie); }
+MovieInUse::MovieInUse(Track track) { keep(track); }
+MovieInUse::MovieInUse(Media media) { keep(media); }
 
 MovieInUse::~MovieInUse() {
   if (!movie_) return;
-  // The clock's thread leaves it to the next call on the movie's own.
   const MovieUse& use = (*movie_)->use;
-  if (usersOf(movie_) == 1 && !IsServiceThread() && (use.tracks || use.media)) disposeOfUsed(movie_);
-  if (--usersOf(movie_) == 0 && isDisposedLater(movie_).exchange(false)) {
-    const MoviesErrorKeeper error;
+  if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
+  if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;
+  const MoviesErrorKeeper error;
+  if (FindMovieInGlobals_priv(movie_) || (*movie_)->detached) {
     DisposeMovie_priv(movie_);
+  } else {
+    disposeWithNextTurn(movie_);  // it was used on a thread that is not its own
   }
-  if (library_) leaveLibrary(*library_);
 }
 
 void disposeAfterUse(Track track) {
@@ -96,25 +95,52 @@ void disposeOfUsed(Movie movie) {
 }
 
 bool waitsForItsUsers(Movie movie) {
-  isDisposedLater(movie) = true;
-  return usersOf(movie) > 0 || !isDisposedLater(movie).exchange(false);
+  return (usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser) > 0;
 }
 
 namespace {
 
+template <typename Reference>
+bool isMarked(Reference reference) {
+  const Lock lock(workplaces);
+  return reference && (*reference)->goesWithNextTurn;
+}
+
+template <typename Reference>
+bool takeMark(Reference reference) {
+  const Lock lock(workplaces);
+  return reference && std::exchange((*reference)->goesWithNextTurn, false);
+}
+
 // Whoever hears that one thing goes may change everything else. So only one goes at a time. More may be marked
 // meanwhile, on the clock's thread.
 bool disposeOfOneMarked(Movie movie) {
-  const auto isMarked = [](auto reference) {
-    return reference && std::atomic_ref((*reference)->goesWithNextTurn).exchange(false);
-  };
-  if (isMarked(movie)) return DisposeMovie_priv(movie), true;
+  if (takeMark(movie)) return DisposeMovie_priv(movie), true;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if (isMarked(track)) return DisposeMovieTrack_priv(track), true;
-    if (isMarked((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
+    if (takeMark(track)) return DisposeMovieTrack_priv(track), true;
+    if (takeMark((*track)->media)) return DisposeTrackMedia_priv((*track)->media), true;
   }
   return false;
+}
+
+template <typename Reference>
+bool isLeftToNextTurn(Reference reference) {
+  if (!IsServiceThread()) return false;
+  Movie movie = nullptr;
+  {
+    const Lock lock(workplaces);
+    movie = movieOf(reference);
+    if (movie) (*reference)->goesWithNextTurn = true;
+  }
+  if (movie) bringNextTurn(movie);
+  return true;
+}
+
+template <typename Reference>
+void disposeHandleOf(Reference reference) {
+  const Lock lock(workplaces);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(reference));
 }
 
 }  // namespace
@@ -122,19 +148,30 @@ bool disposeOfOneMarked(Movie movie) {
 void disposeOfMarked(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
     const Movie movie = movieListEntry(index).movie;
-    if (!isMovie(movie) || !disposeOfOneMarked(movie)) ++index;
+    // One that cannot go yet is marked anew, for the next turn.
+    if (!isMovie(movie) || !disposeOfOneMarked(movie) || (isMovie(movie) && isMarked(movie))) ++index;
   }
 }
 
-bool leftToNextTurn(Movie movie, bool* goesWithNextTurn) {
-  if (!IsServiceThread()) return false;
-  std::atomic_ref(*goesWithNextTurn).store(true);
+bool leftToNextTurn(Movie movie) { return isLeftToNextTurn(movie); }
+bool leftToNextTurn(Track track) { return isLeftToNextTurn(track); }
+bool leftToNextTurn(Media media) { return isLeftToNextTurn(media); }
+
+void disposeWithNextTurn(Movie movie) {
+  {
+    const Lock lock(workplaces);
+    (*movie)->goesWithNextTurn = true;
+  }
   bringNextTurn(movie);
-  return true;
 }
 
 void bringNextTurn(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
-  if (MoviesPerThreadStorage* const thread = threadOf(base))
-    QueueSyncTaskOnTimeBaseThread_priv(&thread->disposals, base);
+  const OwnerInUse thread(base);
+  if (thread)
+    QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->disposals, base);
 }
+
+void disposeRecord(Movie movie) { disposeHandleOf(movie); }
+void disposeRecord(Track track) { disposeHandleOf(track); }
+void disposeRecord(Media media) { disposeHandleOf(media); }

@@ -1,16 +1,19 @@
 // Taking movies down.
 #include "movie/take_down.h"
 
+#include <cassert>
+
 #include "editing/editing.h"
-#include "foundation/app_globals.h"
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
 #include "foundation/list.h"
 #include "foundation/movie_list.h"
 #include "foundation/movie_threads.h"
 #include "host/grevel/worlds.h"
+#include "host/kept.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
+#include "host/service_role.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/objects.h"
@@ -92,6 +95,7 @@ void disposeHandles(const MovieType& movie) {
 }  // namespace
 
 void takeDownMovie(Movie movie) {
+  assert(!IsServiceThread());
   ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
@@ -132,16 +136,19 @@ void takeDownMovie(Movie movie) {
 
   RemoveMovieFromGlobals_priv(movie);
   trace(TraceEvent::disposed, movie, Traced::movie);
-  QRMemDisposeHandle(reinterpret_cast<Handle>(movie));
+  QRMemRetirePtr(record.tracks);
+  disposeRecord(movie);
 }
 
+// First nobody is called any more, and those are awaited who are at work on other threads: when this returns, the client
+// may free what his procedures use. Then come the movie's users, who are on this thread.
 void DisposeMovie_priv(Movie movie) {
-  if (isMovie(movie) && leftToNextTurn(movie, &(*movie)->goesWithNextTurn)) return;
-  AppGlobals* globals = GetAppGlobals_priv();
-  if (!globals || !FindMovieInGlobals_priv(movie)) return;
-  if (waitsForItsUsers(movie)) return;
-  // What closes with the movie may enter and leave the library, which must not be the last exit.
-  ++globals->enterCount;
-  takeDownMovie(movie);
-  --globals->enterCount;
+  if (leftToNextTurn(movie) || !isMovie(movie)) return;
+  const bool isHere = FindMovieInGlobals_priv(movie) != 0;
+  if (!isHere && !(*movie)->detached) return;
+  const LibraryInUse inUse;  // what closes with the movie may enter and leave
+  endCallBacks((*movie)->timeBase);
+  if (!closeAfterOthers((*movie)->visits))
+    return disposeWithNextTurn(movie);  // one of them waits for this thread
+  if (!waitsForItsUsers(movie)) takeDownMovie(movie);
 }

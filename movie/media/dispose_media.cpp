@@ -69,13 +69,12 @@ void DisposeMedia_priv(Media media) {
   KMMetaDataRelease_priv(record.metaData);
   KMIdleManagerClose_priv(record.idleManager);
   trace(TraceEvent::disposed, media, Traced::media);
-  QRMemDisposeHandle(reinterpret_cast<Handle>(media));
+  disposeRecord(media);
 }
 
 void DisposeTrackMedia_priv(Media media) {
-  if (!isValid(media)) return;
+  if (leftToNextTurn(media) || !isValid(media)) return;
   Track track = (*media)->track;
-  if (leftToNextTurn((*track)->movie, &(*media)->goesWithNextTurn)) return;
   const MovieInUse inUse(track);
   // What shows the track's pictures leaves the media while that is there, and comes back to the next one.
   (*media)->disposing = true;

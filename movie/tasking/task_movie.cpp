@@ -223,7 +223,7 @@ void run(MoviePass* pass) {
   (*movie)->tasking.inTask = true;
   tellScreenLock(movie, pass->isLocked());
   if (!pass->isLocked() && !(*movie)->tasking.noTaskCallBacks) {
-    callBackTask_priv(threadOf((*movie)->timeBase), 0);
+    callBackTask_priv(OwnerInUse((*movie)->timeBase), 0);
     if (isGone(movie)) return;
   }
   if (pass->outFlags) *pass->outFlags = 0;

@@ -88,7 +88,7 @@ void announceRateChange(TimeBase base) {
   RateChange(base);
   forEachSlave(base, bySource, announceRateChange);
   changeHolds(base, &TimeBaseRecord::holds, -1);
-  callBackTask_priv(threadOf(base), 1);
+  callBackTask_priv(OwnerInUse(base), 1);
 }
 
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged) {
@@ -99,7 +99,7 @@ void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged)
   forEachSlave(base, bySource,
                [=](TimeBase slave) { announceStartStopChange(slave, startChanged, stopChanged); });
   changeHolds(base, &TimeBaseRecord::holds, -1);
-  callBackTask_priv(threadOf(base), 1);
+  callBackTask_priv(OwnerInUse(base), 1);
 }
 
 void fireWhatIsDue(TimeBase base) {
@@ -117,7 +117,7 @@ void endTimeChange(TimeBase base) {
   forTree(base, thaw);
   forTree(base, TimeChange);
   changeHolds(base, &TimeBaseRecord::treeHolds, -1);
-  callBackTask_priv(threadOf(base), 1);
+  callBackTask_priv(OwnerInUse(base), 1);
 }
 
 void MasterTimeChange(TimeBase base) {

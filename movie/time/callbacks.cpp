@@ -53,17 +53,43 @@ class References {
 };
 constinit References references;
 
-// Queues the callback to its thread, also one whose procedure still runs. False: it may run at once.
-bool queueToThread(CallBackRecord* record, bool isRunning) {
+// Whether a callback that has fired may run here and now.
+bool runsAtOnce(const CallBackRecord& record) {
   const Lock lock(timeBaseLinks);
-  if (record->type & callBackAtOnce && !isRunning && !isHeld(record->base)) return false;
+  return record.type & callBackAtOnce && !isHeld(record.base);
+}
+
+void queueToThread(CallBackRecord* record) {
+  const Lock lock(timeBaseLinks);
   record->flags |= callBackIsArmed | callBackHasFired;
   if (record->base->owner) Enqueue(&record->inThread, &record->base->owner.load()->firedCallBacks);
-  return true;
+}
+
+// Takes a callback that has fired from its clock. What remains to be done with it.
+enum class Fired { nothing, queued, runs };
+Fired takeFired(CallBackRecord* record, bool procedureRuns, KMCallBackUPP* procedure, Word* refCon) {
+  const CallBackLock lock(record);
+  if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return Fired::nothing;
+  if (record->has(callBackSleeps)) {
+    record->flags |= callBackFiredAsleep;
+    return Fired::nothing;
+  }
+  const bool runs = runsAtOnce(*record) && !procedureRuns;
+  if (runs && CallBackLock::isHeldTwice()) {
+    record->flags |= callBackIsDue;  // no procedure is called while its callback is being armed
+    return Fired::nothing;
+  }
+  disarm(record);
+  *procedure = record->procedure;
+  *refCon = record->refCon;
+  if (runs) return Fired::runs;
+  queueToThread(record);
+  return Fired::queued;
 }
 
 // Lets the clock watch for its event.
 OSErr arm(CallBackRecord* record) REQUIRES(record->mutex) {
+  if (record->has(callBackHasEnded)) return noErr;
   if (record->has(callBackSleeps)) {
     record->flags |= callBackWakesUp;
     return noErr;
@@ -119,15 +145,19 @@ void disposeClockCallBack(CallBackRecord* record) {
   }
   if (!clockCallBack) return;
   record->flags &= ~callBackIsListed;
-  // The clock may just be firing it, and waits for the end of that: until then the reference holds.
-  ClockDisposeCallBack(record->clock, clockCallBack);
+  if (waitForOthers(record->clockFires)) {
+    // The clock may just begin to fire it, and waits for the end of that: until then the reference holds.
+    ClockDisposeCallBack(record->clock, clockCallBack);
+  } else {
+    ClockCancelCallBack(record->clock, clockCallBack);  // it would wait for a thread that waits for this one
+  }
   references.remove(clockCallBack, record);
 }
 
 void disarm(CallBackRecord* record) {
   if (!record->has(callBackIsArmed)) return;
   const bool hadFired = record->has(callBackHasFired);
-  record->flags &= ~(callBackIsArmed | callBackHasFired);
+  record->flags &= ~(callBackIsArmed | callBackHasFired | callBackIsDue);
   if (hadFired) {
     const Lock lock(timeBaseLinks);
     if (record->base->owner) Dequeue(&record->inThread, &record->base->owner.load()->firedCallBacks);
@@ -136,13 +166,7 @@ void disarm(CallBackRecord* record) {
   }
 }
 
-void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon) {
-  record->isInProcedure = true;
-  procedure(record, refCon);
-  record->isInProcedure = false;
-}
-
-bool isCallBack(KMCallBack callBack) { return static_cast<bool>(references.find(callBack)); }
+Kept<CallBackRecord> liveCallBack(KMCallBack callBack) { return references.find(callBack); }
 
 KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
   const MoviesPerThreadStorage* owner = threadOf(base);
@@ -170,6 +194,7 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
     return nullptr;
   }
   const Lock lock(timeBaseLinks);
+  if (base->callBacksHaveEnded && !record->has(callBackNeedsNoClock)) record->flags |= callBackHasEnded;
   record->number = ++base->lastCallBackNumber;
   Enqueue(&record->inTimeBase, &base->callBacks);
   if (type & callBackStaysOnThread) ++base->threadBoundCallBacks;
@@ -180,8 +205,9 @@ void DisposeCallBack_priv(KMCallBack callBack) {
   if (!callBack) return;
   CallBackRecord* record = recordOf(callBack);
   // Its procedure may still run on another thread, and arms it in vain.
-  record->flags |= callBackSleeps;
+  const std::uint16_t before = record->flags.fetch_or(callBackSleeps | callBackHasEnded | callBackGoes);
   CancelCallBack_priv(record);
+  if (before & callBackGoes) return;  // another thread disposes of it
   {
     const Lock lock(timeBaseLinks);
     Dequeue(&record->inTimeBase, &record->base->callBacks);
@@ -195,20 +221,21 @@ void DisposeCallBack_priv(KMCallBack callBack) {
 OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon, Word param1, Word param2,
                       Word param3) {
   if (!callBack || !procedure) return paramErr;
-  CallBackRecord* record = recordOf(callBack);
+  const Kept record(*recordOf(callBack));
   const Kept base(*record->base);
   OSErr error = paramErr;
   {
-    const CallBackLock lock(record);
+    const CallBackLock lock(record.get());
     if (!record->isWaiting()) {
       record->procedure = procedure;
       record->refCon = refCon;
       record->param1 = param1;
       record->param2 = param2;
       record->param3 = param3;
-      error = arm(record);
+      error = arm(record.get());
     }
   }
+  if (record->has(callBackIsDue) && !CallBackLock::isHeld()) ExecuteCallBack_priv(record.get());
   tellOfLoops(base.get());
   return error;
 }
@@ -218,13 +245,13 @@ void CancelCallBack_priv(KMCallBack callBack) {
   const Kept record(*recordOf(callBack));
   bool waited = false;
   {
-    const Lock end(record->running);
+    const AtWork end(record->procedureRuns, AtWork::afterOthers);
     const CallBackLock lock(record.get());
     waited = record->has(callBackHasFired) && record->waitsForTasking();
     disarm(record.get());
     record->flags &= ~(callBackWakesUp | callBackFiredAsleep);
   }
-  if (waited) setupNextMoviesTaskTime(threadOf(record->base));
+  if (waited) setupNextMoviesTaskTime(OwnerInUse(record->base));
 }
 
 void ExecuteCallBack_priv(KMCallBack callBack) {
@@ -232,28 +259,35 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   const Kept<CallBackRecord> record = references.find(callBack);
   if (!record) return;
   const Kept base(*record->base);
-  // The procedure may also wait for a thread that just changes the time base, and so takes the callback's
-  // mutex.
-  std::unique_lock running(record->running, std::try_to_lock);
-  const bool isRunning = !running.owns_lock() || record->isInProcedure;
+  const AtWork firing(record->clockFires);
+  AtWork inBase(base->procedures), running(record->procedureRuns, AtWork::ifNobodyIsThere);
   KMCallBackUPP procedure = nullptr;
   Word refCon;
-  bool isQueued = false;
-  {
-    const CallBackLock lock(record.get());
-    if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return;
-    disarm(record.get());
-    isQueued = queueToThread(record.get(), isRunning);
-    procedure = record->procedure;
-    refCon = record->refCon;
-  }
-  if (!isQueued) callProcedure(record.get(), procedure, refCon);
+  const Fired fired = takeFired(record.get(), !running.isInside(), &procedure, &refCon);
+  if (fired == Fired::nothing) return;
+  if (fired == Fired::runs) procedure(record.get(), refCon);
+  running.leave();
+  inBase.leave();
+  const OwnerInUse thread(base.get());
   // What has fired while its procedure ran was queued, and comes when that is over.
-  const bool isOver = (running.owns_lock() || running.try_lock()) && !record->isInProcedure;
-  running = {};
-  if (isOver && !CallBackLock::isHeld()) callBackTask_priv(threadOf(base.get()), 1);
-  if (isQueued && record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(base.get()));
+  if (isEmpty(record->procedureRuns) && !CallBackLock::isHeld()) callBackTask_priv(thread, 1);
+  if (fired == Fired::queued && record->waitsForTasking()) setupNextMoviesTaskTime(thread);
   tellOfLoops(base.get());
+}
+
+void endCallBacks(TimeBase base) {
+  {
+    const Lock lock(timeBaseLinks);
+    base->callBacksHaveEnded = true;
+  }
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    if (record->has(callBackNeedsNoClock)) continue;  // those that wait for the disposal
+    const CallBackLock lock(record.get());
+    record->flags |= callBackHasEnded;
+    disarm(record.get());
+  }
+  waitForOthers(base->procedures);
 }
 
 std::int32_t GetCallBackType_priv(KMCallBack callBack) { return callBack ? recordOf(callBack)->type : 0; }

@@ -5,6 +5,7 @@
 // A callback that runs at once skips the queue, unless its time base is just being changed.
 #pragma once
 
+#include "foundation/workplace.h"
 #include "movie/time/record.h"
 #include "movie/time_callbacks.h"
 
@@ -17,6 +18,9 @@ enum CallBackFlag : std::uint16_t {
   callBackNeedsNoClock = 0x20,
   callBackFiredAsleep = 0x40,  // had fired when its time base went to sleep
   callBackSleeps = 0x80,       // and has no clock until then
+  callBackHasEnded = 0x100,    // is never called again
+  callBackIsDue = 0x200,       // while it is armed: fires when that is done
+  callBackGoes = 0x400,        // is being disposed of
 };
 
 struct CallBackRecord;
@@ -32,10 +36,9 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   CallBackLink inTimeBase{}, inThread{};
 
   RecursiveMutex mutex;  // for arming, firing and the rest; see CallBackLock
-  // Held while the procedure runs at once, so that whoever cancels or disposes of the callback waits for its
-  // end. Taken before the other one.
-  RecursiveMutex running;
-  bool isInProcedure = false;  // of the thread that holds `running`
+  // Where its procedure runs, and where its clock fires it. Whoever cancels or disposes of the callback waits for
+  // the end of that. Nobody goes in with the mutex.
+  Workplace procedureRuns{}, clockFires{};
   std::atomic<std::uint16_t> flags{0};
   ComponentInstance clock = nullptr;
   KMCallBackUPP procedure GUARDED_BY(mutex) = nullptr;
@@ -58,13 +61,18 @@ class THREAD_RULE(scoped_lockable) CallBackLock {
   CallBackLock(const CallBackLock&) = delete;
   CallBackLock& operator=(const CallBackLock&) = delete;
 
-  // Whether this thread has one.
+  // Whether this thread has one, and whether it has another one too.
   static bool isHeld() { return held_ > 0; }
+  static bool isHeldTwice() { return held_ > 1; }
 
  private:
   static inline thread_local int held_ = 0;
   std::lock_guard<std::recursive_mutex> hold_;
 };
+
+// Holds what such a reference leads to, also one that a client or a clock has kept for too long. Nothing for one that is
+// gone.
+Kept<CallBackRecord> liveCallBack(KMCallBack callBack);
 
 // Any reference to a callback leads to its record: the callback itself and the clock's record for it.
 inline CallBackRecord* recordOf(KMCallBack callBack) {
@@ -75,12 +83,9 @@ inline CallBackRecord* recordOf(KMCallBack callBack) {
 // end.
 Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number);
 
-// Asks the clock for its own record, or gives that back. Not with the callback's mutex held, since a clock
-// waits until it has stopped firing.
+// Asks the clock for its own record, or gives that back. Only a callback that sleeps gives it back, and not with its
+// mutex held, since a clock waits until it has stopped firing.
 bool makeClockCallBack(CallBackRecord* record);
 void disposeClockCallBack(CallBackRecord* record);
 
 void disarm(CallBackRecord* record) REQUIRES(record->mutex);
-
-// With `running` held: calls the procedure. It is not called again before it returns.
-void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "foundation/workplace.h"
 #include "host/components.h"
 #include "host/kept.h"
 #include "host/mutex.h"
@@ -71,12 +72,14 @@ struct TimeBaseRecord : KeptRecord {
   KMUUID uuid GUARDED_BY(mutex){};
 
   std::atomic<Movie> movie{nullptr};  // whose time it is, if any's
+  Workplace procedures{};             // where those of its callbacks run
 
   std::atomic<MoviesPerThreadStorage*> owner{nullptr};  // changes only under timeBaseLinks
   TimeBase nextInThread GUARDED_BY(timeBaseLinks) = nullptr;
   QueueHeader callBacks GUARDED_BY(timeBaseLinks){};
   std::uint64_t lastCallBackNumber GUARDED_BY(timeBaseLinks) = 0;
   std::int32_t threadBoundCallBacks GUARDED_BY(timeBaseLinks) = 0;
+  bool callBacksHaveEnded GUARDED_BY(timeBaseLinks) = false, goesWithThread GUARDED_BY(timeBaseLinks) = false;
   // Changes that are being announced, of this time base and of all below it: meanwhile no callback runs at
   // once.
   std::int32_t holds GUARDED_BY(timeBaseLinks) = 0, treeHolds GUARDED_BY(timeBaseLinks) = 0;
@@ -194,3 +197,14 @@ void MasterWakeUpTimeBase(TimeBase base);
 MoviesPerThreadStorage* threadOf(TimeBase base);
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread);
 void removeFromThread(TimeBase base);
+
+// The same as threadOf(), for whoever has work for that thread, which may end meanwhile: it waits until this goes.
+class OwnerInUse {
+ public:
+  explicit OwnerInUse(TimeBase base);
+  operator MoviesPerThreadStorage*() const { return thread_; }
+
+ private:
+  AtWork inside_;
+  MoviesPerThreadStorage* thread_;
+};

@@ -79,8 +79,9 @@ Kept<CallBackRecord> nextChosen(MoviesPerThreadStorage* thread, std::uint32_t pa
 // it and perhaps let it fire anew. One that runs at once, and still does, stays there: whoever runs it looks
 // again afterwards.
 bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
-  std::unique_lock running(record->running, std::defer_lock);
-  const bool isBusy = !record->waitsForTasking() && (!running.try_lock() || record->isInProcedure);
+  const AtWork inBase(record->base->procedures);
+  const AtWork running(record->procedureRuns,
+                       record->waitsForTasking() ? AtWork::always : AtWork::ifNobodyIsThere);
   KMCallBackUPP procedure = nullptr;
   Word refCon;
   Kept<TimeBaseRecord> base;  // its own thread may dispose of it meanwhile
@@ -89,18 +90,14 @@ bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
     const Lock lock(timeBaseLinks);
     if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return false;
     record->flags &= ~callBackIsChosen;
-    if (isBusy) return false;
+    if (!running.isInside()) return false;
     Dequeue(&record->inThread, &thread->firedCallBacks);
     record->flags &= ~(callBackIsArmed | callBackHasFired);
     procedure = record->procedure;
     refCon = record->refCon;
     base = Kept<TimeBaseRecord>(record->base);
   }
-  if (running) {
-    callProcedure(record, procedure, refCon);
-  } else {
-    procedure(record, refCon);
-  }
+  procedure(record, refCon);
   return true;
 }
 
@@ -166,6 +163,7 @@ OSErr dequeueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
 
 void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   if (!thread || (isEmpty(thread->firedCallBacks) && isEmpty(thread->syncTasks))) return;
+  const AtWork inside(thread->users);  // a procedure may end the thread's part of the library
   if (pass == 0) runSyncTasks(thread);
   chooseCallBacks(thread, pass);
   bool ranOne = false;
@@ -194,9 +192,9 @@ OSErr QueueSyncTask_priv(KMSyncTask task) { return queueTask(task, MoviesGetPerT
 OSErr DequeueSyncTask_priv(KMSyncTask task) { return dequeueTask(task, MoviesGetPerThreadStorage()); }
 OSErr QueueSyncTaskOnTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
   const Kept<TimeBaseRecord> held = liveTimeBase(base);
-  return queueTask(task, held ? threadOf(base) : nullptr);
+  return held ? queueTask(task, OwnerInUse(base)) : OSErr{paramErr};
 }
 OSErr DequeueSyncTaskFromTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
   const Kept<TimeBaseRecord> held = liveTimeBase(base);
-  return dequeueTask(task, held ? threadOf(base) : nullptr);
+  return held ? dequeueTask(task, OwnerInUse(base)) : OSErr{paramErr};
 }

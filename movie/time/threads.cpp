@@ -48,7 +48,7 @@ bool wasMissed(const CallBackRecord& record, const TimeRecord& now) REQUIRES(rec
 bool wakeUp(CallBackRecord* record) {
   const CallBackLock lock(record);
   const ComponentInstance clock = getMasterClock(record->base);
-  if (!clock || !record->has(callBackSleeps)) return false;
+  if (!clock || !record->has(callBackSleeps) || record->has(callBackHasEnded)) return false;
   record->clock = clock;
   record->flags &= ~callBackSleeps;
   if (!record->has(callBackNeedsNoClock) && !makeClockCallBack(record)) return false;
@@ -69,7 +69,7 @@ void WakeUpTimeBase(TimeBase base) {
   if (!threadOf(base)) return;  // nobody could run the callbacks
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
-    if (wakeUp(record.get())) ExecuteCallBack_priv(record.get());
+    if (wakeUp(record.get()) || record->has(callBackIsDue)) ExecuteCallBack_priv(record.get());
   }
 }
 
@@ -98,6 +98,13 @@ bool CallbacksAreSafeToMigrate(TimeBase base) {
 
 MoviesPerThreadStorage* threadOf(TimeBase base) { return base->owner; }
 
+OwnerInUse::OwnerInUse(TimeBase base) {
+  const Lock links(timeBaseLinks), lock(workplaces);
+  thread_ = base->owner;
+  if (thread_) inside_.enter(thread_->users);
+  if (!inside_.isInside()) thread_ = nullptr;
+}
+
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
   const Lock lock(timeBaseLinks);
   if (base->owner) return;
@@ -114,11 +121,6 @@ void removeFromThread(TimeBase base) {
   *place = base->nextInThread;
   base->nextInThread = nullptr;
   base->owner = nullptr;
-}
-
-TimeBase nextTimeBase(TimeBase base) {
-  const Lock lock(timeBaseLinks);
-  return base->nextInThread;
 }
 
 void abandonTimeBases(MoviesPerThreadStorage* thread) {
@@ -146,6 +148,12 @@ OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base) {
   forAllThatMove(base, hibernate);
   forAllThatMove(base, removeFromThread);
   return noErr;
+}
+
+bool leadsOtherMovies(TimeBase base) {
+  bool found = false;
+  forAllThatMove(base, [&](TimeBase moving) { found |= moving != base && moving->movie; });
+  return found;
 }
 
 OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base) {

@@ -2,6 +2,7 @@
 #include "movie/time_base.h"
 
 #include <cstring>
+#include <utility>
 
 #include "foundation/app_globals.h"
 #include "foundation/live_set.h"
@@ -34,7 +35,20 @@ void disposeOfCallBacks(TimeBase base) {
        record = callBackAfter(base, record->number)) {
     if (record->has(callBackNeedsNoClock)) ExecuteCallBack_priv(record.get());
   }
-  while (const Kept<CallBackRecord> record = callBackAfter(base, 0)) DisposeCallBack_priv(record.get());
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    DisposeCallBack_priv(record.get());
+  }
+}
+
+// Procedures may change the list whenever one has had its turn.
+template <typename IsNext>
+Kept<TimeBaseRecord> findInThread(const MoviesPerThreadStorage* thread, IsNext isNext) {
+  const Lock lock(timeBaseLinks);
+  for (TimeBase base = thread->timeBases; base; base = base->nextInThread) {
+    if (isNext(base)) return Kept(base);
+  }
+  return {};
 }
 
 constexpr struct TimeBaseProperty {
@@ -66,6 +80,7 @@ void DisposeTimeBase_priv(TimeBase base) {
     return;  // goes with its movie
   // Those of a thread go with its movies, and the client's own disposal may come after that.
   if (!timeBases.remove(base)) return;
+  endCallBacks(base);
   // Slaves have no clock then that could watch for their callbacks.
   forEachSlave(base, bySource, [](TimeBase slave) {
     MasterHibernateTimeBase(slave);
@@ -79,6 +94,22 @@ void DisposeTimeBase_priv(TimeBase base) {
   forEachSlave(base, byOffset, [](TimeBase slave) { leaveMaster(slave, byOffset); });
   leaveMaster(base, byOffset);
   letGo(base);
+}
+
+void endThreadsCallBacks(MoviesPerThreadStorage* thread) {
+  const auto isNext = [](TimeBase base) {
+    timeBaseLinks.isHeld();
+    return !base->callBacksHaveEnded;
+  };
+  while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) endCallBacks(base.get());
+}
+
+void disposeThreadsTimeBases(MoviesPerThreadStorage* thread) {
+  const auto isNext = [](TimeBase base) {
+    timeBaseLinks.isHeld();
+    return !base->movie && !std::exchange(base->goesWithThread, true);
+  };
+  while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) DisposeTimeBase_priv(base.get());
 }
 
 Kept<TimeBaseRecord> liveTimeBase(TimeBase base) { return timeBases.find(base); }

@@ -1,10 +1,13 @@
 // Making and disposing of tracks.
+#include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "editing/alternates.h"
 #include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "editing/mattes.h"
+#include "host/kept.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
 #include "kinemo/error_numbers.h"
@@ -29,13 +32,6 @@
 
 namespace {
 
-OSErr makeRoom(Movie movie) {
-  const Size needed =
-      static_cast<Size>(sizeof(MovieType)) + (*movie)->trackCount * static_cast<Size>(sizeof(Track));
-  const auto handle = reinterpret_cast<Handle>(movie);
-  return QRMemGetHandleSize(handle) >= needed ? OSErr{noErr} : QRMemSetHandleSize(handle, needed);
-}
-
 // Lets no track of the movie refer to this one any more.
 void forgetReferencesTo(Track track, Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -54,8 +50,24 @@ std::int32_t takeTrackID(Movie movie) {
   return unused;
 }
 
+// Procedures on the clock's thread may still look at the old list.
+OSErr makeRoomForTracks(Movie movie, std::size_t count) {
+  MovieType& record = **movie;
+  const auto room = static_cast<std::size_t>(record.trackRoom);
+  if (count <= room) return noErr;
+  const std::size_t more = std::max(count, 2 * room);
+  OSErr error = noErr;
+  const auto tracks =
+      reinterpret_cast<Track*>(QRMemNewPtrClear(static_cast<Size>(more * sizeof(Track)), &error));
+  if (!tracks) return error;
+  std::copy_n(record.tracks, record.trackCount, tracks);
+  QRMemRetirePtr(std::exchange(record.tracks, tracks));
+  record.trackRoom = static_cast<std::int32_t>(more);
+  return noErr;
+}
+
 Track PrivateNewMovieTrack_priv(Movie movie) {
-  OSErr error = makeRoom(movie);
+  OSErr error = makeRoomForTracks(movie, static_cast<std::size_t>((*movie)->trackCount) + 1);
   Track track = nullptr;
   if (error == noErr)
     track = reinterpret_cast<Track>(KMNewTypedHandleClear_priv(sizeof(TrackType), 'trak', &error));
@@ -116,17 +128,16 @@ void InternalDisposeTrack_priv(Track track) {
   DisposeMatte_priv(record.space.matte);
   KMMetaDataRelease_priv(record.metaData);
   trace(TraceEvent::disposed, track, Traced::track);
-  QRMemDisposeHandle(reinterpret_cast<Handle>(track));
+  disposeRecord(track);
 }
 
 void DisposeMovieTrack_priv(Track track) {
-  if (!isValid(track)) return;
+  if (leftToNextTurn(track) || !isValid(track)) return;
   if (FindTrackIndex_priv(track) == 0) {
     RSetMoviesError_priv(noTrackInMovie);
     return;
   }
   Movie movie = (*track)->movie;
-  if (leftToNextTurn(movie, &(*track)->goesWithNextTurn)) return;
   const MovieInUse inUse(movie);
   SetTrackFlags_priv(track, 0, trackEnabled);
   // Whoever heard of that may have taken the track away already.

@@ -145,6 +145,39 @@ TEST(MovieThreads, AMovieThatCannotGoStays) {
   EXPECT_EQ(stateOf(movie), State(true, true));
 }
 
+// They would call each other on two threads.
+TEST(MovieThreads, MoviesThatAreTiedToTheirThreadStay) {
+  TestMovie movie, other;
+  const TimeBase base = GetMovieTimeBase(movie);
+  const KMCallBack bound = NewCallBack(base, callBackAtTime | callBackStaysOnThread);
+  EXPECT_EQ(DetachMovieFromCurrentThread(movie), componentNotThreadSafeErr);
+  DisposeCallBack(bound);
+  SetMovieMasterTimeBase(movie, GetMovieTimeBase(other), nullptr);
+  for (const Movie one : {Movie(movie), Movie(other)}) {
+    EXPECT_EQ(DetachMovieFromCurrentThread(one), paramErr);
+    EXPECT_EQ(stateOf(one), State(true, true));
+  }
+  SetMovieMasterClock(movie, nullptr, nullptr);
+  EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+  EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+}
+
+// In C++ an object that holds a film goes after the part of the library that its thread has left.
+TEST(MovieThreads, AMovieThatBelongsToNoThreadGoesAtOnce) {
+  EnterMovies();
+  std::thread([] {
+    EnterMoviesOnThread(0);
+    const Movie movie = NewMovie(newMovieActive);
+    addSoundTrack(movie, 8000, 1, 8000, tone(440, 8000));
+    StartMovie(movie);
+    ExitMoviesOnThread();
+    EXPECT_EQ(stateOf(movie), State(false, false));
+    DisposeMovie(movie);
+    EXPECT_FALSE(isMovie(movie));
+  }).join();
+  ExitMovies();
+}
+
 TEST(MovieThreads, EachServesAllOfItsMoviesWhateverTheOthersHave) {
   const Handler handler;
   std::vector<std::unique_ptr<TestMovie>> movies;
@@ -323,6 +356,28 @@ TEST(FrequentTimer, RestsWhileNothingPlays) {
     SetMovieRate(movie, 0);
     EXPECT_LE(callsInTenSeconds(), 11);
   }
+  ExitMovies();
+}
+
+TEST(FrequentTimer, ServesAPlayingMovieThatComesFromAnotherThread) {
+  const StoppedClock clock;
+  const Handler handler;
+  EnterMovies();
+  const Movie standing = NewMovie(newMovieActive);
+  RunEventLoop(3);  // nothing plays, and the timer rests
+  Movie movie = nullptr;
+  onAnotherThread([&] {
+    movie = NewMovie(newMovieActive);
+    NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0);
+    SetMovieRate(movie, 0x10000);
+    DetachMovieFromCurrentThread(movie);
+  });
+  EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+  tasks = 0;
+  RunEventLoop(0.1);
+  EXPECT_GT(tasks, 1);
+  DisposeMovie(movie);
+  DisposeMovie(standing);
   ExitMovies();
 }
 

@@ -340,12 +340,12 @@ TEST(TimeBases, TellTheMediaOfTheirMovies) {
   const OwnedHandle trackHandle(QRMemNewHandleClear(sizeof(TrackType)));
   const OwnedHandle mediaHandle(QRMemNewHandleClear(sizeof(MediaType)));
   const Movie movie = reinterpret_cast<Movie>(Handle(movieHandle));
-  const Track track = reinterpret_cast<Track>(Handle(trackHandle));
+  Track track = reinterpret_cast<Track>(Handle(trackHandle));
   (*movie)->tag = 'moov';
   (*track)->tag = 'trak';
   (*movie)->timeBase = slave;
   (*movie)->trackCount = 1;
-  (*movie)->tracks[0] = track;
+  (*movie)->tracks = &track;
   (*track)->media = reinterpret_cast<Media>(Handle(mediaHandle));
   const OwnedInstance handler(OpenComponent(component));
   (*(*track)->media)->tag = 'mdia';

@@ -1,0 +1,63 @@
+// Calls that keep the library, and what goes when a program has left it.
+#include "foundation/library_in_use.h"
+
+#include "foundation/app_globals.h"
+#include "foundation/movies_error.h"
+#include "foundation/mutexes.h"
+#include "foundation/thread_storage.h"
+#include "host/service_role.h"
+
+namespace {
+
+// The calls that this thread is in, and where the first one was counted.
+constinit thread_local struct {
+  std::int32_t count;
+  MoviesPerThreadStorage* block;
+} ownCalls{};
+
+// The films of the thread, or of all that share them, with the last call that works with one. A call that begins just
+// now either is seen here, and then it is the last one, or waits until they are gone.
+void leaveTogether(MoviesPerThreadStorage* block) {
+  const AtWork inside(block->takingDown);
+  block->isTakenDown = true;
+  if (block->calls == 0 && block->isLeft.exchange(false) && processRecord().isLeft) {
+    const MoviesErrorKeeper error;
+    takeDownThread();
+  }
+  block->isTakenDown = false;
+}
+
+// The same for what all threads have together.
+void endLibrary() {
+  ProcessRecord& process = processRecord();
+  MutexHold entering(process.enteringMutex);
+  process.isTakenDown = true;
+  AppGlobals* const globals = GetAppGlobals_priv();
+  if (process.calls == 0 && globals && process.isLeft.exchange(false)) {
+    const MoviesErrorKeeper error;
+    takeDownApplication(globals);
+  }
+  process.isTakenDown = false;
+}
+
+}  // namespace
+
+LibraryInUse::LibraryInUse() : isCounted_(!IsServiceThread()) {
+  if (!isCounted_ || ownCalls.count++ > 0) return;
+  ProcessRecord& process = processRecord();
+  MoviesPerThreadStorage* const block = ownCalls.block = MoviesGetPerThreadStorage();
+  ++process.calls;
+  ++block->calls;
+  if (block->isTakenDown) waitForOthers(block->takingDown);
+  if (process.isTakenDown) MutexHold wait(process.enteringMutex);
+}
+
+LibraryInUse::~LibraryInUse() {
+  if (!isCounted_) return;
+  if (ownCalls.count == 1) {  // what goes now makes such calls too
+    ProcessRecord& process = processRecord();
+    if (--ownCalls.block->calls == 0 && ownCalls.block->isLeft) leaveTogether(ownCalls.block);
+    if (--process.calls == 0 && process.isLeft) endLibrary();
+  }
+  --ownCalls.count;
+}

@@ -1,0 +1,255 @@
+// Films, callbacks and the library end while procedures and other threads are at work in them.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <future>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "foundation/app_globals.h"
+#include "host/mutex.h"
+#include "kinemo/kinemo.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+constexpr std::int16_t atTimeAtOnce = callBackAtTime | callBackAtOnce;
+
+// A film without tracks that goes round every half a second.
+Movie newLoop() {
+  const Movie movie = NewMovie(newMovieActive);
+  if (!movie) return nullptr;
+  const TimeBase base = GetMovieTimeBase(movie);
+  const TimeRecord stop{300, 600, nullptr};
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseFlags(base, timeBaseLoops);
+  return movie;
+}
+
+// Calls soon, from the clock's thread.
+void callSoon(KMCallBack callBack, KMCallBackUPP procedure, Word refCon) {
+  constexpr TimeScale scale = 60000;
+  const TimeValue now = GetTimeBaseTime(GetCallBackTimeBase(callBack), scale, nullptr);
+  CallMeWhen(callBack, procedure, refCon, callBackForward | callBackBackward, (now + 10) % (scale / 2),
+             scale);
+}
+
+}  // namespace
+
+// Then a program frees what its procedures use.
+TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
+  struct Program {
+    Movie movie = nullptr;
+    std::promise<void> isInside;
+    std::atomic<bool> hasLeft{false};
+  } program;
+  EnterMovies();
+  program.movie = newLoop();
+  const TimeBase base = GetMovieTimeBase(program.movie);
+  // The first procedure sets the film's time, and in that call the second one is slow.
+  CallMeWhen(
+      NewCallBack(base, callBackAtTimeJump | callBackAtOnce),
+      [](KMCallBack, Word refCon) {
+        auto& own = *refCon.to<Program*>();
+        own.isInside.set_value();
+        KMMLYieldCPUTime(50);
+        own.hasLeft = true;
+      },
+      &program, 0, 0, 0);
+  callSoon(
+      NewCallBack(base, atTimeAtOnce),
+      [](KMCallBack, Word refCon) { SetMovieTimeValue(refCon.to<Program*>()->movie, 100); }, &program);
+  SetMovieRate(program.movie, normalSpeed);
+  program.isInside.get_future().wait();
+  DisposeMovie(program.movie);
+  EXPECT_TRUE(program.hasLeft);
+  EXPECT_FALSE(isMovie(program.movie));
+  ExitMovies();
+}
+
+// On two threads, each of which would wait for the other one's end.
+TEST(EndingThreads, ProceduresDisposeOfEachOthersCallBacks) {
+  static KMCallBack onClocksThread, onThisThread;
+  static std::atomic<int> begun;
+  const auto disposeOfOther = [](KMCallBack callBack, Word) {
+    for (++begun; begun < 2;) std::this_thread::yield();
+    DisposeCallBack(callBack == onThisThread ? onClocksThread : onThisThread);
+    ++begun;
+  };
+  const TimeBase first = NewTimeBase(), second = NewTimeBase();
+  onClocksThread = NewCallBack(first, atTimeAtOnce);
+  onThisThread = NewCallBack(second, callBackAtRateChange | callBackAtOnce);
+  CallMeWhen(onThisThread, disposeOfOther, 0, 0, 0, 0);
+  callSoon(onClocksThread, disposeOfOther, 0);
+  SetTimeBaseRate(first, normalSpeed);
+  while (begun == 0) std::this_thread::yield();
+  SetTimeBaseRate(second, normalSpeed);
+  DisposeTimeBase(first);
+  DisposeTimeBase(second);
+  EXPECT_EQ(begun, 4);
+}
+
+namespace {
+std::array<std::atomic<Movie>, 8> films;
+void setNextTime(KMCallBack callBack, Word number) {
+  SetMovieTimeValue(films[number.to<std::size_t>() % films.size()], 50);
+  callSoon(callBack, setNextTime, number.to<std::size_t>() + 1);
+}
+}  // namespace
+
+TEST(EndingThreads, TheLibraryIsLeftWhileProceduresSetTimesAndOthersOpenFilms) {
+  for (int round = 0; round < 10; ++round) {
+    EnterMovies();
+    std::atomic<bool> isOver{false};
+    std::atomic<int> opened{0};
+    // As whoever makes thumbnails: on a thread with films of its own, and on one that shares them.
+    std::vector<std::thread> viewers;
+    for (const bool hasOwnFilms : {true, false}) {
+      viewers.emplace_back([&, hasOwnFilms] {
+        if (hasOwnFilms) EnterMoviesOnThread(0);
+        while (!isOver) {
+          const Movie movie = newLoop();
+          opened += movie != nullptr;
+          DisposeMovie(movie);
+        }
+        if (hasOwnFilms) ExitMoviesOnThread();
+      });
+    }
+    for (std::atomic<Movie>& film : films) film = newLoop();
+    for (const std::atomic<Movie>& film : films) {
+      callSoon(NewCallBack(GetMovieTimeBase(film), atTimeAtOnce), setNextTime, 0);
+      SetMovieRate(film, normalSpeed);
+    }
+    while (opened < 10) MoviesTask(nullptr, 0);
+    ExitMovies();
+    isOver = true;
+    for (std::thread& viewer : viewers) viewer.join();
+    EXPECT_EQ(GetAppGlobals_priv(), nullptr);
+    for (const std::atomic<Movie>& film : films) EXPECT_FALSE(isMovie(film));
+  }
+}
+
+namespace {
+
+// What a program keeps for a film. It lives on here, so that late calls are noticed.
+struct Client {
+  Movie movie = nullptr;
+  Track track = nullptr;
+  std::atomic<bool> hasEnded{false};
+};
+std::array<std::atomic<Client*>, 4> seen;
+Mutex travelling;
+std::vector<Client*> travellers GUARDED_BY(travelling);
+
+int chance(int outOf) {
+  static std::atomic<unsigned> seeds;
+  static thread_local std::minstd_rand random(++seeds);
+  return static_cast<int>(random() % static_cast<unsigned>(outOf));
+}
+
+void actAtRandom(KMCallBack callBack, Word refCon) {
+  Client& client = *refCon.to<Client*>();
+  EXPECT_FALSE(client.hasEnded) << "called after DisposeMovie";
+  switch (chance(10)) {
+    case 0:
+      return DisposeCallBack(callBack);
+    case 1:
+      if (chance(10) == 0) DisposeMovie(client.movie);
+      break;
+    case 2:
+      if (chance(5) == 0) DisposeMovieTrack(client.track);
+      break;
+    case 3:
+      SetMovieRate(client.movie, chance(3) * normalSpeed);
+      break;
+    case 4:
+      StartMovie(client.movie);
+      break;
+    default:
+      if (const Client* const other = seen[static_cast<std::size_t>(chance(4))])
+        SetMovieTimeValue(other->movie, chance(300));
+      SetMovieTimeValue(client.movie, chance(300));
+  }
+  if (GetCallBackType(callBack) == atTimeAtOnce) {
+    callSoon(callBack, actAtRandom, refCon);
+  } else {
+    CallMeWhen(callBack, actAtRandom, refCon, callBackAtStop, 0, 0);
+  }
+}
+
+Client* newClient() {
+  auto* const client = new Client{newLoop()};
+  client->track = NewMovieTrack(client->movie, 0, 0, 0);
+  const TimeBase base = GetMovieTimeBase(client->movie);
+  callSoon(NewCallBack(base, atTimeAtOnce), actAtRandom, client);
+  for (const int type : {callBackAtRateChange | callBackAtOnce, callBackAtTimeJump | callBackAtOnceOrSoon,
+                         callBackAtTimeJump | 0, callBackAtExtremes | callBackAtOnce}) {
+    if (chance(2))
+      CallMeWhen(NewCallBack(base, static_cast<std::int16_t>(type)), actAtRandom, client, callBackAtStop, 0,
+                 0);
+  }
+  SetMovieRate(client->movie, normalSpeed);
+  return client;
+}
+
+void end(Client* client) {
+  DisposeMovie(client->movie);
+  client->hasEnded = true;
+}
+
+void workAtRandom(int steps) {
+  std::vector<Client*> own;
+  for (; steps > 0; --steps) {
+    if (own.size() < 3) own.push_back(seen[static_cast<std::size_t>(chance(4))] = newClient());
+    Client* const client = own.front();
+    std::rotate(own.begin(), own.begin() + 1, own.end());
+    switch (chance(6)) {
+      case 0:
+        end(client);
+        own.pop_back();
+        break;
+      case 1: {
+        const Lock lock(travelling);
+        if (DetachMovieFromCurrentThread(client->movie) != noErr) break;
+        own.pop_back();
+        travellers.push_back(client);
+        break;
+      }
+      case 2: {
+        const Lock lock(travelling);
+        if (travellers.empty()) break;
+        if (AttachMovieToCurrentThread(travellers.back()->movie) == noErr) own.push_back(travellers.back());
+        travellers.pop_back();
+        break;
+      }
+      case 3:
+        DisposeMovieTrack(NewMovieTrack(client->movie, 0, 0, 0));
+        break;
+      default:
+        MoviesTask(nullptr, 0);
+    }
+  }
+  ExitMoviesOnThread();  // the films go later, as in C++
+  for (Client* const client : own) end(client);
+}
+
+}  // namespace
+
+TEST(EndingThreads, PlayEditDisposeAndAttachAtRandom) {
+  EnterMovies();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      EnterMoviesOnThread(0);
+      workAtRandom(100);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  const Lock lock(travelling);
+  for (Client* const client : travellers) end(client);
+  ExitMovies();
+}
