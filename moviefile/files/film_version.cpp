@@ -8,9 +8,16 @@
 
 #include "host/contents_lock.h"
 #include "host/lasting.h"
+#include "host/memory.h"
 #include "host/mutex.h"
 #include "host/resources.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/media.h"
+#include "movie/media_data.h"
+#include "movie/records.h"
+#include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/file_layout.h"
+#include "moviefile/files/replaced_files.h"
 
 namespace {
 
@@ -43,13 +50,42 @@ std::uint64_t sumOfFirstResource(const FSRef& file) {
 }
 
 // A film that another program still records gets more of them.
-int fragmentsBehind(MovieStorage& storage, const FileAtom& movie) {
+std::int64_t lastFragmentBehind(MovieStorage& storage, const FileAtom& movie) {
   FileAtom atom{};
-  int count = 0;
+  std::int64_t last = 0;
   for (std::int64_t place = movie.start + movie.size; getAtom(storage, place, &atom) == noErr;
-       place += atom.size)
-    count += atom.type == 'moof';
-  return count;
+       place += atom.size) {
+    if (atom.type == 'moof') last = place;
+  }
+  return last;
+}
+
+// Where the data ends that the media have in this file.
+std::int64_t knownEndOf(Movie movie, const FileIdentity& file) {
+  std::int64_t end = 0;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    FSRef place;
+    const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
+    if (!handler || !findFileOf(handler, &place) || !(identityOf(place) == file)) return;
+    const OwnedHandle table(QRMemNewHandle(0));
+    const auto duration = static_cast<std::intptr_t>(
+        std::clamp<TimeValue64>(GetMediaDecodeDuration_priv(media), 1, INTPTR_MAX));
+    std::int32_t length = 0;
+    if (MediaMakeMediaTimeTable64Priv((*media)->handler, table, 0, duration, duration, index, index,
+                                      &length) != noErr ||
+        QRMemGetHandleSize(table) < static_cast<Size>(sizeof end))
+      return;
+    std::int64_t ofMedia = 0;
+    std::memcpy(&ofMedia, *Handle{table}, sizeof ofMedia);
+    end = std::max(end, ofMedia);
+  });
+  return end;
+}
+
+bool isSameFilm(Movie movie, const FilmVersion& known, const FilmVersion& now) {
+  if (known.contents != now.contents || known.lastFragment >= now.lastFragment)
+    return known.contents == now.contents && known.lastFragment == now.lastFragment;
+  return now.lastFragment < knownEndOf(movie, now.identity);
 }
 
 // Whether it looks like one that is being recorded or copied.
@@ -135,6 +171,7 @@ FilmVersion::FilmVersion(const FSRef& newFile) : file(newFile), identity(identit
 
 void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   contents = 0;
+  lastFragment = 0;
   if (identity.number == 0) return;
   Sum sum;
   char part[partSize];
@@ -145,10 +182,7 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
     if (error != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
   }
-  if (const int fragments = fragmentsBehind(storage, movie)) {
-    std::memcpy(part, &fragments, sizeof fragments);
-    sum.add(part, sizeof fragments);
-  }
+  lastFragment = lastFragmentBehind(storage, movie);
   contents = sum;
 }
 
@@ -198,11 +232,15 @@ void forgetVersions(Movie movie) {
 }
 
 bool isOwnVersion(Movie movie, const FilmVersion& version) {
-  KnownFilms& films = knownFilms();
-  const Lock lock(films.mutex);
-  const KnownFilm* const known = films.find(movie, version);
-  if (!known || version.contents == 0 || !(known->version.identity == version.identity)) return false;
-  return known->version.isUncertain || known->version.contents == version.contents;
+  FilmVersion own = version;
+  {
+    KnownFilms& films = knownFilms();
+    const Lock lock(films.mutex);
+    const KnownFilm* const known = films.find(movie, version);
+    if (!known || version.contents == 0 || !(known->version.identity == version.identity)) return false;
+    own = known->version;
+  }
+  return own.isUncertain || isSameFilm(movie, own, version);
 }
 
 bool isKnownFile(Movie movie, const FSRef& file) {
@@ -241,6 +279,6 @@ OSErr checkVersion(Movie movie, MovieStorage& storage) {
   }
   now.read(storage);
   if (now.isUncertain) return memFullErr;
-  if (now.contents == 0 || now.contents == before.contents) return noErr;
+  if (now.contents == 0 || isSameFilm(movie, before, now)) return noErr;
   return now.identity == before.identity ? permErr : fnfErr;
 }

@@ -17,9 +17,10 @@ struct FilmVersion {
 
   FSRef file{};
   FileIdentity identity;
-  std::uint64_t contents = 0;  // 0: not known
-  bool isUncertain = false;    // there was no memory to find out what is there
-  bool isFirst = true;         // the movie that opens; a file may have others as resources
+  std::uint64_t contents = 0;     // 0: not known
+  std::int64_t lastFragment = 0;  // where the last one behind the movie begins; 0: there are none
+  bool isUncertain = false;       // there was no memory to find out what is there
+  bool isFirst = true;            // the movie that opens; a file may have others as resources
 };
 
 // The movie is from now on that one. When it is not known which file that is, it may be saved over any other.
@@ -39,6 +40,7 @@ bool wasFileReplaced(Movie movie, const FSRef& file);
 // Whether another movie of this process was, or the file was made for one, which may be recorded there.
 bool isFileOfAnother(Movie movie, const FSRef& file);
 
+// A film that grows stays the same for a movie that has followed it.
 // permErr when the film is not what the movie knows, or when another program still records or copies it; fnfErr
 // when another file has taken its place. A film of which the movie knows nothing may be replaced.
 OSErr checkVersion(Movie movie, MovieStorage& storage);
