@@ -216,10 +216,12 @@ bool playExpected(Track track, TimeValue start, TimeValue64 mediaTime, TimeValue
   ComingMedia* const coming = comingMediaOf(track);
   std::vector<ComingMedia::Part>& parts = coming->parts;
   const TimeScale mediaScale = std::max((*(*track)->media)->timeScale, 1);
-  TimeValue64 place = start < 0 ? coming->end : toUnits(start, scaleOf(track));
+  const bool isAtEnd = start == (*track)->duration && !coming->hasOwnTimes;
+  TimeValue64 place = start < 0 || isAtEnd ? coming->end : toUnits(start, scaleOf(track));
   // What is less than a unit of the movie comes from rounding.
   if (std::abs(place - coming->end) <= toUnits(1, scaleOf(track))) place = coming->end;
   if (place < coming->end) return false;
+  coming->hasOwnTimes = coming->hasOwnTimes || !isAtEnd;
   const bool continues = !parts.empty() && parts.back().end == place && parts.back().mediaEnd == mediaTime &&
                          parts.back().rate == rate;
   if (!continues) parts.push_back({place, place, mediaTime, mediaTime, rate});

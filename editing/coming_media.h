@@ -20,8 +20,9 @@ struct ComingMedia {
     Fixed rate;
   };
   std::vector<Part> parts;
-  TimeValue64 end = 0;  // until which all has come
-  Edits behind;         // the track's end, the next place last; none when nothing more is expected
+  TimeValue64 end = 0;       // until which all has come
+  Edits behind;              // the track's end, the next place last; none when nothing more is expected
+  bool hasOwnTimes = false;  // its importer knows where the film would be without edits
 };
 // NULL for a track that never had more to come.
 ComingMedia* comingMediaOf(Track track);
@@ -50,8 +51,8 @@ class ImportersTurn {
  private:
   const Movie before_;
 };
-// `start` is a time of the track as its importer knows it; -1: where the media before ended. False when the
-// track is to play this like any other media.
+// `start` is a time of the track as its importer knows it; -1, or the end that edits have given to the track:
+// where the media before ended. False when the track is to play this like any other media.
 bool playExpected(Track track, TimeValue start, TimeValue64 mediaTime, TimeValue64 mediaDuration, Fixed rate,
                   OSErr* error);
 // Lets edits of the track, and those behind its end, play what has come in the places among them.

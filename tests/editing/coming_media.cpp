@@ -7,8 +7,10 @@
 
 #include "host/clock.h"
 #include "host/testing/clock.h"
+#include "kinemo/calls/movie_importer.h"
 #include "kinemo/flattening.h"
 #include "kinemo/kinemo.h"
+#include "moviefile/open/importing.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"
 #include "tests/movie/video.h"
@@ -126,7 +128,53 @@ OSErr edit(Movie movie, const Edit& edit, Movie clip) {
                                 : OSErr{noErr};
 }
 
+// An importer of somebody else, which inserts more of a media that is there.
+struct {
+  Movie movie;
+  TimeValue done;
+  bool asksTheTrack;  // where it ends now; else it counts itself
+} appended;
+ComponentResult append(Word, Word, std::uint32_t* did) {
+  constexpr TimeValue part = 70, all = 350;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(appended.movie); ++i) {
+    const Track track = GetMovieIndTrack(appended.movie, i);
+    const TimeValue start = appended.asksTheTrack ? GetTrackDuration(track) : appended.done;
+    EXPECT_EQ(InsertMediaIntoTrack(track, start, appended.done, part, 0x10000), noErr);
+  }
+  appended.done += part;
+  *did = appended.done >= all ? std::uint32_t{importHasFinished} : 0;
+  return noErr;
+}
+constexpr ComponentOperation appendingCalls[] = {{MovieImportIdleSelector, receiveCall<append>}};
+
 }  // namespace
+
+// Wherever somebody edits the film meanwhile.
+TEST(ComingMedia, IsAppendedInBothWays) {
+  EnterMovies();
+  const Component component =
+      RegisterComponent({{'eat ', 'appd', 'test', componentIsThreadSafe, 0}, 1, "", appendingCalls, {}});
+  for (const bool asksTheTrack : {true, false}) {
+    for (const Edit& change :
+         {Edit{Edit::paste, 30, 20}, Edit{Edit::paste, 69, 50}, Edit{Edit::remove, 10, 40},
+          Edit{Edit::wait, 20, 30}, Edit{Edit::remove, 40, 30}}) {
+      SCOPED_TRACE(std::to_string(asksTheTrack) + ", " + std::to_string(change.kind) + " at " +
+                   std::to_string(change.time));
+      const Pictures film('A', 350, 0), clip('0', 100, 0);
+      Plan plan = film.plan;
+      for (std::int32_t i = 1; i <= 2; ++i) DeleteTrackSegment(GetMovieIndTrack(film.movie, i), 70, 1000);
+      appended = {film.movie, 70, asksTheTrack};
+      OwnedInstance importer(OpenComponent(component));
+      ASSERT_EQ(addIdlingImporter(film.movie, &importer), noErr);
+      ASSERT_EQ(edit(film.movie, change, clip.movie), noErr);
+      for (std::size_t i = 0; i < plan.size(); ++i) edit(&plan[i], change, clip.plan[i]);
+      for (int turn = 0; turn < 6; ++turn) MoviesTask(film.movie, 0);
+      EXPECT_EQ(shownBy(film.movie), plan);
+    }
+  }
+  UnregisterComponent(component);
+  ExitMovies();
+}
 
 TEST(ComingMedia, PlaysWhereEditsLeaveItsPlace) {
   EnterMovies();
