@@ -8,6 +8,27 @@
 void invalidateMovieTimeTableValidityInfo(Movie movie);
 void disposeMovieArrival(Movie movie);
 
+// How a movie arrives. All who tell something of that ask here: load state, playability and its listeners,
+// percentages, and players.
+struct LoadProgress {
+  std::int32_t state;  // of MovieLoadState, as data and importers have it
+  TimeValue loaded;    // until when it is there
+};
+// Flags and exception are those of PrivateGetMovieLoadState.
+LoadProgress loadProgressOf(Movie movie, std::uint32_t flags = 0, ComponentInstance except = nullptr);
+// Whether the rest comes in time. What has been promised holds until it has been wrong for a moment, since the
+// speed of networks goes up and down.
+bool playsThrough(Movie movie, const LoadProgress& progress);
+
+// What is there of a movie from its present time on, in the direction in which it plays.
+enum class Supply : std::int32_t {
+  neverComes = -1,  // more
+  none,             // but more will come
+  little,
+  enough,  // to play for some seconds, or to the end
+};
+Supply supplyOf(Movie movie);
+
 // Why some of its data does not come, if it was found missing before; noErr once the server is back.
 OSErr whyMovieDoesNotArrive(Movie movie);
 
@@ -36,7 +57,7 @@ OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord
 
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
-// Does so when something has happened to it; movie tasking calls it often.
+// Does so when something has happened to it, and for those who listen; movie tasking calls it often.
 void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie movie);
 
 // The status object, made on first use; the second answer belongs to the caller.

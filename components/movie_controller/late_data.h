@@ -3,14 +3,14 @@
 
 #include "kinemo/types.h"
 
-// What is there of a movie from its present time on, when it plays at this rate.
-enum class Supply {
-  enough,  // to play for some seconds, or to the end
+// What is there of a movie from its present time on, as its status says ('moov'/'supl').
+enum class Supply : std::int32_t {
+  neverComes = -1,  // more
+  none,             // but more will come
   little,
-  none,        // but more will come
-  neverComes,  // more
+  enough,  // to play for some seconds, or to the end
 };
-Supply supplyOf(Movie movie, Fixed rate);
+Supply supplyOf(Movie movie);
 
 // Goes back to where the data ends, when the movie has played on for a moment.
 void goBackToData(Movie movie);

@@ -214,7 +214,7 @@ OSErr Player::waitForData() {
   const Fixed rate = this->rate();
   if (rate == 0 || GetMovieRate(movie()) != 0) waits_ = 0;  // somebody else has stopped or started it
   if (rate == 0) return noErr;
-  const Supply supply = supplyOf(movie(), rate);
+  const Supply supply = supplyOf(movie());
   if (supply == Supply::neverComes) {
     const auto error = static_cast<OSErr>(GetMovieStatus(movie(), nullptr));
     act(controllerPlay, 0);
@@ -248,7 +248,7 @@ std::int32_t Player::carryOutOnMovie(ControllerAction action, Word parameter) {
       const std::int32_t result = act(controllerPlay, parameter);
       // Who begins with little would stop soon.
       const Fixed rate = movie() ? GetMovieRate(movie()) : 0;
-      if (rate != 0 && supplyOf(movie(), rate) != Supply::enough) beginToWait(rate);
+      if (rate != 0 && supplyOf(movie()) != Supply::enough) beginToWait(rate);
       return result;
     }
     case controllerPlay:

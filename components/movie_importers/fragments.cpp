@@ -9,6 +9,7 @@
 
 #include "atoms.h"
 #include "growing_track.h"
+#include "host/clock.h"
 #include "importer.h"
 #include "mp4.h"
 #include "shared/storage.h"
@@ -62,8 +63,9 @@ class FragmentImporter : public ImporterState {
     hasAdded_ = false;
     OSErr error = readFragments();
     looksInVain_ = hasAdded_ ? 0 : looksInVain_ + 1;
+    lookForWriter();
     // Who opens a film that is whole gets it so at once. In one that grows, the last sample waits.
-    if (!isArriving() && (std::exchange(isOpening_, false) || isComplete())) {
+    if (!isArriving() && !isWritten_ && (std::exchange(isOpening_, false) || isComplete())) {
       for (auto& [id, track] : tracks_) {
         if (error == noErr && track.isThere()) error = track.finish();
       }
@@ -81,7 +83,7 @@ class FragmentImporter : public ImporterState {
     TimeValue64 duration = known_;
     for (const auto& [id, track] : tracks_) duration = std::max(duration, track.duration());
     const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - duration;
-    const bool isOver = looksInVain_ >= looksForMore && !isArriving();
+    const bool isOver = looksInVain_ >= looksForMore && !isArriving() && !isWritten_;
     if (defaults_.movieDuration == 0) return isOver;
     return missing <= 0 || (missing == 1 && isOver);
   }
@@ -91,6 +93,14 @@ class FragmentImporter : public ImporterState {
     if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, perSecond);
   }
   bool isArriving() const { return input_ && input_->available() < input_->size(); }
+  // Until all has come; endless where nobody knows.
+  TimeRecord timeLeft() const {
+    constexpr TimeRecord endless{INT32_MAX, 1, nullptr};
+    if (!isArriving()) return isWritten_ ? endless : TimeRecord{0, 1, nullptr};
+    const TimeScale speed = input_->speed();
+    const bool isKnown = input_->size() != openSize && speed > 0;
+    return isKnown ? TimeRecord{input_->size() - input_->available(), speed, nullptr} : endless;
+  }
   // The rest will never come. What was there before plays.
   bool hasFailed() const { return hasFailed_; }
   // There is nothing but the beginning of a fragment.
@@ -101,6 +111,16 @@ class FragmentImporter : public ImporterState {
   OpenEdits openEdits;           // of tracks that have no samples yet
 
  private:
+  // Recorders write a fragment every few seconds, and some seldom.
+  void lookForWriter() {
+    constexpr std::uint32_t interval = 300;  // ticks
+    const std::uint32_t now = TickCount();
+    if (isArriving() || (hasLookedForWriter_ && now - lookedForWriterAt_ < interval)) return;
+    hasLookedForWriter_ = true;
+    lookedForWriterAt_ = now;
+    isWritten_ = input_->isWritten();
+  }
+
   // What lies behind the last fragment may still become one: the writer keeps room for it.
   OSErr readFragments() {
     // What has come before its server broke off is there.
@@ -190,7 +210,10 @@ class FragmentImporter : public ImporterState {
   std::optional<Fragment> rest_;                  // of the next one, what has not been added yet
   int looksInVain_ = 0;                           // since something came
   bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false, hasAdded_ = false;
-  bool hasMore_ = false;  // than whole fragments
+  bool hasMore_ = false;    // than whole fragments
+  bool isWritten_ = false;  // by a program that may add more
+  bool hasLookedForWriter_ = false;
+  std::uint32_t lookedForWriterAt_ = 0;  // ticks
 };
 
 OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word, Word, Word,
@@ -276,6 +299,12 @@ OSErr getLoadState(FragmentImporter* importer, std::int32_t* state) {
   return noErr;
 }
 
+OSErr estimateCompletionTime(FragmentImporter* importer, TimeRecord* left) {
+  if (!left) return paramErr;
+  *left = importer->timeLeft();
+  return noErr;
+}
+
 constexpr DeclaredType mp4Types[] = {{'mime', "video/mp4"},   {'mime', "audio/mp4"},  {'mime', "video/x-m4v"},
                                      {'mime', "audio/x-m4a"}, {'mime', "video/3gpp"}, {'mime', "audio/3gpp"}};
 
@@ -291,6 +320,7 @@ constexpr ComponentOperation movieOperations[] = {
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
+    {MovieImportEstimateCompletionTimeSelector, receiveCall<estimateCompletionTime>},
 };
 
 constexpr ComponentOperation fragmentCalls[] = {
@@ -302,6 +332,7 @@ constexpr ComponentOperation fragmentCalls[] = {
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
+    {MovieImportEstimateCompletionTimeSelector, receiveCall<estimateCompletionTime>},
 };
 
 }  // namespace

@@ -1,7 +1,10 @@
 #include "importer.h"
 
 #include <algorithm>
+#include <string>
 
+#include "host/contents_lock.h"
+#include "host/files.h"
 #include "host/fixed.h"
 #include "kinemo/data_handlers.h"
 #include "shared/reading_data.h"
@@ -34,6 +37,19 @@ OSErr Input::measure() {
     available_ = size_;
   }
   return static_cast<OSErr>(result);
+}
+
+std::int32_t Input::speed() const {
+  std::int32_t speed = 0;
+  return DataHGetDataRate(handler_, 0, &speed) == noErr ? std::max(speed, 0) : 0;
+}
+
+bool Input::isWritten() const {
+  OwnedHandle path;
+  FSRef file;
+  if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) return false;
+  const std::string text(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+  return FSPathMakeRef(text.c_str(), &file, nullptr) == noErr && isWrittenByOtherPrograms(file);
 }
 
 std::int64_t Input::sizeWithin(std::int64_t most) {

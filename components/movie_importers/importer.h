@@ -22,6 +22,10 @@ class Input {
   std::int64_t available() const { return available_; }
   // Where the data ends, as far as anybody knows.
   std::int64_t knownEnd() const { return size_ == openSize ? available_ : size_; }
+  // Bytes a second; 0 when nobody knows.
+  std::int32_t speed() const;
+  // Whether another program of this machine has the file open for writing. Looks for a while.
+  bool isWritten() const;
   // Waits until there is more than was measured, or until no more comes.
   void waitForMore() const {
     char next;

@@ -3,59 +3,14 @@
 #include <algorithm>
 
 #include "host/errors.h"
-#include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
-#include "kinemo/calls/movie_importer.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 
 namespace {
-
-// How much of a movie has arrived, when that must be asked.
-struct Arrival {
-  bool isKnown = false;
-  TimeValue loadedTime = 0;
-
-  explicit Arrival(Movie movie) : movie_(movie) {}
-  void look() { isKnown = GetMaxLoadedTimeInMovie_priv(movie_, &loadedTime) == noErr; }
-  bool playsThrough() const {
-    bool does = false;
-    return KMCanMoviePlayThrough_priv(movie_, isKnown ? &loadedTime : nullptr, &does) == noErr && does;
-  }
-
- private:
-  Movie movie_;
-};
-
-bool needsTimeTable(Movie movie) {
-  bool needs = false;
-  return KMMovieNeedsTimeTable_priv(movie, &needs) == noErr && needs;
-}
-
-bool hasFailed(Movie movie) {
-  return (*movie)->loading.status < 0 || (*movie)->importing.error != noErr ||
-         whyMovieDoesNotArrive(movie) != noErr;
-}
-
-std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
-  std::int32_t state = loadStateComplete;
-  Handle importers = (*movie)->importing.loadingImporters;
-  const Size count =
-      importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
-  for (Size i = 0; i < count; ++i) {
-    ComponentInstance importer = reinterpret_cast<LoadingImporter*>(*importers)[i].importer;
-    if (importer == except) continue;
-    std::int32_t answer = loadStateComplete;
-    const ComponentResult result = MovieImportGetLoadState(importer, &answer);
-    // One that tells no state is listed for as long as it reads.
-    if (notImplemented(result)) answer = loadStatePlayable;
-    if (result == noErr || notImplemented(result)) state = std::min(state, answer);
-  }
-  return state;
-}
 
 std::int32_t stateOfMedia(Movie movie, ComponentInstance except) {
   std::int32_t state = loadStateComplete;
@@ -121,36 +76,23 @@ ComponentResult GetTrackStatus_priv(Track track) { return isValid(track) ? statu
 
 std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, ComponentInstance except) {
   if (!isValid(movie)) return loadStateComplete;
-  if (hasFailed(movie)) return loadStateError;
-  if (!isMovie(movie)) return loadStateComplete;
-  std::int32_t state = loadStateComplete;
-  if (!(flags & loadStateWithoutImporters)) state = stateOfImporters(movie, except);
-  Arrival arrival(movie);
-  if (needsTimeTable(movie)) {
-    arrival.look();
-    if (isMovie(movie) && hasFailed(movie)) return loadStateError;
-    if (arrival.isKnown && arrival.loadedTime < (*movie)->duration) {
-      state = std::min<std::int32_t>(state, loadStatePlayable);
-    }
-  }
-  if (!isMovie(movie)) return state;  // its client was asked about the tracks
+  const LoadProgress progress = loadProgressOf(movie, flags, except);
+  std::int32_t state = progress.state;
+  if (state == loadStateError || !isMovie(movie)) return state;
   if (!(flags & loadStateWithoutMedia)) state = std::min(state, stateOfMedia(movie, except));
-  if (state == loadStatePlayable) {
-    if (!arrival.isKnown) arrival.look();
-    if (arrival.playsThrough()) state = loadStatePlaythroughOK;
-  }
+  if (state == loadStatePlayable && playsThrough(movie, progress)) state = loadStatePlaythroughOK;
   return (*movie)->loading.nopeValue != 0 ? std::min<std::int32_t>(state, loadStatePlaythroughOK) : state;
 }
 std::int32_t GetMovieLoadState_priv(Movie movie) { return PrivateGetMovieLoadState_priv(movie, 0, nullptr); }
 
 std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie) {
-  if (!isValid(movie) || hasFailed(movie) || !isMovie(movie)) return loadStateComplete;
-  Arrival arrival(movie);
-  const bool arrives = !isMovieAllThere(movie) && needsTimeTable(movie);
-  if (arrives) arrival.look();
-  const std::int32_t state = monitoredState(movie);
-  if (!arrives) return state;
-  return std::min<std::int32_t>(state, arrival.playsThrough() ? loadStatePlaythroughOK : loadStatePlayable);
+  if (!isValid(movie)) return loadStateComplete;
+  const LoadProgress progress = loadProgressOf(movie);
+  if (progress.state == loadStateError || !isMovie(movie)) return loadStateComplete;
+  const std::int32_t state = progress.state == loadStatePlayable && playsThrough(movie, progress)
+                                 ? std::int32_t{loadStatePlaythroughOK}
+                                 : progress.state;
+  return std::min(state, monitoredState(movie));
 }
 std::int32_t KMGetMoviePlayabilityState_priv(Movie movie) {
   return PrivateKMGetMoviePlayabilityState_priv(movie);

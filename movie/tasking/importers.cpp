@@ -23,16 +23,19 @@ std::size_t countOf(Movie movie) {
   return list ? static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(LoadingImporter) : 0;
 }
 
-// One that tells no state is listed for as long as it reads.
-bool isReading(ComponentInstance importer) {
+// dataStillArriving while it reads, or why it cannot say. One that tells no state is listed for as long as it
+// reads.
+OSErr whyUnfinished(ComponentInstance importer) {
   std::int32_t state = loadStateComplete;
   const ComponentResult result = MovieImportGetLoadState(importer, &state);
-  return notImplemented(result) || (result == noErr && state < loadStateComplete);
+  if (result != noErr && !notImplemented(result)) return static_cast<OSErr>(result);
+  return result == noErr && state >= loadStateComplete ? OSErr{noErr} : dataStillArriving;
 }
 
 bool hasFailed(ComponentInstance importer) {
   std::int32_t state = loadStateComplete;
-  return MovieImportGetLoadState(importer, &state) == noErr && state == loadStateError;
+  const ComponentResult result = MovieImportGetLoadState(importer, &state);
+  return result == noErr ? state == loadStateError : !notImplemented(result);
 }
 
 void remove(Movie movie, std::size_t index) {
@@ -80,9 +83,9 @@ OSErr finishImport(Movie movie) {
   OSErr error = noErr;
   for (std::size_t i = 0; i < countOf(movie) && error == noErr;) {
     const ComponentInstance importer = entries(movie)[i].importer;
-    if (isReading(importer)) {
+    if (whyUnfinished(importer) != noErr) {
       if (goOn(movie, i, &error)) continue;
-      if (error == noErr && !isGone(movie) && isReading(importer)) error = dataStillArriving;
+      if (error == noErr && !isGone(movie)) error = whyUnfinished(importer);
     }
     ++i;
   }

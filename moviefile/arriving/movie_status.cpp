@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "host/clock.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
@@ -89,6 +90,11 @@ OSErr getContainerCount(PlayabilityMonitor& monitor, void* value) {
   *static_cast<std::int32_t*>(value) = static_cast<std::int32_t>(count);
   return noErr;
 }
+OSErr getSupply(PlayabilityMonitor& monitor, void* value) {
+  const Supply supply = supplyOf(monitor.movie());
+  std::memcpy(value, &supply, sizeof supply);
+  return noErr;
+}
 OSErr getZero(PlayabilityMonitor&, void* value) {
   *static_cast<std::int32_t*>(value) = 0;
   return noErr;
@@ -105,6 +111,7 @@ constexpr struct Property {
     {'moov', 'ply?', 'long', 4, getPlayability},
     {'moov', 'plcc', 'bool', 1, getCanChange},
     {'moov', 'lotr', 'opaq', sizeof(LoadedRange), getLoadedRange},
+    {'moov', 'supl', 'long', 4, getSupply},
     {'mvSt', 'udcC', 'long', 4, getContainerCount},
     {'mvSt', 'udcS', 'long', 4, getZero},
 };
@@ -160,6 +167,15 @@ void notifyTimeTablesOfRateOrTimeChange(Movie movie) {
 }
 void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie movie) {
   if (const KMMovieStatus status = (*movie)->loading.statusObject) statusOf(status)->monitor.lookIfNeeded();
+  if (!isMovie(movie) || (*movie)->loading.playabilityListenerCount == 0) return;
+  constexpr std::uint32_t interval = 15;  // ticks
+  const std::uint32_t now = TickCount();
+  MovieArrival& arrival = arrivalOf(movie);
+  if (arrival.playability != 0 && now - arrival.lookedAt < interval) return;
+  arrival.lookedAt = now;
+  const std::int32_t playability = KMGetMoviePlayabilityState_priv(movie);
+  if (!isMovie(movie) || std::exchange(arrivalOf(movie).playability, playability) == playability) return;
+  ++(*movie)->loading.currentPlayabilityState;
 }
 
 OSErr KMMovieStatusGetPropertyInfo_priv(KMMovieStatus status, OSType propertyClass, OSType property,

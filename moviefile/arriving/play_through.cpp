@@ -41,8 +41,11 @@ class Estimate {
         return last.answer;
       }
     }
-    const bool isPossible = (!asksData || askData()) && askImporters() && isEnoughLeft();
+    const bool isFastEnough = !asksData || askData();
+    askImporters();
+    const bool isPossible = isEnoughLeft() && isFastEnough;
     last.answer = isPossible;
+    if (isPossible) last.percent = 100;
     last.askedAt = now_;
     return isPossible;
   }
@@ -79,6 +82,7 @@ class Estimate {
         isFastEnough = arrivesInTime(entry, rate);
       }
       seconds_ = std::max(seconds_, secondsFor(std::max<std::int64_t>(rest, 0), rate));
+      arrivedIn_ = std::max(arrivedIn_, secondsFor(entry.available, rate));
     }
     return isFastEnough;
   }
@@ -114,8 +118,8 @@ class Estimate {
     return isInTime;
   }
 
-  bool askImporters() {
-    if (seconds_ < 0) return true;
+  void askImporters() {
+    if (seconds_ < 0) return;
     for (ComponentInstance importer : loadingImporters(movie_)) {
       TimeRecord left{};
       if (MovieImportEstimateCompletionTime(importer, &left) != noErr) continue;
@@ -125,11 +129,10 @@ class Estimate {
         seconds_ = std::max(seconds_, secondsFor(left.value, left.scale));
       }
     }
-    return true;
   }
 
   // Everything must be there a little before the movie ends.
-  bool isEnoughLeft() const {
+  bool isEnoughLeft() {
     if (seconds_ <= 0) return seconds_ == 0;
     constexpr std::int64_t longDownload = 48;
     const std::int64_t needed = seconds_ + (seconds_ < longDownload ? 2 : seconds_ / 16);
@@ -137,14 +140,20 @@ class Estimate {
     std::int64_t left = ((*movie_)->duration - time_ + scale - 1) / scale;
     const Fixed rate = (*movie_)->preferredRate;
     if (rate != 0) left = left * 0x10000 / rate;
-    return std::min(needed, forEver) <= left;
+    const std::int64_t late = std::min(needed, forEver) - left;
+    // Who waits so long can play through.
+    constexpr std::int64_t almostAll = 99;
+    arrival_.playThrough.percent = static_cast<std::int32_t>(
+        late <= 0 ? almostAll : std::min(almostAll, arrivedIn_ * 100 / (arrivedIn_ + late)));
+    return late <= 0;
   }
 
   const Movie movie_;
   MovieArrival& arrival_;
   const std::uint32_t now_;
   const TimeValue time_;
-  std::int64_t seconds_ = 0;  // until everything has arrived; -1 when nobody knows
+  std::int64_t seconds_ = 0;    // until everything has arrived; -1 when nobody knows
+  std::int64_t arrivedIn_ = 0;  // so many what is there
 };
 
 }  // namespace

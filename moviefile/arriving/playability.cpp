@@ -86,6 +86,19 @@ std::int32_t percentOf(std::int64_t part, std::int64_t whole) {
   return static_cast<std::int32_t>(std::max<std::int64_t>(part, 0) * 100 / whole);
 }
 
+// Of data that comes in its order.
+std::int32_t percentOfArrival(Movie movie, std::int32_t level) {
+  const LoadProgress progress = loadProgressOf(movie);
+  if (!isMovie(movie) || progress.state > level) return 100;
+  const bool isPlayable = progress.state == loadStatePlayable;
+  if (level == loadStatePlayable) {
+    const TimeValue needed = std::max(std::min((*movie)->timeScale, (*movie)->duration), 1);
+    return isPlayable ? 100 : std::min(percentOf(progress.loaded, needed), 99);
+  }
+  if (isPlayable && playsThrough(movie, progress)) return 100;
+  return isMovie(movie) && isPlayable ? std::min(arrivalOf(movie).playThrough.percent, 99) : 0;
+}
+
 }  // namespace
 
 PlayabilityMonitor::PlayabilityMonitor(Movie movie) : movie_(movie) {
@@ -123,7 +136,8 @@ std::int32_t PlayabilityMonitor::ask() {
 
 std::int32_t PlayabilityMonitor::percentToward(std::int32_t level) {
   evaluate();
-  if (!lookAtCache() || levelOf(state_) >= level) return 100;
+  if (!lookAtCache()) return percentOfArrival(movie_, level);
+  if (levelOf(state_) >= level) return 100;
   return level == loadStatePlayable ? percentPlayable_ : percentThrough_;
 }
 
@@ -140,7 +154,6 @@ void PlayabilityMonitor::evaluate() {
   }
   for (State before = state_;; before = state_) {
     state_ = next();
-    if (levelOf(state_) != levelOf(before)) ++(*movie_)->loading.currentPlayabilityState;
     if (state_ == before || TickCount() - began >= lookingTime) return;
   }
 }

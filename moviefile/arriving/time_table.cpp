@@ -81,24 +81,31 @@ TimeTable listDataRefs(Movie movie, Kind kind) {
   return table;
 }
 
-// Puts what a track needs into the entries of its data references.
-void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, SlotScale slots,
-              TimeTable* table) {
-  const auto count = static_cast<std::int16_t>(entryOfDataRef.size());
-  SlotRows rows;
-  const OSErr error =
-      count == 0 ? OSErr{noErr}
-                 : makeTrackSlots(track, 0, (*(*track)->movie)->duration, slots.increment, 1, count, &rows);
-  recorded(error);
-  if (error != noErr) return;
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    if (entryOfDataRef[i] < 0) continue;
-    TimeTableEntry& entry = table->entries[static_cast<std::size_t>(entryOfDataRef[i])];
-    for (std::size_t slot = 0; slot < std::min(entry.slots.size(), rows[i].size()); ++slot) {
-      entry.slots[slot] = std::max(entry.slots[slot], rows[i][slot]);
-      entry.largestOffset = std::max(entry.largestOffset, rows[i][slot]);
+struct Span {
+  TimeValue start, end, increment;
+};
+// For each entry how far it must be there for each slot of the span.
+SlotRows whatIsNeeded(Movie movie, const TimeTable& table, const Span& span) {
+  const std::int64_t count = (std::int64_t{span.end} - span.start + span.increment - 1) / span.increment;
+  SlotRows needed(table.entries.size(), std::vector<std::int64_t>(static_cast<std::size_t>(count)));
+  const auto tracks = static_cast<std::size_t>((*movie)->trackCount);
+  for (std::size_t i = 0; i < std::min(tracks, table.entryOfDataRef.size()); ++i) {
+    const std::vector<std::int16_t>& entries = table.entryOfDataRef[i];
+    const auto dataRefs = static_cast<std::int16_t>(entries.size());
+    SlotRows rows;
+    const OSErr error = dataRefs == 0 ? OSErr{noErr}
+                                      : makeTrackSlots((*movie)->tracks[i], span.start, span.end,
+                                                       span.increment, 1, dataRefs, &rows);
+    recorded(error);
+    if (error != noErr) continue;
+    for (std::size_t row = 0; row < rows.size(); ++row) {
+      if (entries[row] < 0) continue;
+      std::vector<std::int64_t>& slots = needed[static_cast<std::size_t>(entries[row])];
+      for (std::size_t slot = 0; slot < std::min(slots.size(), rows[row].size()); ++slot)
+        slots[slot] = std::max(slots[slot], rows[row][slot]);
     }
   }
+  return needed;
 }
 
 // Why the rest does not come: its server has been given up, or has sent all that it has. One that breaks off
@@ -122,6 +129,7 @@ bool isIncomplete(const TimeTableEntry& entry, float seconds, StreamingLog* log)
 
 void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   arrival.timeTable = {};
+  arrival.lastSlot = {};
   arrival.isKnown = arrival.isAllThere = true;
   arrival.needsTable = false;
   TimeTable table;
@@ -132,12 +140,12 @@ void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   }
   if (!arrival.log) arrival.log = std::make_unique<StreamingLog>();
   const SlotScale slots = slotsOf(movie);
-  for (TimeTableEntry& entry : table.entries) {
-    if (entry.tellsAvailable) entry.slots.resize(static_cast<std::size_t>(slots.count));
-  }
-  const auto tracks = static_cast<std::size_t>((*movie)->trackCount);
-  for (std::size_t i = 0; i < std::min(tracks, table.entryOfDataRef.size()); ++i) {
-    addTrack((*movie)->tracks[i], table.entryOfDataRef[i], slots, &table);
+  SlotRows needed = whatIsNeeded(movie, table, {0, (*movie)->duration, slots.increment});
+  for (std::size_t i = 0; i < needed.size(); ++i) {
+    TimeTableEntry& entry = table.entries[i];
+    if (!entry.tellsAvailable) continue;
+    entry.slots = std::move(needed[i]);
+    entry.largestOffset = *std::ranges::max_element(entry.slots);
   }
   const float seconds = static_cast<float>((*movie)->duration) / static_cast<float>((*movie)->timeScale);
   StreamingLog* log = arrival.log.get();
@@ -152,6 +160,29 @@ void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   } else {
     arrival.log.reset();
   }
+}
+
+// Until when the movie is there, whose data ends within this slot.
+TimeValue loadedWithin(Movie movie, MovieArrival& arrival, std::int64_t slot) {
+  const SlotScale slots = slotsOf(movie);
+  const auto start = static_cast<TimeValue>(slot * slots.increment);
+  constexpr TimeValue most = 1000;
+  const Span span{start,
+                  static_cast<TimeValue>(
+                      std::min<std::int64_t>(std::int64_t{start} + slots.increment, (*movie)->duration)),
+                  std::max(slots.increment / most, TimeValue{1})};
+  auto& last = arrival.lastSlot;
+  if (last.needed.empty() || last.slot != slot) last = {slot, whatIsNeeded(movie, arrival.timeTable, span)};
+  TimeValue loaded = span.end;
+  for (std::size_t i = 0; i < last.needed.size(); ++i) {
+    const TimeTableEntry& entry = arrival.timeTable.entries[i];
+    if (entry.isComplete) continue;
+    const auto missing =
+        std::ranges::find_if(last.needed[i], [&](std::int64_t needed) { return needed > entry.available; });
+    const std::int64_t time = start + (missing - last.needed[i].begin()) * span.increment;
+    loaded = static_cast<TimeValue>(std::min<std::int64_t>(loaded, time));
+  }
+  return loaded;
 }
 
 }  // namespace
@@ -291,8 +322,8 @@ OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uin
              std::all_of(open.begin(), open.end(), isLoaded)) {
         ++loaded;
       }
-      *time = static_cast<TimeValue>(
-          std::min<std::int64_t>(static_cast<std::int64_t>(loaded) * slots.increment, *time));
+      if (loaded < static_cast<std::size_t>(slots.count))
+        *time = loadedWithin(movie, arrival, static_cast<std::int64_t>(loaded));
     }
   }
   if (flags & withoutImporters) return noErr;

@@ -27,6 +27,9 @@ struct TimeTableEntry {
   std::uint32_t polledSince;
 };
 
+// For each data reference a row with a value for each slot.
+using SlotRows = std::vector<std::vector<std::int64_t>>;
+
 struct TimeTable {
   std::vector<TimeTableEntry> entries;
   // For each track the entry of each of its media's data references, or -1. Empty for tracks that do not
@@ -38,9 +41,17 @@ struct MovieArrival {
   TimeTable timeTable;    // of what must have arrived for each time
   TimeTable extentTable;  // of data whose handlers keep parts of it, without slots
   std::unique_ptr<StreamingLog> log;
+  struct {  // in which the data ends, with what its parts need of each entry
+    std::int64_t slot = 0;
+    SlotRows needed;
+  } lastSlot;
   bool isKnown = false, isAllThere = false, needsTable = false;
   bool extentsAreKnown = false, needsExtents = false;
   OSErr error = noErr;  // why something that is missing did not come, when that was last looked at
+
+  // What those who listen were told last, or are told next, and when that was looked at.
+  std::int32_t playability = 0;
+  std::uint32_t lookedAt = 0;
 
   UseThisTrackForTimeTableUPP useTrack = nullptr;
   Word useTrackRefCon;
@@ -50,6 +61,9 @@ struct MovieArrival {
     float bufferSeconds = 0;
     std::uint32_t askedAt = 0;
     bool answer = false;
+    std::int32_t percent = 0;  // of what must have come before the answer is true
+    bool isPromised = false;   // to all who ask how far the movie can be played
+    std::uint32_t heldAt = 0;  // when that was true last
   } playThrough;
 };
 
@@ -68,8 +82,7 @@ SlotScale slotsOf(Movie movie);
 
 bool isInTimeTable(Movie movie, Track track);
 
-// For each data reference of the track's media from `first` to `last` a row with a value for each slot.
-using SlotRows = std::vector<std::vector<std::int64_t>>;
+// For the data references of the track's media from `first` to `last`.
 OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue increment, std::int16_t first,
                      std::int16_t last, SlotRows* rows);
 

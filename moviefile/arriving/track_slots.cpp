@@ -19,14 +19,15 @@ struct MediaTable {
   std::vector<std::int64_t> offsets;
   std::int64_t rowLength;  // of which there may be more than slots
   std::int64_t slots, increment;
+  std::int64_t start, end;  // of the part of the media that is asked about
 
   // The largest offset that the media needs between two times.
   std::int64_t largest(std::size_t row, std::int64_t from, std::int64_t to) const {
     if (slots < 1) return 0;
-    const auto start = offsets.begin() + static_cast<std::ptrdiff_t>(row) * rowLength;
-    const std::int64_t first = std::clamp<std::int64_t>(from / increment, 0, slots - 1);
-    const std::int64_t last = std::clamp<std::int64_t>((to - 1) / increment, first, slots - 1);
-    return *std::max_element(start + first, start + last + 1);
+    const auto begin = offsets.begin() + static_cast<std::ptrdiff_t>(row) * rowLength;
+    const std::int64_t first = std::clamp<std::int64_t>((from - start) / increment, 0, slots - 1);
+    const std::int64_t last = std::clamp<std::int64_t>((to - 1 - start) / increment, first, slots - 1);
+    return *std::max_element(begin + first, begin + last + 1);
   }
 };
 
@@ -41,18 +42,18 @@ OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* r
   return noErr;
 }
 
-OSErr askHandler(ComponentInstance handler, std::intptr_t duration, std::int16_t first, std::int16_t last,
-                 MediaTable* result) {
+OSErr askHandler(ComponentInstance handler, std::int16_t first, std::int16_t last, MediaTable* result) {
   const OwnedHandle table(QRMemNewHandle(0));
   if (!table) return memFullErr;
   const auto rows = static_cast<std::size_t>(last - first + 1);
   std::int32_t rowLength = 0;
+  // A call can tell times as wide as an address.
+  const auto start = static_cast<std::intptr_t>(result->start), end = static_cast<std::intptr_t>(result->end);
   ComponentResult error =
-      MediaMakeMediaTimeTable64Priv(handler, table, 0, duration, result->increment, first, last, &rowLength);
+      MediaMakeMediaTimeTable64Priv(handler, table, start, end, result->increment, first, last, &rowLength);
   if (error == noErr) return take<std::int64_t>(table, rowLength, rows, result);
   if (!notImplemented(error)) return static_cast<OSErr>(error);
-  error =
-      MediaMakeMediaTimeTablePriv(handler, table, 0, duration, result->increment, first, last, &rowLength);
+  error = MediaMakeMediaTimeTablePriv(handler, table, start, end, result->increment, first, last, &rowLength);
   return error == noErr ? take<std::int32_t>(table, rowLength, rows, result) : static_cast<OSErr>(error);
 }
 
@@ -78,6 +79,24 @@ class Row {
   std::size_t filled_ = 0;
 };
 
+// Nothing but what plays between two times of the track, in slots that begin where those of the whole media
+// would.
+void limitTo(Track track, std::int64_t start, std::int64_t end, MediaTable* table) {
+  std::int64_t first = table->end, last = -1;
+  for (std::int32_t i = 1; i <= (*track)->edits.count; ++i) {
+    const PlayedEdit edit = playedEdit(track, i);
+    const std::int64_t from = std::max<std::int64_t>(edit.start, start),
+                       to = std::min<std::int64_t>(edit.end, end);
+    if (from >= to || edit.mediaStart < 0) continue;
+    const auto [low, high] = std::minmax({mediaTimeAt(edit, from), mediaTimeAt(edit, to - 1)});
+    first = std::min<std::int64_t>(first, low);
+    last = std::max<std::int64_t>(last, high);
+  }
+  if (first > last) return;
+  table->start = first / table->increment * table->increment;
+  table->end = std::min(table->end, (last / table->increment + 1) * table->increment);
+}
+
 }  // namespace
 
 OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue increment, std::int16_t first,
@@ -95,19 +114,19 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
 
   Movie movie = (*track)->movie;
   MediaTable table{};
-  // A call can tell times as wide as an address.
-  const auto duration =
-      static_cast<std::intptr_t>(std::min<TimeValue64>(GetMediaDecodeDuration_priv(media), INTPTR_MAX));
+  const auto duration = std::min<TimeValue64>(GetMediaDecodeDuration_priv(media), INTPTR_MAX);
   constexpr TimeValue endless = 0x7FFFFFFF;
   table.increment =
       duration == endless
           ? endless
           : std::clamp<wide>(convertedToScale(increment, (*movie)->timeScale, (*media)->timeScale), 1,
                              endless);
-  table.slots = (std::int64_t{duration} + table.increment - 1) / table.increment;
-  if (const OSErr error = askHandler((*media)->handler, duration, first, last, &table)) return error;
-
+  table.end = duration;
   const TimeValue limit = std::min((*track)->duration, end);
+  limitTo(track, start, limit, &table);
+  table.slots = (table.end - table.start + table.increment - 1) / table.increment;
+  if (const OSErr error = askHandler((*media)->handler, first, last, &table)) return error;
+
   for (std::int32_t i = 1; i <= (*track)->edits.count; ++i) {
     const PlayedEdit edit = playedEdit(track, i);
     if (edit.start >= limit) break;

@@ -3,10 +3,7 @@
 #include <utility>
 
 #include "host/clock.h"
-#include "host/fixed.h"
-#include "kinemo/interesting_times.h"
 #include "kinemo/movie_status.h"
-#include "movie/interesting_times.h"
 #include "movie/load_state.h"
 #include "movie/movie_time.h"
 #include "moviefile/movie_status.h"
@@ -15,14 +12,6 @@
 namespace {
 
 constexpr std::uint32_t ticksBetweenChecks = 21, ticksUntilStall = 180;
-
-// The step of the movie at or before a time, or -1.
-TimeValue stepBefore(Movie movie, std::int16_t flags, TimeValue time, TimeValue* duration) {
-  constexpr OSType step = 'step';
-  TimeValue found = -1;
-  GetMovieNextInterestingTime_priv(movie, flags, 1, &step, time, -fixedOne, &found, duration);
-  return found;
-}
 
 }  // namespace
 
@@ -117,24 +106,16 @@ void MovieStates::ProcessStateChangeEvent(OSType event) {
 void MovieStates::CheckPlayableState() {
   if (network_ <= loading) ProcessStateChangeEvent('lodm');
   if (ready_ > showsFrame) return;
-  Movie movie = object_.movie();
-  const TimeValue now = GetMovieTime_priv(movie, nullptr);
-  TimeValue duration = 0;
-  constexpr auto firstStep =
-      static_cast<std::int16_t>(nextTimeStep | nextTimeEdgeOK | nextTimeIgnoreActiveSegment);
-  const TimeValue first = stepBefore(movie, firstStep, 1, &duration);
-  if (network_ <= hasDescription && (first == -1 || first >= now)) ProcessStateChangeEvent('lodf');
-  if (first != -1) {
-    constexpr auto sample = static_cast<std::int16_t>(nextTimeMediaSample | nextTimeIgnoreActiveSegment);
-    const TimeValue next = stepBefore(movie, sample, first + duration, nullptr);
-    if (next != -1 && next < now) return;
-  }
-  ProcessStateChangeEvent('cply');
+  const Supply supply = supplyOf(object_.movie());
+  if (network_ <= hasDescription && supply > Supply::none) ProcessStateChangeEvent('lodf');
+  // Who waits for data goes on then.
+  if (supply == Supply::enough) ProcessStateChangeEvent('cply');
 }
 
 void MovieStates::CheckMovieLoadState(std::int32_t loadState) {
   OSType event = 0;
   switch (loadState) {
+    case loadStateLoaded:
     case loadStatePlayable:
       return CheckPlayableState();
     case loadStateError:

@@ -1,6 +1,10 @@
 // Films from servers, in programs that are made with kinemo/easy.h.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "kinemo/easy.h"
 #include "tests/support/server.h"
 
@@ -24,6 +28,30 @@ TEST(Easy, ServersThatBreakOffAreNamed) {
             0);
   EXPECT_EQ(named, address);
   EXPECT_FALSE(std::filesystem::exists("copy.mov"));
+}
+
+// What comes late is waited for, and not left out.
+TEST(Easy, FilmsOnTheirWayArePlayedToTheirEnd) {
+  std::string sound(
+      "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x40\x1F\0\0\x80\x3E\0\0\2\0\x10\0data\x40\x1F\0\0", 44);
+  sound.resize(sound.size() + 8000);  // half a second
+  Server server;
+  server.answer("/sound.wav", {sound, "audio/wav", 200, "", {sendBytes(4000), standStill()}});
+  std::atomic<bool> isThere = false;
+  std::thread later([&] {
+    server.hasPaused();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    isThere = true;
+    server.goOn();
+  });
+  EXPECT_EQ(easy::run([&] {
+              const easy::Film film = easy::open(server.url("/sound.wav"));
+              easy::play(film);
+              EXPECT_TRUE(isThere);
+              EXPECT_EQ(GetMovieTime(film, nullptr), GetMovieDuration(film));
+            }),
+            0);
+  later.join();
 }
 
 TEST(Easy, PasswordsInAddressesAreNotShown) {

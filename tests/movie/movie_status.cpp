@@ -31,6 +31,7 @@ Segment segmentOf(Track track) {
 
 // How the media handler and the importer of a test are doing.
 std::int32_t mediaStatus = 0, mediaState = 0, importerState = 0;
+OSErr importerResult = noErr;
 
 OSErr getStatus(Word, std::int32_t* status) {
   *status = mediaStatus;
@@ -42,7 +43,7 @@ OSErr getMediaState(Word, std::int32_t* state) {
 }
 OSErr getImporterState(Word, std::int32_t* state) {
   *state = importerState;
-  return noErr;
+  return importerResult;
 }
 OSErr initialize(Word, Media, Handle, OSType) { return noErr; }
 OSErr complete(Word, const MediaMovieCompleteRecord*) { return noErr; }
@@ -193,6 +194,10 @@ TEST_F(MovieStatus, LoadStateAsksTheImporters) {
   EXPECT_EQ(PrivateGetMovieLoadState(movie, 0, loading.importer), 7000);
   EXPECT_EQ(PrivateGetMovieLoadState(movie, loadStateWithoutImporters, nullptr), 7000);
   EXPECT_EQ(PrivateGetMovieLoadState(movie, loadStateWithoutMedia, loading.importer), 100000);
+  importerResult = permErr;
+  EXPECT_EQ(GetMovieLoadState(movie), loadStateError) << "who cannot say how far it is has not finished";
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), permErr);
+  importerResult = noErr;
   (*movie.movie)->importing.error = -1;
   EXPECT_EQ(GetMovieLoadState(movie), loadStateError);
   UnregisterComponent(component);

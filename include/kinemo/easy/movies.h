@@ -181,20 +181,32 @@ inline void goTo(Movie movie, double seconds) {
 }
 
 // Waits until all of a film is there that comes from a server. Drawing never waits: who takes one picture
-// after the other would get old ones, or none.
+// after the other would get old ones, or none. A recording on this machine may never end: what there is of it
+// is enough.
 inline void waitFor(Movie movie, const std::string& path) {
-  for (std::int32_t state = 0; (state = GetMovieLoadState(movie)) < loadStateComplete;) {
+  const auto isAllRead = [&] {
+    bool isRead = false;
+    return !isAddress(path) && KMGetMoviePrivateInfo('idon', movie, &isRead) == noErr && isRead &&
+           PrivateGetMovieLoadState(movie, loadStateWithoutImporters, nullptr) == loadStateComplete;
+  };
+  for (std::int32_t state = 0; (state = GetMovieLoadState(movie)) < loadStateComplete && !isAllRead();) {
     if (state < 0) throw Error{static_cast<OSErr>(GetMovieStatus(movie, nullptr)), path};
     MoviesTask(movie, 0);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
 }
 
-// Plays to the end, or until what is still to arrive breaks off. Between its turns the program sleeps.
+// Plays to the end, or until what is still to arrive breaks off. Where data is late the film waits for it, as in a
+// window. Between its turns the program sleeps.
 inline void play(Movie movie) {
-  StartMovie(movie);
-  while (!IsMovieDone(movie) && GetMovieLoadState(movie) >= 0) {
-    MoviesTask(movie, 0);
+  OwnedInstance controller;
+  check(OpenADefaultComponent('play', 0, controller.out()));
+  MCSetMovie(controller, movie, nullptr, Point{});
+  Fixed rate = GetMoviePreferredRate(movie);
+  if (rate == 0) rate = 0x10000;
+  for (MCDoAction(controller, controllerPrerollAndPlay, rate); rate != 0;) {
+    MCIdle(controller);
+    MCDoAction(controller, controllerGetRate, &rate);
     TimeValue milliseconds = 0;
     KMGetTimeUntilNextTask(&milliseconds, 1000);
     std::this_thread::sleep_for(std::chrono::milliseconds(std::clamp<TimeValue>(milliseconds, 1, 20)));
