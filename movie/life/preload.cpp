@@ -3,6 +3,7 @@
 #include "movie/play_hints.h"
 #include "movie/records.h"
 #include "movie/track.h"
+#include "moviefile/movie_status.h"
 
 OSErr preloadTrack(Track track, Word complete) {
   const TrackPreload preload = (*track)->preload;
@@ -14,6 +15,9 @@ OSErr preloadTrack(Track track, Word complete) {
   }
   const bool isEnabled = (*track)->versionFlags & trackEnabled;
   if (!(preload.flags & preloadAlways) && !(preload.flags & preloadOnlyIfEnabled && isEnabled)) return noErr;
+  // What is on its way comes by itself, and opening does not wait for it.
+  bool isArriving = false;
+  if (KMMovieNeedsTimeTable_priv((*track)->movie, &isArriving) == noErr && isArriving) return noErr;
   if (isComplete) {
     LoadMediaIntoRamComplete_priv(media);
   } else if (preload.time == -1) {

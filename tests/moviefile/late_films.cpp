@@ -501,3 +501,18 @@ TEST_F(LateFilms, InFragmentsAreCopiedAndSavedWhole) {
     DisposeMovie(movie);
   }
 }
+
+TEST_F(LateFilms, OpenBeforeTheTracksHaveComeThatAreLoadedInAdvance) {
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 8000, 1, 16000, tone(440, 8000));
+  SetTrackLoadSettings(GetMovieIndTrack(made, 1), -1, 0, preloadAlways, 0);
+  const std::string film = storedForServers(made, "film.mov");
+  server.answer("/film.mov", {film, "video/x-kinemo", 200, "", {sendBytes(film.size() / 2), standStill()}});
+  Patience patience(server);
+  const Movie movie = open("/film.mov");
+  EXPECT_TRUE(patience.isKept());
+  ASSERT_NE(movie, nullptr);
+  server.goOn();
+  EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateComplete; }));
+  DisposeMovie(movie);
+}
