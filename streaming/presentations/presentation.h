@@ -53,7 +53,7 @@ class Presentation {
   bool isEnabled = false, isPresenting = false;
 
   KMSStatusHandler statusHandler = 0;
-  bool ownsStatusHandler = false, sendsMediaParams = false;
+  bool ownsStatusHandler = false, sendsMediaParams = false, showsError = false;
   char statusText[64] = "", detailText[64] = "";
 
   // An instant-on presentation says little until it plays, or until this has taken too long.
@@ -81,6 +81,11 @@ ComponentResult KMSPresD_ConductorNotification(Word error, Word type, Word param
 void endInstantOn(Presentation& presentation);
 // Lets the client hear of the end, when it is known.
 void awaitEnd(Presentation& presentation);
+// Time bases call back where movies are served. Clients who only idle their presentations hear of it here, also
+// when somebody has gone behind the end.
+void tellEndIfReached(Presentation& presentation);
+// Until the next try works; then noErr takes it away.
+void showError(Presentation& presentation, OSErr error, const char* text);
 void IdleThisPresentation(Presentation& presentation, KMSIdleParams* params);
 
 OSErr KMSPresD_OpenConductorFromData(Presentation& presentation, OSType type, const void* data,

@@ -133,6 +133,20 @@ void endInstantOn(Presentation& presentation) {
   presentation.wait.isOver = true;
 }
 
+void showError(Presentation& presentation, OSErr error, const char* text) {
+  presentation.showsError = error != noErr;
+  KMSStatusHSetCurrentError(presentation.statusHandler, error, text);
+}
+
+void tellEndIfReached(Presentation& presentation) {
+  const auto& [reserved, scale, duration] = presentation.duration;
+  TimeRecord time{};
+  if (presentation.isEndAwaited) GetTimeBaseTime_priv(presentation.timeBase, scale, &time);
+  if (!presentation.isEndAwaited || time.value < duration) return;
+  CancelCallBack_priv(presentation.atEnd);
+  endOfPresentation(presentation.atEnd, presentation.id);
+}
+
 void awaitEnd(Presentation& presentation) {
   const auto& [reserved, scale, duration] = presentation.duration;
   if (scale <= 0 || presentation.isEndAwaited) return;
@@ -186,7 +200,9 @@ ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Wo
   }
   if (error != noErr && presentation.statusHandler) {
     const char* const text = data && type == 'err ' ? *static_cast<const char* const*>(data) : nullptr;
-    KMSStatusHSetCurrentError(presentation.statusHandler, error, text);
+    showError(presentation, error, text);
+  } else if (presentation.showsError && (type == 'pack' || type == 'sack' || type == 'pvak')) {
+    showError(presentation, noErr, "");  // this time it works
   }
   if (isTold) presentation.tell(error, type, parameters);
   if (data && type == 'clok') changeClock(presentation, *static_cast<const KMSClockNotification*>(data));

@@ -17,6 +17,13 @@ namespace {
 constexpr int mostSteps = 16;
 OSErr open(Presentation& presentation, OSType type, const void* data, std::int64_t length, int step);
 
+// Only what the client itself hands over may hold addresses. Bytes that were found somewhere hold none, whatever
+// is said of them.
+bool canLieInBytes(OSType type, std::int64_t length) {
+  const bool isAddress = type == 'alis' || type == 'kmac' || type == 'kmat' || type == 'dref';
+  return !isAddress && (type != 'fspc' || length >= std::int64_t{sizeof(FSSpec)});
+}
+
 Component find(OSType type, OSType subtype) { return FindSpecificComponent(type, subtype, 0, 0, 0); }
 Component findConductor(const Presentation& presentation, OSType type) {
   return find(presentation.flags & kmsSends ? 'cons' : 'conr', type);
@@ -79,13 +86,25 @@ OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, K
     return openConductor(presentation, header.dataType, pair, sizeof pair);
   }
   if (!findData(container, atom, header.atomType, &data)) return unknownStreamData;
+  const bool isForHandle = isFurtherData && header.flags & PresentationHeader::isForHandle;
+  const bool isHandle = isForHandle && (header.dataType == 'alis' || header.dataType == 'kmac');
+  if (!isHandle && !canLieInBytes(header.dataType, data.size)) return unknownStreamData;
   if (!isFurtherData) return openConductor(presentation, header.dataType, data.bytes, data.size);
   OwnedHandle inHandle;
-  if (header.flags & PresentationHeader::isForHandle) {
+  if (isForHandle) {
     if (const OSErr error = QRMemPtrToHand(data.bytes, inHandle.out(), data.size)) return error;
     data.bytes = Handle{inHandle};
   }
   return open(presentation, header.dataType, data.bytes, data.size, step);
+}
+
+OSType inSmallLetters(OSType type) {
+  OSType small = 0;
+  for (int shift = 24; shift >= 0; shift -= 8) {
+    const OSType letter = type >> shift & 0xFF;
+    small = small << 8 | (letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter);
+  }
+  return small;
 }
 
 OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
@@ -94,6 +113,7 @@ OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
   };
   OSType type = 0;
   GetFileExtension(&file, &type);
+  if (!canBeOpened(type)) type = inSmallLetters(type);
   FilewellInfo info{};
   if (!canBeOpened(type)) type = FSpGetFInfo(&file, &info) == noErr ? OSType{info.type} : 0;
   if (!canBeOpened(type)) return unknownStreamData;
@@ -109,6 +129,7 @@ OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
     error = FSReadFork(fork, fromStart, 0, static_cast<Size>(size), *Handle{contents}, &read);
   FSCloseFork(fork);
   if (error != noErr) return error;
+  if (!canLieInBytes(type, size)) return unknownStreamData;
   const HandleLock lock(contents);
   return open(presentation, type, *Handle{contents}, size, step);
 }

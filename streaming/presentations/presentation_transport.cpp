@@ -23,7 +23,7 @@ OSErr request(KMSPresentation id, KMSStream stream, Transport wanted, OSType ans
     if (error != noErr) presentation->transport = before;
   }
   if (error != noErr) {
-    if (presentation->statusHandler) KMSStatusHSetCurrentError(presentation->statusHandler, error, nullptr);
+    if (presentation->statusHandler) showError(*presentation, error, nullptr);
     presentation->tell(error, answer, stream);
   }
   return noErr;

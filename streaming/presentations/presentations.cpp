@@ -248,6 +248,7 @@ void KMSPresIdle(KMSPresentation id, KMSIdleParams* params) {
       if (!findPresentation(one->id)) continue;
       if (params) params->result = 0;
       IdleThisPresentation(*one, params);
+      tellEndIfReached(*one);
       if (params) result |= params->result;
     }
     if (params) params->result = result;

@@ -12,6 +12,8 @@
 #include "kinemo/streaming_logs.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
+#include "streaming/presentations/presentation.h"
+#include "streaming/status/handler.h"
 #include "tests/streaming/conductor.h"
 #include "tests/support/host_folder.h"
 
@@ -70,6 +72,10 @@ TEST_F(Presentations, AreMadeFromAllKindsOfData) {
   OwnedContainer empty;
   KMNewAtomContainer_priv(empty.out());
   // Names a container in which it is itself.
+  // Addresses that the bytes of a file would bring along.
+  const std::string anywhere(16, '\x11');
+  const OwnedContainer pair(describe(0x100, 'kmat', 'here', anywhere)),
+      alias(describe(0x100, 'alis', 'here', anywhere)), reference(describe(0, 'dref', 'here', anywhere));
   const OwnedContainer endless(describe(0x300, 'kmac', 'here', std::string(200, '\0')));
   const struct {
     OSType type;
@@ -85,6 +91,9 @@ TEST_F(Presentations, AreMadeFromAllKindsOfData) {
                {'kmac', Handle{nothing}, 0, -5402, ""},
                {'kmac', Handle{empty}, 0, -5402, ""},
                {'kmac', Handle{endless}, 0, -5402, ""},
+               {'kmac', Handle{pair}, 0, -5402, ""},
+               {'kmac', Handle{alias}, 0, -5402, ""},
+               {'kmac', Handle{reference}, 0, -5402, ""},
                {'none', "data", 4, -5403, ""}};
   for (const auto& one : cases) {
     conductor.data = "";
@@ -100,17 +109,19 @@ TEST_F(Presentations, AreMadeFromAllKindsOfData) {
 
   // The name of a file says what is in it.
   conductor.params.flags = kmsSends;
-  const std::string path = scratchFolder() / "a.movie.tst";
-  std::ofstream(path) << "from a file";
-  FSRef item;
-  FSCatalogInfo info;
-  FSSpec file;
-  ASSERT_EQ(FSPathMakeRef(path.c_str(), &item, nullptr), noErr);
-  ASSERT_EQ(FSGetCatalogInfo(&item, 0, &info, nullptr, &file, nullptr), noErr);
-  EXPECT_EQ(KMSNewPresentationFromFile(&file, &conductor.params, &id), noErr);
-  EXPECT_EQ(conductor.data, "imported from a file");
-  EXPECT_EQ(conductor.init.startMode, nullptr);
-  KMSDisposePresentation(id, 0);
+  for (const char* name : {"a.movie.tst", "B.MOVIE.TST"}) {
+    const std::string path = scratchFolder() / name;
+    std::ofstream(path) << "from " << name;
+    FSRef item;
+    FSCatalogInfo info;
+    FSSpec file;
+    ASSERT_EQ(FSPathMakeRef(path.c_str(), &item, nullptr), noErr);
+    ASSERT_EQ(FSGetCatalogInfo(&item, 0, &info, nullptr, &file, nullptr), noErr);
+    EXPECT_EQ(KMSNewPresentationFromFile(&file, &conductor.params, &id), noErr);
+    EXPECT_EQ(conductor.data, std::string("imported from ") + name);
+    EXPECT_EQ(conductor.init.startMode, nullptr);
+    KMSDisposePresentation(id, 0);
+  }
   UnregisterComponent(importer);
 }
 
@@ -170,6 +181,35 @@ TEST_F(Presentations, TellWhenTheyAreOver) {
   EXPECT_EQ(conductor.take(), "");
   advance(clock, base, 3600'000);
   EXPECT_EQ(conductor.take(), "<pdon0> ");
+
+  // A client without movies, and one who skips behind the end.
+  for (const bool skips : {false, true}) {
+    const std::int64_t start = 0, behind = 600 * 60;
+    KMSPresSkipTo64(presentation, &start);
+    duration.duration = 90000 * 2;
+    conductor.report(noErr, 'dura', &duration);
+    conductor.take();
+    KMSPresIdle(presentation, nullptr);
+    EXPECT_EQ(conductor.take().find("pdon"), std::string::npos);
+    if (skips) KMSPresSkipTo64(presentation, &behind);
+    if (!skips) clock.advance(2.5);
+    for (int i = 0; i < 2; ++i) KMSPresIdle(presentation, nullptr);
+    const std::string told = conductor.take();
+    EXPECT_NE(told.find("pdon"), std::string::npos) << skips;
+    EXPECT_EQ(told.find("pdon"), told.rfind("pdon")) << skips;
+  }
+}
+
+TEST_F(Presentations, ShowAnErrorUntilTheNextTryWorks) {
+  const TestPresentation presentation(conductor);
+  const auto shown = [&] { return findStatusHandler(findPresentation(presentation)->statusHandler)->error; };
+  conductor.answer = -7;
+  KMSPresStart(presentation, 0, 0);
+  EXPECT_EQ(shown(), -7);
+  conductor.answer = noErr;
+  KMSPresStart(presentation, 0, 0);
+  conductor.report(noErr, 'sack', nullptr);
+  EXPECT_EQ(shown(), noErr);
 }
 
 TEST_F(Presentations, FollowTheClockOfAStream) {
