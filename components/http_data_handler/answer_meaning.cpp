@@ -18,6 +18,7 @@ enum : int {
   proxyAuthenticationRequired = 407,
   gone = 410,
   rangeNotSatisfiable = 416,
+  tooManyRequests = 429,
   badGateway = 502,
   gatewayTimeout = 504
 };
@@ -59,7 +60,8 @@ AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
     return {AnswerMeaning::askThere, 0, known.firstURL, noErr};
   if (isGone) return refuse(fnfErr);
   if (isForbidden) return refuse(permErr);
-  if (status >= badGateway && status <= gatewayTimeout) return {AnswerMeaning::askLater, 0, {}, ioErr};
+  const bool isBusy = (status >= badGateway && status <= gatewayTimeout) || status == tooManyRequests;
+  if (isBusy) return {AnswerMeaning::askLater, 0, {}, ioErr};
   return refuse(ioErr);
 }
 

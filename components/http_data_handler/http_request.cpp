@@ -6,6 +6,7 @@
 #include <strings.h>
 #include <sys/auxv.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -56,6 +57,7 @@ void readHeader(const std::string& line, AnswerHead* head) {
   if (is("Location")) head->address = value;
   if (is("ETag") && value.rfind("W/", 0) != 0) head->tag = value;
   if (is("Last-Modified")) head->date = value;
+  if (is("Retry-After")) head->secondsToWait = std::max(std::atoi(value.c_str()), 0);
 }
 
 struct Answer {
@@ -130,6 +132,8 @@ HttpRequests::HttpRequests(const Route& route) : curl_((startCurl(), curl_easy_i
   // Empty: none, whatever the environment says.
   curl_easy_setopt(curl_, CURLOPT_PROXY, route.proxy.c_str());
   curl_easy_setopt(curl_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  // Some servers set a cookie with a redirection, and send nothing without it. None is read or kept.
+  curl_easy_setopt(curl_, CURLOPT_COOKIEFILE, "");
   if (!route.credentials.empty()) curl_easy_setopt(curl_, CURLOPT_PROXYUSERPWD, route.credentials.c_str());
   curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, &takeHeader);
   curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, &takeBytes);

@@ -23,6 +23,7 @@ struct AnswerHead {
   std::string tag, date;                        // tag: only one that changes with every byte
   bool takesRanges = false;                     // parts can be asked for
   bool isPacked = false;                        // although nobody has asked for that
+  int secondsToWait = 0;                        // before the next question
 };
 
 // Both calls may end the answer by saying false.

@@ -117,7 +117,12 @@ Wanted Receiver::wanted() const {
 bool Receiver::leaves() {
   const bool isTried = known_.parts != Parts::promised;
   const Wanted now = wanted();
-  if ((isTried && takenSince_ < 2 * now.soon) || !isElsewhere(known_, now, place_)) return false;
+  // Whoever jumps in a film asks for its picture first, and then for those before it that this one needs.
+  constexpr int secondsBefore = 8;
+  const bool beganTooLate = takenSince_ > 0 && now.place >= 0 && now.place < known_.start &&
+                            known_.start - now.place < secondsBefore * now.soon;
+  if (isTried && !beganTooLate && takenSince_ < 2 * now.soon) return false;
+  if (!isElsewhere(known_, now, place_)) return false;
   if (!isTried) known_.parts = answersBeside() ? Parts::sent : Parts::refused;
   return isLeft_ = known_.parts == Parts::sent;
 }
@@ -180,12 +185,16 @@ bool Receiver::waitToAskAgain(bool somebodyAnswers) {
   const std::uint64_t end = newByteAt_ + patience(somebodyAnswers ? usualPatience : patienceWithNobody);
   if (now >= end) return false;
   pause_ = pause_ == 0 ? firstPause : 2 * pause_;
+  if (const std::uint64_t named = std::exchange(namedPause_, 0); named > 0)
+    return arrival_.waitUntil(now + std::min(named, usualPatience));
   return arrival_.waitUntil(std::min(now + pause_, end));
 }
 
 bool Receiver::begin(const AnswerHead& head) {
   byteAt_ = HostNanoseconds();
   meaning_ = meaningOf(head, known_);
+  if (meaning_.kind == AnswerMeaning::askLater)
+    namedPause_ = static_cast<std::uint64_t>(head.secondsToWait) * second;
   const bool isOther = meaning_.kind == AnswerMeaning::take || meaning_.kind == AnswerMeaning::refuse;
   if (isOther) {
     tellEarlierData(meaning_.kind == AnswerMeaning::take ? validatorOf(head) : "");

@@ -56,4 +56,5 @@ class Receiver final : AnswerReader {
   std::uint64_t byteAt_ = 0;     // when the server last gave a sign
   std::uint64_t newByteAt_ = 0;  // ... and something that was not there
   std::uint64_t pause_ = 0;
+  std::uint64_t namedPause_ = 0;  // by the server, before the next question
 };

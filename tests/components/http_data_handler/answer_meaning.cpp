@@ -61,6 +61,7 @@ TEST(AnswerMeaning, FollowsFromTheHeadAndFromWhatIsThere) {
       {"not for everybody", headOf(403), nothing, Meaning::refuse, permErr},
       {"broken", headOf(500), nothing, Meaning::refuse, ioErr},
       {"busy", headOf(503), half, Meaning::askLater, ioErr},
+      {"asked too often", headOf(429), half, Meaning::askLater, ioErr},
       {"nothing behind what is there",
        [] {
          AnswerHead head = headOf(416);

@@ -110,6 +110,28 @@ TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
   EXPECT_NE(readBytes(open("/changed"), 0, &bytes), noErr);
 }
 
+// The picture that somebody jumps to needs those since the last key frame.
+TEST_F(HTTPData, GoesBackAtOnceForWhatAJumpNeedsToo) {
+  constexpr std::size_t picture = 900'000, keyFrame = 850'000;
+  const std::string film(1'000'000, 'f');
+  server.answer("/film", [film](const std::string& request) {
+    Page page = partOf(film, request);
+    page.steps = {sendBytes(1000), standStill()};
+    return page;
+  });
+  const OwnedInstance handler = open("/film");
+  std::string beginning(500, 0);
+  EXPECT_EQ(readBytes(handler, 0, &beginning), noErr);
+  for (const std::size_t place : {picture, keyFrame}) {
+    const auto isAskedFor = [&] {
+      const std::int64_t offset = static_cast<std::int64_t>(place);
+      DataHGetDataAvailability64(handler, &offset, 100, nullptr, nullptr);
+      return startOf(server.requests().back()) == place;
+    };
+    EXPECT_TRUE(comesTrue(isAskedFor)) << place;
+  }
+}
+
 // As a program has that goes into the background after it has opened its films.
 TEST_F(HTTPData, GoesOnInAChildOfTheProcess) {
   const std::string page = std::string(500, 'a') + std::string(500, 'b');

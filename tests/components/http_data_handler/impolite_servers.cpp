@@ -207,6 +207,28 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
          return asked == 2 ? Page{"busy", "text/plain", 503} : with(whole(data), {});
        },
        nullptr},
+      {"a redirection to where its cookie is wanted",
+       [this](auto& data, auto&) {
+         server.answer("/there", [data](const std::string& there) {
+           const bool hasCookie = there.find("\r\nCookie: pass=1") != there.npos;
+           return hasCookie ? with(whole(data), {}) : Page{"who are you?", "text/plain", 403};
+         });
+         Page page = moved("/there", "");
+         page.headers += "Set-Cookie: pass=1; Path=/\r\n";
+         return page;
+       },
+       nullptr},
+      {"too many questions, and when the next one may come",
+       [this](auto& data, auto&) {
+         static std::uint64_t first;
+         if (++asked == 1) {
+           first = HostNanoseconds();
+           return Page{"wait", "text/plain", 429, "Retry-After: 20\r\n"};
+         }
+         const bool isEarly = HostNanoseconds() - first < 20'000'000'000;
+         return isEarly ? Page{"go away", "text/plain", 403} : with(whole(data), {});
+       },
+       nullptr},
       {"chunks without a length, cut between two",
        [](auto& data, auto& request) {
          Page page = with(partOf(data, request), {sendBytes(200), cutConnection()});
