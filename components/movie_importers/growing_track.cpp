@@ -70,6 +70,13 @@ void countFrames(Media media, TrackFragment* fragment) {
   }
 }
 
+// Several tracks with pictures take turns.
+bool isOnlyPicture(Track track) {
+  const Movie movie = GetTrackMovie(track);
+  return GetMovieIndTrackType(movie, 1, 'vide', matchesMediaType) == track &&
+         !GetMovieIndTrackType(movie, 2, 'vide', matchesMediaType);
+}
+
 }  // namespace
 
 GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
@@ -83,7 +90,8 @@ GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
   const std::int32_t count = GetTrackEditCount(track);
   decoded_ = GetMediaDecodeDuration(media_);
   measure();
-  if (edit) {
+  if (edit && edit->longerFirst == 0) {
+    fillsBeginning_ = isOnlyPicture(track_);
     played_ = edit->mediaStart;
     start_ = edit->trackStart;
     ahead_ = played_ - toMedia(start_);
@@ -95,6 +103,9 @@ GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
     runMedia_ = std::max(mediaStart, 0);
     followFirstEdit(count);
   }
+  if (!edit) return;
+  missing_ -= edit->longerFirst;
+  ahead_ -= edit->longerFirst;
 }
 
 // Of several edits the first one tells what the times of fragments mean.
@@ -171,9 +182,41 @@ OSErr GrowingTrack::addWhole(const TrackFragment& fragment) {
                                    [](const SampleRun& run) { return run.count == 0; });
   if (isEmpty) return noErr;
   if (fragment.time) goOnAt(*fragment.time);
+  const bool isToBegin = std::exchange(fillsBeginning_, false) && !paused_ && decoded_ == 0 && duration_ == 0;
   paused_.reset();
-  const OSErr error = addSamples(fragment.runs, fragment.description);
-  return error == noErr ? play() : error;
+  std::vector<SampleRun> runs = fragment.runs;
+  const TimeValue64 more = isToBegin && foreignMedia() == 0 ? lengthenFirst(&runs) : 0;
+  const OSErr error = addSamples(runs, fragment.description);
+  if (error != noErr) return error;
+  if (more > 0) {
+    missing_ -= more;
+    played_ = std::max(played_, GetMediaDisplayStartTime(media_));
+    start_ = -1;
+  }
+  return play();
+}
+
+// Pictures often begin a little later than their sound, and the first one is seen from the beginning. Answers how
+// much longer its sample becomes.
+TimeValue64 GrowingTrack::lengthenFirst(std::vector<SampleRun>* runs) const {
+  const auto first = std::ranges::find_if(*runs, [](const SampleRun& run) { return run.count > 0; });
+  if (first == runs->end()) return 0;
+  const TimeValue64 shown = first->displayOffset;
+  const TimeValue64 more =
+      toMedia(std::max<TimeValue64>(start_, 0)) + std::max<TimeValue64>(shown - played_, 0);
+  TimeValue64 time = 0;
+  for (const SampleRun& run : *runs) {  // others may be shown before it
+    if (time + run.displayOffset < shown) return 0;
+    time += run.count * run.duration;
+  }
+  if (more <= 0 || more > INT32_MAX / 2) return 0;
+  SampleRun longer = *first;
+  longer.count = 1;
+  longer.duration += static_cast<std::uint32_t>(more);
+  first->place += first->size;
+  --first->count;
+  runs->insert(first, longer);
+  return more;
 }
 
 // What is less than a unit of the movie comes from rounding, and is no gap.

@@ -12,6 +12,8 @@
 struct OpenEdit {
   TimeValue64 trackStart = 0, mediaStart = 0;  // in the time scales of the movie and of the media
   TimeValue64 fileScale = 0;                   // in which fragments count, if not in that of the media
+  // Of a track that has samples already: how much longer than in the file the first one lasts.
+  TimeValue64 longerFirst = 0;
 };
 
 class GrowingTrack {
@@ -35,6 +37,7 @@ class GrowingTrack {
   OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
   OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
   void goOnAt(TimeValue64 fileTime);
+  TimeValue64 lengthenFirst(std::vector<SampleRun>* runs) const;
   void followFirstEdit(std::int32_t editCount);
   void measure();
   TimeValue64 foreignMedia() const { return GetMediaDecodeDuration(media_) - decoded_; }
@@ -55,10 +58,11 @@ class GrowingTrack {
   // Of the track.
   TimeValue64 duration_ = 0;
   TimeValue64 runStart_ = 0,
-              runMedia_ = 0;  // since when it plays without a gap, and from which media time on
-  TimeValue64 start_ = -1;    // where the track plays what comes next; -1: where it ends
-  TimeValue64 missing_ = 0;   // how far the file's time is ahead of the media's, which has no gaps
-  TimeValue64 ahead_ = 0;     // how far the file's time is ahead of the track's
+              runMedia_ = 0;     // since when it plays without a gap, and from which media time on
+  TimeValue64 start_ = -1;       // where the track plays what comes next; -1: where it ends
+  TimeValue64 missing_ = 0;      // how far the file's time is ahead of the media's, which has no gaps
+  TimeValue64 ahead_ = 0;        // how far the file's time is ahead of the track's
+  bool fillsBeginning_ = false;  // until its first picture has come
   // How much of that comes from a pause since the last sample.
   std::optional<TimeValue64> paused_;
 };

@@ -34,7 +34,7 @@ class Conversion {
 
  private:
   void findSoundEnd(std::string_view movie) {
-    if (!contentsOf(movie, 'mvex').empty()) return;  // the tracks go on in fragments
+    const bool goesOn = !contentsOf(movie, 'mvex').empty();  // in fragments
     int pictureTracks = 0;
     bool isOwn = false;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
@@ -48,8 +48,9 @@ class Conversion {
       return true;
     });
     // Several take turns, and none may cover the next one. Where the library has saved the film its user has
-    // chosen when the pictures end.
-    if (pictureTracks > 1 || isOwn) soundEnd_ = 0;
+    // chosen when the pictures begin and end.
+    fillsTime_ = pictureTracks == 1 && !isOwn;
+    if (!fillsTime_ || goesOn) soundEnd_ = 0;
   }
 
   // The library names the handler of the data by its type alone, and others do not.
@@ -105,8 +106,8 @@ class Conversion {
       case 'stz2':
         return addSizes(contents);
       case 'stts':
-        if (moreOfLast_ == 0) break;
-        return addLengthenedLast(contents);
+        if (moreOfFirst_ == 0 && moreOfLast_ == 0) break;
+        return addLengthened(contents);
       case 'stsd':
         if (handler_ == 'soun')
           return void(made_ += convertSoundDescriptions(contents, highRateIn(mediaScale_)));
@@ -129,7 +130,7 @@ class Conversion {
       if (field == 'n') made_ += bytesOf(from.fields.next());
       if (field == 's') made_ += bytesOf((from.fields.next(), scale_.scale()));
       if (field == 'c') made_ += bytesOf((from.fields.next(), mediaScale_));
-      if (field == 't') made_ += limitedDuration(from.duration() + moreOfLast_);
+      if (field == 't') made_ += limitedDuration(from.duration() + moreOfFirst_ + moreOfLast_);
       if (field != 'm') continue;
       const std::uint64_t duration = scale_.convert(from.duration());
       made_ += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
@@ -152,15 +153,18 @@ class Conversion {
 
   void addTrack(std::string_view contents, int depth) {
     TrackEdits edits(contents, scale_);
-    moreOfLast_ = handlerOf(contentsOf(contents, 'mdia')) == 'vide' ? edits.lastUntil(soundEnd_) : 0;
+    const bool hasPictures = handlerOf(contentsOf(contents, 'mdia')) == 'vide';
+    moreOfFirst_ = hasPictures && fillsTime_ ? edits.firstFromStart() : 0;
+    moreOfLast_ = hasPictures ? edits.lastUntil(soundEnd_) : 0;
     Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
     header.time();
+    if (moreOfFirst_ > 0) edits.open = OpenEdit{.longerFirst = static_cast<TimeValue64>(moreOfFirst_)};
     if (edits.open) (*openEdits_)[header.fields.next()] = *edits.open;
     trackDuration_ = edits.duration();
     mediaScale_ = edits.mediaScale();
     addAtoms(contents, depth + 1);
-    moreOfLast_ = 0;
+    moreOfFirst_ = moreOfLast_ = 0;
     if (const std::string list = edits.stored(); !list.empty())
       addAtom('edts', [&] { made_ += makeAtom('elst', list); });
   }
@@ -207,19 +211,43 @@ class Conversion {
     made_ += from.rest();
   }
 
-  // The last sample gets a run of its own in the table of durations.
-  void addLengthenedLast(std::string_view contents) {
-    constexpr std::size_t leastSize = 16;
-    if (contents.size() < leastSize) return void(made_ += contents);
-    Fields from(contents);
-    const std::uint32_t versionFlags = from.next(), runs = from.next();
-    const std::size_t before = from.rest().size() - 8;
-    Fields last(from.rest().substr(before));
-    const std::uint32_t count = last.next(), duration = last.next();
-    made_ += bytesOf(versionFlags) + bytesOf(runs + (count > 1));
-    made_ += from.rest().substr(0, before);
-    if (count > 1) made_ += bytesOf(count - 1) + bytesOf(duration);
-    made_ += bytesOf(1) + bytesOf(duration + moreOfLast_);
+  // A sample that lasts longer than its fellows gets a run of its own in the table of durations.
+  void addLengthened(std::string_view contents) {
+    constexpr std::size_t headSize = 8, runSize = 8;
+    if (contents.size() < headSize + runSize) return void(made_ += contents);
+    std::uint32_t runs = 0;
+    std::string first, last;
+    const auto split = [&](std::string_view run, std::uint64_t moreOfFirst, std::uint64_t moreOfLast) {
+      std::string parts;
+      Fields fields(run);
+      std::uint64_t count = fields.next();
+      const std::uint64_t duration = fields.next();
+      const auto add = [&](std::uint64_t samples, std::uint64_t more) {
+        if (samples == 0) return;
+        parts += bytesOf(samples) + bytesOf(duration + more);
+        ++runs;
+      };
+      if (count == 1) return add(1, moreOfFirst + moreOfLast), parts;
+      const bool hasFirst = count > 0 && moreOfFirst > 0, hasLast = count > 0 && moreOfLast > 0;
+      add(hasFirst, moreOfFirst);
+      add(count - hasFirst - hasLast, 0);
+      add(hasLast, moreOfLast);
+      return parts;
+    };
+    std::string_view between = contents.substr(headSize);
+    const std::string_view firstRun = between.substr(0, runSize);
+    if (between.size() < 2 * runSize) {
+      first = split(firstRun, moreOfFirst_, moreOfLast_);
+      between = {};
+    } else {
+      first = split(firstRun, moreOfFirst_, 0);
+      last = split(between.substr(between.size() - runSize), 0, moreOfLast_);
+      between = between.substr(runSize, between.size() - 2 * runSize);
+    }
+    made_ += contents.substr(0, 4);
+    made_ += bytesOf(runs + between.size() / runSize) + first;
+    made_ += between;
+    made_ += last;
   }
 
   // Sizes of 4, 8 or 16 bits.
@@ -245,7 +273,8 @@ class Conversion {
   OpenEdits* const openEdits_;
   std::uint64_t soundEnd_ = 0;                        // in the new scale; 0: no picture waits for it
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
-  std::uint64_t moreOfLast_ = 0;                      // of its last sample
+  std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // of its first and last sample
+  bool fillsTime_ = false;                            // its pictures are seen as long as it lasts
   OSType handler_ = 0;
 };
 

@@ -41,13 +41,19 @@ TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
   return static_cast<TimeValue64>(sum);
 }
 
-// When the picture that is shown last ends, which need not be the one that is decoded last.
-TimeValue64 shownUntil(std::string_view track, std::uint64_t mediaScale) {
+// Pictures need not be shown in the order in which they are decoded.
+struct ShownTimes {
+  std::int64_t end = 0;  // of the one that is shown last
+  std::int64_t afterFirst =
+      INT64_MAX;  // when the earliest of them begins, without the one that is decoded first
+};
+ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale) {
   const auto longest = static_cast<std::int64_t>(mediaScale * INT32_MAX);
   Fields times(contentsOf(sampleTables(track), 'stts')), offsets(contentsOf(sampleTables(track), 'ctts'));
   times.next(8);
   offsets.next(8);
-  std::int64_t time = 0, latest = 0, offset = 0;
+  ShownTimes shown;
+  std::int64_t time = 0, offset = 0;
   std::uint32_t withOffset = 0;  // samples that still have this one
   while (times.rest().size() >= 8) {
     std::uint32_t count = times.next();
@@ -60,14 +66,16 @@ TimeValue64 shownUntil(std::string_view track, std::uint64_t mediaScale) {
         continue;
       }
       const std::uint32_t alike = std::min(count, withOffset);
-      if (alike * duration > longest - time) return longest;
+      if (alike * duration > longest - time) return {longest, shown.afterFirst};
+      if (time > 0 || alike > 1)
+        shown.afterFirst = std::min(shown.afterFirst, (time > 0 ? time : duration) + offset);
       time += alike * duration;
-      latest = std::max(latest, time + offset);
+      shown.end = std::max(shown.end, time + offset);
       count -= alike;
       withOffset -= alike;
     }
   }
-  return latest;
+  return shown;
 }
 
 // A track of which all was cut away has an atom for edits, without any. Other writers leave the atom out, and
@@ -165,7 +173,9 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t before = scale.convert(end);
     add(scale.convert(end += length) - before, mediaTime, rate);
   } while (left-- > 1 && list.fields.isValid());
-  if (!scale.hasFragments()) endWithMedia(lastShownEnd_ = shownUntil(track, mediaScale_));
+  const ShownTimes shown = shownTimes(track, mediaScale_);
+  nextShown_ = hasSamples ? shown.afterFirst : 0;
+  if (!scale.hasFragments()) endWithMedia(lastShownEnd_ = shown.end);
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
@@ -211,6 +221,24 @@ std::uint64_t TrackEdits::duration() const {
 
 bool TrackEdits::isOnePart() const {
   return std::ranges::count_if(edits_, [](const Edit& edit) { return edit.mediaTime >= 0; }) == 1;
+}
+
+std::uint64_t TrackEdits::firstFromStart() {
+  const auto part = std::ranges::find_if(edits_, [](const Edit& edit) { return edit.mediaTime >= 0; });
+  if (!isOnePart() || part == edits_.begin() || part->rate != normalRate || part->mediaTime < firstShown_ ||
+      part->mediaTime >= nextShown_)
+    return 0;
+  std::uint64_t wait = 0;
+  for (auto edit = edits_.begin(); edit != part; ++edit) wait += edit->duration;
+  constexpr std::uint64_t longest = INT32_MAX / 2;
+  const std::uint64_t more =
+      wait / movieScale_ * mediaScale_ + (wait % movieScale_ * mediaScale_ + movieScale_ / 2) / movieScale_;
+  if (more > longest) return 0;
+  part->duration += wait;
+  edits_.erase(edits_.begin(), part);
+  mediaEnd_ += static_cast<TimeValue64>(more);
+  lastShownEnd_ += static_cast<TimeValue64>(more);
+  return more;
 }
 
 std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {

@@ -48,6 +48,9 @@ class TrackEdits {
   // The contents of 'elst' in the library's form; empty without an edit.
   std::string stored() const;
   std::uint64_t duration() const;
+  // Pictures often begin a little later than their sound. The first one is seen from the beginning; answers how
+  // much longer its sample has to last in the media.
+  std::uint64_t firstFromStart();
   // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
   // longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
@@ -69,6 +72,7 @@ class TrackEdits {
   // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and
   // how that becomes the movie's.
   TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
+  TimeValue64 nextShown_ = 0;     // when another picture than the one that is decoded first appears
   TimeValue64 lastShownEnd_ = 0;  // earlier than mediaEnd_ where frames of different lengths change places
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;

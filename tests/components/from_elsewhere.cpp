@@ -106,13 +106,17 @@ int gapsIn(Movie movie) {
   return gaps;
 }
 
+// Only the first picture is seen earlier than its file says: from the beginning.
 void expectSame(const Times& ours, const Times& theirs, double tolerance) {
   ASSERT_EQ(ours.size(), theirs.size());
   for (std::size_t i = 0; i < ours.size(); ++i) {
     EXPECT_EQ(ours[i].kind, theirs[i].kind);
     ASSERT_EQ(ours[i].times.size(), theirs[i].times.size()) << ours[i].kind;
-    for (std::size_t sample = 0; sample < ours[i].times.size(); ++sample)
-      ASSERT_NEAR(ours[i].times[sample], theirs[i].times[sample], tolerance) << ours[i].kind << ' ' << sample;
+    for (std::size_t sample = 0; sample < ours[i].times.size(); ++sample) {
+      const bool isFirstPicture = sample == 0 && ours[i].kind.starts_with("video");
+      ASSERT_NEAR(ours[i].times[sample], isFirstPicture ? 0 : theirs[i].times[sample], tolerance)
+          << ours[i].kind << ' ' << sample;
+    }
   }
 }
 
@@ -797,6 +801,29 @@ TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
     ASSERT_TRUE(ffmpeg("-i " + std::string(output) + what + "after.raw"));
     EXPECT_GT(read("before.raw").size(), 50'000u);
     EXPECT_TRUE(read("after.raw") == read("before.raw")) << output;
+  }
+}
+
+// Broadcasts that were copied, fragments whose pictures change places, and tracks that join late.
+TEST_F(FilmsFromElsewhere, ShowTheirFirstPictureFromTheBeginning) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string inputs = "-f lavfi -i sine=440:r=44100 -itsoffset ",
+                    pictures = " -f lavfi -i testsrc=size=64x48:rate=25 -t 2 -map 0 -map 1 ";
+  const struct {
+    const char *late, *options, *name;
+  } cases[] = {{"0.023", "-c:v mjpeg -c:a aac", "film.mov"},
+               {"0.5", "-c:v libx264 -bf 2", "film.mp4"},
+               {"0", "-c:v libx264 -bf 2 -movflags empty_moov+frag_keyframe", "film.mp4"},
+               {"0.3", "-c:v mjpeg -movflags empty_moov+frag_keyframe", "film.mp4"}};
+  for (const auto& [late, options, name] : cases) {
+    SCOPED_TRACE(std::string(options) + ", " + late);
+    ASSERT_TRUE(ffmpeg(inputs + late + pictures + options + ' ' + name));
+    const MovieIn film(name);
+    ASSERT_TRUE(film.movie);
+    expectSame(timesByUs(film.movie), timesByOther(name), 0.0015);
+    const Track track = GetMovieIndTrackType(film.movie, 1, 'vide', matchesMediaType);
+    EXPECT_GE(TrackTimeToMediaTime(0, track), 0) << "something is seen at once";
+    EXPECT_EQ(gapsIn(film.movie), 0);
   }
 }
 
