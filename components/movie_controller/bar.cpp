@@ -4,11 +4,14 @@
 #include <cmath>
 #include <utility>
 
+#include "host/clock.h"
 #include "host/cut.h"
 #include "host/events.h"
+#include "host/fixed.h"
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "kinemo/arriving_movies.h"
+#include "kinemo/interesting_times.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
@@ -153,7 +156,8 @@ Bar::Look Bar::look() const {
                                                   : 0);
   };
   now.isPlaying = player_.rate() != 0;
-  now.knob = placeOf(GetMovieTime(movie, nullptr), std::max(all.right - all.left - knobWidth, 0));
+  now.knob =
+      placeOf(dragged_.value_or(GetMovieTime(movie, nullptr)), std::max(all.right - all.left - knobWidth, 0));
   TimeValue start = 0, length = 0, loaded = 0;
   GetMovieSelection(movie, &start, &length);
   if (player_.canBeEdited && length > 0) {
@@ -269,8 +273,21 @@ TimeValue Bar::timeAt(Point mouse) const {
   return static_cast<TimeValue>(std::int64_t{GetMovieDuration(player_.movie())} * place / room);
 }
 
-// The film shows the time under the mouse. What was selected before is so no more in a film that can be
-// edited.
+// Where the film has a picture that needs no others before it; the time itself where its own needs none.
+TimeValue Bar::quickTime(TimeValue time) const {
+  const auto before = [&](std::int16_t what) {
+    constexpr OSType visual = 'eyes';
+    TimeValue found = -1;
+    GetMovieNextInterestingTime(player_.movie(), static_cast<std::int16_t>(what | nextTimeEdgeOK), 1, &visual,
+                                time, -fixedOne, &found, nullptr);
+    return found;
+  };
+  const TimeValue key = before(nextTimeSyncSample);
+  return key < 0 || key == before(nextTimeMediaSample) ? time : key;
+}
+
+// The film shows the time under the mouse, and while that moves only what can be shown at once. What was
+// selected before is so no more in a film that can be edited.
 void Bar::drag(const BarSurface& surface, Point start, bool selects) {
   Movie movie = player_.movie();
   if (!movie) return;
@@ -279,19 +296,34 @@ void Bar::drag(const BarSurface& surface, Point start, bool selects) {
   if (player_.movie() != movie) return;
   const TimeValue first = timeAt(start);
   Point last{start.v, static_cast<std::int16_t>(start.h - 1)};
-  followMouse(surface, [&](Point mouse) {
-    if (mouse.h == last.h || player_.movie() != movie) return;
-    last = mouse;
+  std::uint32_t movedAt = 0;  // ticks
+  bool isExact = true;
+  const auto show = [&](TimeValue now) {
     TimeRecord time{};
-    time.value = timeAt(mouse);
+    time.value = now;
     time.scale = GetMovieTimeScale(movie);
-    if (player_.canBeEdited) player_.selectBetween(selects ? first : timeAt(mouse), timeAt(mouse));
-    if (player_.movie() != movie) return;
+    isExact = now == *dragged_;
     player_.act(controllerGoToTime, &time);
-    if (player_.movie() != movie) return;
-    player_.serveMovie();
+    if (player_.movie() == movie) player_.serveMovie();
     follow(surface);
+  };
+  followMouse(surface, [&](Point mouse) {
+    constexpr std::uint32_t rest = 6;
+    if (player_.movie() != movie) return;
+    if (mouse.h == last.h) {
+      if (!isExact && TickCount() - movedAt >= rest) show(*dragged_);
+      return;
+    }
+    last = mouse;
+    movedAt = TickCount();
+    dragged_ = timeAt(mouse);
+    if (player_.canBeEdited) player_.selectBetween(selects ? first : *dragged_, *dragged_);
+    if (player_.movie() != movie) return;
+    follow(surface);
+    show(quickTime(*dragged_));
   });
+  if (!isExact && player_.movie() == movie) show(*dragged_);
+  dragged_.reset();
   if (rate != 0 && player_.movie() == movie) player_.act(controllerPlay, rate);
 }
 

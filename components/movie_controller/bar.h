@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "host/windows.h"
 #include "kinemo/controller_views.h"
@@ -54,10 +55,12 @@ class Bar {
   void press(const BarSurface& surface, Part part);
   void drag(const BarSurface& surface, Point start, bool selects);
   TimeValue timeAt(Point mouse) const;
+  TimeValue quickTime(TimeValue time) const;
   void dragVolume(const BarSurface& surface, Point start);
 
   Player& player_;
   Rect place_{};
   Look drawn_;
   Part pressed_ = partCount;
+  std::optional<TimeValue> dragged_;  // the time under the mouse
 };

@@ -125,6 +125,37 @@ TEST_F(MovieViews, PlayInAWindowAndFollowTheUser) {
   EXPECT_EQ(colorAt(70, 20), '.');
 }
 
+// Pictures that need many others before them take long, and the knob must not wait for those.
+TEST_F(MovieViews, ShowKeyFramesWhileTheirKnobIsDragged) {
+  const TimeValue second = GetMovieTimeScale(movie);
+  const OwnedHandle description(NewHandle(0));
+  const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  std::int32_t offset = 0;
+  Size size = 0;
+  ASSERT_EQ(GetMediaSampleReference(track->media, &offset, &size, 3 * second, nullptr, nullptr, of, nullptr,
+                                    1, nullptr, nullptr),
+            noErr);
+  for (int i = 0; i < 4; ++i)
+    EXPECT_EQ(AddMediaSampleReference(track->media, offset, size, second, of, 1, sampleIsNotSync, nullptr),
+              noErr);
+  InsertMediaIntoTrack(*track, 4 * second, 4 * second, 4 * second, 0x10000);
+  static std::vector<TimeValue> times;
+  times.clear();
+  const MCActionFilterWithRefConUPP note = [](Word, Word action, Word time, Word) {
+    if (action == Word(controllerGoToTime))
+      times.push_back(static_cast<TimeValue>(time.to<const TimeRecord*>()->value));
+    return ComponentResult{0};
+  };
+  MCSetActionFilterWithRefCon(UXMovieViewGetMovieController(makeView()), note, 0);
+  InputScript script;
+  script.moveMouse({148, 140}).pressButton().at(0.1).moveMouse({148, 185}).at(0.6).releaseButton();
+  wait(1);
+  ASSERT_GE(times.size(), 2u);
+  EXPECT_EQ(times.end()[-2], 3 * second) << "the last key frame";
+  EXPECT_GT(times.back(), 5 * second);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), times.back());
+}
+
 TEST_F(MovieViews, HoldTheScreenSaverWhileTheyPlay) {
   const UXViewRef view = makeView();
   wait(0.3);
