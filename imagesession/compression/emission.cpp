@@ -133,6 +133,12 @@ Owned<Frame> takeHeld(Encoder& encoder, Owned<Frame>* place, bool takesAll, Time
 
 }  // namespace
 
+bool canTakeTimeOf(Encoder& encoder, std::uint32_t displayNumber) {
+  const Lock lock(encoder.lock);
+  return encoder.heldFrame ||
+         (!encoder.times.empty() && encoder.times.front().displayNumber != displayNumber);
+}
+
 OSErr deliver(Encoder& encoder, ICMEncodedFrame frame) {
   const Owned<ICMCompressionSessionRef> session = encoder.listeningSession();
   if (!session || !encoder.output.procedure) return noErr;

@@ -141,6 +141,8 @@ OSErr icmCompressionSessionCompleteFramesUpToDisplayNumberAndDisplayTimeStamp(En
                                                                               const FramesDue& due);
 // Hands a frame to the client, if there still is one.
 OSErr deliver(Encoder& encoder, ICMEncodedFrame frame);
+// Whether there is a frame that can last longer in place of this one: one that has not been delivered yet.
+bool canTakeTimeOf(Encoder& encoder, std::uint32_t displayNumber);
 
 // Begins the private sequence, and compresses a frame with it.
 OSErr beginSequence(Encoder& encoder, std::int32_t depth);

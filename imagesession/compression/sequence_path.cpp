@@ -147,7 +147,9 @@ OSErr encodeWithSequence(Encoder& encoder, ICMCompressorSourceFrameRef source) {
   if (error != noErr) return error;
   constexpr std::uint8_t isSame = 255;
   if (similarity == isSame && values.changesFrameTimes) {
-    if (encoder.hasCompressed) return ICMCompressorSessionDropFrame(compressorSession, source);
+    // The frame before that would have to last longer may have been delivered: the client had it completed.
+    if (encoder.hasCompressed && canTakeTimeOf(encoder, source->displayNumber))
+      return ICMCompressorSessionDropFrame(compressorSession, source);
     similarity = 0;
   }
   if (!encoder.hasCompressed) {

@@ -1,6 +1,8 @@
 // Compression sessions with a frame-based compressor, and with one that works in a sequence.
 #include <algorithm>
 #include <cstring>
+#include <random>
+#include <string>
 
 #include "frame_codec.h"
 #include "host/mirel/number.h"
@@ -385,6 +387,42 @@ TEST_F(Compressing, UsesSequencesForOtherCompressors) {
   std::int32_t count = 0;
   EXPECT_EQ(CountImageDescriptionExtensionType(description, 'pasp', &count), noErr);
   EXPECT_EQ(count, 1);
+}
+
+// A recording is as long as what was recorded, wherever its client has frames completed.
+TEST_F(Compressing, LosesNoTimeWhereverFramesAreCompleted) {
+  std::mt19937 random{1};  // NOLINT: the same films each time
+  const auto below = [&](unsigned limit) { return random() % limit; };
+  for (int i = 0; i < 200; ++i) {
+    Film recording;
+    const OSType type = below(2) ? 'rle ' : 'kfrm';
+    recording.set('+ ok', below(4) != 0);
+    recording.set('p ok', below(4) != 0);
+    recording.set('b ok', below(2) != 0);
+    recording.set('need', below(2) != 0);
+    ASSERT_EQ(recording.begin(type, 16, 16), noErr);
+    TimeValue64 time = 0;
+    std::uint32_t color = 0xFFFF0000;
+    std::string steps;
+    for (unsigned frames = 2 + below(8); frames > 0; --frames) {
+      if (below(2)) color ^= 0xFFFFFF;
+      const auto duration = 1 + below(20);
+      ASSERT_EQ(recording.add(time, duration, color), noErr) << steps;
+      time += duration;
+      steps += std::to_string(duration) + (color & 1 ? "a " : "b ");
+      if (below(4) == 0) {
+        ASSERT_EQ(recording.complete(), noErr);
+        steps += "| ";
+      }
+    }
+    ASSERT_EQ(recording.complete(), noErr);
+    TimeValue64 sum = 0;
+    for (const TimeValue64 duration : recording.decodeDurations()) {
+      EXPECT_GT(duration, 0) << steps;
+      sum += duration;
+    }
+    EXPECT_EQ(sum, time) << (type == 'kfrm' ? "kfrm: " : "rle: ") << steps;
+  }
 }
 
 // Sequences drive frame-based compressors through a session.
