@@ -259,9 +259,11 @@ FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, 
       std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
-  // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
+  // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice. Where an
+  // edit begins between two frames, its media's time was rounded up already.
   const double mediaRate = description.samples.sampleRate / description.stretch;
-  const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate);
+  const auto shift = static_cast<std::int64_t>(
+      std::floor((stretch.mediaStart - stretch.start * stretch.speed) * mediaRate + 1e-4));
   const FoundSound found = mediaRate / rate * stretch.speed == 1
                                ? readMedia(description, first + shift, *done, &samples_)
                                : interpolate(description, stretch, rate, first, *done);

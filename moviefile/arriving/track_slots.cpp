@@ -45,7 +45,7 @@ OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* r
 OSErr askHandler(ComponentInstance handler, std::int16_t first, std::int16_t last, MediaTable* result) {
   const OwnedHandle table(QRMemNewHandle(0));
   if (!table) return memFullErr;
-  const auto rows = static_cast<std::size_t>(last - first + 1);
+  const auto rows = static_cast<std::size_t>(last) - static_cast<std::size_t>(first) + 1;
   std::int32_t rowLength = 0;
   // A call can tell times as wide as an address.
   const auto start = static_cast<std::intptr_t>(result->start), end = static_cast<std::intptr_t>(result->end);
@@ -108,7 +108,7 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
   if (count * (last - first + 1) > most) return memFullErr;
   Media media = (*track)->media;
   if (!isValid(media)) return invalidMedia;
-  result->assign(static_cast<std::size_t>(last - first + 1),
+  result->assign(static_cast<std::size_t>(last) - static_cast<std::size_t>(first) + 1,
                  std::vector<std::int64_t>(static_cast<std::size_t>(count)));
   std::vector<Row> rows(result->begin(), result->end());
 

@@ -158,6 +158,28 @@ TEST_F(SoundPackets, AreNotDecodedWhileAFilmStandsStill) {
   EXPECT_GE(decoded, 180);
 }
 
+// The movie counts 600 a second, so that most cuts lie between two frames of the sound.
+TEST_F(SoundPackets, PlayOnWithoutAClickWhereTheyWereCutAndJoined) {
+  SetMovieTimeScale(movie, 600);
+  add(packed(rate, 1), 0, 199);
+  play(0, 0, 200 * packet, 0x10000);
+  const std::vector<float> before = extractSound(movie, 0, 180 * framesInPacket);
+  const Movie other = NewMovie(newMovieActive);
+  const OwnedHandle bytes(NewHandle(0));
+  const Handle samples = bytes;
+  OwnedHandle reference;
+  PtrToHand(&samples, reference.out(), sizeof samples);
+  const Track joined = NewMovieTrack(other, 0, 0, 0x100);
+  const Media copies = NewTrackMedia(joined, 'soun', static_cast<TimeScale>(rate), reference, 'hndl');
+  BeginMediaEdits(copies);
+  for (TimeValue time = 0, length = 7; time < 230; time += length, length = 7 + time % 11)
+    ASSERT_EQ(InsertTrackSegment(track, joined, time, length, time), noErr);
+  EndMediaEdits(copies);
+  EXPECT_GT(GetTrackEditCount(joined), 10);
+  EXPECT_EQ(extractSound(other, 0, 180 * framesInPacket), before);
+  DisposeMovie(other);
+}
+
 TEST_F(SoundPackets, ThatAreMissingAreAnError) {
   add(packed(rate, 1), 0, 99);
   play(0, 0, 100 * packet, 0x10000);
