@@ -333,6 +333,19 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   MRNumberGetValue(static_cast<MRNumberRef>(MRArrayGetValueAtIndex(callbacks->GetCallbackTimes(), 0)),
                    kMRNumberSInt32, &first);
   EXPECT_EQ(first, 300);
+
+  // A loop jumps when that is still to be told.
+  SetMovieRate(movie, 0);
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+  callbacks->SetCallbackTimes(nullptr);
+  EXPECT_EQ(callbacks->AddCallbackTime(5999, true, nullptr), noErr);
+  for (int i = 0; i < 10; ++i) {
+    SetMovieTimeValue(movie, 5700);
+    SetMovieRate(movie, normal);
+    KMDoCallBacks();
+    EXPECT_EQ(advance(0.6), "5999  ");
+    EXPECT_EQ(GetMovieRate(movie), 0);
+  }
   DisposeTimeBase(running);
 }
 

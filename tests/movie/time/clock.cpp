@@ -127,6 +127,18 @@ TEST_F(Clock, CallsWhenATimeIsReached) {
   }
 }
 
+TEST_F(Clock, WaitsForASlaveThatRestsUntilItsMasterComes) {
+  const TimeBase master = NewTimeBase();
+  SetTimeBaseMasterTimeBase(base, master, nullptr);
+  setRange(0, 1000);
+  SetTimeBaseRate(base, normalSpeed);
+  SetTimeBaseValue(base, -300, 1000);
+  Watch watch(base, callBackAtTime, callBackForward, 500);
+  SetTimeBaseRate(master, normalSpeed);
+  expectFiredAfter(watch, 800);
+  DisposeTimeBase(master);
+}
+
 TEST_F(Clock, LooksAgainWhenTheTimeBaseChanges) {
   SetTimeBaseRate(base, normalSpeed);
   Watch watch(base, callBackAtTime, callBackForward, 1000);

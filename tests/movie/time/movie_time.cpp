@@ -243,6 +243,17 @@ TEST_F(MovieTime, TakesTheClockOfItsMedia) {
   CloseComponent(own);
 }
 
+TEST_F(MovieTime, StaysWithItsMasterWhenItsSoundComesBack) {
+  const TimeBase master = NewTimeBase();
+  SetMovieMasterTimeBase(movie, master, nullptr);
+  handler.clock = OpenComponent(clock.component);
+  SetTrackEnabled(track, false);
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(GetTimeBaseMasterTimeBase(GetMovieTimeBase(movie)), master);
+  CloseComponent(std::exchange(handler.clock, nullptr));
+  DisposeTimeBase(master);
+}
+
 TEST_F(MovieTime, PlaysOnByItselfWhenWhatDroveItHasGone) {
   StoppedClock host;
   const TimeBase master = NewTimeBase();
