@@ -288,6 +288,7 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
     CallMeWhen(last, finish, &isOver, callBackForward,
                GetTimeBaseTime(running, 1000, nullptr) + static_cast<int>(seconds * 1000), 1000);
     clock.advance(seconds);
+    GetMovieTime(movie, nullptr);  // who asks notices a loop, perhaps before the clock does
     isOver.wait(false);
     DisposeCallBack(last);
     KMDoCallBacks();
@@ -337,13 +338,14 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   // A loop jumps when that is still to be told.
   SetMovieRate(movie, 0);
   SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
-  callbacks->SetCallbackTimes(nullptr);
-  EXPECT_EQ(callbacks->AddCallbackTime(5999, true, nullptr), noErr);
-  for (int i = 0; i < 10; ++i) {
+  for (int i = 0; i < 40; ++i) {
+    const TimeValue time = i % 2 ? 6000 : 5999;
+    callbacks->SetCallbackTimes(nullptr);
+    EXPECT_EQ(callbacks->AddCallbackTime(time, true, nullptr), noErr);
     SetMovieTimeValue(movie, 5700);
     SetMovieRate(movie, normal);
     KMDoCallBacks();
-    EXPECT_EQ(advance(0.6), "5999  ");
+    EXPECT_EQ(advance(0.6), std::to_string(time) + "  ");
     EXPECT_EQ(GetMovieRate(movie), 0);
   }
   DisposeTimeBase(running);

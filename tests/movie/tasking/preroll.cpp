@@ -247,11 +247,13 @@ TEST_F(Preroll, PlaysThePreview) {
   EXPECT_EQ(GetTimeBaseFlags(record().timeBase), timeBaseLoops);
   SetTimeBaseFlags(record().timeBase, 0);
 
-  SetMovieTimeValue(movie, 5);
-  SetMovieRate(movie, normalSpeed);
-  PlayMoviePreview(movie, advance, &playing);
-  EXPECT_EQ(GetMovieTime(movie, nullptr), 5);
-  EXPECT_EQ(GetMovieRate(movie), normalSpeed);
+  for (const TimeValue time : {5, 70}) {
+    SetMovieTimeValue(movie, time);
+    SetMovieRate(movie, normalSpeed);
+    PlayMoviePreview(movie, advance, &playing);
+    EXPECT_EQ(GetMovieTime(movie, nullptr), time);
+    EXPECT_EQ(GetMovieRate(movie), normalSpeed);
+  }
   SetMoviePreviewTime(movie, 20, 0);
   calls = 0;
   PlayMoviePreview(movie, advance, &playing);

@@ -247,8 +247,7 @@ TEST_F(MovieTime, StaysWithItsMasterWhenItsSoundComesBack) {
   const TimeBase master = NewTimeBase();
   SetMovieMasterTimeBase(movie, master, nullptr);
   handler.clock = OpenComponent(clock.component);
-  SetTrackEnabled(track, false);
-  SetTrackEnabled(track, true);
+  ChooseMovieClock(movie, 0);
   EXPECT_EQ(GetTimeBaseMasterTimeBase(GetMovieTimeBase(movie)), master);
   CloseComponent(std::exchange(handler.clock, nullptr));
   DisposeTimeBase(master);
