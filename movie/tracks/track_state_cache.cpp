@@ -156,8 +156,12 @@ OSErr findSample(KMTrackStateCache cache, std::int64_t displayTime, std::int32_t
   if (!state.samplesAreValid) return trackStateNotValid;
   const auto error = static_cast<OSErr>(MediaMediaStateCacheMediaTimeToSampleNum(
       state.handler, state.samples, &displayTime, sampleNum, sampleTime, nullptr));
-  if (error == noErr) *result = sampleNum ? *sampleNum : *sampleTime;
-  return error;
+  if (error != noErr) return error;
+  // Handlers tell the lower 32 bits of a time, which is not behind the one that was asked for.
+  const auto since =
+      static_cast<std::uint32_t>(displayTime) - static_cast<std::uint32_t>(sampleTime ? *sampleTime : 0);
+  *result = sampleNum ? *sampleNum : displayTime - since;
+  return noErr;
 }
 
 }  // namespace

@@ -64,6 +64,20 @@ TEST(TrackStateCache, AnswersLikeTheTrack) {
   EXPECT_EQ(mediaTimeAt(cache, 0), 300);
 }
 
+TEST(TrackStateCache, TellsTimesOfMoreThan32Bits) {
+  const TestMovie movie;
+  const Track track = addTrack(movie);
+  const Media media = GetTrackMedia(track);
+  const TimeValue64 before = GetMediaDecodeDuration(media);
+  constexpr TimeValue64 longOne = 0x190000000;
+  AddSampleTableEntriesToMedia(media, Description(), tableOf({{1, longOne}, {1, 100}}), 1, 2, nullptr);
+  Owned<KMTrackStateCache> cache;
+  ASSERT_EQ(KMTrackStateCacheCreate(nullptr, track, 3, cache.out()), noErr);
+  std::int64_t value = 0;
+  EXPECT_EQ(KMTrackStateMediaDisplayTimeToSampleTime(cache, before + longOne + 50, &value), noErr);
+  EXPECT_EQ(value, before + longOne);
+}
+
 TEST(TrackStateCache, AnswersOnlyWhatItWasMadeFor) {
   const TestHandler handler;
   const TestMovie movie;
