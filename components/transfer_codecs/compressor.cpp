@@ -5,9 +5,9 @@
 
 #include "codecs.h"
 #include "host/errors.h"
+#include "host/vistrel/rows/loops.h"
 #include "image.h"
 #include "image_codecs/frame.h"
-#include "imagesession/pixels/loops.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
 

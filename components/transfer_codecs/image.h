@@ -7,7 +7,7 @@
 
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
-#include "imagesession/pixels/rows.h"
+#include "host/vistrel/rows/rows.h"
 #include "kinemo/codec_parameters.h"
 
 constexpr bool isDepth(OSType format) { return format <= 40; }

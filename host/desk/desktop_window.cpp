@@ -58,7 +58,9 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
   limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
   stayInFrontOf(behind);
-  SDL_ShowWindow(window_);
+  showInPlace(window_);
+  // Wayland knows a window only when it is shown.
+  if (behind && isOn("wayland")) SDL_SetWindowModalFor(window_, behind);
   if (shown.fillsScreen) fill();
 }
 
@@ -94,6 +96,7 @@ void DesktopWindow::limitSize() {
 }
 
 void DesktopWindow::place(const Rect& rect) {
+  isNew_ = false;
   const bool isSized = widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_);
   place_ = rect;
   told_ = {};
@@ -164,9 +167,20 @@ bool DesktopWindow::isMovedByDesktop(int left, int top) const {
          top - place_.top == toPoints(frameTop);
 }
 
+bool DesktopWindow::hasFrame() const {
+  int top = 0;
+  SDL_GetWindowBordersSize(window_, &top, nullptr, nullptr, nullptr);
+  return top > 0;
+}
+
 void DesktopWindow::notePlace() {
   if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
   const Rect now = placeKnownToSdl();
+  if (now == place_ && isNew_ && hasFrame()) {
+    // Whoever moves it from now on means it.
+    putRightUntil_ = 0;
+    isNew_ = false;
+  }
   if (now == place_ || now == told_) return;
   const bool isOnlyMoved = widthOf(now) == widthOf(place_) && heightOf(now) == heightOf(place_);
   if (isOnlyMoved && isMovedByDesktop(now.left, now.top)) {

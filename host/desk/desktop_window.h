@@ -57,6 +57,7 @@ class DesktopWindow {
   void tell(const Rect& rect);
   void tellCorner(int left, int top);
   bool isMovedByDesktop(int left, int top) const;
+  bool hasFrame() const;
   SDL_Rect pictureInWindow() const;
   double pixelsOfUnit() const;  // the display's, for one of SDL's lengths
   bool hasPlainPixels() const;
@@ -75,6 +76,7 @@ class DesktopWindow {
   std::uint16_t wish_ = 0;  // the number of the user's last one
   Uint64 putRightUntil_ = 0;
   bool fills_ = false, isLost_ = true;
+  bool isNew_ = true;        // and the desktop has not put it anywhere yet
   bool isMinimized_ = true;  // until it is seen, which is told too: the program may have had another one
   bool isWherePut_ = true;   // as far as is known nobody has moved it since the program did
   std::vector<std::uint32_t> picture_;  // for displays with other pixels, and for one that is enlarged

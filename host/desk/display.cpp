@@ -9,6 +9,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
+#include <ctime>
 #include <memory>
 #include <system_error>
 #include <thread>
@@ -30,8 +31,13 @@
 
 namespace {
 
-// Whoever begins to draw gets a moment to draw the rest, or half a picture would be seen.
-constexpr Uint64 refreshMilliseconds = 16, drawingMilliseconds = 5;
+// Whoever begins to draw gets a moment to draw the rest, or half a picture would be seen. All in microseconds.
+constexpr Uint64 second = 1'000'000, drawingTime = 5'000;
+Uint64 now() {
+  return static_cast<Uint64>(std::chrono::duration_cast<std::chrono::microseconds>(
+                                 std::chrono::steady_clock::now().time_since_epoch())
+                                 .count());
+}
 constexpr std::chrono::seconds patience{2};
 
 // What the display's thread has in common with others, which never wait for it long: its window system may
@@ -124,16 +130,18 @@ class Display {
       handleEvents();
       doJobs();
       holdScreenSaver();
-      if (SDL_GetTicks64() >= next && isHalfDrawn()) {
-        next = SDL_GetTicks64() + drawingMilliseconds;
-      } else if (SDL_GetTicks64() >= next) {
+      if (const Uint64 begin = now(); begin >= next && isHalfDrawn()) {
+        next = begin + drawingTime;
+      } else if (begin >= next) {
         forgetChanges();
-        showChanges();
-        next = SDL_GetTicks64() + refreshMilliseconds;
+        // The next one counts from when this one was due: films would lose pictures that take long to show. And
+        // after nothing new, what comes a little late is shown at once.
+        const Uint64 due = begin - next < refreshTime_ ? next : begin;
+        next = showChanges() ? due + refreshTime_ : begin + drawingTime;
       }
       const bool isAsleep = sleepsUntilChange(wake);
-      const bool isWoken = wait(hasEvents() ? 0 : isAsleep ? idleMilliseconds() : untilShown(next));
-      if (isAsleep && isWoken) next = std::max(next, SDL_GetTicks64() + drawingMilliseconds);
+      const bool isWoken = wait(hasEvents() ? 0 : isAsleep ? idleTime() : untilShown(next));
+      if (isAsleep && isWoken) next = std::max(next, now() + drawingTime);
     }
     if (hasGone_) return tellThatItHasGone();
     windows_.clear();
@@ -157,13 +165,13 @@ class Display {
     return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
   }
   static Uint64 untilShown(Uint64 next) {
-    const Uint64 now = SDL_GetTicks64();
-    return next > now ? next - now : 0;
+    const Uint64 time = now();
+    return next > time ? next - time : 0;
   }
   // SDL does some things a moment after the event that they belong to. And nobody tells that a film has ended.
-  Uint64 idleMilliseconds() const {
-    if (connection_ < 0) return windows_.empty() ? 50 : 10;
-    return SDL_GetTicks64() < lastEvent_ + 1000 ? 100 : 5000;
+  Uint64 idleTime() const {
+    if (connection_ < 0) return windows_.empty() ? second / 20 : second / 100;
+    return now() < lastEvent_ + second ? second / 10 : 5 * second;
   }
 
   // Nobody shall see what has been erased and not drawn yet. But some programs begin the next update at once.
@@ -182,9 +190,10 @@ class Display {
   }
 
   // Whether another thread has ended the wait.
-  bool wait(Uint64 milliseconds) const {
+  bool wait(Uint64 time) const {
     pollfd files[] = {{shared().wakeUp, POLLIN, 0}, {connection_, POLLIN, 0}};
-    poll(files, 2, static_cast<int>(milliseconds));
+    const timespec limit{static_cast<std::time_t>(time / second), static_cast<long>(time % second * 1000)};
+    ppoll(files, 2, &limit, nullptr);
     std::uint64_t count;
     return read(shared().wakeUp, &count, sizeof count) > 0;
   }
@@ -203,7 +212,7 @@ class Display {
   void handleEvents() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
-      lastEvent_ = SDL_GetTicks64();
+      lastEvent_ = now();
       handle(event);
     }
     for (const auto& window : windows_) {
@@ -283,19 +292,38 @@ class Display {
 
   // --- What the program shows
 
-  void showChanges() {
+  // False: there were none.
+  bool showChanges() {
     cursor_.show();
     const ShownWindows shown = shownWindows();
-    if (shown != shown_) arrange(*shown);
+    const bool isNew = shown != shown_;
+    if (isNew) arrange(*shown);
     shown_ = shown;
     for (const auto& window : windows_) window->prepare();
     {
       const ScreenUse use;
-      if (shownWindows() != shown) return noteChange();  // these pixels are for other places already
+      if (shownWindows() != shown) {  // these pixels are for other places already
+        noteChange();
+        return true;
+      }
       takeDrawnRects(drawn_);
       for (const auto& window : windows_) window->copy(drawn_);
     }
     for (const auto& window : windows_) window->show();
+    return isNew || !drawn_.empty();
+  }
+
+  // Of the fastest display that has a window.
+  void findRefreshTime() {
+    int rate = 0;
+    for (const auto& window : windows_) {
+      SDL_DisplayMode mode{};
+      if (window->window() &&
+          SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(window->window()), &mode) == 0)
+        rate = std::max(rate, mode.refresh_rate);
+    }
+    constexpr int usual = 60, most = 250;
+    refreshTime_ = second / static_cast<Uint64>(rate > 0 ? std::min(rate, most) : usual);
   }
 
   // From back to front: each may need one that is behind it.
@@ -326,6 +354,7 @@ class Display {
     windows_ = std::move(arranged);
     if (isOn("wayland")) placeMenu(shown);
     if (connection_ < 0 && !windows_.empty()) connection_ = connectionOf(windows_.back()->window());
+    findRefreshTime();
     raise(shown);
   }
   // Wayland wants to know whose pop-up a menu is, which SDL can't tell it.
@@ -365,7 +394,7 @@ class Display {
   DisplayCursor cursor_;
   DisplayInput input_;
   int connection_ = -1;
-  Uint64 lastEvent_ = 0;
+  Uint64 lastEvent_ = 0, refreshTime_ = second / 60;
   std::uint64_t awaited_ = 0;  // the update that was not shown yet
   bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;
   bool hasKeys_ = true;  // no other program has got them since this one had them, or began

@@ -73,6 +73,30 @@ double scaleOf(SDL_Window* window) {
 #endif
 }
 
+// SDL takes the frame into account when it moves a window: so this holds for the first time only.
+void showInPlace(SDL_Window* window) {
+#ifdef SDL_VIDEO_DRIVER_X11
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto get = find<decltype(&XGetWMNormalHints)>("libX11.so.6", "XGetWMNormalHints");
+  const auto set = find<decltype(&XSetWMNormalHints)>("libX11.so.6", "XSetWMNormalHints");
+  const bool isOnX11 = get && set && SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11;
+  const auto setGravity = [&](int gravity) {
+    XSizeHints hints{};
+    long supplied = 0;
+    if (!isOnX11 || !get(info.info.x11.display, info.info.x11.window, &hints, &supplied)) return;
+    hints.flags |= PWinGravity;
+    hints.win_gravity = gravity;
+    set(info.info.x11.display, info.info.x11.window, &hints);
+  };
+  setGravity(StaticGravity);
+  SDL_ShowWindow(window);
+  setGravity(NorthWestGravity);
+#else
+  SDL_ShowWindow(window);
+#endif
+}
+
 bool findCorner(SDL_Window* window, SDL_Point* corner) {
 #ifdef SDL_VIDEO_DRIVER_X11
   SDL_SysWMinfo info;

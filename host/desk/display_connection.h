@@ -17,6 +17,10 @@ int connectionOf(SDL_Window* window);
 // How much larger than usual the user wants everything on this desktop.
 double scaleOf(SDL_Window* window);
 
+// Shows a new window with its content where it has been put. On X11 desktops would put the frame there, and the window
+// would be seen to jump when that is put right.
+void showInPlace(SDL_Window* window);
+
 // Where the window's content is at this moment, which SDL may hear only later. False: nobody can tell.
 bool findCorner(SDL_Window* window, SDL_Point* corner);
 

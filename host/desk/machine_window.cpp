@@ -52,7 +52,6 @@ void giveBack(std::unique_ptr<MachineWindow> window) {
     return SDL_DestroyWindow(gone);
   }
   SDL_SetWindowFullscreen(window->window, 0);
-  SDL_SetWindowModalFor(window->window, nullptr);
   SDL_HideWindow(window->window);
   window->pixels.forget();
   hidden().push_back(std::move(window));

@@ -3,6 +3,7 @@
 #include "host/grevel/colors/color_tables.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/pixel_maps.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/thread_state.h"
 #include "host/memory.h"
 
@@ -66,7 +67,7 @@ PixMapHandle newPixMap(int depth, const Rect& bounds, CTabHandle colors) {
 }
 
 PixMapHandle NewPixMap() {
-  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMap& screen = **(**mainScreen()).pixMap;
   const PixMapHandle map = newPixMap(screen.pixelSize, {}, screen.colorTable);
   setDrawingError(map ? noErr : memFullErr);
   return map;

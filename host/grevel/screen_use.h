@@ -38,7 +38,7 @@ bool sleepsUntilChange(void (*wake)());
 
 // Somebody has drawn into a global rectangle.
 void noteDrawing(const Rect& global);
-void noteDrawing(CGrafPtr port, const Rect& local);  // nothing for a port that is not on the screen
+void noteDrawing(const BitMap& record, const Rect& local);  // nothing for pixels that are not on the screen
 
 // Whether somebody has drawn on the main screen past all windows that have pixels of their own.
 bool isScreenItselfDrawn();

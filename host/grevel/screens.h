@@ -2,9 +2,13 @@
 #pragma once
 
 #include "host/grevel/devices.h"
+#include "host/grevel/plain_part.h"
 #include "host/grevel/spans.h"
 #include "host/grevel/surface.h"
 #include "host/grevel/window_pixels.h"
+
+// As GetMainDevice(), but nobody looks for the machine's display because of it.
+GDHandle mainScreen();
 
 // The screen whose pixels begin at the record's address; NULL for pixels in memory.
 GDHandle screenOf(const BitMap* record);
@@ -15,13 +19,17 @@ void pixelArea(const BitMap* record, SpanList& area);
 // The surface of a screen in the coordinates of a record that is on `on`.
 Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on);
 
-// Calls draw(surface) for every surface that the record's pixels lie in, with bounds in the record's
+// Calls draw(surface) for every surface that the record's pixels in `area` lie in, with bounds in the record's
 // coordinates: one in memory and for a window's own pixels, else one for each screen.
 template <typename Draw>
-void forEachSurface(const BitMap* record, Draw draw) {
+void forEachSurface(const BitMap* record, const Rect& area, Draw draw) {
   const GDHandle on = screenOf(record);
   if (!on || areWindowPixels(record->baseAddr)) {
-    if (const Surface surface(record); surface) draw(surface);
+    if (const Surface surface(record); surface) return draw(surface);
+    const PlainPart part(record, area);
+    if (!part.surface) return tellOfUnknownPixels(record);
+    draw(part.surface);
+    part.putBack();
     return;
   }
   for (GDHandle screen = GetDeviceList(); screen; screen = GetNextDevice(screen)) {

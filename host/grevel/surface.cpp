@@ -47,12 +47,7 @@ Surface::Surface(const BitMap* record) {
     if (map.packType == compressedPixels) return;
     if (pixels && map.version & pixelsInHandle) pixels = *reinterpret_cast<Handle>(pixels);
     const auto kind = map.pixelFormat.to<OSType>();
-    if (kind == '2vuy' || kind == 'yuvs') {
-      format = kind;
-      depth = 16;
-    } else {
-      depth = knownDepth(kind == 0 ? map.pixelSize : kind < 0x10000 ? static_cast<int>(kind) : 0);
-    }
+    depth = knownDepth(kind == 0 ? map.pixelSize : kind < 0x10000 ? static_cast<int>(kind) : 0);
     if (depth <= 8 && depth > 0) colors = entriesOf(map.colorTable, depth);
   } else {
     colors = standardColors(1);

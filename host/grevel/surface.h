@@ -14,7 +14,7 @@ struct Surface {
   explicit Surface(const BitMap* record);
   explicit Surface(PixMapHandle map) : Surface(map ? *map : nullptr) {}
 
-  // False: there are no pixels that may be touched, or of a kind that Grevel does not know.
+  // False: there are no pixels that may be touched, or of a format that only PlainPart can read.
   explicit operator bool() const { return base != nullptr; }
   std::uint8_t* row(int v) const { return base + (v - bounds.top) * rowBytes; }
   int width() const { return bounds.right - bounds.left; }
@@ -23,7 +23,6 @@ struct Surface {
   std::ptrdiff_t rowBytes = 0;
   Rect bounds{};
   int depth = 0;                      // bits of a pixel: 1, 2, 4, 8, 16 or 32
-  OSType format = 0;                  // '2vuy' or 'yuvs', which have depth 16; else 0
   std::span<const ColorSpec> colors;  // up to depth 8
   bool isPixelMap = false;
 };

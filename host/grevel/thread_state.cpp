@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/grevel/devices.h"
+#include "host/grevel/screens.h"
 #include "host/thread_owned.h"
 
 namespace {
@@ -27,7 +28,7 @@ void start() {
   if (!port) std::abort();
   starting = port;
   state.port = port;
-  state.device = GetMainDevice();
+  state.device = mainScreen();
   AtThreadEnd(atThreadEnd);
 }
 
@@ -47,10 +48,10 @@ CGrafPtr startingPort() {
 void leave(CGrafPtr port) {
   if (state.port != port || !port) return;
   state.port = starting;
-  state.device = GetMainDevice();
+  state.device = mainScreen();
 }
 void leave(GDHandle device) {
-  if (state.device == device && device) state.device = GetMainDevice();
+  if (state.device == device && device) state.device = mainScreen();
 }
 
 OSErr setDrawingError(OSErr error) {

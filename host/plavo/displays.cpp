@@ -11,6 +11,7 @@
 #include "host/ferrow/windows/desktop.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
 #include "host/mirel/array.h"
@@ -153,7 +154,7 @@ void tellOfNewMode(PVDirectDisplayID display) {
 
 PVDirectDisplayID PVMainDisplayID() {
   lookForDesktop();
-  return firstDisplay + static_cast<PVDirectDisplayID>((**GetMainDevice()).reference);
+  return firstDisplay + static_cast<PVDirectDisplayID>((**mainScreen()).reference);
 }
 
 OSErr DMGetDisplayIDByGDevice(GDHandle device, PVDirectDisplayID* display, bool fail) {
@@ -169,7 +170,7 @@ OSErr DMGetDisplayIDByGDevice(GDHandle device, PVDirectDisplayID* display, bool 
 OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool fail) {
   if (!device) return paramErr;
   *device = deviceOf(display);
-  if (!*device && !fail) *device = GetMainDevice();
+  if (!*device && !fail) *device = mainScreen();
   return *device ? OSErr{noErr} : displayNotFoundErr;
 }
 

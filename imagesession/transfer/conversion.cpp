@@ -6,9 +6,9 @@
 
 #include "host/errors.h"
 #include "host/grevel/worlds.h"
+#include "host/vistrel/rows/loops.h"
 #include "imagesession/buffer_attachments.h"
 #include "imagesession/numbers.h"
-#include "imagesession/pixels/loops.h"
 
 void PixelConversion::toss() {
   if (sequence) CDSequenceEnd(std::exchange(sequence, nullptr));

@@ -7,7 +7,7 @@
 
 #include "host/memory.h"
 #include "host/pixel_buffers.h"
-#include "imagesession/pixels/rows.h"
+#include "host/vistrel/rows/rows.h"
 #include "imagesession/transfer/gamma.h"
 #include "kinemo/image_sequences.h"
 #include "kinemo/pixel_transfers.h"
@@ -20,7 +20,7 @@ struct TransferSide {
   bool operator==(const TransferSide&) const = default;
 };
 
-// Pixels in memory, of one of the layouts of imagesession/pixels/loops.h.
+// Pixels in memory, of one of the layouts of host/vistrel/rows/loops.h.
 struct PixelView {
   OSType format;
   std::uint8_t* pixels;

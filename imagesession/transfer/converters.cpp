@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "host/errors.h"
-#include "imagesession/pixels/loops.h"
-#include "imagesession/pixels/packed_colors.h"
+#include "host/vistrel/rows/loops.h"
+#include "host/vistrel/rows/packed_colors.h"
 #include "imagesession/transfer/narrowing.h"
 #include "imagesession/transfer/resampling.h"
 

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "host/errors.h"
+#include "host/vistrel/rows/loops.h"
 #include "imagesession/buffer_attachments.h"
-#include "imagesession/pixels/loops.h"
 #include "imagesession/transfer/conversion.h"
 
 namespace {

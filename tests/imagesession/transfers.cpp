@@ -10,7 +10,7 @@
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "host/testing/memory.h"
-#include "imagesession/pixels/loops.h"
+#include "host/vistrel/rows/loops.h"
 #include "imagesession/transfer/conversion.h"
 #include "kinemo/kinemo.h"
 #include "picture_parts.h"

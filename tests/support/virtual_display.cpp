@@ -88,15 +88,26 @@ VirtualDisplay::~VirtualDisplay() {
 void VirtualDisplay::end() { stop(server_); }
 
 // The server keeps its screen in a window dump: a header of big-endian numbers, colours of 12 bytes, pixels.
-std::uint32_t VirtualDisplay::pixel(int h, int v) const {
+std::vector<std::uint32_t> VirtualDisplay::pixels(const Rect& part) const {
   std::ifstream file(picture_, std::ios::binary);
   std::array<Big<std::uint32_t>, 25> header;
   file.read(reinterpret_cast<char*>(header.data()), sizeof header);
-  const std::int64_t pixels = header[0] + 12 * std::int64_t{header[19]};
-  file.seekg(pixels + std::int64_t{header[12]} * v + 4 * h);
-  std::array<unsigned char, 4> bytes{};
-  file.read(reinterpret_cast<char*>(bytes.data()), sizeof bytes);
-  return static_cast<std::uint32_t>(bytes[2] << 16 | bytes[1] << 8 | bytes[0]);
+  const std::int64_t first = header[0] + 12 * std::int64_t{header[19]};
+  const auto width = static_cast<std::size_t>(part.right - part.left);
+  std::vector<unsigned char> row(4 * width);
+  std::vector<std::uint32_t> all;
+  for (int v = part.top; v < part.bottom; ++v) {
+    file.seekg(first + std::int64_t{header[12]} * v + 4 * part.left);
+    file.read(reinterpret_cast<char*>(row.data()), static_cast<std::streamsize>(row.size()));
+    for (std::size_t i = 0; i < row.size(); i += 4)
+      all.push_back(static_cast<std::uint32_t>(row[i + 2] << 16 | row[i + 1] << 8 | row[i]));
+  }
+  return all;
+}
+
+std::uint32_t VirtualDisplay::pixel(int h, int v) const {
+  const auto at = [](int place) { return static_cast<std::int16_t>(place); };
+  return pixels({at(v), at(h), at(v + 1), at(h + 1)}).front();
 }
 
 std::string outputOf(const std::string& command) {

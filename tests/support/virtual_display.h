@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
+
+#include "host/types.h"
 
 class VirtualDisplay {
  public:
@@ -22,6 +25,8 @@ class VirtualDisplay {
   void end();
   // What is seen there: red, green and blue, a byte each.
   std::uint32_t pixel(int h, int v) const;
+  // Row by row.
+  std::vector<std::uint32_t> pixels(const Rect& part) const;
 
  private:
   std::string picture_;

@@ -37,7 +37,7 @@ Bar& bar() {
 }
 
 Rect wholeBar() {
-  const Rect& screen = (**GetMainDevice()).rect;
+  const Rect& screen = (**mainScreen()).rect;
   return {screen.top, screen.left, cut(screen.top + menuBarHeight), screen.right};
 }
 

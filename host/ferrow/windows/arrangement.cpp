@@ -109,7 +109,7 @@ void tellOfLosses() {
 void placePort(OpaqueWindow& window) {
   GrevelPort& port = *window.port;
   const Point inPort = cornerInPort(window);
-  const Rect screen = window.pixels ? desktopArea() : (**GetMainDevice()).rect;
+  const Rect screen = window.pixels ? desktopArea() : (**mainScreen()).rect;
   Rect& pixels = (**port.pixMap).bounds;
   const int dh = inPort.h - window.content.left, dv = inPort.v - window.content.top;
   pixels = {cut(screen.top + dv), cut(screen.left + dh), cut(screen.bottom + dv), cut(screen.right + dh)};
@@ -187,7 +187,7 @@ void paintByProcedure(const Freed& free) {
   const RgnHandle freeRgn = NewRgn(), toPaint = NewRgn();
   writeRegion(free.content, freeRgn);
   writeRegion(free.content, toPaint);
-  free.window->paint(free.window->port, GetMainDevice(), free.window, freeRgn, toPaint);
+  free.window->paint(free.window->port, mainScreen(), free.window, freeRgn, toPaint);
   SpanList rest;
   readRegion(toPaint, rest);
   if (!rest.empty() && IsValidWindow(free.window))
@@ -339,7 +339,7 @@ ScreenPainter::ScreenPainter(const SpanList& area, const OpaqueWindow* window) {
     return made;
   }();
   SpanList visible = visibleArea(), clip = area;
-  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMap& screen = **(**mainScreen()).pixMap;
   PixMap& map = **port->pixMap;
   map.baseAddr = screen.baseAddr;
   const bool isOwn = window && window->pixels;

@@ -83,7 +83,7 @@ std::uint32_t windowBehind(std::size_t index) {
 }
 
 bool fillsScreen(const OpaqueWindow& window) {
-  return kindOf(window) == ShownAs::plain && structureOf(window) == (**GetMainDevice()).rect;
+  return kindOf(window) == ShownAs::plain && structureOf(window) == (**mainScreen()).rect;
 }
 
 ShownWindow describe(std::size_t index) {
@@ -100,13 +100,13 @@ ShownWindow describe(std::size_t index) {
   made.takesKeys = window.takesKeys;
   made.fillsScreen = fillsScreen(window);
   made.heard = window.heardWish;
-  made.pixels = window.pixels ? window.pixels : (**(**GetMainDevice()).pixMap).baseAddr;
+  made.pixels = window.pixels ? window.pixels : (**(**mainScreen()).pixMap).baseAddr;
   return made;
 }
 
 // Who has captured the display may draw on its screen without any window.
 ShownWindows withScreen(const std::vector<ShownWindow>& windows) {
-  const GDevice& screen = **GetMainDevice();
+  const GDevice& screen = **mainScreen();
   ShownWindow itself;
   itself.number = PVShieldingWindowID(PVMainDisplayID());
   itself.kind = ShownAs::plain;
@@ -216,7 +216,7 @@ OSErr takeDisplays() {
   const bool isFirst = !isThere.exchange(true);
   const OSErr error = setDesktop(all, places.front(), desk()->pixelsPerPoint());
   if (error != noErr && !isFirst) return error;
-  places.front() = (**GetMainDevice()).rect;  // a very large display is cut
+  places.front() = (**mainScreen()).rect;  // a very large display is cut
   const Lock lock(displays().mutex);
   displays().places = places;
   return error;
@@ -226,7 +226,7 @@ OSErr takeDisplays() {
 bool isScreenTaken() {
   const auto isFilling = [](WindowRef each) { return each->isVisible && fillsScreen(*each); };
   return std::ranges::any_of(allWindows(), isFilling) || PVDisplayIsCaptured(PVMainDisplayID()) ||
-         (**GetMainDevice()).rect != desktopDisplays().front();
+         (**mainScreen()).rect != desktopDisplays().front();
 }
 
 void followDisplays() {

@@ -60,7 +60,7 @@ Rect screenAround(Point where) {
   }
   const std::vector<Rect> displays = desktopDisplays();
   const auto found = std::ranges::find_if(displays, [&](const Rect& each) { return PtInRect(where, &each); });
-  return found == displays.end() ? (**GetMainDevice()).rect : *found;
+  return found == displays.end() ? (**mainScreen()).rect : *found;
 }
 
 void placeByUser(WindowRef window, const Rect& structure) {
@@ -80,7 +80,7 @@ namespace {
 // The rectangle that a window's outside is centred in, or placed in like an alert.
 Rect screenBelow(const Rect& rect) {
   Rect screen = screenAround({cut((rect.top + rect.bottom) / 2), cut((rect.left + rect.right) / 2)});
-  if (isOnDesktop() || screen == (**GetMainDevice()).rect) screen.top = cut(screen.top + menuBarHeight);
+  if (isOnDesktop() || screen == (**mainScreen()).rect) screen.top = cut(screen.top + menuBarHeight);
   return screen;
 }
 
@@ -115,7 +115,7 @@ OSErr RepositionWindow(WindowRef window, WindowRef parent, PositionMethod method
       method == centerOnMainScreen || method == cascadeOnMainScreen || method == alertOnMainScreen;
   if (!IsValidWindow(window) || method < centerOnMainScreen || method > alertOnParentScreen) return paramErr;
   if (!isOnMain && !IsValidWindow(parent)) return paramErr;
-  const Rect screen = screenBelow(isOnMain ? (**GetMainDevice()).rect : parent->content);
+  const Rect screen = screenBelow(isOnMain ? (**mainScreen()).rect : parent->content);
   const bool isInParent = method == centerOnParent || method == alertOnParent || method == cascadeOnParent;
   const Rect around = isInParent ? structureOf(*parent) : screen;
   const Rect outside = structureOf(*window);

@@ -1,5 +1,6 @@
 #include "host/grevel/copying/copy.h"
 
+#include <optional>
 #include <vector>
 
 #include "host/grevel/fine_pixels.h"
@@ -20,6 +21,10 @@ class Source {
       return;
     }
     surface = Surface(record);
+    if (!surface) {
+      plain_.emplace(record, needed);
+      surface = plain_->surface;
+    }
     if (surface.isPixelMap) return;
     const auto entry = [](const RGBColor& c) { return ColorSpec{0, c.red, c.green, c.blue}; };
     bitmapColors_[0] = entry(port.background);
@@ -38,7 +43,7 @@ class Source {
     combine(shown, SpanList(needed), SetOperation::intersect, shown);
     const Rect area = shown.bounds();
     bool isWhole = false;
-    forEachSurface(record, [&](const Surface& screen) {
+    forEachSurface(record, area, [&](const Surface& screen) {
       Rect part;
       SectRect(&screen.bounds, &area, &part);
       if (part != area) return;
@@ -52,7 +57,7 @@ class Source {
     surface.rowBytes = 4 * std::ptrdiff_t{surface.width()};
     gathered_.resize(static_cast<std::size_t>(surface.width()) * (area.bottom - area.top), opaque);
     surface.base = reinterpret_cast<std::uint8_t*>(gathered_.data());
-    forEachSurface(record, [&](const Surface& screen) {
+    forEachSurface(record, area, [&](const Surface& screen) {
       Rect part;
       SectRect(&screen.bounds, &area, &part);
       const Palette palette(screen);
@@ -64,6 +69,7 @@ class Source {
   }
 
   std::vector<Pixel> gathered_;
+  std::optional<PlainPart> plain_;
   ColorSpec bitmapColors_[2];
 };
 
@@ -78,13 +84,8 @@ SpanList areaOf(const CopyRequest& request) {
   return area;
 }
 
-// Whether these are pixels of a kind that is not copied here, such as those of video.
-bool areForeign(const BitMap* record) {
-  const Surface pixels(record);
-  return record && (pixels.depth == 0 || pixels.format != 0);
-}
 OSErr errorOf(const BitMap* source, const BitMap* target) {
-  return areForeign(source) || areForeign(target) ? OSErr{depthErr} : OSErr{noErr};
+  return areUnknownPixels(source) || areUnknownPixels(target) ? OSErr{depthErr} : OSErr{noErr};
 }
 
 // Of pictures that are made smaller more is seen there. Others look better when they are enlarged in the end.
@@ -102,9 +103,10 @@ void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* 
               const SpanList& area) {
   const Source source(request.source, request.from, port);
   if (!source.surface) return;
-  const Surface matteSurface(request.matte);
+  const PlainPart plainMatte(request.matte, request.matteRect);
+  const Surface matteSurface = plainMatte.surface ? plainMatte.surface : Surface(request.matte);
   const Matte matte{matteSurface, request.matteRect};
-  if (request.matte && (!matteSurface || matteSurface.format != 0 || EmptyRect(&request.matteRect))) return;
+  if (request.matte && (!matteSurface || EmptyRect(&request.matteRect))) return;
   const PixelCopy copy{source.surface,
                        request.from,
                        request.to,
@@ -114,7 +116,7 @@ void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* 
                        request.matte ? &matte : nullptr};
   const FinePixels fineSource(request.source, SpanList(request.from));
   FinePixels fine(target, area);
-  forEachSurface(target, [&](const Surface& surface) { copyRows(copy, surface, area); });
+  forEachSurface(target, area.bounds(), [&](const Surface& surface) { copyRows(copy, surface, area); });
   if (fine) copyFine(copy, fine, fineSource);
 }
 

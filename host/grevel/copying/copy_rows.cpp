@@ -248,7 +248,6 @@ bool overlap(const Surface& source, const Rect& from, const Surface& target, con
 
 void copyRows(const PixelCopy& copy, const Surface& target, const SpanList& area) {
   const Surface& source = copy.source;
-  if (source.format != 0 || target.format != 0) return;
   SpanList reached;
   combine(area, SpanList(target.bounds), SetOperation::intersect, reached);
   combine(reached, SpanList(ScaledRows::reachable(source.bounds, copy.from, copy.to)),

@@ -4,6 +4,7 @@
 #include "host/fast_loop.h"
 #include "host/grevel/fine_pixels.h"
 #include "host/grevel/screen_use.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/surface.h"
 #include "host/grevel/window_pixels.h"
 
@@ -85,7 +86,7 @@ bool copyFinePixels(const char* pixels, const Rect& part, const Rect& all, std::
   const ScreenUse use;
   const int scale = pixelsPerPoint();
   const bool isWindow = areWindowPixels(pixels);
-  const Surface own = isWindow ? windowSurface(pixels) : Surface((**GetMainDevice()).pixMap);
+  const Surface own = isWindow ? windowSurface(pixels) : Surface((**mainScreen()).pixMap);
   Rect seen, inside;
   const Rect known = scaled(own.bounds, scale);
   if (!own || own.depth != 32 || !SectRect(&all, &own.bounds, &seen) || !SectRect(&known, &part, &inside) ||
@@ -119,8 +120,7 @@ bool copyFinePixels(const char* pixels, const Rect& part, const Rect& all, std::
 
 bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, std::size_t rowLength) {
   const ScreenUse use;
-  const Surface screen =
-      areWindowPixels(pixels) ? windowSurface(pixels) : Surface((**GetMainDevice()).pixMap);
+  const Surface screen = areWindowPixels(pixels) ? windowSurface(pixels) : Surface((**mainScreen()).pixMap);
   Rect inside;
   if (!screen || !SectRect(&screen.bounds, &part, &inside) || inside != part) return false;
   const Palette palette(screen);

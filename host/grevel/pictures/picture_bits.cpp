@@ -216,9 +216,10 @@ class ScaledBits {
 
 }  // namespace
 
-// What screens show may lie on several of them, in different forms: it is copied aside.
-static void recordScreen(GrevelPort& port, const BitMap* source, const Rect& from, const Rect& to,
-                         std::int16_t mode, RgnHandle mask) {
+// What screens show may lie on several of them, in different forms, and pictures have none but Grevel's: it is
+// copied aside.
+static void recordCopy(GrevelPort& port, const BitMap* source, const Rect& from, const Rect& to,
+                       std::int16_t mode, RgnHandle mask) {
   SpanList shown;
   pixelArea(source, shown);
   combine(shown, SpanList(from), SetOperation::intersect, shown);
@@ -233,9 +234,10 @@ static void recordScreen(GrevelPort& port, const BitMap* source, const Rect& fro
 void recordBits(GrevelPort& port, const BitMap* source, const Rect& from, const Rect& to, std::int16_t mode,
                 RgnHandle mask) {
   Rect area;
-  if (screenOf(source)) return recordScreen(port, source, from, to, mode, mask);
   const Surface surface(source);
-  if (!surface || surface.format || !SectRect(&from, &surface.bounds, &area)) return;
+  if (screenOf(source) || (!surface && PlainPart(source, from).surface))
+    return recordCopy(port, source, from, to, mode, mask);
+  if (!surface || !SectRect(&from, &surface.bounds, &area)) return;
   if (!std::exchange(port.picture->bitsFollow, false)) recordState(port);
   const int columns = longestRow * 8 / surface.depth;
   for (int left = area.left; left < area.right; left += columns) {

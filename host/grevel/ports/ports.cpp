@@ -46,7 +46,7 @@ LockedPorts& lockedPorts() {
 }
 
 PixMapHandle newScreenPixMap() {
-  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMap& screen = **(**mainScreen()).pixMap;
   const PixMapHandle map = newPixMap(screen.pixelSize, screen.bounds, screen.colorTable);
   if (!map) return nullptr;
   (**map).baseAddr = screen.baseAddr;
@@ -161,13 +161,21 @@ CGrafPtr GetClosedPort() {
 }
 
 void updateScreenPorts() {
-  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMap& screen = **(**mainScreen()).pixMap;
   AllPorts& all = allPorts();
   const Lock lock(all.mutex);
   for (GrevelPort* port : all.ports) {
     updateScreenPixMap(port->pixMap, screen);
     if (port->ownPixMap != port->pixMap) updateScreenPixMap(port->ownPixMap, screen);
   }
+}
+
+CGrafPtr FindPortOfPixMap(PixMapHandle record) {
+  AllPorts& all = allPorts();
+  const Lock lock(all.mutex);
+  const auto found = std::ranges::find_if(
+      all.ports, [&](const GrevelPort* port) { return record && port->pixMap == record; });
+  return found == all.ports.end() ? nullptr : *found;
 }
 
 CGrafPtr CreateNewPort() {
@@ -210,7 +218,7 @@ void SetGWorld(CGrafPtr port, GDHandle device) {
   state.port = IsValidPort(port) ? port : startingPort();
   const GDHandle own = state.port->itsDevice();
   // A world may have the device of another one, which is gone by now.
-  state.device = own ? own : device ? device : GetMainDevice();
+  state.device = own ? own : device ? device : mainScreen();
 }
 
 // Nothing is kept that was worked out from a port's records.
@@ -282,8 +290,8 @@ namespace {
 // The global place of the current port's (0, 0). Real displays need not begin at theirs.
 Point globalOrigin() {
   const BitMap& record = **currentPort()->pixMap;
-  const bool isScreen = !areWindowPixels(record.baseAddr) && screenOf(&record) == GetMainDevice();
-  const Rect first = isScreen ? (**GetMainDevice()).rect : Rect{};
+  const bool isScreen = !areWindowPixels(record.baseAddr) && screenOf(&record) == mainScreen();
+  const Rect first = isScreen ? (**mainScreen()).rect : Rect{};
   return {cut(first.top - record.bounds.top), cut(first.left - record.bounds.left)};
 }
 
@@ -353,6 +361,10 @@ OSErr UnlockPortBits(CGrafPtr port) {
 }
 bool GVDone(CGrafPtr) { return true; }
 
+static void noteDirty(const GrevelPort& port, const SpanList& part) {
+  if (port.pixMap && *port.pixMap) noteDrawing(**port.pixMap, part.bounds());
+}
+
 // Those who draw past Grevel say so here, before or after: the screen shows it without being asked.
 void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) {
   if (!IsValidPort(port)) return;
@@ -367,20 +379,20 @@ void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
         readRegion(region, dirty);
         const ScreenUse use;
         port->dirty = std::move(dirty);
-        noteDrawing(port, port->dirty.bounds());
+        noteDirty(*port, port->dirty);
       },
       tellShortMemory);
 }
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
   if (!IsValidPort(port)) return;
   const ScreenUse use;
-  noteDrawing(port, port->dirty.bounds());
+  noteDirty(*port, port->dirty);
   if (!region) return port->dirty.clear();
   withoutExceptions(
       [&] {
         SpanList flushed;
         readRegion(region, flushed);
-        noteDrawing(port, flushed.bounds());
+        noteDirty(*port, flushed);
         combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
       },
       tellShortMemory);

@@ -37,6 +37,6 @@ SpanList Drawing::partSeen(const Rect& rect) const {
 
 Drawing::~Drawing() {
   if (!isOnScreen_) return;
-  if (!pixels.empty()) noteDrawing(&port_, pixels.bounds());
+  if (!pixels.empty() && port_.pixMap && *port_.pixMap) noteDrawing(**port_.pixMap, pixels.bounds());
   endScreenUse();
 }

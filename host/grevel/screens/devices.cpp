@@ -2,6 +2,7 @@
 
 #include "host/grevel/colors/inverse_tables.h"
 #include "host/grevel/pixel_maps.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/screens/new_device.h"
 #include "host/grevel/thread_state.h"
 #include "host/memory.h"
@@ -27,10 +28,10 @@ void disposeDevice(GDHandle device) {
   QRMemDisposeHandle(reinterpret_cast<Handle>(device));
 }
 
-GDHandle GetDeviceList() { return GetMainDevice(); }
+GDHandle GetDeviceList() { return mainScreen(); }
 GDHandle GetNextDevice(GDHandle device) { return device ? (**device).next : nullptr; }
 GDHandle GetGDevice() { return threadState().device; }
-void SetGDevice(GDHandle device) { threadState().device = device ? device : GetMainDevice(); }
+void SetGDevice(GDHandle device) { threadState().device = device ? device : mainScreen(); }
 
 // Nothing is kept that was worked out from a device.
 void DeviceChanged(GDHandle) {}

@@ -7,7 +7,9 @@
 #include "host/fast_loop.h"
 #include "host/grevel/fine_worlds.h"
 #include "host/grevel/pixel_maps.h"
+#include "host/grevel/region_storage.h"
 #include "host/grevel/screen_pixels.h"
+#include "host/grevel/screen_use.h"
 #include "host/grevel/window_pixels.h"
 
 namespace {
@@ -115,6 +117,29 @@ FinePixels::~FinePixels() {
     Pixel* const drawn = pixelAt(all_.drawn, v, left);
     if (!isGivenUp_) return void(std::memcpy(drawn, own, sizeof(Pixel) * static_cast<std::size_t>(count)));
     for (int i = 0; i < count; ++i) drawn[i] = ~own[i];
+  });
+}
+
+void PixelsChanged(const BitMap* record, const Rect* changed, RgnHandle within) {
+  if (!record || !changed) return;
+  withoutExceptions([&] {
+    SpanList area(*changed), limits;
+    if (within) {
+      readRegion(within, limits);
+      combine(area, limits, SetOperation::intersect, area);
+    }
+    const ScreenUse use;
+    // Where they have the value that they had before, what was finer there would show through.
+    if (const FineSurfaces all(record); all.scale > 1) {
+      SpanList seen;
+      combine(area, SpanList(all.own.bounds), SetOperation::intersect, seen);
+      forEachRow(seen, [&](int v, int left, int count) {
+        const Pixel* const own = pixelAt(all.own, v, left);
+        Pixel* const drawn = pixelAt(all.drawn, v, left);
+        for (int i = 0; i < count; ++i) drawn[i] = ~own[i];
+      });
+    }
+    if (!area.empty()) noteDrawing(*record, area.bounds());
   });
 }
 

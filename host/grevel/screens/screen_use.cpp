@@ -44,7 +44,7 @@ std::atomic<void (*)()> wakeUp = nullptr;
 
 Rect shownArea() {
   const Rect& desktop = desktopArea();
-  return EmptyRect(&desktop) ? (**GetMainDevice()).rect : desktop;
+  return EmptyRect(&desktop) ? (**mainScreen()).rect : desktop;
 }
 
 }  // namespace
@@ -117,9 +117,7 @@ void noteDrawing(const Rect& global) {
   noteChange();
 }
 
-void noteDrawing(CGrafPtr port, const Rect& local) {
-  if (!port->pixMap || !*port->pixMap) return;
-  const BitMap& record = **port->pixMap;
+void noteDrawing(const BitMap& record, const Rect& local) {
   const GDHandle on = screenOf(&record);
   if (!on) return;
   const bool isInWindow = areWindowPixels(record.baseAddr);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host/ferrow/windows/desktop.h"
 #include "host/grevel/colors/inverse_tables.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/pixel_maps.h"
@@ -139,7 +140,7 @@ OSErr change(Action action) {
     const ScreenChange screens;
     error = withoutExceptions(action);
     updateScreenPorts();
-    noteDrawing((**GetMainDevice()).rect);
+    noteDrawing((**mainScreen()).rect);
   }
   if (const auto procedure = screensChanged.load()) procedure();
   return error;
@@ -150,11 +151,19 @@ OSErr change(Action action) {
 void setScreensChangedProcedure(void (*procedure)()) { screensChanged = procedure; }
 const SpanList& screenArea() { return Screens::all().area(); }
 
-GDHandle GetMainDevice() { return Screens::all().main(); }
-RgnHandle GetGrayRgn() { return Screens::all().desktop(); }
+GDHandle mainScreen() { return Screens::all().main(); }
+// Programs ask for it to find a place for their first window.
+GDHandle GetMainDevice() {
+  lookForDesktop();
+  return mainScreen();
+}
+RgnHandle GetGrayRgn() {
+  lookForDesktop();
+  return Screens::all().desktop();
+}
 
 void GetGVGlobalsScreenBits(BitMap* bits) {
-  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMap& screen = **(**mainScreen()).pixMap;
   const std::int32_t row = rowLength(&screen);
   *bits = {screen.baseAddr, static_cast<std::int16_t>(row < 0x4000 ? row : 0), screen.bounds};
 }
@@ -176,15 +185,15 @@ OSErr setDesktop(const Rect& area, const Rect& mainDisplay, int pixelsInPoint) {
     setDesktopArea(area, pixelsInPoint);
     Rect main;
     SectRect(&mainDisplay, &desktopArea(), &main);
-    return Screens::all().setMode(GetMainDevice(), {main, 32});
+    return Screens::all().setMode(mainScreen(), {main, 32});
   });
 }
 
 GDHandle screenOf(const BitMap* record) {
   const bool isPixelMap = static_cast<std::uint16_t>(record->rowBytes) & pixelMapMark;
   if (isPixelMap && static_cast<const PixMap*>(record)->version & pixelsInHandle) return nullptr;
-  if (areWindowPixels(record->baseAddr)) return GetMainDevice();
-  for (GDHandle screen = GetMainDevice(); screen; screen = (**screen).next) {
+  if (areWindowPixels(record->baseAddr)) return mainScreen();
+  for (GDHandle screen = mainScreen(); screen; screen = (**screen).next) {
     if ((**(**screen).pixMap).baseAddr == record->baseAddr) return screen;
   }
   return nullptr;
@@ -194,7 +203,7 @@ GDHandle GetScreenOfPixels(const BitMap* record) { return screenOf(record); }
 
 void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part) {
   *part = **(**screen).pixMap;
-  const Rect& main = (**GetMainDevice()).rect;
+  const Rect& main = (**mainScreen()).rect;
   part->bounds = moved(part->bounds, record->bounds.left - main.left, record->bounds.top - main.top);
   if (!areWindowPixels(record->baseAddr)) return;
   part->baseAddr = record->baseAddr;

@@ -15,9 +15,9 @@ namespace {
 void readRow(const BitMap* record, int v, int h, std::span<Pixel> row) {
   std::fill(row.begin(), row.end(), opaque);
   const Rect wanted{cut(v), cut(h), cut(v + 1), cut(h + static_cast<int>(row.size()))};
-  forEachSurface(record, [&](const Surface& surface) {
+  forEachSurface(record, wanted, [&](const Surface& surface) {
     Rect part;
-    if (surface.format != 0 || !SectRect(&surface.bounds, &wanted, &part)) return;
+    if (!SectRect(&surface.bounds, &wanted, &part)) return;
     readPixels(surface, Palette(surface), v, part.left, part.right - part.left, &row[part.left - h]);
   });
 }

@@ -17,12 +17,6 @@ class Ink {
       std::int16_t mode)
       : inverts_(mode == penXor), depth_(surface.depth) {
     const bool solid = pattern == solidPattern || pattern == plainPattern;
-    if (surface.format != 0) {
-      if (!solid || inverts_) return;
-      fillVideo(surface.format, pattern == solidPattern ? port.foreground : port.background);
-      return;
-    }
-    usable_ = true;
     const std::uint32_t all = depth_ == 32 ? 0x00FFFFFF : depth_ == 16 ? 0x7FFF : (1u << depth_) - 1;
     const std::uint32_t on = inverts_ ? all : pixelValue(surface, port.foreground);
     const std::uint32_t off = inverts_ ? 0 : pixelValue(surface, port.background);
@@ -34,8 +28,6 @@ class Ink {
       repeat(v);
     }
   }
-
-  bool usable() const { return usable_; }
 
   // Columns count from the first one of the surface, rows too.
   void fill(std::uint8_t* row, int v, int left, int right) const {
@@ -69,19 +61,6 @@ class Ink {
     for (std::size_t i = depth_; i < sizeof(rows_[v]); ++i) rows_[v][i] = rows_[v][i - depth_];
   }
 
-  // Two pixels share their colour difference, each has a brightness: in video range, by the old standard.
-  void fillVideo(OSType format, const RGBColor& color) {
-    const double red = color.red / 65535.0, green = color.green / 65535.0, blue = color.blue / 65535.0;
-    const double brightness = 0.299 * red + 0.587 * green + 0.114 * blue;
-    const auto y = static_cast<std::uint8_t>(16.5 + 219 * brightness);
-    const auto cb = static_cast<std::uint8_t>(128.5 + 224 * (blue - brightness) / 1.772);
-    const auto cr = static_cast<std::uint8_t>(128.5 + 224 * (red - brightness) / 1.402);
-    const std::uint8_t bytes[2][4] = {{cb, y, cr, y}, {y, cb, y, cr}};
-    usable_ = true;
-    std::memcpy(rows_[0], bytes[format == 'yuvs'], 4);
-    for (std::size_t i = 4; i < sizeof(rows_[0]); ++i) rows_[0][i] = rows_[0][i - 4];
-  }
-
   void fillPart(std::uint8_t& byte, int value, int mask) const {
     byte = static_cast<std::uint8_t>(inverts_ ? byte ^ (value & mask) : (byte & ~mask) | (value & mask));
   }
@@ -97,7 +76,7 @@ class Ink {
 
   alignas(16) std::uint8_t rows_[8][64]{};
   int rowMask_ = 0;
-  bool inverts_, usable_ = false;
+  bool inverts_;
   int depth_;
 };
 
@@ -123,9 +102,8 @@ void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, 
   if (!drawing) return;
   // Finer edges lie elsewhere.
   const FinePixels fine(*port.pixMap, fineShape ? drawing.partSeen(shape.bounds()) : drawing.pixels);
-  forEachSurface(*port.pixMap, [&](const Surface& surface) {
-    const Ink ink(surface, (**port.pixMap).bounds, port, pattern, mode);
-    if (ink.usable()) fill(surface, ink, drawing.pixels);
+  forEachSurface(*port.pixMap, drawing.pixels.bounds(), [&](const Surface& surface) {
+    fill(surface, Ink(surface, (**port.pixMap).bounds, port, pattern, mode), drawing.pixels);
   });
   if (!fine) return;
   SpanList area = fine.area;

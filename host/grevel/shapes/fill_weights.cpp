@@ -110,10 +110,6 @@ SpanList shapeOf(std::span<const PlacedPicture> letters) {
 void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters,
                  const std::function<std::vector<PlacedPicture>(int scale)>& enlarge) {
   if (letters.empty()) return;
-  // Video shares colours between pixels, so it takes a pixel of a letter whole or not at all.
-  if (port.pixMap && *port.pixMap && Surface(port.pixMap).format != 0) {
-    return fillSpans(port, shapeOf(letters), solidPattern, penCopy);
-  }
   Rect bounds = boundsOf(letters.front());
   for (const PlacedPicture& letter : letters) {
     const Rect each = boundsOf(letter);
@@ -123,6 +119,7 @@ void fillWeights(GrevelPort& port, std::span<const PlacedPicture> letters,
   if (!drawing) return;
   const FinePixels fine(*port.pixMap, drawing.pixels);
   const Pixel ink = pixelOf(port.foreground);
-  forEachSurface(*port.pixMap, [&](const Surface& surface) { fill(surface, ink, letters, drawing.pixels); });
+  forEachSurface(*port.pixMap, drawing.pixels.bounds(),
+                 [&](const Surface& surface) { fill(surface, ink, letters, drawing.pixels); });
   if (fine) fill(fine.surface(), ink, enlarge(fine.scale()), fine.area);
 }

@@ -102,6 +102,14 @@ TEST(Desktop, HasEachWindowOfTheProgram) {
   EXPECT_TRUE(IsValidWindow(first));
 }
 
+// Programs look there for a place for it.
+TEST(Desktop, IsKnownBeforeTheFirstWindow) {
+  const VirtualDisplay display("1280x800", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 800, 1280}));
+  EXPECT_TRUE(PtInRgn({790, 1270}, GetGrayRgn()));
+}
+
 TEST(Desktop, AcceptsNothingThatIsDroppedOnAWindow) {
   const VirtualDisplay display("640x480");
   if (!display.isThere() || outputOf("which xprop").empty()) GTEST_SKIP() << "no Xvfb, openbox or xprop";

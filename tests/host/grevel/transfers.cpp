@@ -167,21 +167,6 @@ TEST_F(Transfers, EveryDepthReachesEveryOther) {
   DisposeRgn(hole);
 }
 
-TEST_F(Transfers, PixelsOfOtherKindsAreRefused) {
-  constexpr Rect bounds{0, 0, 4, 4};
-  const World known(32, bounds), other(32, bounds);
-  for (const OSType format : {OSType{'BGRA'}, OSType{'2vuy'}}) {
-    PixMap map = other.map();
-    map.pixelFormat = format;
-    CopyBits(&map, &known.map(), &bounds, &bounds, copyMode, nullptr);
-    EXPECT_EQ(GVError(), depthErr);
-    CopyBits(&known.map(), &map, &bounds, &bounds, copyMode, nullptr);
-    EXPECT_EQ(GVError(), depthErr);
-  }
-  CopyBits(&known.map(), &other.map(), &bounds, &bounds, copyMode, nullptr);
-  EXPECT_EQ(GVError(), noErr);
-}
-
 TEST_F(Transfers, SourceAndDestinationMayOverlap) {
   constexpr Rect bounds{0, 0, 20, 30};
   std::mt19937 random(12);

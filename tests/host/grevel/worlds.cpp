@@ -215,34 +215,3 @@ TEST(Worlds, OutliveTheDeviceThatTheyShare) {
   SetGWorld(port, screen);
   DisposeGWorld(second);
 }
-
-TEST(Worlds, VideoPixelsAreErasedAndNothingElse) {
-  constexpr Rect bounds{0, 0, 1, 3};
-  char pixels[8] = {1, 1, 1, 1, 1, 1, 1, 1};
-  GWorldPtr world;
-  ASSERT_EQ(NewGWorld(&world, 16, &bounds, nullptr, nullptr, 0), noErr);
-  PixMap& map = **GetPortPixMap(world);
-  DisposeHandle(reinterpret_cast<Handle>(map.baseAddr));
-  map.baseAddr = pixels;
-  map.version = 0;
-  map.rowBytes = static_cast<std::int16_t>(8 | pixelMapMark);
-  map.pixelFormat = '2vuy';
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
-  SetGWorld(world, nullptr);
-  EraseRect(&bounds);
-  // Of the last pair only one pixel is inside.
-  EXPECT_EQ(std::string(pixels, 8), std::string("\x80\xEB\x80\xEB\x80\xEB\x01\x01", 8));
-  constexpr PenState inverting{{0, 0}, {1, 1}, penXor, solidPattern};
-  SetPenState(&inverting);
-  PaintRect(&bounds);
-  EXPECT_EQ(pixels[1], '\xEB');
-  map.pixelFormat = 24;  // three bytes a pixel
-  map.bounds.right = 2;
-  EraseRect(&bounds);
-  EXPECT_EQ(pixels[1], '\xEB');
-  EXPECT_EQ(GVError(), noErr);
-  SetGWorld(port, device);
-  DisposeGWorld(world);
-}

@@ -1,14 +1,14 @@
-#include "imagesession/pixels/rows.h"
+#include "host/vistrel/rows/rows.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 
 #include "host/fast_loop.h"
-#include "imagesession/pixels/deep_pixels.h"
-#include "imagesession/pixels/loops.h"
-#include "imagesession/pixels/packed_colors.h"
-#include "imagesession/pixels/samples.h"
+#include "host/vistrel/rows/deep_pixels.h"
+#include "host/vistrel/rows/loops.h"
+#include "host/vistrel/rows/packed_colors.h"
+#include "host/vistrel/rows/samples.h"
 
 namespace {
 

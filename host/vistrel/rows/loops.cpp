@@ -1,4 +1,4 @@
-#include "imagesession/pixels/loops.h"
+#include "host/vistrel/rows/loops.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,7 +6,7 @@
 #include <iterator>
 
 #include "host/fast_loop.h"
-#include "imagesession/pixels/words.h"
+#include "host/vistrel/rows/words.h"
 
 #if defined(__x86_64__) && !defined(__clang__)
 #include <immintrin.h>
@@ -98,7 +98,7 @@ inline void storePixels(Wide a, Wide r, Wide g, Wide b, std::uint8_t* to) {
   _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), _mm256_unpacklo_epi16(ar, gb));
   _mm256_storeu_si256(reinterpret_cast<__m256i*>(to + 32), _mm256_unpackhi_epi16(ar, gb));
 }
-#include "imagesession/pixels/pairs_to_argb.inc"
+#include "host/vistrel/rows/pairs_to_argb.inc"
 
 }  // namespace avx2
 #pragma GCC pop_options
@@ -143,7 +143,7 @@ inline void storePixels(Wide a, Wide r, Wide g, Wide b, std::uint8_t* to) {
   _mm512_storeu_si512(to, _mm512_unpacklo_epi16(ar, gb));
   _mm512_storeu_si512(to + 64, _mm512_unpackhi_epi16(ar, gb));
 }
-#include "imagesession/pixels/pairs_to_argb.inc"
+#include "host/vistrel/rows/pairs_to_argb.inc"
 
 }  // namespace avx512
 #pragma GCC pop_options

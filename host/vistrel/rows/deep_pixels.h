@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "imagesession/pixels/rows.h"
+#include "host/vistrel/rows/rows.h"
 
 struct DeepPixels {
   static constexpr int most = 192;  // in whole blocks of every format

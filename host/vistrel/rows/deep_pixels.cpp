@@ -1,10 +1,10 @@
-#include "imagesession/pixels/deep_pixels.h"
+#include "host/vistrel/rows/deep_pixels.h"
 
 #include <algorithm>
 
 #include "host/fast_loop.h"
-#include "imagesession/pixels/loops.h"
-#include "imagesession/pixels/words.h"
+#include "host/vistrel/rows/loops.h"
+#include "host/vistrel/rows/words.h"
 
 namespace {
 

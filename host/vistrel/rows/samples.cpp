@@ -1,4 +1,4 @@
-#include "imagesession/pixels/samples.h"
+#include "host/vistrel/rows/samples.h"
 
 #include <algorithm>
 #include <bit>

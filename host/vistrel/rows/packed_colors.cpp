@@ -1,11 +1,11 @@
-#include "imagesession/pixels/packed_colors.h"
+#include "host/vistrel/rows/packed_colors.h"
 
 #include <algorithm>
 #include <array>
 
 #include "host/fast_loop.h"
-#include "imagesession/pixels/loops.h"
-#include "imagesession/pixels/words.h"
+#include "host/vistrel/rows/loops.h"
+#include "host/vistrel/rows/words.h"
 
 #if defined(__x86_64__) && !defined(__clang__)
 #include <immintrin.h>

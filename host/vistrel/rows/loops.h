@@ -1,5 +1,4 @@
-// The fast ways between rows of pixels, for the formats in which most pictures come. The plug-in of the
-// transfer codecs is compiled from these files too, so they need nothing of the library.
+// The fast ways between rows of pixels, for the formats in which most pictures come.
 //
 // A row of an odd number of pixels ends with a whole pair: the second half is written like the first, and not
 // read.
