@@ -1,6 +1,7 @@
 // Offscreen worlds, pixel maps and copies between them, inside the library.
 #pragma once
 
+#include "host/grevel/owned_world.h"
 #include "host/grevel/procedures.h"
 #include "host/matrix.h"
 #include "kinemo/offscreen_worlds.h"
@@ -55,6 +56,9 @@ struct MaskBitMap : BitMap {
 // Draws the region, as it lies in the rectangle, from the corner of the bounds on. The address is NULL after
 // an error.
 void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect);
+
+// A world over pixels that are there already, with the colours that the transfer modes of the current port need.
+OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world);
 
 // Copies through a codec where one can do it, else with Grevel, or with a bits procedure. The mode may have
 // 0x80: lower accuracy will do. Pixels of any registered format will do; GVError tells of errors.

@@ -24,7 +24,7 @@ namespace {
 
 constexpr std::uint32_t longestWait = 180;  // ticks
 
-// The colour that the transfer mode needs, in the current port.
+// The colour that the transfer mode needs, in the current port: the port's own one until a client sets another.
 class ModeColor {
  public:
   ModeColor(ICMSequence sequence)
@@ -34,9 +34,11 @@ class ModeColor {
     if (!isUsed_) return;
     if (isBackground_) {
       GetBackColor(&before_);
+      if (!sequence->hasOpColor) sequence->opColor = before_;
       RGBBackColor(&sequence->opColor);
     } else {
       GetPortOpColor(port_, &before_);
+      if (!sequence->hasOpColor) sequence->opColor = before_;
       SetPortOpColor(port_, &sequence->opColor);
     }
   }

@@ -67,6 +67,7 @@ OSErr SetDSequenceTransferMode(ICMSequence sequence, std::int16_t mode, const RG
     sequence->changes |= mustChooseCodec;
   }
   if (color) sequence->opColor = *color;
+  if (color) sequence->hasOpColor = true;
   sequence->changes |= modeChanged;
   return noErr;
 }

@@ -76,6 +76,14 @@ struct SequenceShared {
   ChainSearch* search;
   const ChainStep* chain;
 
+  // No chain suits the image. Trying them all again for the next one like it would take seconds.
+  struct Refusal {
+    bool isKnown;
+    std::int32_t dataSize;
+    std::uint32_t codecSeed, chainFlags;
+    std::uint32_t changes;  // SequenceChange: what the next chain has to notice
+  } refusal;
+
   ICMCompletionProcRecord completion;  // the client's, for the frame that is being worked on
   std::int16_t reported;               // CompletionFlags of it
   Kept<SessionFrame> sessionFrame;     // the same frame, of a session
@@ -143,6 +151,7 @@ struct ICMSequenceRecord : KeptRecord {
   PixMapHandle destination;
   std::int16_t mode;
   RGBColor opColor;
+  bool hasOpColor;  // from the client
   Rect sourceRect, destinationRect;
   MatrixRecord wantedMatrix, matrix;
   std::int16_t matrixType;

@@ -106,7 +106,8 @@ void putLegend(const ImageDescription& image, const Placement& place) {
   out.put(0x0010, width, width, widest, widest);
   const int step = settings.size * width / widest;
   for (int i = 0; i < lineCount; ++i) {
-    const int v = on.bottom / 2 + (i - 1) * step, h = on.left + (width - width * widths[i] / widest) / 2;
+    const int v = (on.top + on.bottom) / 2 + (i - 1) * step,
+              h = on.left + (width - width * widths[i] / widest) / 2;
     out.put(0x0028, v, h);
     const char count = static_cast<char>(lines[i].size());
     out.put({&count, 1});

@@ -195,12 +195,12 @@ OSErr draw(PictureReading& reading, PicHandle picture, const Rect& to, std::int1
   return reading.status != noErr ? reading.status : missing;
 }
 
-// Grevel cannot draw into the formats of video: it draws on a copy of the pixels there.
+// Where Grevel cannot draw, it does so on a copy of the pixels.
 OSErr drawInAnyFormat(PictureReading& reading, PicHandle picture, const Rect& to, std::int16_t dithering) {
   CGrafPtr port;
   GetPort(&port);
   const PixMap* const pixels = *GetPortPixMap(port);
-  if (!hasOwnFormat(pixels)) return draw(reading, picture, to, dithering);
+  if (!needsCodecs(pixels)) return draw(reading, picture, to, dithering);
   const PlainPixels copy(pixels, to);
   if (copy.error() != noErr || !copy.areCopied()) return copy.error();
   OSErr error;

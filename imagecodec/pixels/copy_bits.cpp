@@ -2,6 +2,7 @@
 // it, and through a chain of codecs where Grevel does not know the format.
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "host/cut.h"
 #include "host/grevel/cursor.h"
@@ -98,6 +99,21 @@ bool contains(const Rect& outer, const Rect& inner) {
   return EmptyRect(&inner) || (SectRect(&outer, &inner, &common) && common == inner);
 }
 
+// Codecs work from top to bottom: what they read later must not have been written before.
+bool sharesRows(const Transfer& transfer) {
+  const PixMap &from = *asPixMap(transfer.from), &to = *asPixMap(transfer.to);
+  const auto rowsOf = [](const PixMap& map, const Rect& part) {
+    const auto base = reinterpret_cast<std::uintptr_t>(pixelsOf(map));
+    const auto rowBytes = static_cast<std::uintptr_t>(KMGetPixMapPtrRowBytes(&map));
+    Rect inside;
+    SectRect(&part, &map.bounds, &inside);
+    return std::pair(base + static_cast<std::uintptr_t>(inside.top - map.bounds.top) * rowBytes,
+                     base + static_cast<std::uintptr_t>(inside.bottom - map.bounds.top) * rowBytes);
+  };
+  const auto source = rowsOf(from, transfer.fromRect), destination = rowsOf(to, transfer.toRect);
+  return source.first < destination.second && destination.first < source.second;
+}
+
 // What is drawn into the current port must pass its procedures, be recorded or hidden.
 bool isPlainPort(CGrafPtr port) { return GetPortPenLevel(port) >= 0 && !GetPortProcs(port); }
 
@@ -108,9 +124,9 @@ bool suitsCodec(const Transfer& transfer) {
   const GDevice& device = **GetGDevice();
   // What lies beyond the pixels of one screen may be on the next one, which only Grevel knows.
   return from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) &&
-         contains(from->bounds, transfer.fromRect) && isPlainPort(port) && !device.searchProcedures &&
-         KMGetPixMapPtrRowBytes(from) % 4 == 0 && !differs(from->hRes, (**device.pixMap).hRes) &&
-         !differs(from->vRes, (**device.pixMap).vRes);
+         contains(from->bounds, transfer.fromRect) && !sharesRows(transfer) && isPlainPort(port) &&
+         !device.searchProcedures && KMGetPixMapPtrRowBytes(from) % 4 == 0 &&
+         !differs(from->hRes, (**device.pixMap).hRes) && !differs(from->vRes, (**device.pixMap).vRes);
 }
 
 bool isNothing(const Transfer& transfer, RgnHandle mask) {
@@ -225,6 +241,7 @@ bool decompress(ComponentInstance codec, const Transfer& transfer, RgnHandle mas
   }
   const bool isDrawn = (!mask || maskBits.baseAddr) && ImageCodecBandDecompress(codec, &parameters) == noErr;
   if (maskBits.pixels) QRMemDisposeHandle(maskBits.pixels);
+  if (isDrawn) PixelsChanged(&to, &transfer.toRect, mask);
   return isDrawn;
 }
 
@@ -242,30 +259,28 @@ bool copyWithCodec(Transfer transfer) {
 
 // --- Through a chain of codecs: video and other formats that Grevel does not know
 
-// A world over the destination's pixels, with the colours that the transfer modes of the current port need.
-OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world) {
-  RGBColor operation, back;
-  CGrafPtr port;
-  GetPort(&port);
-  GetPortOpColor(port, &operation);
-  GetBackColor(&back);
+OSErr copyWithChain(const Transfer& transfer);
+
+OSErr copyAside(const Transfer& transfer) {
+  const PixMap& source = *asPixMap(transfer.from);
+  Rect part;
+  if (!SectRect(&transfer.fromRect, &source.bounds, &part)) return noErr;
   GWorldPtr made = nullptr;
-  const OSType format = formatOf(pixels);
-  const OSErr error =
-      KMNewGWorldFromPtr(&made, format, &pixels.bounds, format <= 8 ? pixels.colorTable : nullptr, nullptr, 0,
-                         pixels.baseAddr, KMGetPixMapPtrRowBytes(&pixels));
+  const OSType format = formatOf(source);
+  if (const OSErr error =
+          KMNewGWorld(&made, format, &part, format <= 8 ? source.colorTable : nullptr, nullptr, 0))
+    return error;
+  const OwnedWorld aside(made);
+  const BitMap* const copy = *GetPortPixMap(made);
+  const OSErr error = copyWithChain({transfer.from, copy, part, part, copyMode, nullptr});
   if (error != noErr) return error;
-  world->reset(made);
-  const SavedWorld before;
-  SetGWorld(made, nullptr);
-  SetPortOpColor(made, &operation);
-  RGBBackColor(&back);
-  return noErr;
+  return copyWithChain({copy, transfer.to, transfer.fromRect, transfer.toRect, transfer.mode, transfer.mask});
 }
 
 OSErr copyWithChain(const Transfer& transfer) {
   const PixMap *source = asPixMap(transfer.from), *destination = asPixMap(transfer.to);
   if (!source || !destination) return paramErr;
+  if (sharesRows(transfer)) return copyAside(transfer);
   OwnedRgn mask;
   if (!getMask(transfer, &mask)) return memFullErr;
   const PixMapForCodec from(*source), to(*destination);
@@ -293,7 +308,7 @@ OSErr copyWithChain(const Transfer& transfer) {
 // The only screen that the rectangle touches; NULL when there are none or several. A window with pixels of
 // its own counts as one on the main screen, wherever it lies.
 GDHandle onlyScreenUnder(const Rect& global, const BitMap& pixels, int* count) {
-  GDHandle only = GetMainDevice();
+  GDHandle only = GetDeviceList();
   *count = 1;
   if (pixels.baseAddr != (**(**only).pixMap).baseAddr) return only;
   only = nullptr;
@@ -351,6 +366,26 @@ bool needsPixelProcedure(const BitMap* from, const BitMap* to) {
 
 }  // namespace
 
+OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world) {
+  RGBColor operation, back;
+  CGrafPtr port;
+  GetPort(&port);
+  GetPortOpColor(port, &operation);
+  GetBackColor(&back);
+  GWorldPtr made = nullptr;
+  const OSType format = formatOf(pixels);
+  const OSErr error =
+      KMNewGWorldFromPtr(&made, format, &pixels.bounds, format <= 8 ? pixels.colorTable : nullptr, nullptr, 0,
+                         pixels.baseAddr, KMGetPixMapPtrRowBytes(&pixels));
+  if (error != noErr) return error;
+  world->reset(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
+  SetPortOpColor(made, &operation);
+  RGBBackColor(&back);
+  return noErr;
+}
+
 void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                 std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits) {
   const Transfer transfer{from, to, *fromRect, *toRect, mode, mask};
@@ -374,7 +409,7 @@ OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, 
       MatrixRecord matrix;
       RectMatrix(&matrix, fromRect, toRect);
       StdPix(asPixMap(from), fromRect, &matrix, mode, mask, nullptr, nullptr, drawsThroughPortsBits);
-    } else if (GetScreenOfPixels(to) == GetMainDevice()) {
+    } else if (GetScreenOfPixels(to) == GetDeviceList()) {
       copyToScreen({from, to, *fromRect, *toRect, mode, mask});
     } else {
       DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);

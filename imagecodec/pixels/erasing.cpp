@@ -21,7 +21,7 @@ void EraseInAnyFormat(RgnHandle region) {
   CGrafPtr port;
   GetPort(&port);
   const PixMap* const pixels = *GetPortPixMap(port);
-  if (!hasOwnFormat(pixels)) return EraseRgn(region);
+  if (!needsCodecs(pixels)) return EraseRgn(region);
   Rect part;
   GetRegionBounds(region, &part);
   GWorldPtr made = nullptr;

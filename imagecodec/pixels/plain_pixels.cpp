@@ -35,7 +35,7 @@ OSErr findChanges(const BitMap* before, const BitMap* after, RgnHandle changes) 
 
 PlainPixels::PlainPixels(const BitMap* pixels, const Rect& rect) : pixels_(pixels) {
   Rect part;
-  if (!hasOwnFormat(pixels) || !SectRect(&rect, &pixels->bounds, &part)) return;
+  if (!needsCodecs(pixels) || !SectRect(&rect, &pixels->bounds, &part)) return;
   GWorldPtr world = nullptr;
   error_ = KMNewGWorld(&world, 32, &part, nullptr, nullptr, 0);
   if (error_ != noErr) return;

@@ -1,4 +1,4 @@
-// Pixels for calls that know Grevel's depths only.
+// Pixels of formats that clients have registered, for which there is nothing but codecs, in a form that Grevel knows.
 #pragma once
 
 #include "host/grevel/owned_world.h"
@@ -7,9 +7,13 @@
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 
-// Whether only codecs know the format.
+// Whether codecs copy such pixels best.
 inline bool hasOwnFormat(const BitMap* bits) {
   return bits->rowBytes & pixelMapMark && !isGrevels(formatOf(*static_cast<const PixMap*>(bits)));
+}
+// Whether nobody else can.
+inline bool needsCodecs(const BitMap* bits) {
+  return hasOwnFormat(bits) && !findPixelFormat(formatOf(*static_cast<const PixMap*>(bits)));
 }
 
 // The pixels themselves, or a copy of those in the rectangle, with 32 bits and in the same coordinates.

@@ -214,6 +214,8 @@ OSErr NewImageGWorld(GWorldPtr* world, ImageDescriptionHandle description, std::
       static_cast<OSType>(codec <= 40 && KMGetPixelSize(codec) ? codec : static_cast<OSType>(ownDepth));
   if (depth == 24) depth = 32;
   if (depth > 32 && depth <= 40) depth -= 32;
+  if (depth == 48) depth = 'b48r';  // 16 bits for each colour
+  if (depth == 64) depth = 'b64a';
   const Rect bounds{0, 0, (*description)->height, (*description)->width};
   CTabHandle colors = nullptr;
   OSErr error = GetImageDescriptionCTable(description, &colors);

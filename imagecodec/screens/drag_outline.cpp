@@ -66,7 +66,7 @@ class Outline {
 
 // Whether the mouse may go nearly everywhere: then the whole desktop counts, whatever its shape.
 bool allowsAllOfMainScreen(const Rect& limits) {
-  Rect most = (*GetMainDevice())->rect, common;
+  Rect most = (*GetDeviceList())->rect, common;
   most.top = static_cast<std::int16_t>(most.top + GetMBarHeight() + 30);
   InsetRect(&most, 6, 6);
   SectRect(&most, &limits, &common);

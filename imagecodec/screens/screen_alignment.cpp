@@ -62,7 +62,7 @@ int moveToAlign(const Rect& rect, const Covered& covered) {
 
 // What an aligned window is dragged with.
 struct Drag {
-  Rect rect;  // in the window
+  Rect rect;  // from the corner of the window's content
   const ICMAlignmentProcRecord* alignment;
 };
 
@@ -110,7 +110,7 @@ void AlignWindow(WindowPtr window, bool toFront, const Rect* alignmentRect,
   InitCodecManager();
   const SavedWorld before;
   SetPortWindowPort(window);
-  SetGDevice(GetMainDevice());
+  SetGDevice(GetDeviceList());
   Rect rect = alignmentRectOf(window, alignmentRect);
   toGlobal(&rect);
   const Rect unaligned = rect;
@@ -129,6 +129,8 @@ void DragAlignedWindow(WindowPtr window, Point start, const Rect* limits, const 
   if (!IsValidWindow(window)) return;
   InitCodecManager();
   Drag drag{alignmentRectOf(window, alignmentRect), alignment};
+  const Rect all = alignmentRectOf(window, nullptr);
+  OffsetRect(&drag.rect, static_cast<std::int16_t>(-all.left), static_cast<std::int16_t>(-all.top));
   EventHandlerRef handler = nullptr;
   InstallEventHandler(GetWindowEventTarget(window), WindowAlignOriginChange, windowBoundsChanging, &drag,
                       &handler);

@@ -1,7 +1,12 @@
 // Drawing single images the way pixel maps are drawn, so that they can also be recorded.
 #include "host/grevel/errors.h"
+#include "host/grevel/owned_world.h"
+#include "host/grevel/port_state.h"
+#include "host/grevel/screen_pixels.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_transfer.h"
+#include "imagecodec/references.h"
 #include "imagecodec/single_images.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
@@ -40,6 +45,31 @@ class MatteLock {
   std::uint32_t state_;
 };
 
+// Images go to the current port. Where a client names the pixels of another one, that is current meanwhile.
+class Destination {
+ public:
+  explicit Destination(PixMapHandle pixels) {
+    CGrafPtr port;
+    GetPort(&port);
+    const PixMapHandle current = GetPortPixMap(port);
+    if (pixels == current || !isPixelMap(pixels)) return;
+    if (const CGrafPtr other = FindPortOfPixMap(pixels)) {
+      SetGWorld(other, nullptr);
+      return;
+    }
+    if ((**pixels).baseAddr == (**current).baseAddr && (**pixels).bounds == (**current).bounds) return;
+    const PixMapForCodec there(**pixels);
+    error_ = makeWorldOver(there.record, &world_);
+    if (world_) SetGWorld(world_.get(), nullptr);
+  }
+  OSErr error() const { return error_; }
+
+ private:
+  OwnedWorld world_;
+  const SavedWorld before_;
+  OSErr error_ = noErr;
+};
+
 }  // namespace
 
 OSErr DecompressImage(const void* data, ImageDescriptionHandle description, PixMapHandle destination,
@@ -50,6 +80,8 @@ OSErr DecompressImage(const void* data, ImageDescriptionHandle description, PixM
   const OSErr error =
       SetCompressedPixMapInfo(&image, description, data, (*description)->dataSize, nullptr, nullptr);
   if (error != noErr) return error;
+  const Destination there(destination);
+  if (there.error() != noErr) return there.error();
   MatrixRecord matrix;
   RectMatrix(&matrix, sourceRect ? sourceRect : &image.bounds, toRect);
   return draw(image, sourceRect, matrix, static_cast<std::int16_t>(mode | fastDrawing), mask, nullptr,
@@ -68,6 +100,8 @@ OSErr FDecompressImage(const void* data, ImageDescriptionHandle description, Pix
   const OSErr error =
       SetCompressedPixMapInfo(&image, description, data, bufferSize, dataProc, reporting.get());
   if (error != noErr) return error;
+  const Destination there(destination);
+  if (there.error() != noErr) return there.error();
   if (accuracy <= lowAccuracy) mode |= fastDrawing;
   const MatrixRecord& placing = matrix ? *matrix : identityMatrix;
   if (!matte) return draw(image, sourceRect, placing, mode, mask, nullptr, nullptr);

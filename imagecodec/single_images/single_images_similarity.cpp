@@ -5,8 +5,10 @@
 #include "host/cut.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
+#include "host/grevel/errors.h"
 #include "host/grevel/owned_world.h"
 #include "host/grevel/port_state.h"
+#include "host/pixel_formats.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_transfer.h"
@@ -124,5 +126,14 @@ OSErr GetSimilarity(PixMapHandle source, const Rect* sourceRect, ImageDescriptio
   if (!notImplemented(answer) && answer != unimplementedEntry) return static_cast<OSErr>(answer);
   Rect inside;
   if (!SectRect(&rect, &(*source)->bounds, &inside)) return emptyImage;
-  return measureSimilarity(source, inside, {rect.top, rect.left}, {description, data}, similarity);
+  const Point origin{rect.top, rect.left};
+  if (isGrevels(formatOf(**source)))
+    return measureSimilarity(source, inside, origin, {description, data}, similarity);
+  GWorldPtr made = nullptr;
+  if (const OSErr error = KMNewGWorld(&made, 32, &inside, nullptr, nullptr, 0)) return error;
+  const OwnedWorld plain(made);
+  LMSetGVErr(noErr);
+  DoCopyBits(*source, *GetPortPixMap(made), &inside, &inside, copyMode, nullptr, false, nullptr);
+  if (GVError() != noErr) return GVError();
+  return measureSimilarity(GetPortPixMap(made), inside, origin, {description, data}, similarity);
 }

@@ -59,6 +59,8 @@ class ChainBuilder {
 
   std::uint32_t flags() const;
   bool isSearchOver() const;
+  bool isKnownRefusal();
+  void noteRefusal();
   OSErr beginSearch(std::uint32_t flags);
   OSErr findWorkingChain();
   OSErr findSameCodecs();
@@ -190,7 +192,22 @@ OSErr ChainBuilder::findSameCodecs() {
   return error == noCodec ? cannotShowAgain : error;
 }
 
+bool ChainBuilder::isKnownRefusal() {
+  SequenceShared::Refusal& refusal = shared_.refusal;
+  if (!std::exchange(refusal.isKnown, false)) return false;
+  refusal.isKnown = root_->changes == 0 && !keepsImage_ && refusal.dataSize == root_->dataSize &&
+                    refusal.codecSeed == GetComponentTypeModSeed('imdc') && refusal.chainFlags == flags();
+  if (!refusal.isKnown) root_->changes |= refusal.changes;
+  return refusal.isKnown;
+}
+
+void ChainBuilder::noteRefusal() {
+  shared_.refusal = {true, root_->dataSize, GetComponentTypeModSeed('imdc'), flags(),
+                     root_->changes.exchange(0)};
+}
+
 OSErr ChainBuilder::run() {
+  if (isKnownRefusal()) return noCodec;
   if (root_->changes & matrixMoved && shared_.search &&
       shared_.search->replaceMatrix(root_->matrix) != noErr) {
     root_->changes |= matrixChanged;
@@ -209,6 +226,7 @@ OSErr ChainBuilder::run() {
   } else if (!keepsImage_ && !keepsCodecs) {
     removeNextStages(root_);
     closeCodec(root_);
+    if (error == noCodec) noteRefusal();
   }
   return error;
 }

@@ -16,7 +16,8 @@ struct CompressionState {
   PixMapHandle previousFrame;
   Rect previousRect;
   GWorldPtr previousBuffer;
-  ICMSequence auxiliary;  // decompresses frames into that buffer
+  ICMSequence auxiliary;   // decompresses frames into that buffer
+  bool isPreviousChanged;  // not by that
 
   CTabHandle ownColors;  // where the client gave none
 

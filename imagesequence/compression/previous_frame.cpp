@@ -9,6 +9,19 @@
 
 namespace {
 
+void copyPixels(const PixMap& from, const PixMap& to, const Rect& fromRect, const Rect& toRect) {
+  DoCopyBits(&from, &to, &fromRect, &toRect, copyMode, nullptr, false, nullptr);
+}
+
+// The codec may go on from its own buffer, which has the frame that it made last.
+void renewImageBuffer(const CompressionState& state, const Rect& size) {
+  const GWorldPtr buffer = state.auxiliary->imageBuffer;
+  if (!buffer) return;
+  const PixMap& pixels = **GetPortPixMap(buffer);
+  const Rect image = boundsOf(**state.auxiliary->description);
+  if (pixels.bounds == image) copyPixels(**GetPortPixMap(state.previousBuffer), pixels, size, image);
+}
+
 OSErr decompressIntoPrevious(ICMSequence sequence, const CompressedFrame& frame) {
   CompressionState& state = sequence->compression;
   if (!state.auxiliary) {
@@ -20,6 +33,7 @@ OSErr decompressIntoPrevious(ICMSequence sequence, const CompressedFrame& frame)
                                 nullptr, &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
     if (error != noErr) return error;
   }
+  if (std::exchange(state.isPreviousChanged, false)) renewImageBuffer(state, frame.size);
   return DecompressSequenceFrameS(state.auxiliary, frame.data, frame.dataSize, 0, nullptr, nullptr);
 }
 
@@ -35,10 +49,6 @@ OSErr makePreviousBuffer(ICMSequence sequence, const CompressedFrame& frame) {
                         0,
                         true};
   return renewWorld(&state.previousBuffer, world, &state.auxiliary);
-}
-
-void copyPixels(const PixMap& from, const PixMap& to, const Rect& fromRect, const Rect& toRect) {
-  DoCopyBits(&from, &to, &fromRect, &toRect, copyMode, nullptr, false, nullptr);
 }
 
 }  // namespace
@@ -63,6 +73,7 @@ void keepFrame(ICMSequence sequence, const CompressedFrame& frame) {
   const SavedWorld before;
   const PixMapHandle given = state.previousFrame;
   const bool takesCompressed = sequence->flags & compressedFrameBecomesPrevious && frame.dataSize > 0;
+  if (!takesCompressed) state.isPreviousChanged = true;
   if (given && !takesCompressed) return frame.copy(**given, state.previousRect);
   if (makePreviousBuffer(sequence, frame) != noErr) return;
   SetGWorld(state.previousBuffer, nullptr);

@@ -10,6 +10,7 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/pictures.h"
 #include "host/grevel/port_state.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/decompression/drawn_parts.h"
@@ -333,7 +334,9 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
   std::optional<FineFrame> fine;
   if (!stage->imageBuffer && !codecCompletes(stage)) fine.emplace(*work_.pixels, &record);
   const OSErr error = callCodec(stage, record);
+  const bool isFine = fine && *fine;
   fine.reset();
+  if (!stage->imageBuffer && !isFine) PixelsChanged(work_.pixels, &record.destinationRect, record.maskRegion);
   // Whoever hears of the progress may dispose of the world that is drawn into.
   if (sequence_->port && !IsValidPort(sequence_->port)) return paramErr;
   if (error == noErr) keepDrawn(stage, record);

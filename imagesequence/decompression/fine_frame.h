@@ -13,6 +13,8 @@ class FineFrame {
   ~FineFrame();
   FineFrame(const FineFrame&) = delete;
   FineFrame& operator=(const FineFrame&) = delete;
+  // False: the codec draws into the window's own.
+  explicit operator bool() const { return scale_ > 1; }
 
  private:
   const PixMap& window_;

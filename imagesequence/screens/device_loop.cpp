@@ -175,7 +175,7 @@ OSErr DeviceLoop::clipRegion() {
 }
 
 OSErr DeviceLoop::draw() {
-  if (GetScreenOfPixels(*map_) == GetMainDevice()) return drawOnScreens();
+  if (GetScreenOfPixels(*map_) == GetDeviceList()) return drawOnScreens();
   sequence_->shared->shieldsCursor = false;
   PixMap pixels = **map_;
   return act(&pixels, region_);
@@ -191,7 +191,7 @@ OSErr DeviceLoop::drawOnScreens() {
   const Rect& origin = (*map_)->bounds;
   const Rect global =
       moved(drawn, {static_cast<std::int16_t>(-origin.top), static_cast<std::int16_t>(-origin.left)});
-  const GDHandle main = GetMainDevice();
+  const GDHandle main = GetDeviceList();
   // A window with pixels of its own may lie beside the main screen.
   if ((*map_)->baseAddr != (*(*main)->pixMap)->baseAddr) return drawOn(main, region_);
   const GDHandle only = nextUnder(GetDeviceList(), global);
@@ -242,7 +242,7 @@ OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   sequence_->device = device;
   if ((*device)->searchProcedures) sequence_->endsInGrevel = true;
   // Colours are indices of the device that is current when they are set.
-  if (flags_ & matchesPortColors && device != GetMainDevice()) {
+  if (flags_ & matchesPortColors && device != GetDeviceList()) {
     const SavedColors setAgain;
   }
   PixMap pixels;

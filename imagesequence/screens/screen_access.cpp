@@ -2,6 +2,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/windows.h"
 #include "imagecodec/references.h"
 #include "imagesequence/decompression/image_buffer.h"
@@ -80,6 +81,9 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
     return static_cast<OSErr>(ImageCodecUnlockBits(codec, root->imageBuffer));
   }
   if (flags & lockTakesPort) UnlockPortBits(root->port);
+  const bool isByCodec = !(flags & lockTakesPort) && root->last.access == direct;
+  if (isByCodec && isPixelMap(root->destination))
+    PixelsChanged(*root->destination, &root->destinationRect, root->screens.workRgn);
   const bool isOnDestination = flags & lockTakesPort || root->last.access == direct;
   if (isOnDestination && !(flags & unlockShowsLater)) showDestination(root);
   return noErr;

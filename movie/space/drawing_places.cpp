@@ -45,12 +45,12 @@ Depth bestScreen(const Rect& global) {
   return best;
 }
 
-bool isOnScreen(CGrafPtr port) { return GetScreenOfPixels(*GetPortPixMap(port)) == GetMainDevice(); }
+bool isOnScreen(CGrafPtr port) { return GetScreenOfPixels(*GetPortPixMap(port)) == GetDeviceList(); }
 
 Depth depthWithin(const MovieType& movie, Rect box) {
   if (!isOnScreen(movie.port)) {
     GDHandle own = GetGWorldDevice(movie.port);
-    return depthOf(movie.gdevice ? movie.gdevice : own ? own : GetMainDevice());
+    return depthOf(movie.gdevice ? movie.gdevice : own ? own : GetDeviceList());
   }
   if (!GetNextDevice(GetDeviceList())) return depthOf(GetDeviceList());
   const Rect& bounds = (*GetPortPixMap(movie.port))->bounds;

@@ -51,6 +51,23 @@ TEST(SequenceMatrix, LandsOnWholePixels) {
   EXPECT_EQ(sequence.info<MatrixRecord>('mtrx'), turned);
 }
 
+TEST(SequenceParameters, LeaveTheColorOfAModeToThePort) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  const auto drawn = [&](std::int16_t mode) {
+    constexpr std::uint32_t black = 0xFF000000;
+    SetGWorld(canvas.world, nullptr);
+    EraseRect(&(*GetPortPixMap(canvas.world))->bounds);
+    SetDSequenceTransferMode(sequence, mode, nullptr);
+    sequence.draw(black, black);
+    return canvas.at(1, 1) & 0xFF;
+  };
+  EXPECT_NEAR(drawn(blendMode), 0x80, 2);
+  EXPECT_EQ(drawn(transparentMode), 0u);
+}
+
 TEST(SequenceParameters, NoteOnlyWhatChanges) {
   addHalvesCodec();
   const HalvesDescription description;
