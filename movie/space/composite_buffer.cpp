@@ -1,6 +1,7 @@
 // The offscreen world in which a movie's tracks are put together.
 #include <utility>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/screen_pixels.h"
@@ -39,10 +40,28 @@ bool isActiveScreen(GDHandle device) {
   return ((*device)->flags & both) == both;
 }
 
+// What the port can show of its coordinates. A window may still be moved across all screens.
+Rect reachOf(CGrafPtr port) {
+  const Rect& pixels = (*GetPortPixMap(port))->bounds;
+  if (IsPortOffscreen(port)) return pixels;
+  Rect all = (*GetDeviceList())->rect;
+  for (GDHandle device = GetDeviceList(); device; device = GetNextDevice(device))
+    UnionRect(&all, &(*device)->rect, &all);
+  const int width = all.right - all.left, height = all.bottom - all.top;
+  return {cut(pixels.top - height), cut(pixels.left - width), cut(pixels.bottom + height),
+          cut(pixels.right + width)};
+}
+
 // False when the movie is better drawn without a buffer.
 bool chooseFormat(Movie movie, Format* format) {
   format->box = (*movie)->space.movieBox;
   if (RgnHandle composite = (*movie)->space.compositeRgn) GetRegionBounds(composite, &format->box);
+  if (const CGrafPtr port = (*movie)->port; port && !IsPortClosed(port)) {
+    // Films can claim any size. One that nobody sees gets a pixel.
+    const Rect reach = reachOf(port),
+               corner{format->box.top, format->box.left, cut(format->box.top + 1), cut(format->box.left + 1)};
+    if (!SectRect(&format->box, &reach, &format->box)) format->box = corner;
+  }
   if (EmptyRect(&format->box)) return false;
   GDHandle device = nullptr;
   const std::int16_t depth = depthOfMovie(movie, &device);

@@ -10,6 +10,7 @@
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "movie/valid.h"
+#include "output/drawn_port.h"
 
 namespace {
 
@@ -47,7 +48,8 @@ OSErr uncover(Movie movie, RgnHandle region) {
   if (clip) ClipRect(&bounds);
   const MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.uncoverProc) return coverage.uncoverProc(movie, region, coverage.coverRefCon);
-  CoolErase_priv(movie, (*movie)->port, nullptr, region);
+  // Else what is there is the client's.
+  if (hasDrawnInItsPort(movie)) CoolErase_priv(movie, (*movie)->port, nullptr, region);
   return noErr;
 }
 

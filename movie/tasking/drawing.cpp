@@ -14,6 +14,7 @@
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
+#include "output/drawn_port.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -332,6 +333,7 @@ void Drawing::run() {
     for (Track track = firstDrawn(movie_); track && !isOver(); track = nextDrawn(track)) draw(track, &world);
   }
   if (isOver()) return;
+  if (drew_) noteDrawnPort(movie_);
   // A client that took the buffer away meanwhile took its pixels with it.
   if (locked_ && locked_ == coverage().compositeGWorld && !IsPortClosed(locked_)) {
     if (lowerDrew_ && !pass_.isLocked()) showBuffer();

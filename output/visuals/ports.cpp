@@ -7,6 +7,7 @@
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
 #include "movie/valid.h"
+#include "output/drawn_port.h"
 #include "output/visual_context.h"
 #include "output/visuals/state.h"
 
@@ -138,6 +139,13 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
   changePort(movie, port, device);
   if (!isMovie(movie)) return;
   if (MovieViewer* const viewer = viewerOf(movie)) viewer->movieDrawsElsewhere();
+}
+
+void noteDrawnPort(Movie movie) {
+  if (visualsOf(movie)) visualsOf(movie)->drawnPort = (*movie)->port;
+}
+bool hasDrawnInItsPort(Movie movie) {
+  return visualsOf(movie) && visualsOf(movie)->drawnPort && visualsOf(movie)->drawnPort == (*movie)->port;
 }
 
 void leaveClosedPort(Movie movie) {

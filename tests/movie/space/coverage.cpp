@@ -230,13 +230,21 @@ TEST(Erasing, TakesWhatTheMovieLeavesInTheColorsOfItsPort) {
   const PictureMovie movie;
   movie.add({0, 0, 10, 20});
   Track track = movie.add({0, 20, 10, 40});
-  CheckCoverage_priv(movie, -1);
-  DoCoverProcs_priv(movie);
   const RGBColor red{0xFFFF, 0, 0}, black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
   SetPort(movie.port);
   const Rect all{0, 0, 20, 60};
   PaintRect(&all);
   (*movie.movie)->coverage.eraseBackColor = red;
+  // Where it has not drawn yet, the client's picture stays.
+  for (const bool isEnabled : {false, true}) {
+    SetTrackEnabled(track, isEnabled);
+    CheckCoverage_priv(movie, -1);
+    DoCoverProcs_priv(movie);
+    EXPECT_EQ(colorAt(movie.port, 30, 5), black);
+  }
+  movie.scene(track).task = [](std::uint32_t, TimeValue) { return std::uint32_t{mediaTaskDrew}; };
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
   SetTrackEnabled(track, false);
   CheckCoverage_priv(movie, -1);
   DoCoverProcs_priv(movie);
