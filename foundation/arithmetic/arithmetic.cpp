@@ -175,6 +175,13 @@ Fract FracSinCos(Fixed degrees, Fract* cosine) {
     degrees %= circle;
     if (degrees < 0) degrees += circle;
   }
+  // What is turned by quarters stays upright.
+  constexpr Fixed quarter = circle / 4;
+  constexpr Fract one = 1 << 30, sines[] = {0, one, 0, -one, 0};
+  if (degrees % quarter == 0) {
+    *cosine = sines[degrees / quarter + 1];
+    return sines[degrees / quarter];
+  }
   // 51472 / 8192 stands for a circle in radians.
   const Fixed radians = FixMulDiv(degrees, 51472, 360 * 8192);
   *cosine = FracCos(radians);

@@ -3,6 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <iterator>
+
+#include "tests/support/ffmpeg.h"
+#include "tests/support/host_folder.h"
+
 int runCut(int count, char** arguments);
 
 namespace {
@@ -70,6 +76,24 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
               }
             }),
             0);
+}
+
+TEST(Easy, PicturesMayBeVeryWide) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int width = 22000;
+  const std::string picture = scratchFolder() / "wide.png", pixels = scratchFolder() / "wide.rgb";
+  EXPECT_EQ(easy::run([&] {
+              const easy::Canvas canvas(width, 2);
+              constexpr Rect end{0, width - 1, 2, width};
+              PaintRect(&end);
+              easy::savePNG(canvas, picture);
+            }),
+            0);
+  ASSERT_TRUE(ffmpeg("-xerror -i " + picture + " -f rawvideo -pix_fmt rgb24 " + pixels));
+  std::ifstream file(pixels, std::ios::binary);
+  const std::string all(std::istreambuf_iterator<char>(file), {});
+  const std::string row = std::string(3 * (width - 1), '\xFF') + std::string(3, '\0');
+  EXPECT_TRUE(all == row + row);
 }
 
 TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {

@@ -163,6 +163,16 @@ TEST_F(DialogControls, LookLikeNewOnesAfterEveryChange) {
     EXPECT_TRUE(changed == look());
     DisposeControl(control);
   }
+  // Names and percentages go by the place in the range.
+  std::string looks[2];
+  for (const std::int16_t first : {0, 100}) {
+    make(sliderKind, place, static_cast<std::int16_t>(first + 40), first,
+         static_cast<std::int16_t>(first + 100));
+    DrawDialog(dialog);
+    looks[first / 100] = look();
+    DisposeControl(control);
+  }
+  EXPECT_TRUE(looks[0] == looks[1]);
 }
 
 TEST_F(DialogControls, DrawWithoutARange) {

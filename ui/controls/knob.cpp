@@ -36,7 +36,7 @@ void ChangeControlValue(ControlRef control, std::int32_t value) {
     SetExtendedControlValue(control,
                             static_cast<std::int32_t>(std::max(std::min(changed, maximum), minimum)));
   }
-  drawKnob(control, true);  // the host has erased all of it
+  drawKnob(control);  // the host has erased all of it
   announceDialogControl(control);
 }
 
@@ -164,7 +164,7 @@ std::int32_t DialogKnobCDEF(std::int16_t, ControlRef control, std::int16_t messa
   constexpr std::int16_t oldRegionMessage = 2;
   switch (message) {
     case drawControlMessage:
-      drawKnob(control, parameter.to<std::int32_t>() == 0);
+      drawKnob(control);
       return 0;
     case hitTestControlMessage: {
       const auto packed = parameter.to<std::uint32_t>();

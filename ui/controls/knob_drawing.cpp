@@ -133,7 +133,7 @@ void drawDisc(ControlRef control, Rect disc) {
 }
 
 // Four times as large at first, so that its edges are smooth.
-void drawSmooth(CGrafPtr port, const Rect& disc, PicHandle picture) {
+void drawSmooth(CGrafPtr port, const Rect& disc, PicHandle picture, const RGBColor& background) {
   const Rect large{disc.top, disc.left, asPlace(disc.top + 4 * (disc.bottom - disc.top)),
                    asPlace(disc.left + 4 * (disc.right - disc.left))};
   GWorldPtr world = nullptr;
@@ -145,13 +145,13 @@ void drawSmooth(CGrafPtr port, const Rect& disc, PicHandle picture) {
   GDHandle device;
   GetGWorld(&port, &device);
   SetGWorld(world, nullptr);
+  RGBBackColor(&background);
   EraseRect(&large);
   DrawPicture(picture, &large);
   SetGWorld(port, device);
   ForeColor(blackColor);
   BackColor(whiteColor);
-  const OwnedRgn mask = ovalOf(disc);
-  CopyBits(*GetPortPixMap(world), *GetPortPixMap(port), &large, &disc, copyMode, mask.get());
+  CopyBits(*GetPortPixMap(world), *GetPortPixMap(port), &large, &disc, ditherMode, nullptr);
   DisposeGWorld(world);
 }
 
@@ -179,7 +179,7 @@ void drawMarks(const Rect& disc) {
 
 }  // namespace
 
-void drawKnob(ControlRef control, bool hasTicks) {
+void drawKnob(ControlRef control) {
   const ControlPort port(control);
   Rect disc;
   GetControlBounds(control, &disc);
@@ -188,8 +188,10 @@ void drawKnob(ControlRef control, bool hasTicks) {
   if (const PicHandle picture = OpenPicture(&disc)) {
     drawDisc(control, disc);
     ClosePicture();
-    drawSmooth(port.port(), disc, picture);
+    RGBColor background{0xFFFF, 0xFFFF, 0xFFFF};
+    GetWindowBackground(GetControlOwner(control), &background);
+    drawSmooth(port.port(), disc, picture, background);
     KillPicture(picture);
   }
-  if (hasTicks) drawMarks(disc);
+  drawMarks(disc);
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/resource_file.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/dialog_items.h"
@@ -22,18 +23,25 @@ std::int64_t rangeOf(const SliderCall& slider) {
   return std::int64_t{GetExtendedControlMax(slider.control)} - GetExtendedControlMin(slider.control);
 }
 
+// A number for the range and where it begins.
+std::uint32_t markOf(const SliderCall& slider) {
+  constexpr std::uint32_t factor = 0x9E3779B1;
+  return static_cast<std::uint32_t>(rangeOf(slider)) +
+         factor * static_cast<std::uint32_t>(GetExtendedControlMin(slider.control));
+}
+
 // Names for the ends of the range and what lies evenly between them. The range itself follows them.
 void makeLabels(const SliderCall& slider) {
-  const std::int64_t range = rangeOf(slider);
+  const std::int64_t range = rangeOf(slider), minimum = GetExtendedControlMin(slider.control);
   std::string bytes(reinterpret_cast<const char*>(&labelCount), sizeof labelCount);
   for (std::int16_t i = 0; i < labelCount; ++i) {
-    const auto value = static_cast<std::int32_t>(i * range / (labelCount - 1));
+    const auto value = static_cast<std::int32_t>(minimum + i * range / (labelCount - 1));
     Str255 name{};
     KMGetDorvikIndString_priv(labelStrings, static_cast<std::int16_t>(firstLabel + i), 0, name);
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     bytes.append(reinterpret_cast<const char*>(name), std::size_t{name[0]} + 1);
   }
-  const auto madeFor = static_cast<std::int32_t>(range);
+  const std::uint32_t madeFor = markOf(slider);
   bytes.append(reinterpret_cast<const char*>(&madeFor), sizeof madeFor);
   if (slider.data->labels) QRMemDisposeHandle(std::exchange(slider.data->labels, nullptr));
   QRMemPtrToHand(bytes.data(), &slider.data->labels, static_cast<Size>(bytes.size()));
@@ -62,10 +70,10 @@ bool needsLabels(const SliderCall& slider) {
   const std::string_view all = labelsOf(*slider.data);
   if (all.empty()) return true;
   const std::string_view rest = forEachLabel(all, [](std::int32_t, std::string_view) { return false; });
-  std::int32_t madeFor = 0;
+  std::uint32_t madeFor = 0;
   if (rest.size() != sizeof madeFor) return false;  // a client's own
   std::memcpy(&madeFor, rest.data(), sizeof madeFor);
-  return madeFor != static_cast<std::int32_t>(rangeOf(slider));
+  return madeFor != markOf(slider);
 }
 
 // False: the value has no name.
@@ -95,10 +103,10 @@ ValueText textFor(const SliderCall& slider, std::int32_t value) {
   if (data.isFixed) {
     kmConvertDoubleToString(value / 65536.0, result.text, static_cast<std::int16_t>(data.fractionDigits));
   } else if (data.showsPercent && range != 0) {
-    const double percent = std::trunc(scale * value / range + 0.5);
+    const double percent = std::trunc(data.lowPercent + scale * (double{1} * value - minimum) / range + 0.5);
     NumToString(static_cast<std::int32_t>(percent), result.text);
     if (scale != 0) {
-      const double labelled = std::trunc(range * percent / scale);
+      const double labelled = minimum + std::trunc(range * (percent - data.lowPercent) / scale);
       result.value =
           static_cast<std::int32_t>(std::max<double>(std::min<double>(labelled, maximum), minimum));
     }
@@ -203,7 +211,8 @@ GWorldPtr offscreenOf(const SliderCall& slider) {
     DisposeGWorld(std::exchange(world, nullptr));
   }
   constexpr std::uint32_t temporaryMemory = 4;
-  NewGWorld(&world, screenDepth(), &slider.track, nullptr, nullptr, temporaryMemory);
+  if (NewGWorld(&world, screenDepth(), &slider.track, nullptr, nullptr, temporaryMemory) == noErr)
+    GiveFinePixels(world);
   return world;
 }
 

@@ -60,6 +60,12 @@ inline void draw(Movie movie, const Canvas& canvas) {
   const double left = (canvas.width() - width * scale) / 2, top = (canvas.height() - height * scale) / 2;
   box = rectOf(std::lround(top), std::lround(left), std::lround(top + height * scale),
                std::lround(left + width * scale));
+  CGrafPtr current = nullptr;
+  GDHandle currentDevice = nullptr;
+  GetGWorld(&current, &currentDevice);
+  SetGWorld(canvas.world(), nullptr);
+  EraseRect(&box);  // the movie may show nothing there now
+  SetGWorld(current, currentDevice);
   SetMovieGWorld(movie, canvas.world(), nullptr);
   SetMovieBox(movie, &box);
   UpdateMovie(movie);
@@ -81,17 +87,22 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
     }
     file << number(static_cast<std::uint32_t>(typeAndData.size() - 4)) << typeAndData << number(~sum);
   };
-  // Each row is a block that is not compressed, behind a byte that says that it is no difference to another
-  // row.
+  // Rows are not compressed. Each begins with a byte that says that it is no difference to another row, and lies in
+  // blocks of so many bytes at most.
+  constexpr std::size_t block = 0xFFFF;
   std::string data = "\x78\x01";
   std::uint32_t a = 1, b = 0;
   for (int y = 0; y < canvas.height(); ++y) {
     std::string row(1, '\0');
     for (int x = 0; x < canvas.width(); ++x) row.append(canvas.row(y) + 4 * x + 1, 3);
     for (const char byte : row) b = (b + (a = (a + static_cast<std::uint8_t>(byte)) % 65521)) % 65521;
-    const auto size = static_cast<std::uint16_t>(row.size());
-    data += {char(y + 1 == canvas.height()), char(size), char(size >> 8), char(~size), char(~size >> 8)};
-    data += row;
+    for (std::size_t first = 0; first < row.size(); first += block) {
+      const std::string part = row.substr(first, block);
+      const bool isLast = y + 1 == canvas.height() && first + part.size() == row.size();
+      const auto size = static_cast<std::uint16_t>(part.size());
+      data += {char(isLast), char(size), char(size >> 8), char(~size), char(~size >> 8)};
+      data += part;
+    }
   }
   file << "\x89PNG\r\n\x1A\n";
   put("IHDR" + number(static_cast<std::uint32_t>(canvas.width())) +

@@ -99,6 +99,8 @@ inline UXViewRef showInWindow(Movie movie, const std::string& title) {
   setTitle(window, title);
   SetWindowBackground(window, {0, 0, 0});  // beside a film of other proportions
   RepositionWindow(window, nullptr, centerOnMainScreen);
+  // The next film must not hide this one.
+  if (const WindowRef front = FrontWindow()) RepositionWindow(window, front, cascadeOnParentScreen);
   UXViewAddSubview(UXViewGetRoot(window), view);
   UXViewRelease(view);  // the window has it now
   fillWindow(view);
