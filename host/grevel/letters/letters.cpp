@@ -105,7 +105,8 @@ std::vector<PlacedPicture> weightsOf(const LaidLine& line, LetterStyle style, co
   std::vector<PlacedPicture> pictures;
   Letters& all = letters();
   const Lock guard(all.lock);
-  const int reach = 2 * size.across / 64 + 2;  // no letter goes further on either side of its place
+  // No letter goes further to the left of its place, and to the right: some are whole sentences.
+  const int reach = 2 * size.across / 64 + 2, widest = 20 * size.across / 64 + 2;
   constexpr int quarter = wholeSize * 16;
   for (const PlacedGlyph& glyph : line.glyphs) {
     const bool isBuiltIn = glyph.font == 0;
@@ -114,7 +115,7 @@ std::vector<PlacedPicture> weightsOf(const LaidLine& line, LetterStyle style, co
                                             : floorQuotient(glyph.h * size.across + quarter / 2, quarter),
                        downQuarters = floorQuotient(std::int64_t{glyph.v} * size.down + quarter / 2, quarter);
     const std::int64_t h = at.h + floorQuotient(acrossQuarters, 4), v = at.v + floorQuotient(downQuarters, 4);
-    if (h + reach < limits.left || h - reach > limits.right) continue;
+    if (h + widest < limits.left || h - reach > limits.right) continue;
     const GlyphKey key{
         glyph.number,
         glyph.font,
