@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "host/cut.h"
 #include "host/fast_loop.h"
@@ -10,6 +11,7 @@
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/grevel/screen_use.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/window_pixels.h"
 
 namespace {
@@ -128,7 +130,8 @@ void PixelsChanged(const BitMap* record, const Rect* changed, RgnHandle within) 
       readRegion(within, limits);
       combine(area, limits, SetOperation::intersect, area);
     }
-    const ScreenUse use;
+    std::optional<ScreenUse> use;
+    if (screenOf(record)) use.emplace();
     // Where they have the value that they had before, what was finer there would show through.
     if (const FineSurfaces all(record); all.scale > 1) {
       SpanList seen;
