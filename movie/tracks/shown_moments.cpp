@@ -192,6 +192,7 @@ bool KMGetPlayedEdit_priv(Track track, TimeValue64 moment, PlayedEdit* edit) {
 
 void KMGetShownMoments_priv(Track track, TimeValue64 moment, const MediaStretch* stretch, std::int32_t flags,
                             ShownMoments* moments) {
+  if (!moments) return;
   const Playable where = flags & 0x1 ? Playable::everywhere : Playable::inActiveSegment;
   *moments = isValid(track) ? shownMoments(track, moment, *stretch, where) : always;
 }
