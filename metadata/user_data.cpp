@@ -1,6 +1,7 @@
 #include "metadata/user_data.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <limits>
 
@@ -227,7 +228,7 @@ void metaDataFromUserData(const UserDataLock& list, OSType type) {
 }
 
 void bumpOwnerSeed(Word owner, OSType kind) {
-  if (kind == 'moov') ++(*owner.to<Movie>())->changeSeed;
+  if (kind == 'moov') ++std::atomic_ref((*owner.to<Movie>())->changeSeed);  // on any thread
   if (kind == 'trak') BumpTrackSeed_priv(owner.to<Track>());
   if (kind == 'mdia') BumpMediaSeed_priv(owner.to<Media>());
 }

@@ -1,5 +1,6 @@
 // What movies say about themselves.
 #include <algorithm>
+#include <atomic>
 
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
@@ -102,12 +103,14 @@ void keepTimesInMovie(Movie movie) {
   record.posterTime = std::min(record.posterTime, std::max(record.duration - 1, 0));
 }
 
-std::uint32_t GetMovieSeed_priv(Movie movie) { return isValid(movie) ? (*movie)->changeSeed : 0; }
+std::uint32_t GetMovieSeed_priv(Movie movie) {
+  return isValid(movie) ? std::atomic_ref((*movie)->changeSeed).load() : 0;
+}
 bool HasMovieChanged_priv(Movie movie) { return GetMovieSeed_priv(movie) != 0; }
 
 void ClearMovieChanged_priv(Movie movie) {
   if (!isValid(movie)) return;
-  (*movie)->changeSeed = 0;
+  std::atomic_ref((*movie)->changeSeed) = 0;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     TrackType& track = **(*movie)->tracks[i];
     clearSeed(&track.seed);

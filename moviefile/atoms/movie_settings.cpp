@@ -2,6 +2,8 @@
 //
 //   mvhd  the header            mver  the version of the format     ctab  colours that suit the movie
 //   mbfh  buffer flags          code  properties                    mvex  that fragments follow the movie
+#include <atomic>
+
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
@@ -45,7 +47,8 @@ OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie) {
   constexpr std::uint32_t flags = 0xFFFFFF;
   (*movie)->currentTime = GetMovieTime_priv(movie, nullptr);
   (*movie)->versionFlags &= flags;
-  if ((*movie)->changeSeed) (*movie)->modificationTime = universalTimeNow();
+  // Another thread may change what is said about the movie.
+  if (std::atomic_ref((*movie)->changeSeed) != 0) (*movie)->modificationTime = universalTimeNow();
   return putRecordAtom(state, 'mvhd', headerOf(**movie, ownMatrixOf(movie)));
 }
 
