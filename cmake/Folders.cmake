@@ -72,11 +72,15 @@ function(resource_file name output)
   add_custom_target(${name} ALL DEPENDS ${output})
 endfunction()
 
-# folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...] [ALONE filter]): one test program of this folder's
-# .cpp files, a CTest test for each case, labelled with the folder's name. NEEDS: what a test only loads. ALONE: tests
-# that run while no others do, such as those with a display, whose programs wait for each other.
+# folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...] [ALONE filter] [PLUG_INS filter] [UNSANITIZED filter]): one
+# test program of this folder's .cpp files, a CTest test for each case, labelled with the folder's name. NEEDS: what a
+# test only loads. Filters choose tests as --gtest_filter does:
+#   ALONE        run while no others do, such as those with a display, whose programs wait for each other
+#   PLUG_INS     are about a plug-in, and have the label `components` too
+#   UNSANITIZED  do not run under the thread sanitizer, though their file starts threads: they go on in a copy of their
+#                process, or take minutes and have no second thread. All others in such files have the label `threads`.
 function(folder_tests)
-  cmake_parse_arguments(arg "HOST_ONLY" "ALONE" "LIBRARIES;NEEDS" ${ARGN})
+  cmake_parse_arguments(arg "HOST_ONLY" "ALONE;PLUG_INS;UNSANITIZED" "LIBRARIES;NEEDS" ${ARGN})
   get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
   set(name ${label}_tests)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -94,16 +98,23 @@ function(folder_tests)
   if(arg_NEEDS)
     add_dependencies(${name} ${arg_NEEDS})
   endif()
-  set(filter "*")
-  if(KINEMO_SANITIZE STREQUAL thread)
-    set(filter "*Threads.*")
+  if(arg_PLUG_INS)
+    set_property(GLOBAL APPEND PROPERTY KINEMO_PLUGIN_TESTS ${name})
   endif()
-  set(discovery TEST_PREFIX "${label}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
-  if(arg_ALONE AND filter STREQUAL "*")
-    set(filter "*-${arg_ALONE}")
-    gtest_discover_tests(${name} ${discovery} TEST_FILTER "${arg_ALONE}" PROPERTIES LABELS ${label} RUN_SERIAL ON)
-  endif()
-  gtest_discover_tests(${name} ${discovery} TEST_FILTER "${filter}" PROPERTIES LABELS ${label})
+  gtest_discover_tests(${name} TEST_PREFIX "${label}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
+
+  # CTest finds the tests when it runs, so it also has to be told then what they are.
+  foreach(filter ALONE PLUG_INS UNSANITIZED)
+    set(${filter} "-")
+    if(arg_${filter})
+      string(REPLACE "." "[.]" ${filter} "${arg_${filter}}")
+      string(REPLACE "*" ".*" ${filter} "${${filter}}")
+      string(REPLACE ":" "|" ${filter} "${${filter}}")
+    endif()
+  endforeach()
+  set(labels ${CMAKE_CURRENT_BINARY_DIR}/labels.cmake)
+  configure_file(${CMAKE_SOURCE_DIR}/cmake/labels.cmake.in ${labels} @ONLY)
+  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${labels})
 endfunction()
 
 # each_subfolder(): enters every folder below this one that has a CMakeLists.txt.
