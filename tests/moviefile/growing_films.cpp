@@ -17,6 +17,9 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/kinemo.h"
+#include "objectmodel/kinemo_object.h"
+#include "objectmodel/movies/movie_object.h"
+#include "objectmodel/movies/movie_states.h"
 #include "tests/editing/files.h"
 #include "tests/support/patience.h"
 #include "tests/support/remote_data.h"
@@ -165,11 +168,18 @@ class Viewer {
       viewer.to<Viewer*>()->heard.push_back(KMGetMoviePlayabilityState(heardMovie.to<Movie>()));
     };
     EXPECT_EQ(KMAddMoviePropertyListener(movie, 'moov', 'ply?', hear, this), noErr);
+    KMOKinemoObject* root = nullptr;
+    GetKinemoObject(&root);
+    EXPECT_EQ(root->GetMovieObject(movie, &object_), noErr);
+    states_ = std::make_unique<MovieStates>(*object_);
+    states_->setAnnounced(true);
     MCSetMovie(controller_, movie, nullptr, Point{});
     MCDoAction(controller_, controllerPrerollAndPlay, 0x10000);
   }
   ~Viewer() {
     controller_.reset();
+    states_.reset();
+    object_.reset();
     DisposeMovie(movie_);
     DisposeGWorld(world_);
   }
@@ -185,6 +195,10 @@ class Viewer {
     MCDoAction(controller_, controllerGetRate, &rate);
     const bool waits = rate != 0 && GetMovieRate(movie_) == 0;
     const std::int32_t state = GetMovieLoadState(movie_);
+    // Scripts hear that it can play when its controller goes on, and not before.
+    if (waits) states_->ProcessStateChangeEvent('wait');
+    states_->CheckMovieLoadState(state);
+    EXPECT_EQ(waits && states_->readyState() >= MovieStates::canPlay, false);
     std::int32_t percent = -1;
     KMGetMovieProperty(movie_, 'moov', '%pth', sizeof percent, &percent, nullptr);
     EXPECT_EQ(percent == 100, state >= loadStatePlaythroughOK) << percent << " percent, state " << state;
@@ -201,6 +215,8 @@ class Viewer {
  private:
   const Movie movie_;
   OwnedInstance controller_{OpenDefaultComponent('play', 0)};
+  std::shared_ptr<KMOMovieObject> object_;
+  std::unique_ptr<MovieStates> states_;
   GWorldPtr world_ = nullptr;
   std::int32_t promised_ = 0;
 };
@@ -252,6 +268,12 @@ TEST(GrowingFilms, ArePlayedWholeAndPromiseNothingThatDoesNotHold) {
       EXPECT_TRUE(std::ranges::adjacent_find(viewer.heard, std::greater_equal<>()) == viewer.heard.end())
           << "each step once: " << testing::PrintToString(viewer.heard);
       EXPECT_EQ(viewer.heard.empty() ? 0 : viewer.heard.back(), loadStateComplete);
+      const FSSpec copy = specOf("copy.mov");
+      const Movie saved =
+          FlattenMovieData(movie, flattenAddMovieToDataFork, &copy, 'KNPL', 0, createMovieFileDeleteCurFile);
+      ASSERT_NE(saved, nullptr) << GetMoviesError();
+      EXPECT_EQ(GetMovieDuration(saved), 600 * pictures / picturesInSecond);
+      DisposeMovie(saved);
       if (!isRecorded) continue;
       const OwnedHandle file = refOf("record.mov");
       ComponentInstance storage = nullptr;
@@ -259,8 +281,8 @@ TEST(GrowingFilms, ArePlayedWholeAndPromiseNothingThatDoesNotHold) {
       ASSERT_EQ(OpenMovieStorage(file, 'alis', dataRefCanRead | dataRefCanWrite, &storage), noErr);
       EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
       EXPECT_EQ(CloseMovieStorage(storage), noErr);
-      const MovieIn saved("record.mov");
-      EXPECT_EQ(GetMovieDuration(saved.movie), 600 * pictures / picturesInSecond);
+      const MovieIn again("record.mov");
+      EXPECT_EQ(GetMovieDuration(again.movie), 600 * pictures / picturesInSecond);
     }
   }
   ExitMovies();
