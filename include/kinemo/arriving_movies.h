@@ -17,7 +17,7 @@ OSErr KMMovieNeedsTimeTable(Movie movie, bool* needs);
 // Whether data handlers keep parts of the movie's data, of which others may be missing.
 OSErr KMMovieNeedsTimeToExtentTable(Movie movie, bool* needs);
 
-// The last movie time that can be played. The second form leaves out an importer, which may be NULL, and with
+// The movie time until which all is there. The second form leaves out an importer, which may be NULL, and with
 // flag 0x2 all importers that still load the movie.
 OSErr GetMaxLoadedTimeInMovie(Movie movie, TimeValue* time);
 OSErr PrivateGetMaxLoadedTimeInMovie(Movie movie, TimeValue* time, std::uint32_t flags,
@@ -48,8 +48,9 @@ OSErr MakeMediaTimeTable(Media media, Handle offsets, TimeValue start, TimeValue
 // playable, 20000 plays through, 100000 complete); '%ply' and '%pth' int32_t, how near it is to the last but
 // one and last but two of these, in percent; 'plcc' bool, whether that may still change; 'drat' int32_t,
 // bytes that a second of the movie needs; 'lotr' two TimeValues, start and duration of the part around the
-// present time that is loaded. Of class 'mvSt': 'udcC' int32_t, the number of its data references of which
-// parts are kept. None can be set, and listeners are the movie's.
+// present time that is loaded; 'supl' int32_t, how much there is to play from the present time on: 2 for some
+// seconds or to the end, 1 less, 0 nothing yet, -1 nothing, for good. Of class 'mvSt': 'udcC' int32_t, the
+// number of its data references of which parts are kept. None can be set, and listeners are the movie's.
 //
 // -1 after the movie has been disposed of.
 using KMMovieStatus = struct OpaqueKMMovieStatus*;

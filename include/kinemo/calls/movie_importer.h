@@ -11,7 +11,9 @@
 // the movie cannot be saved. One that gives up answers the error and importHasFinished. The idle manager of MovieImportSetIdleManager says
 // when that is: now, unless the importer sets another time. MovieImportGetLoadState tells programs how far it is
 // (LoadState in kinemo/movie_status.h). Who lacks it counts as reading until it has finished, and the movie
-// cannot be saved before. Who is not told importMayGoOn reads all at once. The example, examples/importer, always
+// cannot be saved before; an error that it answers is the movie's. MovieImportEstimateCompletionTime tells how long
+// it takes until the film has all: a value of 0x7FFFFFFF where nobody knows, as while it is recorded, 0 when nothing
+// more is expected. Who is not told importMayGoOn reads all at once. The example, examples/importer, always
 // does.
 #pragma once
 
