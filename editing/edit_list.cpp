@@ -338,7 +338,8 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
       const TimeValue64 offset = from - editStart;
-      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)), offset > 0, -1, -1};
+      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)), offset > 0, -1, -1,
+                      static_cast<TimeValue>(editEnd - from)};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);

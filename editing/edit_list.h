@@ -57,6 +57,7 @@ struct EditPiece : TrackEditEntry {
   bool startsInside;     // its edit begins earlier
   TimeValue64 mediaEnd;  // where the media goes on
   TimeValue64 editEnd;   // the same for the whole edit
+  TimeValue left;        // how long the edit still lasts when the piece begins
 };
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
 

@@ -1,15 +1,19 @@
 #include "editing/media_copy.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "editing/progress.h"
 #include "editing/shared_data_refs.h"
+#include "host/fixed.h"
+#include "host/grevel/transfer.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/image_descriptions.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/sound_descriptions.h"
@@ -20,6 +24,17 @@
 #include "movie/valid.h"
 
 namespace {
+
+bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
+
+// A text on a ground of its own would cover the picture although there is nothing to read.
+bool coversOthers(Media text) {
+  std::int32_t mode = 0;
+  RGBColor color{};
+  if (!((*(*text)->track)->versionFlags & trackEnabled)) return false;
+  return MediaGetGraphicsMode((*text)->handler, &mode, &color) != noErr ||
+         (mode & ~ditherMode) != transparentMode;
+}
 
 constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
 constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
@@ -74,13 +89,21 @@ bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before
   });
 }
 
+// A media time in another scale, for samples that an edit plays at this speed and that are to play by themselves.
+TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed) {
+  if (speed == fixedOne) return convertedToScale(time, from, to);
+  return std::llround(static_cast<double>(time) * to / from * fixedOne / speed);
+}
+
 // Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
 // The description only of sound.
-OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, SampleDescriptionHandle sound) {
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixed speed,
+                   SampleDescriptionHandle sound) {
   const TimeScale before = KMSampleTableGetTimeScale(table);
-  if (before == scale) return noErr;
-  constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
-  const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
+  if (before == scale && speed == fixedOne) return noErr;
+  // In a run; of samples as short as those of sound there are more.
+  const std::uint32_t most = speed == fixedOne ? 1 << 16 : 1 << 24;
+  const auto converted = [=](TimeValue64 time) { return retimed(time, before, scale, speed); };
   std::vector<KMSampleTableEntry> runs;
   TimeValue64 time = start, there = converted(start);
   if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
@@ -174,19 +197,37 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
   return error == noErr ? sampleAt(from, decodeEnd - 1, &needed->last) : error;
 }
 
+// Others than these can change while they are shown, as sprites do, and would begin anew.
+bool MediaCopy::standsStill() const {
+  const OSType type = (*to_)->mediaType;
+  return isForOthers_ && (type == 'vide' || isText(type));
+}
+
+Fixed MediaCopy::speedOf(const EditPiece& piece) const {
+  return isMedia(to_) && standsStill() && piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
+}
+
+TimeValue64 MediaCopy::roundingOf(const EditPiece& piece) const {
+  const Fixed speed = speedOf(piece);
+  return speed == fixedOne ? 0 : retimed(1, (*from_)->timeScale, (*to_)->timeScale, speed) + 1;
+}
+
+bool MediaCopy::writesTexts() const {
+  if (!isWhole_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType)) return false;
+  return (*from_)->handler && (*from_)->displayEndTime > (*from_)->displayStartTime;
+}
+
 OSErr MediaCopy::findLate(const EditPiece& piece, LateSample* late) const {
   const bool goesOn = piece.startsInside || piece.mediaTime == playedUntil_;
-  // Others than these can change while they are shown, as sprites do, and would begin anew.
-  const OSType type = (*to_)->mediaType;
-  const bool standsStill = type == 'vide' || type == 'text' || type == 'sbtl';
-  if (!isForOthers_ || goesOn || !standsStill) return noErr;
+  if (goesOn || !standsStill()) return noErr;
   std::int32_t shown = 0;
   TimeValue64 appears = 0;
   const OSErr error = shownAt((*from_)->handler, piece.mediaTime, &shown, &appears, nullptr);
-  // Nobody sees less than that, and pieces that share their samples take less room.
-  constexpr TimeValue64 partOfSecond = 10;
+  // Less than that is only rounded. All that others show too early adds up.
+  const TimeValue64 unseen =
+      convertedToScale(1, (*(*(*from_)->track)->movie)->timeScale, (*from_)->timeScale);
   const TimeValue64 by = piece.mediaTime - appears;
-  if (error == noErr && by > (*from_)->timeScale / partOfSecond) *late = {shown, piece.mediaTime, by};
+  if (error == noErr && by > unseen) *late = {shown, piece.mediaTime, by};
   return error;
 }
 
@@ -200,30 +241,32 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   const TimeValue64 start = std::min(piece.mediaTime, end - 1);
 
   Needed needed{}, ofEdit{};
-  OSErr error = findNeeded(start, end, &needed);
-  if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
-  if (error == noErr) error = assureCopied(needed, ofEdit.last, piece);
-  if (error != noErr) return error;
-  playedUntil_ = end;
-  const Copied& copied = copied_[used_];
-
   // The stretch may begin inside of a sample.
   std::int32_t shown = 0;
   TimeValue64 shownTime = 0, thereTime = 0, thereDuration = 0;
-  error = static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(from, &start, &shown, &shownTime, nullptr));
+  OSErr error = shownAt(from, start, &shown, &shownTime, nullptr);
+  if (error == noErr) error = findNeeded(start, end, &needed);
+  if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
+  if (error == noErr) error = assureCopied(needed, shown, ofEdit.last, piece);
+  if (error != noErr) return error;
+  playedUntil_ = end;
+  const Copied& copied = copied_[used_];
   if (error == noErr) {
     error = static_cast<OSErr>(MediaSampleNumToDisplayTime(to, copied.firstThere + shown - copied.first,
                                                            &thereTime, &thereDuration));
   }
   if (error != noErr) return error;
   if (copied.late.number == shown) shownTime = copied.late.from;
-  const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
+  const TimeValue64 skipped =
+      retimed(start - shownTime, (*from_)->timeScale, (*to_)->timeScale, copied.speed);
   *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
   return noErr;
 }
 
-OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t lastOfEdit, const EditPiece& piece) {
+OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
+                              const EditPiece& piece) {
   const auto [first, last] = needed;
+  const Fixed speed = speedOf(piece);
   LateSample late;
   if (const OSErr error = findLate(piece, &late)) return error;
   // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
@@ -232,30 +275,39 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t lastOfEdit, con
     const bool isLast = &stretch == &copied_.back();
     const bool hasAll = stretch.late.number == 0 || stretch.late.from <= piece.mediaTime;
     if (!hasAll || (late.number > 0 && late.from != stretch.late.from)) return false;
-    return stretch.first <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
+    if (stretch.speed != speed || shown < stretch.first) return false;
+    return stretch.basis <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
   };
   if (!piece.startsInside || used_ >= copied_.size() || !serves(copied_[used_])) {
     used_ = static_cast<std::size_t>(std::find_if(copied_.begin(), copied_.end(), serves) - copied_.begin());
   }
   if (used_ == copied_.size()) {
-    Copied added{first, last, 0, late};
+    Copied added{first, last, 0, first, speed, late};
+    // At another speed the samples go on behind the others, which those that follow build upon.
+    const Copied* before = copied_.empty() ? nullptr : &copied_.back();
+    const bool goesOn = before && before->speed != speed && before->last + 1 == shown &&
+                        before->basis <= first && late.number == 0 && !(*from_)->hasDisplayOffsets;
+    if (goesOn) {
+      added.first = shown;
+      added.basis = before->basis;
+    }
     // The last samples there may be shown after others that are decoded later, and were not copied. What
     // comes behind must not be shown among them.
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
-    if (const OSErr error = copySamples(first, last, late, &added.firstThere)) return error;
+    if (const OSErr error = copySamples(added.first, last, speed, late, &added.firstThere)) return error;
     copied_.push_back(added);
     return noErr;
   }
   Copied& found = copied_[used_];
   if (last <= found.last) return noErr;
   std::int32_t unused = 0;
-  const OSErr error = copySamples(found.last + 1, last, {}, &unused);
+  const OSErr error = copySamples(found.last + 1, last, speed, {}, &unused);
   if (error == noErr) found.last = last;
   return error;
 }
 
-OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const LateSample& late,
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, Fixed speed, const LateSample& late,
                              std::int32_t* firstThere) {
   const ComponentInstance from = (*from_)->handler;
   TimeValue64 landing = -1;
@@ -287,7 +339,8 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const LateSa
     if (error == noErr && late.number >= first && late.number < first + count)
       error = showLater(table, late.number - first, late.by, landing < 0 && late.number == first);
     const bool isSound = (*to_)->mediaType == 'soun';
-    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale, isSound ? description : nullptr);
+    if (error == noErr)
+      error = setTimeScale(table, time, (*to_)->timeScale, speed, isSound ? description : nullptr);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;
@@ -383,29 +436,161 @@ OSErr MediaCopy::append(ComponentInstance to, Handle bytes, std::uint32_t size, 
   return error;
 }
 
-OSErr MediaCopy::assureSilence(std::uint32_t frames, std::uint32_t frameSize, int byte, std::int16_t index) {
-  if (silence_.frames >= frames) return noErr;
-  const std::uint32_t size = frames * frameSize;
-  OSErr error = noErr;
+// The same byte again and again, as data of the destination.
+OSErr MediaCopy::addFilling(std::uint32_t size, int byte, std::int16_t index, std::int64_t* place) {
   if (place_) {
-    silence_.offset = *place_;
+    *place = *place_;
     *place_ += size;
-  } else {
-    const OwnedHandle bytes(QRMemNewHandle(static_cast<Size>(size), &error));
-    const HandleLock lock(bytes);
-    if (error == noErr) std::memset(*bytes, byte, size);
-    ComponentInstance to = nullptr;
-    if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
-    if (error == noErr) error = append(to, bytes, size, &silence_.offset);
+    return noErr;
   }
-  if (error == noErr) silence_.frames = frames;
+  OSErr error = noErr;
+  const OwnedHandle bytes(QRMemNewHandle(static_cast<Size>(size), &error));
+  if (error != noErr) return error;
+  const HandleLock lock(bytes);
+  std::memset(*bytes, byte, size);
+  ComponentInstance to = nullptr;
+  error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
+  return error == noErr ? append(to, bytes, size, place) : error;
+}
+
+// No stretch ends at the destination's end any more.
+void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, fixedOne, {}}); }
+
+OSErr MediaCopy::addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime) {
+  *mediaTime = -1;
+  playedUntil_ = -1;
+  if (!isForOthers_ || length.piece <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
+  if (writesTexts() && !coversOthers(from_)) {
+    const OSErr error = startsInside && textsEnd_ >= 0 ? OSErr{noErr} : addEmptyText(length.left);
+    return error == noErr ? playTexts(length, mediaTime) : error;
+  }
+  if (copied_.empty() || (*to_)->mediaType != 'soun' || (*from_)->timeScale != (*to_)->timeScale)
+    return noErr;
+  return addSilence(length.piece, mediaTime);
+}
+
+OSErr MediaCopy::addTable(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
+                          TimeValue64 duration, TimeValue64* time) {
+  Owned<KMSampleTable> table;
+  OSErr error = KMSampleTableCreateMutable(nullptr, (*to_)->timeScale, nullptr, table.out());
+  if (error == noErr) error = KMSampleTableAddEntry(table, place, size, duration, 0, 1, 0, nullptr);
+  if (error == noErr) error = addTable(description, table, time);
+  if (error == noErr) closeStretch();
   return error;
 }
 
-OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
+OSErr MediaCopy::addEmptyText(TimeValue64 duration) {
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  if (error == noErr) error = chooseDataRef(description);
+  constexpr std::uint32_t size = 2;  // of the length that a text begins with
+  std::int64_t place = 0;
+  if (error == noErr) error = addFilling(size, 0, (*description)->dataRefIndex, &place);
+  textsPlayed_ = -1;
+  if (error == noErr) error = addTable(description, place, size, duration, &textsPlayed_);
+  textsEnd_ = error == noErr ? textsPlayed_ + duration : -1;
+  return error;
+}
+
+OSErr MediaCopy::addText(std::int32_t sample, TimeValue64 duration) {
+  const ComponentInstance from = (*from_)->handler;
+  TimeValue64 time = 0, there = -1;
+  auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, sample, &time, nullptr));
+  const OwnedHandle owned(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  Owned<KMSampleTable> table;
+  if (error == noErr)
+    error = static_cast<OSErr>(
+        MediaCopyMutableSampleTable(from, &time, nullptr, owned, nullptr, 1, nullptr, 1, table.out()));
+  if (error == noErr && KMSampleTableGetNumberOfEntries(table) != 1) error = noSuchSample;
+  if (error != noErr) return error;
+  const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+  error = chooseDataRef(description);
+  if (error == noErr)
+    error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
+  KMSampleTableEntry entry{};
+  if (error == noErr) error = KMSampleTableCopyEntries(table, 1, 1, &entry);
+  if (error == noErr) error = addTable(description, entry.dataOffset, entry.dataSize, duration, &there);
+  if (error == noErr && textsPlayed_ < 0) textsPlayed_ = there;
+  return error;
+}
+
+OSErr MediaCopy::addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime) {
   *mediaTime = -1;
-  if (!isForOthers_ || copied_.empty() || duration <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
-  if ((*to_)->mediaType != 'soun' || (*from_)->timeScale != (*to_)->timeScale) return noErr;
+  if (piece.startsInside && textsEnd_ >= 0) return playTexts(length, mediaTime);
+  textsPlayed_ = textsEnd_ = -1;
+  const TimeValue64 mediaEnd = std::min(piece.editEnd, (*from_)->displayEndTime);
+  const Fixed speed = piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
+  TimeValue64 written = 0;
+  for (TimeValue64 time = std::min(piece.mediaTime, mediaEnd - 1);
+       time < mediaEnd && written < length.left;) {
+    std::int32_t sample = 0;
+    TimeValue64 appears = 0, stays = 0;
+    OSErr error = shownAt((*from_)->handler, time, &sample, &appears, &stays);
+    if (error != noErr) return error;
+    time = std::max(appears + stays, time + 1);
+    const TimeValue64 end =
+        time >= mediaEnd
+            ? length.left
+            : std::min(retimed(time - piece.mediaTime, (*from_)->timeScale, (*to_)->timeScale, speed),
+                       length.left);
+    if (end <= written) continue;
+    error = addText(sample, end - written);
+    if (error != noErr) return error;
+    written = end;
+  }
+  if (written == 0) return noErr;
+  textsEnd_ = textsPlayed_ + written;
+  return playTexts(length, mediaTime);
+}
+
+// The texts of an edit are there, in however many pieces it comes.
+OSErr MediaCopy::playTexts(const PieceLength& length, TimeValue64* mediaTime) {
+  *mediaTime = std::min(textsPlayed_, textsEnd_ - 1);
+  textsPlayed_ += length.piece;
+  return noErr;
+}
+
+OSErr MediaCopy::beginWhole() {
+  isWhole_ = isForOthers_;
+  if (!isForOthers_ || !isMedia(from_) || !isMedia(to_) || (*to_)->mediaType != 'vide') return noErr;
+  if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
+  const Track track = (*from_)->track;
+  TimeValue longest = 0;
+  bool hasBegun = false;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TrackEditEntry& edit = trackEdits(track)[i];
+    hasBegun = hasBegun || edit.mediaTime >= 0;
+    if (hasBegun && edit.mediaTime < 0) longest = std::max(longest, edit.trackDuration);
+  }
+  if (longest == 0) return noErr;
+
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  if (error != noErr) return error;
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+  const bool zerosAreBlack = QRMemGetHandleSize(owned) >= Size{sizeof(ImageDescription)} &&
+                             (*image)->codec == 'raw ' &&
+                             ((*image)->depth == 16 || (*image)->depth == 24 || (*image)->depth == 32);
+  std::int64_t size = 0, place = 0;
+  if (!zerosAreBlack || MediaSTGetSizeOfSamples64((*from_)->handler, 1, 1, &size) != noErr || size <= 0 ||
+      size > INT32_MAX)
+    return noErr;
+  error = chooseDataRef(description);
+  if (error == noErr)
+    error = addFilling(static_cast<std::uint32_t>(size), 0, (*description)->dataRefIndex, &place);
+  const TimeValue64 duration = convertedToScale(longest, (*(*track)->movie)->timeScale, (*to_)->timeScale);
+  TimeValue64 time = -1;
+  return error == noErr ? addTable(description, place, static_cast<std::uint32_t>(size),
+                                   std::max<TimeValue64>(duration, 1), &time)
+                        : error;
+}
+
+OSErr MediaCopy::addSilence(TimeValue64 duration, TimeValue64* mediaTime) {
   OSErr error = noErr;
   const OwnedHandle owned(QRMemNewHandle(0, &error));
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
@@ -428,9 +613,11 @@ OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
   silence_.filled += duration;
   error = chooseDataRef(description);
   const std::uint32_t frameSize = format.bytesPerFrame;
-  if (error == noErr) {
-    error = assureSilence(static_cast<std::uint32_t>(std::min(duration, second)), frameSize,
-                          zeroIsSilent ? 0 : 0x80, (*description)->dataRefIndex);
+  const auto wanted = static_cast<std::uint32_t>(std::min(duration, second));
+  if (error == noErr && silence_.frames < wanted) {
+    error = addFilling(wanted * frameSize, zeroIsSilent ? 0 : 0x80, (*description)->dataRefIndex,
+                       &silence_.offset);
+    if (error == noErr) silence_.frames = wanted;
   }
   Owned<KMSampleTable> table;
   if (error == noErr) error = KMSampleTableCreateMutable(nullptr, (*to_)->timeScale, nullptr, table.out());
@@ -439,8 +626,7 @@ OSErr MediaCopy::addGap(TimeValue64 duration, TimeValue64* mediaTime) {
     error = KMSampleTableAddEntry(table, silence_.offset, frames * frameSize, 1, 0, frames, 0, nullptr);
   }
   if (error == noErr) error = addTable(description, table, mediaTime);
-  if (error == noErr)
-    copied_.push_back({INT32_MAX, 0, 0, {}});  // no stretch ends at the destination's end now
+  if (error == noErr) closeStretch();
   return error;
 }
 

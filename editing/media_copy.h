@@ -9,6 +9,11 @@
 #include "host/memory.h"
 #include "kinemo/types.h"
 
+// How long a piece lasts, and its edit from there on, in the time scale of the destination.
+struct PieceLength {
+  TimeValue64 piece, left;
+};
+
 // Copies what one segment needs. Edits that play the same samples, or samples that build upon the same ones,
 // share them in the destination too.
 class MediaCopy {
@@ -27,9 +32,26 @@ class MediaCopy {
   // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
   OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
 
-  // The same for a gap between what was copied and what follows. In a file of its own plain sound has silence
-  // there: many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
-  OSErr addGap(TimeValue64 duration, TimeValue64* mediaTime);
+  // The speed at which the edit played the piece that its samples now have themselves: then it plays them as
+  // they are. Other programs know no other speeds. Of sound that would be another pitch.
+  Fixed speedOf(const EditPiece& piece) const;
+
+  // How far its answer for the next piece of the same edit can be from where this one ends, for that reason.
+  TimeValue64 roundingOf(const EditPiece& piece) const;
+
+  // The same for a piece of a gap. In a file of its own plain sound has silence there, and text nothing to read:
+  // many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
+  OSErr addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime);
+
+  // In a file of its own texts last as long as they are read, one after the other, so that one edit plays all of
+  // them: other programs cut them wrongly. Their data lies where their edit begins.
+  bool writesTexts() const;
+  OSErr addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime);
+
+  // Before anything else, when all of the track is going to be copied into a file of its own. Behind a picture
+  // there may be others, which are seen in its gaps: so these stay. Where the codec is known to have black, the
+  // media begins with that, which no edit shows.
+  OSErr beginWhole();
 
  private:
   // Many programs leave out a picture of which an edit plays only the end, and show all that follows too early.
@@ -43,6 +65,8 @@ class MediaCopy {
   // Samples that the destination has already. Sample numbers count from 1.
   struct Copied {
     std::int32_t first, last, firstThere;
+    std::int32_t basis;  // from here on the samples lie before it that it builds upon
+    Fixed speed;         // that they were copied for
     LateSample late = {};
   };
 
@@ -52,14 +76,24 @@ class MediaCopy {
 
   OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
   OSErr findLate(const EditPiece& piece, LateSample* late) const;
-  OSErr assureCopied(const Needed& needed, std::int32_t lastOfEdit, const EditPiece& piece);
-  OSErr copySamples(std::int32_t first, std::int32_t last, const LateSample& late, std::int32_t* firstThere);
+  bool standsStill() const;
+  OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
+                     const EditPiece& piece);
+  OSErr copySamples(std::int32_t first, std::int32_t last, Fixed speed, const LateSample& late,
+                    std::int32_t* firstThere);
   OSErr chooseDataRef(SampleDescriptionHandle description);
   OSErr placeData(KMSampleTable table);
   OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
   OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset, std::uint32_t size,
                   std::int64_t* newOffset);
-  OSErr assureSilence(std::uint32_t frames, std::uint32_t frameSize, int byte, std::int16_t index);
+  OSErr addFilling(std::uint32_t size, int byte, std::int16_t index, std::int64_t* place);
+  OSErr addSilence(TimeValue64 duration, TimeValue64* mediaTime);
+  OSErr addTable(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
+                 TimeValue64 duration, TimeValue64* time);
+  OSErr addEmptyText(TimeValue64 duration);
+  OSErr addText(std::int32_t sample, TimeValue64 duration);
+  OSErr playTexts(const PieceLength& length, TimeValue64* mediaTime);
+  void closeStretch();
   static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset);
   OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
   OSErr report(std::int64_t amount) const;
@@ -73,6 +107,9 @@ class MediaCopy {
   std::int64_t* place_ = nullptr;
   bool isForOthers_ = false;      // who reads it need not be this library
   TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
+  bool isWhole_ = false;
+  // Of the destination: until when the texts of the last edit were played, and where they end. -1: there are none.
+  TimeValue64 textsPlayed_ = -1, textsEnd_ = -1;
   struct {
     std::int64_t offset;
     std::uint32_t frames;

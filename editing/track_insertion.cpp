@@ -47,14 +47,15 @@ MediaCopy::Mode modeFor(Media from, Media to) {
 }
 
 // A long edit may be copied in slices, each of which is rounded. Between them no sample may be left out.
-bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate) {
+bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fixed rate,
+                       TimeValue64 rounding) {
   const std::int32_t count = (*track)->edits.count;
   if (count == 0 || (*track)->duration != time) return false;
   const TrackEditEntry& last = trackEdits(track)[count - 1];
   if (last.mediaTime < 0 || last.mediaRate != rate) return false;
   const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
   const bool isRounded = trackToMediaTime(track, 1, rate) > 1;
-  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0);
+  return std::abs(end - mediaTime) <= (isRounded ? 1 : 0) + rounding;
 }
 
 OSErr extendLastEdit(Track track, TimeValue duration) {
@@ -80,18 +81,28 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     TimeValue64 mediaTime = -1;
     OSErr error = noErr;
     Fixed rate = piece.mediaRate;
-    if (piece.mediaTime >= 0) {
+    const Media media = (*to)->media;
+    const auto inMedia = [&](TimeValue64 end) {
+      return convertedToScale(time + end, toScale, (*media)->timeScale);
+    };
+    const auto lengthInMedia = [&]() -> PieceLength {
+      const TimeValue64 editEnd = newStart + convertedToScale(piece.left, fromScale, toScale);
+      return {inMedia(newEnd) - inMedia(newStart), inMedia(editEnd) - inMedia(newStart)};
+    };
+    if (piece.mediaTime >= 0 && copy->writesTexts()) {
+      error = copy->addTexts(piece, lengthInMedia(), &mediaTime);
+      rate = fixedOne;
+    } else if (piece.mediaTime >= 0) {
       error = copy->add(piece, &mediaTime);
-    } else if (const Media media = (*to)->media) {
-      const auto inMedia = [&](TimeValue64 end) {
-        return convertedToScale(time + end, toScale, (*media)->timeScale);
-      };
-      error = copy->addGap(inMedia(newEnd) - inMedia(newStart), &mediaTime);
+      if (copy->speedOf(piece) != fixedOne) rate = fixedOne;
+    } else if (media) {
+      error = copy->addGap(lengthInMedia(), piece.startsInside, &mediaTime);
       rate = fixedOne;
     }
     if (error != noErr) return error;
     const auto begin = static_cast<TimeValue>(time + newStart), length = static_cast<TimeValue>(duration);
-    const bool goesOn = piece.startsInside && mediaTime >= 0 && continuesLastEdit(to, begin, mediaTime, rate);
+    const bool goesOn = piece.startsInside && mediaTime >= 0 &&
+                        continuesLastEdit(to, begin, mediaTime, rate, copy->roundingOf(piece));
     error = goesOn ? extendLastEdit(to, length) : InsertIntoTrack_priv(to, begin, length, mediaTime, rate);
     if (error != noErr) return error;
   }

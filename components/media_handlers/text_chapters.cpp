@@ -24,7 +24,7 @@ bool put(MRMutableDictionaryRef chapter, MRStringRef key, TimeValue64 value) {
   return number != nullptr;
 }
 
-// Each text begins a chapter, in the order in which the track shows them.
+// Each title begins a chapter, in the order in which the track shows them.
 OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
   const Owned<MRMutableArrayRef> chapters(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
   if (!chapters) return memFullErr;
@@ -37,7 +37,8 @@ OSErr copyChapters(MediaHandler* handler, MRTypeRef* value) {
     Owned<MRStringRef> name;
     const OSErr error = copyTextOf(handler, shown, name.out());
     if (error == memFullErr) return error;
-    if (error != noErr) continue;
+    // Between two titles there may be a text that says nothing.
+    if (error != noErr || MRStringGetLength(name) == 0) continue;
     const Owned<MRMutableDictionaryRef> chapter(
         MRDictionaryCreateMutable(nullptr, 3, &kMRObjectElements, &kMRObjectElements));
     if (!chapter || !put(chapter, MRLiteral("StartTime"), shown.start) ||

@@ -93,7 +93,7 @@ class Copying {
   }
 
   void prepare(TrackCopy& one) const {
-    one.start = GetTrackOffset_priv(one.source);
+    one.start = one.copy.writesTexts() ? 0 : GetTrackOffset_priv(one.source);
     TimeRecord preroll{};
     Media media = (*one.source)->media;
     if (settings_.honoursPreroll && media && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
@@ -160,6 +160,10 @@ class Copying {
 
 OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings) {
   if (copies.empty()) return noErr;
+  for (TrackCopy& one : copies) {
+    const bool isWhole = one.end == INT32_MAX;  // fragments tell of gaps in their own way
+    if (const OSErr error = isWhole ? one.copy.beginWhole() : OSErr{noErr}) return error;
+  }
   Copying copying(copies, settings);
   return settings.interleaves && copies.size() > 1 ? copying.inSlices() : copying.inSequence();
 }

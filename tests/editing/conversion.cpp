@@ -295,8 +295,8 @@ TEST(ExportedMovies, SpeakTheLanguageThatIsHeard) {
 
   const auto isHeard = [](Movie movie, double expected) {
     const std::vector<float> sound = extractSound(movie, 0, 100);
-    EXPECT_EQ(sound.size(), 100u);
-    if (!sound.empty()) EXPECT_NEAR(sound.back(), expected, 0.001);
+    ASSERT_EQ(sound.size(), 100u);
+    EXPECT_NEAR(sound.back(), expected, 0.001);
   };
   isHeard(film, chosenLevel);
   const struct {

@@ -438,6 +438,7 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
     const char* what;
     void (*edit)(Track);
     std::vector<TimeValue> begin;  // the samples of the fragments
+    const char* edits = nullptr;   // if others than those of the film
   } cases[] = {
       {"as it is", [](Track) {}, {30, 40, 50}},
       {"nothing at first",
@@ -461,7 +462,10 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
          DeleteTrackSegment(track, 30, 5);
        },
        {30, 40}},
-      {"slowed down before", [](Track track) { ScaleTrackSegment(track, 0, 10, 20); }, {30, 40, 50, 60}},
+      {"slowed down before",
+       [](Track track) { ScaleTrackSegment(track, 0, 10, 20); },
+       {30, 40, 50, 60},
+       "70@0"},  // the picture itself lasts longer
   };
   for (const TimeScale scale : {600, 90'000}) {
     for (const auto& one : cases) {
@@ -478,7 +482,8 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
       for (const std::string& film : {former, all}) {
         std::ofstream(path_, std::ios::binary) << film;
         Movie opened = open();
-        EXPECT_EQ(editsOf(GetMovieIndTrack(opened, 2)), editsOf(pictures)) << (film == all);
+        EXPECT_EQ(editsOf(GetMovieIndTrack(opened, 2)), one.edits ? one.edits : editsOf(pictures))
+            << (film == all);
         DisposeMovie(opened);
       }
       if (!hasFFmpeg()) continue;
