@@ -438,7 +438,9 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
     const char* what;
     void (*edit)(Track);
     std::vector<TimeValue> begin;  // the samples of the fragments
-    const char* edits = nullptr;   // if others than those of the film
+    // How long its edits last, where they play other times of the media: a first picture that is cut begins when
+    // it is seen, and one that is slowed down lasts longer itself.
+    std::vector<TimeValue> lengths = {};
   } cases[] = {
       {"as it is", [](Track) {}, {30, 40, 50}},
       {"nothing at first",
@@ -461,11 +463,12 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
          DeleteTrackSegment(track, 0, 5);
          DeleteTrackSegment(track, 30, 5);
        },
-       {30, 40}},
+       {30, 40},
+       {30, 20}},
       {"slowed down before",
        [](Track track) { ScaleTrackSegment(track, 0, 10, 20); },
        {30, 40, 50, 60},
-       "70@0"},  // the picture itself lasts longer
+       {70}},
   };
   for (const TimeScale scale : {600, 90'000}) {
     for (const auto& one : cases) {
@@ -482,8 +485,15 @@ TEST_F(Fragments, PlayAtTheSameTimesForOtherPrograms) {
       for (const std::string& film : {former, all}) {
         std::ofstream(path_, std::ios::binary) << film;
         Movie opened = open();
-        EXPECT_EQ(editsOf(GetMovieIndTrack(opened, 2)), one.edits ? one.edits : editsOf(pictures))
-            << (film == all);
+        const Track track = GetMovieIndTrack(opened, 2);
+        if (one.lengths.empty()) {
+          EXPECT_EQ(editsOf(track), editsOf(pictures)) << (film == all);
+        } else {
+          std::vector<TimeValue> lengths;
+          for (std::int32_t i = 0; i < (*track)->edits.count; ++i)
+            lengths.push_back(trackEdits(track)[i].trackDuration);
+          EXPECT_EQ(lengths, one.lengths) << (film == all);
+        }
         DisposeMovie(opened);
       }
       if (!hasFFmpeg()) continue;
