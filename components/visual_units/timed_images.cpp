@@ -82,17 +82,26 @@ VITimeStamp TimedImages::add(VIPixelBufferRef image, const TimeRecord* time, boo
     if (wait > 0) due += static_cast<std::uint64_t>(std::min(wait, 1e6) * VIGetHostClockFrequency());
   }
   const Lock lock(mutex_);
-  // After a jump those that wait no longer come before this one.
-  const auto comesBefore = [&](const Entry& each) {
+  // How long after this one an image comes, in the direction in which the time base goes.
+  const auto secondsAfter = [&](const Entry& each) {
+    return (*each.seconds - *entry.seconds) * (position.rate < 0 ? -1 : 1);
+  };
+  // Compressed films have their pictures in the order in which they are decoded. Those that come much later were
+  // left behind by a jump.
+  constexpr double longestDelay = 1;
+  const auto stays = [&](const Entry& each) {
     mutex_.isHeld();
     if (timeBase != base_ || !entry.seconds) return false;
     if (!each.seconds) return true;
-    return position.rate < 0 ? *each.seconds > *entry.seconds : *each.seconds < *entry.seconds;
+    const double after = secondsAfter(each);
+    return after < 0 || (after > 0 && after < longestDelay);
   };
   const auto kept = std::stable_partition(waiting_.begin(), waiting_.end(),
-                                          [&](const Entry& each) { return !comesBefore(each); });
+                                          [&](const Entry& each) { return !stays(each); });
   drop(static_cast<std::size_t>(kept - waiting_.begin()), fates);
-  waiting_.push_back(std::move(entry));
+  const auto next = std::find_if(waiting_.begin(), waiting_.end(),
+                                 [&](const Entry& each) { return each.seconds && secondsAfter(each) > 0; });
+  waiting_.insert(next, std::move(entry));
   base_ = timeBase;
   // Nobody may ever take those that are due.
   const std::size_t count = countDue(position);

@@ -42,7 +42,7 @@ class TimedImages {
 
   mutable Mutex mutex_;
   TimeBase base_ GUARDED_BY(mutex_) = nullptr;    // of the image that came last
-  std::deque<Entry> waiting_ GUARDED_BY(mutex_);  // in the order in which they came
+  std::deque<Entry> waiting_ GUARDED_BY(mutex_);  // in the order in which they are seen
   Image seen_ GUARDED_BY(mutex_);
   bool isTaken_ GUARDED_BY(mutex_) = true;  // what is seen now
 };

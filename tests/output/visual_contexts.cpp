@@ -182,6 +182,26 @@ TEST_F(VisualContexts, ImagesComeAtTheirTimes) {
   DisposeTimeBase(base);
 }
 
+// Each is decoded before those that build upon it, which can be seen earlier.
+TEST_F(VisualContexts, ImagesMayComeInTheOrderOfTheirDecoder) {
+  const StoppedClock clock;
+  const Context context = newContext();
+  const Queue queue(context);
+  const TimeBase base = NewTimeBase();
+  SetTimeBaseValue(base, 0, 10);
+  std::vector<Image> images;
+  for (int i = 0; i < 7; ++i) images.push_back(newImage());
+  for (const int next : {0, 3, 1, 2, 6, 4, 5}) {
+    const TimeRecord time{next, 10, base};
+    queue.add(images[static_cast<std::size_t>(next)], &time);
+  }
+  for (int i = 0; i < 7; ++i) {
+    SetTimeBaseValue(base, i, 10);
+    EXPECT_EQ(imageNow(context), images[static_cast<std::size_t>(i)]) << i;
+  }
+  DisposeTimeBase(base);
+}
+
 TEST_F(VisualContexts, QueuesTellWhatBecomesOfImages) {
   const Context context = newContext();
   const Queue queue(context);
