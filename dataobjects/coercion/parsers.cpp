@@ -90,8 +90,7 @@ static bool readHexColor(RGBColor* result, const char* digits, const char* last,
   const auto count = behind - digits;
   if (count != 3 && count != 6 && count != 9 && count != 12) return false;
   for (std::uint16_t* component : {&result->red, &result->green, &result->blue}) {
-    const int eightBits = char2Num(digits[0]) * 16 + (count > 3 ? char2Num(digits[1]) : 0);
-    *component = static_cast<std::uint16_t>(eightBits * 256);
+    *component = colorPart(digits, static_cast<std::uint32_t>(count / 3));
     digits += count / 3;
   }
   if (end) *end = behind;

@@ -51,6 +51,7 @@ std::uint32_t sizeOfValueType(OSType type) {
     case 'mrdt':
     case 'mrdr':
     case 'mrmd':
+    case 'mrar':
     case 'mrty':
       return sizeof(MRTypeRef);
   }
@@ -75,6 +76,7 @@ bool isCoreObjectType(OSType type) {
     case 'mrdt':
     case 'mrdr':
     case 'mrmd':
+    case 'mrar':
     case 'mrty':
       return true;
   }
@@ -103,24 +105,16 @@ std::optional<std::int64_t> readInteger(OSType type, const void* source) {
   return std::nullopt;
 }
 
-std::optional<std::uint64_t> readLongInteger(OSType type, const void* source) {
+std::optional<std::int64_t> readLongInteger(OSType type, const void* source) {
   switch (type) {
     case 'comp':
+      return readValue<std::int64_t>(source);
     case 'ui64':
-      return readValue<std::uint64_t>(source);
+      return static_cast<std::int64_t>(std::min<std::uint64_t>(readValue<std::uint64_t>(source), INT64_MAX));
     case 'trcd':
-      return static_cast<std::uint64_t>(readValue<TimeRecord>(source).value);
+      return readValue<TimeRecord>(source).value;
   }
   return std::nullopt;
-}
-
-OSErr Int64ToLong(std::uint64_t value, std::uint32_t* low) {
-  *low = static_cast<std::uint32_t>(value);
-  return value >> 32 == 0 ? noErr : unsupportedConversion;
-}
-
-OSErr TimeRecordToLong(const TimeRecord& time, std::uint32_t* low) {
-  return Int64ToLong(static_cast<std::uint64_t>(time.value), low);
 }
 
 SourceText::SourceText(OSType type, std::uint32_t size, const void* source, std::uint32_t room) {

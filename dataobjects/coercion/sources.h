@@ -39,12 +39,8 @@ bool isCoreObjectType(OSType type);
 // Nothing unless it is a whole number of up to 32 bits: the integer types, 'mobj', 'tscl', 'code' and 'vers'.
 std::optional<std::int64_t> readInteger(OSType type, const void* source);
 
-// 'comp', 'ui64' and the time of a 'trcd', as 64 bits.
-std::optional<std::uint64_t> readLongInteger(OSType type, const void* source);
-
-// Where 32 bits are all that counts: the low word; unsupportedConversion when there is a high one.
-OSErr Int64ToLong(std::uint64_t value, std::uint32_t* low);
-OSErr TimeRecordToLong(const TimeRecord& time, std::uint32_t* low);
+// 'comp', 'ui64' and the time of a 'trcd'. What is too large for 64 bits with a sign is limited.
+std::optional<std::int64_t> readLongInteger(OSType type, const void* source);
 
 // The characters of a text, in Halden Roman, for as long as this lives.
 class SourceText {

@@ -67,7 +67,8 @@ OSErr BCDVersion2CharBuff(std::uint32_t capacity, char* buffer, std::uint32_t ve
   return place({text, static_cast<std::size_t>(size)}, capacity, buffer, length);
 }
 
-void TextForm::addWhole(std::int64_t number) {
+template <typename T>
+void TextForm::addWhole(T number) {
   char* const begin = characters + length;
   length += static_cast<std::uint32_t>(std::to_chars(begin, std::end(characters), number).ptr - begin);
 }
@@ -78,7 +79,7 @@ void TextForm::addWhole(std::initializer_list<std::int32_t> numbers) {
       add(',');
       add(' ');
     }
-    addWhole(std::int64_t{number});
+    addWhole(number);
   }
 }
 
@@ -154,15 +155,15 @@ OSErr TextForm::write(OSType type, const void* value) {
     case 'matr':
       return Matrix2CharBuff(sizeof characters, characters, readValue<MatrixRecord>(value), &length);
   }
-  if (const auto longInteger = readLongInteger(type, value)) {
-    std::uint32_t low = 0;
-    if (Int64ToLong(*longInteger, &low) != noErr) return unsupportedConversion;
-    addWhole(std::int64_t{low});
-    return noErr;
+  if (type == 'ui64') {
+    addWhole(readValue<std::uint64_t>(value));
+  } else if (const auto longInteger = readLongInteger(type, value)) {
+    addWhole(*longInteger);
+  } else if (const auto integer = readInteger(type, value)) {
+    addWhole(*integer);
+  } else {
+    return unsupportedConversion;
   }
-  const auto integer = readInteger(type, value);
-  if (!integer) return unsupportedConversion;
-  addWhole(*integer);
   return noErr;
 }
 

@@ -21,12 +21,13 @@ struct TextForm {
   char characters[512];
   std::uint32_t length = 0;
 
-  // unsupportedConversion for types without a text, and for 64-bit numbers that need more than 32 bits.
+  // unsupportedConversion for types without a text.
   OSErr write(OSType type, const void* value);
 
  private:
   void add(char c) { characters[length++] = c; }
-  void addWhole(std::int64_t number);
+  template <typename T>
+  void addWhole(T number);
   void addWhole(std::initializer_list<std::int32_t> numbers);
   OSErr addReal(std::initializer_list<double> numbers);
 };

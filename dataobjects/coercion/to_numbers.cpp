@@ -48,10 +48,8 @@ static OSErr wholeNumber(OSType destinationType, OSType type, std::uint32_t size
     return noErr;
   }
   if (const auto longInteger = readLongInteger(type, source)) {
-    std::uint32_t low = 0;
-    const OSErr error = Int64ToLong(*longInteger, &low);
-    *number = low;
-    return error;
+    *number = *longInteger;
+    return noErr;
   }
   // Small types refuse what they have no room for, so these are limited as for a type of 32 bits.
   const auto [low, high] = rangeOf(destinationType == 'long' || destinationType == 'tscl' ? 'long' : 'ui32');
@@ -94,8 +92,8 @@ OSErr CoerceValue2Int(OSType destinationType, std::uint32_t destinationSize, voi
   std::memset(destination, 0, destinationSize);
   if (error != noErr) return error;
   const auto [low, high] = rangeOf(destinationType);
+  if (number < low || number > high) return unsupportedConversion;
   const std::uint32_t size = sizeOfValueType(destinationType);
-  if (size < 4 && (number < low || number > high)) return unsupportedConversion;
   if (size == 1) return storeValue(destination, static_cast<std::uint8_t>(number), actualSize);
   if (size == 2) return storeValue(destination, static_cast<std::uint16_t>(number), actualSize);
   return storeValue(destination, static_cast<std::uint32_t>(number), actualSize);
@@ -200,8 +198,10 @@ static OSErr readFixed(OSType type, std::uint32_t size, const void* source, Fixe
   }
   std::int64_t number = 0;
   const OSErr error = wholeNumber('ui32', type, size, source, &number);
-  if (error == noErr) *result = limitedFixed(number * 0x10000);
-  return error;
+  if (error != noErr) return error;
+  if (number < INT32_MIN || number > UINT32_MAX) return unsupportedConversion;
+  *result = limitedFixed(number * 0x10000);
+  return noErr;
 }
 
 OSErr CoerceValue2Fixed(OSType, std::uint32_t, void* destination, OSType sourceType, std::uint32_t sourceSize,
@@ -225,12 +225,9 @@ static OSErr readDouble(OSType type, std::uint32_t size, const void* source, dou
     case 'ui64':
       *result = static_cast<double>(readValue<std::uint64_t>(source));
       return noErr;
-    case 'trcd': {
-      std::uint32_t low = 0;
-      const OSErr error = TimeRecordToLong(readValue<TimeRecord>(source), &low);
-      if (error == noErr) *result = low;
-      return error;
-    }
+    case 'trcd':
+      *result = static_cast<double>(readValue<TimeRecord>(source).value);
+      return noErr;
     case 'fixd':
       *result = static_cast<float>(readValue<Fixed>(source)) / 65536.0f;
       return noErr;
@@ -264,13 +261,6 @@ OSErr CoerceValue2Float64(OSType, std::uint32_t, void* destination, OSType sourc
 OSErr CoerceValue2Float32(OSType, std::uint32_t, void* destination, OSType sourceType,
                           std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
   double value = 0;
-  OSErr error = noErr;
-  if (const auto longInteger = readLongInteger(sourceType, source)) {
-    std::uint32_t low = 0;
-    error = Int64ToLong(*longInteger, &low);
-    if (error == noErr) value = low;
-  } else {
-    error = readDouble(sourceType, sourceSize, source, &value);
-  }
+  const OSErr error = readDouble(sourceType, sourceSize, source, &value);
   return error != noErr ? error : storeValue(destination, static_cast<float>(value), actualSize);
 }

@@ -1,6 +1,4 @@
 // Values to handles and core objects, all of which belong to the caller.
-#include <charconv>
-
 #include "dataobjects/coercion/parsers.h"
 #include "dataobjects/coercion/sources.h"
 #include "dataobjects/text/strings.h"
@@ -77,10 +75,10 @@ OSErr CoerceValue2MRNumber(OSType, std::uint32_t, void* destination, OSType sour
     case 'comp':
     case 'ui64':
     case 'trcd': {
-      const std::uint64_t value = *readLongInteger(sourceType, source);
-      number = sourceType == 'ui64' && value > INT64_MAX
-                   ? newNumber(kMRNumberFloat64, static_cast<double>(value))
-                   : newWholeNumber(static_cast<std::int64_t>(value), sizeof value);
+      const std::int64_t value = *readLongInteger(sourceType, source);
+      const bool isLimited = sourceType == 'ui64' && readValue<std::uint64_t>(source) > INT64_MAX;
+      number = isLimited ? newNumber(kMRNumberFloat64, static_cast<double>(readValue<std::uint64_t>(source)))
+                         : newWholeNumber(value, sizeof value);
       break;
     }
     case 'doub':
@@ -128,16 +126,9 @@ static OSErr newString(OSType type, std::uint32_t size, const void* source, Owne
                                           encodingRoman, false));
   } else {
     char text[512];
-    if (const auto number = readLongInteger(type, source)) {
-      const auto end = type == 'ui64'
-                           ? std::to_chars(text, std::end(text), *number).ptr
-                           : std::to_chars(text, std::end(text), static_cast<std::int64_t>(*number)).ptr;
-      *end = 0;
-    } else {
-      std::uint32_t length = 0;
-      const OSErr error = CoerceValue2CString('cstr', sizeof text, text, type, size, source, &length);
-      if (error != noErr) return error;
-    }
+    std::uint32_t length = 0;
+    const OSErr error = CoerceValue2CString('cstr', sizeof text, text, type, size, source, &length);
+    if (error != noErr) return error;
     string->reset(MRStringCreateWithCString(nullptr, text, encodingRoman));
   }
   return *string ? noErr : memFullErr;

@@ -35,10 +35,8 @@ static bool readName(RGBColor* out, const char* text, std::uint32_t length, cons
 static void readDigits(RGBColor* out, const char* text, std::uint32_t length) {
   const std::uint32_t count = length / 3;
   for (std::uint16_t* component : {&out->red, &out->green, &out->blue}) {
-    std::uint16_t value = 0;
-    for (std::uint32_t i = 0; i < count; ++i)
-      value = static_cast<std::uint16_t>(value * 16 + char2Num(*text++));
-    *component = static_cast<std::uint16_t>(value * 256);
+    *component = colorPart(text, count);
+    text += count;
   }
 }
 

@@ -115,9 +115,12 @@ Converted cut(std::string_view text, const FormatSpec& spec) {
 }
 
 Converted convertNumber(std::uint32_t word, char letter, const FormatSpec& spec, char* buffer) {
-  const bool firstWord = word != 0;
-  if (spec.length == 2) word = static_cast<std::uint32_t>(static_cast<std::int16_t>(word));
-  const bool isNegative = (letter == 'd' || letter == 'i') && static_cast<std::int32_t>(word) < 0;
+  const bool firstWord = word != 0, isSigned = letter == 'd' || letter == 'i';
+  if (spec.length == 2) {
+    word = isSigned ? static_cast<std::uint32_t>(static_cast<std::int16_t>(word))
+                    : static_cast<std::uint16_t>(word);
+  }
+  const bool isNegative = isSigned && static_cast<std::int32_t>(word) < 0;
   if (isNegative) word = 0 - word;
   const int base = letter == 'x' || letter == 'X' ? 16 : 10;
   char* const end = std::to_chars(buffer, buffer + 10, word, base).ptr;

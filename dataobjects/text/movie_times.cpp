@@ -23,7 +23,7 @@ bool CString2Time(Movie movie, const char* text, TimeValue* out) {
 
   constexpr TimeScale framesPerSecond = 30;
   std::int64_t seconds = 0;
-  for (int i = 0; i < count - 1; ++i) seconds = seconds * 60 + (static_cast<std::uint32_t>(numbers[i]) >> 16);
+  for (int i = 0; i < count - 1; ++i) seconds = seconds * 60 + (numbers[i] >> 16);
   // The last number may have a fraction: it is converted in units of 1/65536.
   const std::int64_t rest = convert(numbers[count - 1], framesPerSecond, scale);
   const std::int64_t time =

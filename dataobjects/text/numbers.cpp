@@ -1,4 +1,6 @@
 // Text to numbers.
+#include <algorithm>
+
 #include "dataobjects/text/chars.h"
 #include "dataobjects/text/parsers.h"
 #include "dataobjects/text/scan.h"
@@ -8,9 +10,7 @@ std::int32_t CharBuff2Long(const char* text, std::uint32_t length, const char** 
   const char* at = text;
   const ScannedNumber number = scanWhole(at, text + length);
   if (end) *end = at;
-  // The two numbers right behind the largest one wrap around.
-  if (number.magnitude >= 2147483650) return INT32_MAX;
-  return static_cast<std::int32_t>(number.value());
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(number.value(), INT32_MIN, INT32_MAX));
 }
 
 std::int32_t mystrtol(const char* text, const char** end) { return CharBuff2Long(text, mmstrlen(text), end); }
@@ -37,7 +37,7 @@ bool CharBuff2Fixed(Fixed* out, const char* text, std::uint32_t length, const ch
   std::int64_t value = 0;
   const bool isNumber = scanFixed(at, last, &value);
   if (end) *end = at;
-  *out = static_cast<Fixed>(isNegative ? -value : value);
+  *out = static_cast<Fixed>(std::clamp<std::int64_t>(isNegative ? -value : value, INT32_MIN, INT32_MAX));
   return isNumber && at != begin;
 }
 

@@ -29,6 +29,15 @@ std::int16_t char2Num(char digit) {
   return letter >= 'A' && letter <= 'F' ? static_cast<std::int16_t>(letter - 'A' + 10) : 0;
 }
 
+std::uint16_t colorPart(const char* digits, std::uint32_t count) {
+  std::uint32_t value = 0, highest = 0;
+  for (std::uint32_t i = 0; i < std::min(count, 4u); ++i) {
+    value = value * 16 + static_cast<std::uint32_t>(char2Num(digits[i]));
+    highest = highest * 16 + 15;
+  }
+  return static_cast<std::uint16_t>(highest ? std::uint64_t{value} * 65535 / highest : 0);
+}
+
 std::int32_t kmstrncasecmp(const char* a, const char* b, std::uint32_t limit, const char** end) {
   if ((*a == 0) != (*b == 0)) return *a - *b;
   std::int32_t difference = 0;

@@ -30,6 +30,8 @@ const char* SkipToWhite(const char* text);
 std::uint32_t mmstrlen(const char* text);
 // The value of a hexadecimal digit; 0 for any other character.
 std::int16_t char2Num(char digit);
+// A part of a colour from its hexadecimal digits: as many of the highest one are 65535. Four count.
+std::uint16_t colorPart(const char* digits, std::uint32_t count);
 
 // ---- Comparing and finding
 

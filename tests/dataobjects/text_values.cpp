@@ -42,9 +42,9 @@ void expectParsed(Parse parse, const ParserCase<Value> (&cases)[n]) {
 }  // namespace
 
 TEST(TextParsers, Numbers) {
-  const ParserCase<std::int32_t> wholes[] = {{"2147483648", true, INT32_MIN, 10},
+  const ParserCase<std::int32_t> wholes[] = {{"2147483648", true, INT32_MAX, 10},
                                              {"99999999999", true, INT32_MAX, 11},
-                                             {"-99999999999", true, INT32_MAX, 12},
+                                             {"-99999999999", true, INT32_MIN, 12},
                                              {"- 5", true, 0, 1},
                                              {" +12x", true, 12, 4},
                                              {"x", true, 0, 0}};
@@ -73,8 +73,8 @@ TEST(TextParsers, Numbers) {
                                      {"1.2.3", false, 0, 0},
                                      {"12", true, 0xC0000, 2},
                                      {"0.1", true, 0x1999, 3},
-                                     {"40000", true, -25536 * 0x10000, 5},
-                                     {"65535.5", true, -0x8000, 7},
+                                     {"40000", true, INT32_MAX, 5},
+                                     {"-65535.5", true, INT32_MIN, 8},
                                      {"abc", false, 0, 0},
                                      {".", true, 0, 1},
                                      {"1e3", true, 0x10000, 1},
@@ -121,8 +121,8 @@ TEST(TextParsers, Words) {
 }
 
 TEST(TextParsers, Colours) {
-  const ParserCase<RGBColor> colors[] = {{"#ff8000", true, {0xFF00, 0x8000, 0}, 7},
-                                         {"#f80", true, {0x0F00, 0x0800, 0}, 4},
+  const ParserCase<RGBColor> colors[] = {{"#ff8000", true, {0xFFFF, 0x8080, 0}, 7},
+                                         {"#f80", true, {0xFFFF, 0x8888, 0}, 4},
                                          {"#f", false, {}, 0},
                                          {" Navy", true, {0, 0, 0x8000}, 5},
                                          {"g", true, {0x8000, 0x8000, 0x8000}, 1},
@@ -132,7 +132,7 @@ TEST(TextParsers, Colours) {
   RGBColor color = {};
   EXPECT_TRUE(HTMLColorNameToRGB("aquamarine", &color) && color == (RGBColor{0, 0xFFFF, 0xFFFF}));
   EXPECT_FALSE(HTMLColorNum2RGB(" 010203", &color));
-  EXPECT_EQ(color, (RGBColor{0x100, 0x200, 0x300}));
+  EXPECT_EQ(color, (RGBColor{0x101, 0x202, 0x303}));
   EXPECT_TRUE(String2RGBColor("1 2,65535", &color) && color == (RGBColor{1, 2, 32767}));
 }
 

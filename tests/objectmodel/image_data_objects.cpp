@@ -55,3 +55,9 @@ TEST(ImageDataObjects, AreChildrenOfTheRootForAsLongAsTheyLive) {
   DisposeGWorld(world);
   ExitMovies();
 }
+
+TEST(ImageDataObjects, AreThereForTheFirstCallOfAProgram) {
+  KMDataObject image = nullptr;
+  EXPECT_EQ(KMDataObjectCreateInstance(&image, 'imag', nullptr, nullptr), noErr);
+  MRRelease(image);
+}
