@@ -34,8 +34,7 @@ class KMOKinemoObject : public KMOGenericObject {
   OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
-  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+  const InterfaceDescription& description() const override;
 
  private:
   OSErr ResolveMovie(KMObjectToken* child, const ChildKey& key);

@@ -10,12 +10,6 @@ bool isSameName(MRStringRef one, MRStringRef other) {
   return one && other && MRStringCompare(one, other, kMRCompareCaseInsensitive) == 0;
 }
 
-OSErr setNameResult(ComponentMessage message, OSType type, MRStringRef name) {
-  const std::optional<std::string> roman = encode(name, encodingRoman);
-  if (roman && type == 'cstr') return setResult(message, *roman);
-  if (roman && roman->size() <= 255) {
-    const PascalText text(*roman);
-    return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', text.size(), text, replyParameter);
-  }
-  return setResult(message, 'mrst', Owned<MRStringRef>::retained(name));
+OSErr setNameResult(ComponentMessage message, const Owned<MRStringRef>& name) {
+  return name ? setResult(message, 'mrst', name) : memFullErr;
 }

@@ -8,6 +8,5 @@
 // Case does not count.
 bool isSameName(MRStringRef one, MRStringRef other);
 
-// Leaves a name as the result: of the type 'cstr' or 'pstr', or as a core string when that would lose
-// letters.
-OSErr setNameResult(ComponentMessage message, OSType type, MRStringRef name);
+// Leaves a name as the result, with all of its letters.
+OSErr setNameResult(ComponentMessage message, const Owned<MRStringRef>& name);

@@ -47,7 +47,7 @@ enum ControllerAction : std::int16_t {
   controllerGetChapter = 80,       // *ControllerChapter
   controllerAutoPlay = 83,         // the rate
   controllerWaiting = 84,
-  controllerWindowEvent = 85,  // 3: close, 4: to full screen, 6: from full screen
+  controllerWindowEvent = 85,  // 3: close, 4: from full screen, 6: to full screen
   controllerMovieEnded = 86,
   controllerGetMovieName = 90,     // a handle, for a Str255
   controllerGetMovieID = 91,       // &32-bit number

@@ -14,6 +14,9 @@
 //   class 'prop'  properties, as in kinemo/messages.h
 //   class 'cmd '  commands, by their identifier
 //
+// Each object describes its properties, commands and notifications: kinemo/object_interfaces.h reads that, and
+// it is what the object does. What movies tell is listed below too.
+//
 // All objects belong to the thread that owns the movies.
 #pragma once
 
@@ -21,6 +24,7 @@
 #include "kinemo/messages.h"
 
 inline constexpr OSErr unknownChildForm = -1731;
+inline constexpr OSErr noMovieController = -2080;  // the movie's property or command needs one
 inline constexpr OSErr noExporterChosen = -2185;
 inline constexpr OSErr noSuchObject = -2186;   // no such child, parent or sibling
 inline constexpr OSErr invalidObject = -2187;  // the token names nothing, or the way to it is broken
@@ -49,6 +53,82 @@ struct KMMessageHandlerSpec {
 enum MessageHandlerFlags : std::uint32_t { handlesBubbling = 0x1, handlesCapture = 0x2 };
 
 using KMMessageHandlerRef = struct OpaqueKMMessageHandlerRef*;
+
+// What an object tells its handlers, and what comes with it.
+struct KMNotificationParameter {
+  const char* name;  // NULL: no further parameter
+  OSType id, type;
+};
+struct KMNotificationDescription {
+  const char* name;
+  OSType messageClass, id;
+  std::uint32_t flags;  // MessageFlags
+  KMNotificationParameter parameters[3];
+};
+
+// All that a movie's object tells. The cancelable ones come before it happens, and a handler can prevent it.
+inline constexpr KMNotificationDescription movieNotifications[] = {
+    {"RateChanged", 'stat', 'rate', messageBubbles | messageIsCancelable, {{"Rate", 'rate', 'fixd'}}},
+    {"RateHasChanged", 'stat', 'ratd', messageBubbles, {{"Rate", 'rate', 'fixd'}}},
+    {"MoviePaused", 'stat', 'paus', messageBubbles, {}},
+    {"MovieStarted", 'stat', 'play', messageBubbles, {}},
+    {"MovieEnded", 'stat', 'mend', messageBubbles, {}},
+    {"TimeChanged", 'time', 'ctim', messageBubbles | messageIsCancelable, {{"MovieTime", 'time', 'trcd'}}},
+    {"TimeHasChanged", 'time', 'dtim', messageBubbles, {{"MovieTime", 'time', 'trcd'}}},
+    // A cue point that the command 'acue' or the property 'tmcb' has set; the text is there when one was given.
+    {"CuePointReached", 'time', 'tmcb', messageBubbles, {{"Time", 'time', 'long'}, {"Info", 'user', 'mrst'}}},
+
+    {"MovieEdited", 'stat', 'edit', messageBubbles, {}},
+    {"DurationChanged", 'stat', 'dura', messageBubbles, {}},
+    {"MovieEditStateChanged", 'stat', 'edch', messageBubbles, {{"CanEdit", 'edch', 'bool'}}},
+    {"MovieSelectionChanged",
+     'stat',
+     'sech',
+     messageBubbles,
+     {{"SelectionStart", 'sels', 'trcd'}, {"SelectionDuration", 'seld', 'trcd'}}},
+    {"MovieSizeChanged", 'spce', 'size', messageBubbles, {{"MovieSize", 'size', 'gvrt'}}},
+    {"ChapterListChanged", 'stat', 'chap', messageBubbles, {}},
+    {"ChapterChanged", 'stat', 'cnum', messageBubbles, {{"ChapterIndex", 'numb', 'long'}}},
+
+    {"VolumeChanged", 'audi', 'cvol', messageBubbles, {{"Gain", 'volm', 'sing'}}},
+    {"MuteChanged", 'audi', 'mute', messageBubbles, {{"Mute", 'mute', 'bool'}}},
+    {"BalanceChanged", 'audi', 'bals', messageBubbles, {{"Balance", 'bals', 'sing'}}},
+    {"TrebleChanged", 'audi', 'trbl', messageBubbles, {{"Treble", 'trbl', 'sing'}}},
+    {"BassChanged", 'audi', 'bass', messageBubbles, {{"Bass", 'bass', 'sing'}}},
+
+    // What the movie wants of its application.
+    {"LinkToURL", 'vlmr', 'lurl', messageBubbles | messageIsCancelable, {{"Url", 'url_', 'text'}}},
+    {"GetNextURL", 'vlmr', 'next', messageBubbles | messageIsCancelable, {{"Url", 'url_', 'text'}}},
+    {"ShowMessageString", 'vlmr', 'smsg', messageBubbles, {{"MessageString", 'mstr', 'pstr'}}},
+    {"ShowStatusString",
+     'vlmr',
+     'stts',
+     messageBubbles | messageIsCancelable,
+     {{"StatusString", 'stus', 'cbuf'}, {"StatusCode", 'scod', 'shor'}, {"StatusFlags", 'flag', 'ui32'}}},
+    {"CloseWindow", 'vlmr', 'clos', messageBubbles | messageIsCancelable, {}},
+    {"LeaveFullScreen", 'vlmr', 'fsex', messageBubbles | messageIsCancelable, {}},
+    {"EnterFullScreen", 'vlmr', 'fsgo', messageBubbles | messageIsCancelable, {}},
+    {"ControllerTypeChanged",
+     'vlmr',
+     'ctyp',
+     messageBubbles | messageIsCancelable,
+     {{"ControllerType", 'ctyp', 'code'}}},
+
+    {"LoadStateChanged", 'stat', 'load', messageBubbles, {{"LoadState", 'load', 'long'}}},
+    // How far the movie has arrived. These are told while the property 'doms'/'dome' is true.
+    {"LoadingStarted", 'stat', 'lod2', messageBubbles, {}},
+    {"DescriptionLoaded", 'stat', 'lodm', messageBubbles, {}},
+    {"FirstFrameLoaded", 'stat', 'lodf', messageBubbles, {}},
+    {"MovieLoaded", 'stat', 'lode', messageBubbles, {}},
+    {"LoadingFailed", 'stat', 'lerr', messageBubbles, {}},
+    {"LoadingAborted", 'stat', 'abrt', messageBubbles, {}},
+    {"FrameCanBeShown", 'stat', 'fsho', messageBubbles, {}},
+    {"MovieCanPlay", 'stat', 'cply', messageBubbles, {}},
+    {"MovieCanPlayThrough", 'stat', 'thru', messageBubbles, {}},
+    {"MovieWaits", 'stat', 'wait', messageBubbles, {}},
+    {"DataArrived", 'dsta', 'down', messageBubbles, {}},
+    {"DataStalled", 'dsta', 'stal', messageBubbles, {}},
+};
 
 extern "C" {
 

@@ -40,28 +40,26 @@
 
 namespace {
 
-constexpr std::uint32_t reference = sizeof(void*);
-constexpr std::uint32_t readable = propertyIsReadable, readWrite = propertyIsReadable | propertyIsWritable,
-                        object = readWrite | propertyIsRetained | propertyIsObject;
-
 using Entry = InterfaceEntry;
 constexpr Entry properties[] = {
-    {"DataSource", 'nrml', 'sorc', 'mobj'},
-    {"EndTime", 'nrml', 'endt', 'trcd'},
+    {"DataSource", 'expt', 'sorc', 'mobj'},
+    {"EndTime", 'time', 'endt', 'long'},
     {"Name", 'nrml', 'name', 'pstr'},
-    {"Settings", 'nrml', 'setn', 'kmat', Entry::isReleased},
-    {"StartTime", 'nrml', 'strt', 'trcd'},
-    {"Type", 'nrml', 'type', 'ui32'},
+    {"Settings", 'expt', 'setn', 'mrdr'},
+    {"StartTime", 'time', 'strt', 'long'},
+    {"Type", 'nrml', 'type', 'code'},
     {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly},
+    {"Path", 'expt', 'file', 'mrst'},
     {"ShowProgressDialog", 'expt', 'dlog', 'bool'},
 };
 constexpr InterfaceParameter pathParameters[] = {{"Path", 'file', 'mrst', InterfaceParameter::optional}};
 constexpr Entry messages[] = {{"ShowSettingsDialog", 'cmd ', 'shos'},
                               {"DoExport", 'cmd ', 'expt', 0, 0, pathParameters},
-                              {"ShowExportDialog", 'cmd ', 'shoe', 0, 0, pathParameters}};
-constexpr InterfaceParameter progressParameters[] = {{"PercentComplete", 'amnt', 'sing'}};
-constexpr Entry notifications[] = {{"ExportProgress", 'prgs', 'expt', 0, 0, progressParameters},
-                                   {"InterfaceChanged", 'intf', 'chng'}};
+                              {"ShowExportDialog", 'cmd ', 'shoe', 0, 0, pathParameters},
+                              {"StopExport", 'cmd ', 'stop'}};
+constexpr KMNotificationDescription progressed{
+    "ExportProgress", 'prgs', 'expt', messageIsCancelable, {{"PercentComplete", 'amnt', 'sing'}}};
+constexpr KMNotificationDescription notifications[] = {progressed, interfaceChanged};
 
 // The movie of a token, or the track and its movie.
 OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
@@ -100,21 +98,9 @@ struct OwnedPicture {
 
 }  // namespace
 
-std::vector<ComponentPropertyInfo> KMOExporterObject::ownProperties() const {
-  return {{'expt', 'sorc', 'mobj', 4, readWrite},
-          {'time', 'endt', 'trcd', sizeof(TimeRecord), readWrite},
-          {'nrml', 'nam1', 'pstr', 256, readWrite},
-          {'expt', 'setn', 'mrdr', reference, object},
-          {'time', 'strt', 'trcd', sizeof(TimeRecord), readWrite},
-          {'nrml', 'type', 'ui32', 4, readWrite},
-          {'nrml', 'ID  ', 'ui32', 4, readable},
-          {'expt', 'file', 'mrst', reference, object},
-          {'expt', 'dlog', 'bool', 1, readWrite}};
-}
-
-Owned<ComponentInterfaceDictionary> KMOExporterObject::ownInterface() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({properties, notifications, messages}));
-  return interface;
+const InterfaceDescription& KMOExporterObject::description() const {
+  static const auto& description = *new InterfaceDescription(properties, notifications, messages);
+  return description;
 }
 
 // ---- The component
@@ -413,8 +399,7 @@ OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t opera
   }
   if (result == noErr && message == goesOn) {
     const float percent = static_cast<float>(done) / 65536 * 100;
-    result = SendNotification('prgs', 'expt', messageIsCancelable,
-                              {{'amnt', 'sing', sizeof percent, 0, &percent}});
+    result = SendNotification(progressed, {percent});
     if (result == noErr && isStopped_) result = userCanceledErr;
   } else if (message == ends) {
     progress_.reset();
@@ -446,7 +431,6 @@ OSErr KMOExporterObject::getOwnProperty(OSType property, ComponentMessage messag
                        : source_.movie ? GetMovieDuration_priv(source_.movie)
                                        : 0);
     case 'file': {
-      if (path_.empty()) return setResult(message, std::string());
       const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, path_.c_str(), encodingUTF8));
       return setResult(message, 'mrst', path);
     }

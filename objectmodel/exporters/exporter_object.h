@@ -22,8 +22,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr getOwnProperty(OSType property, ComponentMessage message) override;
   OSErr setOwnProperty(OSType property, ComponentMessage message) override;
   OSErr carryOut(OSType command, ComponentMessage message) override;
-  std::vector<ComponentPropertyInfo> ownProperties() const override;
-  Owned<ComponentInterfaceDictionary> ownInterface() const override;
+  const InterfaceDescription& description() const override;
   OSType GetObjectSubClass() const override {
     return exporter_ ? exporter_->description.subtype : objectClass();
   }

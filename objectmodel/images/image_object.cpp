@@ -9,18 +9,16 @@
 
 namespace {
 
-constexpr std::uint32_t reference = sizeof(void*);
-
 using Entry = InterfaceEntry;
 constexpr InterfaceParameter exporterParameters[] = {
     {"IncludeComponent", 'comp', 'bool', InterfaceParameter::optional}};
 constexpr Entry properties[] = {
-    {"Name", 'nrml', 'name', 'pstr'},
-    {"Type", 'nrml', 'type', 'ui32'},
+    {"Name", 'nrml', 'name', 'mrst', Entry::isReadOnly},
+    {"Type", 'nrml', 'type', 'code', Entry::isReadOnly},
     {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly},
-    {"Exporters", 'expt', 'exps', 'mrdr', Entry::isReadOnly | Entry::isReleased | Entry::isObject,
-     exporterParameters},
+    {"Exporters", 'expt', 'exps', 'mrdr', Entry::isReadOnly, exporterParameters},
 };
+constexpr KMNotificationDescription notifications[] = {interfaceChanged};
 constexpr Entry messages[] = {{"Draw", 'cmd ', 'draw'}, {"ShowThumbnail", 'cmd ', 'thmb'}};
 
 }  // namespace
@@ -106,14 +104,7 @@ OSErr KMOImageObject::carryOut(OSType command, ComponentMessage) {
   }
 }
 
-std::vector<ComponentPropertyInfo> KMOImageObject::ownProperties() const {
-  return {{'expt', 'exps', 'mrdr', reference, propertyIsReadable | propertyIsRetained | propertyIsObject},
-          {'nrml', 'nam1', 'pstr', 256, propertyIsReadable | propertyIsWritable},
-          {'nrml', 'type', 'ui32', 4, propertyIsReadable | propertyIsWritable},
-          {'nrml', 'ID  ', 'ui32', 4, propertyIsReadable}};
-}
-
-Owned<ComponentInterfaceDictionary> KMOImageObject::ownInterface() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, messages}));
-  return interface;
+const InterfaceDescription& KMOImageObject::description() const {
+  static const auto& description = *new InterfaceDescription(properties, notifications, messages);
+  return description;
 }

@@ -25,8 +25,7 @@ class KMOImageObject : public KMOComponentBackedObject {
   OSErr getOwnProperty(OSType property, ComponentMessage message) override;
   OSErr setOwnProperty(OSType, ComponentMessage) override { return noSuchProperty; }
   OSErr carryOut(OSType command, ComponentMessage message) override;
-  std::vector<ComponentPropertyInfo> ownProperties() const override;
-  Owned<ComponentInterfaceDictionary> ownInterface() const override;
+  const InterfaceDescription& description() const override;
 
  private:
   OwnedHandle data_;  // the importer reads it until it is closed

@@ -29,11 +29,16 @@ OSErr checkEditing(KMOMovieObject& object) {
   return MCIsEditingEnabled(controller) > 0 ? noErr : editingIsOff;
 }
 
-OSErr getTime(KMOMovieObject& object, ComponentMessage message, OSType name, std::optional<TimeValue>* time) {
-  TimeRecord read = timeOfMovie(object.movie(), 0);
+// In the movie's time scale, whatever that of the message is. The time stays when the message has none.
+template <typename Time>
+OSErr getTime(Movie movie, ComponentMessage message, OSType name, Time* time) {
+  TimeRecord read = timeOfMovie(movie, 0);
   const OSErr error = GetComponentMessageTimeParameter(message, name, &read);
   if (error == noErr) *time = static_cast<TimeValue>(read.value);
   return error == noSuchParameter ? noErr : error;
+}
+OSErr getTime(KMOMovieObject& object, ComponentMessage message, OSType name, std::optional<TimeValue>* time) {
+  return getTime(object.movie(), message, name, time);
 }
 
 // ---- The selection
@@ -137,29 +142,31 @@ OSErr changed(KMOMovieObject& object, OSErr error) {
 OSErr insertSegment(KMOMovieObject& object, OSType, ComponentMessage message) {
   OSErr error = object.GetController() ? checkEditing(object) : noErr;
   Movie source = nullptr;
-  TimeValue start = 0, duration = 0, time = GetMovieTime_priv(object.movie(), nullptr);
+  TimeValue start = 0, time = GetMovieTime_priv(object.movie(), nullptr);
+  std::optional<TimeValue> duration;
   if (error == noErr) error = getSource(message, &source);
-  if (source) GetMovieSelection_priv(source, &start, &duration);
-  if (error == noErr) error = getOptionalParameter(message, 'sels', 'long', &start);
-  if (error == noErr) {
-    error = source ? getOptionalParameter(message, 'seld', 'long', &duration)
-                   : getParameter(message, 'seld', 'long', &duration);
-  }
-  if (error == noErr) error = getOptionalParameter(message, 'itim', 'long', &time);
+  if (source) GetMovieSelection_priv(source, &start, &duration.emplace());
+  Movie const measured = source ? source : object.movie();
+  if (error == noErr) error = getTime(measured, message, 'sels', &start);
+  if (error == noErr) error = getTime(measured, message, 'seld', &duration);
+  if (error == noErr) error = getTime(object.movie(), message, 'itim', &time);
   if (error != noErr) return error;
-  return changed(object, source ? InsertMovieSegment_priv(source, object.movie(), start, duration, time)
-                                : InsertEmptyMovieSegment_priv(object.movie(), time, duration));
+  if (!duration) return noSuchParameter;
+  return changed(object, source ? InsertMovieSegment_priv(source, object.movie(), start, *duration, time)
+                                : InsertEmptyMovieSegment_priv(object.movie(), time, *duration));
 }
 
 OSErr scaleSegment(KMOMovieObject& object, OSType, ComponentMessage message) {
   OSErr error = object.GetController() ? checkEditing(object) : noErr;
-  TimeValue start = 0, duration = 0, newDuration = 0;
+  TimeValue start = 0, duration = 0;
+  std::optional<TimeValue> newDuration;
   GetMovieSelection_priv(object.movie(), &start, &duration);
-  if (error == noErr) error = getParameter(message, 'dura', 'long', &newDuration);
-  if (error == noErr) error = getOptionalParameter(message, 'segs', 'long', &start);
-  if (error == noErr) error = getOptionalParameter(message, 'segd', 'long', &duration);
+  if (error == noErr) error = getTime(object, message, 'dura', &newDuration);
+  if (error == noErr && !newDuration) error = noSuchParameter;
+  if (error == noErr) error = getTime(object.movie(), message, 'segs', &start);
+  if (error == noErr) error = getTime(object.movie(), message, 'segd', &duration);
   if (error != noErr) return error;
-  return changed(object, ScaleMovieSegment_priv(object.movie(), start, duration, newDuration));
+  return changed(object, ScaleMovieSegment_priv(object.movie(), start, duration, *newDuration));
 }
 
 // The picture of a moment goes to the clipboard.
@@ -184,7 +191,7 @@ OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
   Rect box{};
   GetMovieBox_priv(object.movie(), &box);
   constexpr Fixed half = 0x8000;
-  FixedPoint centre{(box.left + box.right - 1) * half, (box.top + box.bottom - 1) * half};
+  FixedPoint centre{(box.left + box.right) * half, (box.top + box.bottom) * half};
   OSErr error = getOptionalParameter(message, 'regi', 'fpnt', &centre);
   if (error != noErr) return error;
   MatrixRecord matrix{};

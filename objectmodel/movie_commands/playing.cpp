@@ -147,10 +147,11 @@ OSErr goToChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
 // ---- Cue points
 
 OSErr changeCuePoint(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  TimeValue time = 0;
+  TimeRecord read = timeOfMovie(object.movie(), 0);
   bool pauses = false;
   Owned<MRStringRef> info;
-  OSErr error = getParameter(message, 'time', 'long', &time);
+  OSErr error = GetComponentMessageTimeParameter(message, 'time', &read);
+  const auto time = static_cast<TimeValue>(read.value);
   if (error == noErr) error = getOptionalParameter(message, 'paus', 'bool', &pauses);
   if (error == noErr) error = getOptionalParameter(message, 'user', 'mrst', &info);
   if (error != noErr) return error;

@@ -44,7 +44,7 @@ OSErr getID(KMOMovieObject& object, OSType, ComponentMessage message) {
 OSErr getName(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::string name;
   GetPluginUserDataItem(object.movie(), "moviename", &name);
-  return setNameResult(message, 'cstr', nameFromStored(name));
+  return setNameResult(message, nameFromStored(name));
 }
 OSErr setNameOrID(KMOMovieObject& object, OSType id, ComponentMessage message) {
   Owned<MRStringRef> text;
@@ -88,13 +88,14 @@ OSErr getURL(KMOMovieObject& object, OSType, ComponentMessage message) {
     if (type == 'url ') {
       const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
       const std::string url(*dataRef, strnlen(*dataRef, size));
-      text.reset(MRStringCreateWithCString(nullptr, url.c_str(), encodingASCII));
+      text = nameFromStored(url);
     } else {
       constexpr std::int32_t usualStyle = -1;
       KMGetDataReferenceFullPathMRString_priv(dataRef, type, usualStyle, text.out());
     }
   }
-  return text ? setResult(message, 'mrst', text) : setResult(message, std::string());
+  if (!text) text.reset(MRStringCreateWithCString(nullptr, "", encodingASCII));
+  return text ? setResult(message, 'mrst', text) : memFullErr;
 }
 
 // ---- The kind of controller that the movie wants
@@ -109,7 +110,7 @@ OSErr getControllerType(KMOMovieObject& object, OSType, ComponentMessage message
   ComponentDescription description{};
   if (ComponentInstance controller = object.GetController())
     GetComponentInfo(controller, &description, nullptr);
-  return setResult(message, 'ui32', description.subtype);
+  return setResult(message, 'code', description.subtype);
 }
 OSErr setControllerType(KMOMovieObject& object, OSType, ComponentMessage message) {
   OSType type = 0;
@@ -120,8 +121,7 @@ OSErr setControllerType(KMOMovieObject& object, OSType, ComponentMessage message
   Big<OSType> old = 0;
   PrivateGetUserDataItem_priv(userData, &old, sizeof old, 'ctyp', 1);
   storeControllerType(userData, type);
-  error = object.SendNotification('vlmr', 'ctyp', messageBubbles | messageIsCancelable,
-                                  {{'ctyp', 'code', sizeof type, 0, &type}});
+  error = object.SendNotification({'vlmr', 'ctyp'}, {type});
   if (error == noErr) {
     object.TellMovieItHasBeenChanged(true);
   } else if (object.movie()) {  // a handler may have closed it

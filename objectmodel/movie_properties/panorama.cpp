@@ -31,7 +31,7 @@ OSErr getIsPanorama(KMOMovieObject& object, OSType, ComponentMessage message) {
 
 OSErr getCurrentNode(KMOMovieObject& object, OSType, ComponentMessage message) {
   KMVRInstance panorama = object.GetVRInstance();
-  return panorama ? setResult(message, 'long', KMVRGetCurrentNodeID(panorama)) : noPanoramaController;
+  return panorama ? setResult(message, 'ui32', KMVRGetCurrentNodeID(panorama)) : noPanoramaController;
 }
 OSErr setCurrentNode(KMOMovieObject& object, OSType, ComponentMessage message) {
   KMVRInstance panorama = object.GetVRInstance();
@@ -45,7 +45,7 @@ OSErr setCurrentNode(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 OSErr getDefaultNode(KMOMovieObject& object, OSType, ComponentMessage message) {
   KMAtomContainer world = object.GetVRWorld();
-  return world ? setResult(message, 'long', readDefaultNodeID(world)) : noPanoramaController;
+  return world ? setResult(message, 'ui32', readDefaultNodeID(world)) : noPanoramaController;
 }
 
 // ---- The view

@@ -126,7 +126,7 @@ OSErr setStoredFlag(KMOMovieObject& object, OSType id, ComponentMessage message)
 }
 
 OSErr getChapterMode(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return setResult(message, 'ui32', std::uint32_t{getStored<std::uint8_t>(object, id)});
+  return setResult(message, 'int8', getStored<std::int8_t>(object, id));
 }
 OSErr setChapterMode(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return change<std::int8_t>(message, 'int8', [&](std::int8_t mode) { setStored(object, id, mode); });

@@ -91,7 +91,8 @@ void setTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
   forEachTone(object.movie(), [&](ComponentInstance handler, Tone tone) {
     tone.of(id) = steps;
     if (MediaSetSoundBassAndTreble(handler, tone.bass, tone.treble) != noErr) return true;
-    object.SendNotification('audi', id, messageBubbles, {{id, 'sing', sizeof value, 0, &value}});
+    object.SendNotification(
+        id == 'bass' ? MovieNotification('audi', 'bass') : MovieNotification('audi', 'trbl'), {value});
     KMSetMovieProperty_priv(object.movie(), 'auch', id, sizeof value, &value);
     return true;
   });
@@ -110,8 +111,8 @@ OSErr getToneSteps(KMOMovieObject& object, OSType id, ComponentMessage message) 
   return setResult(message, 'shor', static_cast<std::int16_t>(trebleOrBass(object, toneIn(id)) * 32));
 }
 OSErr setToneSteps(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return change<std::int32_t>(message, 'long', [&](std::int32_t steps) {
-    setTrebleOrBass(object, toneIn(id), static_cast<float>(static_cast<std::int16_t>(steps)) / 32);
+  return change<std::int16_t>(message, 'shor', [&](std::int16_t steps) {
+    setTrebleOrBass(object, toneIn(id), static_cast<float>(steps) / 32);
   });
 }
 

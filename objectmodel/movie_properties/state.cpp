@@ -87,7 +87,7 @@ OSErr getEditState(KMOMovieObject& object, OSType id, ComponentMessage message) 
 }
 OSErr setEditing(KMOMovieObject& object, OSType, ComponentMessage message) {
   ComponentInstance controller = object.GetController();
-  if (!controller) return noSuchProperty;
+  if (!controller) return noMovieController;
   bool isEnabled = false;
   const OSErr error = getParameter(message, 'data', 'bool', &isEnabled);
   return error != noErr ? error : static_cast<OSErr>(MCEnableEditing(controller, isEnabled));

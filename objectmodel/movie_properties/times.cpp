@@ -124,7 +124,7 @@ OSErr getDataRate(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 
 OSErr getLoadState(KMOMovieObject& object, OSType, ComponentMessage message) {
-  return setResult(message, 'ui32', GetMovieLoadState_priv(object.movie()));
+  return setResult(message, 'long', GetMovieLoadState_priv(object.movie()));
 }
 
 constexpr MovieProperty timesRows[] = {

@@ -10,24 +10,17 @@
 
 namespace {
 
-constexpr ComponentPropertyInfo chapterRows[] = {
-    {'time', 'dura', 'trcd', sizeof(TimeRecord), propertyIsReadable},
-    {'time', 'endt', 'trcd', sizeof(TimeRecord), propertyIsReadable},
-    {'nrml', 'nam1', 'pstr', 256, propertyIsReadable},
-    {'nrml', 'numb', 'long', 4, propertyIsReadable},
-    {'time', 'strt', 'trcd', sizeof(TimeRecord), propertyIsReadable}};
-
 constexpr InterfaceEntry chapterProperties[] = {
     {"Duration", 'time', 'dura', 'trcd', InterfaceEntry::isReadOnly},
     {"EndTime", 'time', 'endt', 'trcd', InterfaceEntry::isReadOnly},
-    {"Name", 'nrml', 'name', 'pstr', InterfaceEntry::isReadOnly},
+    {"Name", 'nrml', 'name', 'mrst', InterfaceEntry::isReadOnly},
     {"Number", 'nrml', 'numb', 'long', InterfaceEntry::isReadOnly},
     {"StartTime", 'time', 'strt', 'trcd', InterfaceEntry::isReadOnly},
 };
 
 bool isOwn(OSType property) {
-  return std::any_of(std::begin(chapterRows), std::end(chapterRows),
-                     [&](const auto& row) { return row.property == property; });
+  return std::ranges::any_of(chapterProperties,
+                             [&](const auto& entry) { return propertyInfoOf(entry).property == property; });
 }
 
 }  // namespace
@@ -35,12 +28,9 @@ bool isOwn(OSType property) {
 KMOChapterObject::KMOChapterObject(std::int32_t number, KMOMovieObject& movie)
     : KMOGenericObject('chap', movie.token()), number_(number), movie_(movie.weak_from_this()) {}
 
-std::vector<ComponentPropertyInfo> KMOChapterObject::GetPropertiesArray() const {
-  return {std::begin(chapterRows), std::end(chapterRows)};
-}
-Owned<ComponentInterfaceDictionary> KMOChapterObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({chapterProperties, {}, {}}));
-  return interface;
+const InterfaceDescription& KMOChapterObject::description() const {
+  static const auto& description = *new InterfaceDescription(chapterProperties, {}, {});
+  return description;
 }
 
 OSErr KMOChapterObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
@@ -67,9 +57,9 @@ OSErr KMOChapterObject::GetProperty(OSType propertyClass, OSType property, Compo
     case 'endt':
       return answer(end);
     case 'numb':
-      return setResult(message, 'ui32', number_);
+      return setResult(message, 'long', number_);
     default:
-      return setNameResult(message, 'pstr', GetChapterName(movie, chapter));
+      return setNameResult(message, GetChapterName(movie, chapter));
   }
 }
 

@@ -13,8 +13,7 @@ class KMOChapterObject : public KMOGenericObject {
   OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
-  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+  const InterfaceDescription& description() const override;
 
  private:
   std::int32_t number_;  // from 1

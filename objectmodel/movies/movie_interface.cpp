@@ -1,8 +1,6 @@
-// What movies say of themselves: their properties, the commands that they obey, and what they tell. The names
-// are for people; scripts use the codes.
-//
-// Clients know this description as it is, so it stays: also "Minumim", "HasFrameRate" with the code of another
-// property, the tilt angles with each other's, and types that the answers do not have.
+// What movies say of themselves: their properties, in the type that they are answered in, and the commands that
+// they obey. What they tell is in kinemo/objects.h. The names are for people, and clients look entries up by
+// them, so they stay as they are ("Minumim"); scripts use the codes.
 #include "objectmodel/movies/movie_object.h"
 
 namespace {
@@ -10,18 +8,20 @@ namespace {
 using Entry = InterfaceEntry;
 using Parameter = InterfaceParameter;
 constexpr auto optional = Parameter::optional, output = Parameter::output, both = Parameter::optionalOutput;
-constexpr std::uint8_t readOnly = Entry::isReadOnly, writeOnly = Entry::isWriteOnly, object = Entry::isObject,
-                       released = Entry::isReleased, bubbles = Entry::bubbles,
-                       cancelable = Entry::isCancelable;
+constexpr std::uint8_t readOnly = Entry::isReadOnly, writeOnly = Entry::isWriteOnly,
+                       withController = Entry::needsController, ofPanoramas = Entry::needsPanorama;
 
 // clang-format off
 
-constexpr Parameter metaData[] = {
-    {"DataType", 'dtyp', 'ui32', optional},
-    {"OutDataType", 'dtyp', 'ui32', output},
-    {"Locale", 'loc ', 'cstr', optional},
-    {"OutLocale", 'loc ', 'cstr', output},
-    {"ItemIndex", 'indx', 'ui32', optional},
+constexpr Parameter rootTime[] = {
+    {"IsOfOutermostMovie", 'root', 'bool', optional},
+};
+constexpr Parameter measuredPart[] = {
+    {"Start", 'strt', 'trcd', optional},
+    {"Duration", 'endt', 'trcd', optional},
+};
+constexpr Parameter relative[] = {
+    {"IsRelative", 'rel?', 'bool', optional},
 };
 constexpr Parameter storageFormat[] = {
     {"StorageFormat", 'mdsf', 'code', optional},
@@ -66,6 +66,32 @@ constexpr Parameter source[] = {
 constexpr Parameter chapter[] = {
     {"ChapterIndex", 'numb', 'long', optional},
     {"ChapterName", 'name', 'mrst', optional},
+};
+constexpr Parameter newCuePoint[] = {
+    {"Time", 'time', 'long'},
+    {"PausesThere", 'paus', 'bool', optional},
+    {"Info", 'user', 'mrst', optional},
+};
+constexpr Parameter oldCuePoint[] = {
+    {"Time", 'time', 'long'},
+    {"Info", 'user', 'mrst', optional},
+};
+constexpr Parameter newItem[] = {
+    {"Key", 'key ', '****'},
+    {"Data", 'data', '****'},
+    {"KeyFormat", 'keyf', 'code', optional},
+    {"StorageFormat", 'mdsf', 'code', optional},
+    {"DataType", 'dtyp', 'ui32', optional},
+    {"Locale", 'loc ', 'cstr', optional},
+};
+constexpr Parameter oldItem[] = {
+    {"Key", 'key ', '****'},
+    {"KeyFormat", 'keyf', 'code', optional},
+    {"StorageFormat", 'mdsf', 'code', optional},
+    {"ItemIndex", 'indx', 'ui32', optional},
+};
+constexpr Parameter resource[] = {
+    {"ResourceID", 'rsid', 'shor', optional},
 };
 constexpr Parameter rate[] = {
     {"Rate", 'rate', 'fixd', optional},
@@ -117,7 +143,7 @@ constexpr Parameter selection[] = {
     {"Duration", 'seld', 'trcd', optional},
 };
 constexpr Parameter direction[] = {
-    {"Direction", 'wher', 'long', optional},
+    {"Direction", 'wher', 'sing', optional},
 };
 constexpr Parameter directionBits[] = {
     {"Direction", 'wher', 'ui32', optional},
@@ -139,135 +165,113 @@ constexpr Parameter childName[] = {
     {"ChildIdentifier", 'valu', 'pstr'},
     {"ChildTypeModifier", 'modi', 'code', optional},
 };
-constexpr Parameter volume[] = {
-    {"Volume", 'volm', 'shor'},
-};
-constexpr Parameter time[] = {
-    {"MovieTime", 'time', 'trcd'},
-};
-constexpr Parameter newRate[] = {
-    {"Rate", 'rate', 'fixd'},
-};
-constexpr Parameter message[] = {
-    {"MessageString", 'mstr', 'pstr'},
-};
-constexpr Parameter messageID[] = {
-    {"AppMessageID", 'msgi', 'ui32'},
-};
-constexpr Parameter url[] = {
-    {"Url", 'url_', 'hndl'},
-};
-constexpr Parameter size[] = {
-    {"MovieSize", 'size', 'gvrt'},
-};
-constexpr Parameter loadState[] = {
-    {"LoadState", 'stat', 'long'},
-};
-constexpr Parameter editState[] = {
-    {"LoadState", 'stat', 'bool'},
-};
-constexpr Parameter newSelection[] = {
-    {"SelectionStart", 'sels', 'trcd'},
-    {"SelectionEnd", 'sele', 'trcd'},
-};
-constexpr Parameter status[] = {
-    {"StatusString", 'stus', 'text'},
-    {"StatusCode", 'scod', 'shor'},
-};
 
 constexpr Entry properties[] = {
-    {"Album", 'meta', '@alb', 'mrty', object, metaData},
-    {"AllowBalloonHelp", 'nrml', 'balo', 'bool'},
-    {"Annotations", 'meta', 'meta', 'mrdr', object, storageFormat},
-    {"AnnotationsExtended", 'meta', 'mete', 'mrdr', object, storageFormat},
-    {"Artist", 'meta', '@ART', 'mrty', object, metaData},
-    {"Author", 'meta', 'auth', 'mrty', object, storedMetaData},
+    {"AllowBalloonHelp", 'nrml', 'balo', 'bool', withController},
     {"AutoClose", 'nrml', 'aclo', 'bool'},
     {"AutoPlay", 'nrml', 'play', 'bool'},
     {"AutoQuit", 'nrml', 'aqui', 'bool'},
-    {"Badge", 'nrml', 'badg', 'bool'},
-    {"Bottom", 'area', 'botm', 'long'},
-    {"BottomRight", 'area', 'btrt', 'GVpt'},
-    {"ChapterMode", 'nrml', 'chmd', 'int8'},
-    {"Comments", 'meta', 'cmmt', 'mrty', object, storedMetaData},
-    {"Composer", 'meta', '@com', 'mrty', object, metaData},
-    {"Copyright", 'meta', 'cprt', 'mrty', object, storedMetaData},
-    {"Description", 'meta', '@des', 'mrty', object, metaData},
-    {"DefaultRect", 'area', 'drct', 'gvrt', readOnly},
-    {"DragEnabled", 'nrml', 'drag', 'bool'},
-    {"Duration", 'time', 'dura', 'trcd', readOnly},
-    {"EndSelection", 'time', 'ends', 'trcd'},
-    {"PosterTime", 'time', 'ptim', 'trcd'},
-    {"EndTime", 'time', 'endt', 'trcd', readOnly},
-    {"Exporters", 'expt', 'exps', 'mrdr', readOnly | released | object, exporters},
-    {"UserDataValue", 'meta', 'udat', 'mrty', object, keyedMetaData},
-    {"KinemoMetaDataValue", 'meta', 'mdta', 'mrty', object, keyedMetaData},
-    {"TunaraMetaDataValue", 'meta', 'tnrs', 'mrty', object, keyedMetaData},
+    {"Badge", 'nrml', 'badg', 'bool', withController},
+    {"ChapterMode", 'nrml', 'chmd', 'int8', withController},
+    {"DragEnabled", 'nrml', 'drag', 'bool', withController},
     {"FindTextCaseSensitive", 'nrml', 'fcse', 'bool'},
     {"FindTextReverse", 'nrml', 'frev', 'bool'},
     {"FindTextWrapAround", 'nrml', 'fwrp', 'bool'},
-    {"FullName", 'meta', 'name', 'mrty', object, storedMetaData},
-    {"Genre", 'meta', '@gen', 'mrty', object, metaData},
     {"HasChanged", 'nrml', 'drty', 'bool'},
     {"AllowDynamicResize", 'nrml', 'rsiz', 'bool', writeOnly},
-    {"Height", 'area', 'hght', 'long'},
-    {"HREF", 'meta', 'href', 'mrty', object, metaData},
-    {"UniqueID", 'nrml', 'ID  ', 'ui32', readOnly},
-    {"Information", 'meta', 'info', 'mrty', object, storedMetaData},
+    {"UniqueID", 'nrml', 'ID  ', 'ui32'},
     {"Language", 'nrml', 'lang', 'long'},
-    {"Left", 'area', 'left', 'long'},
     {"LoadState", 'nrml', 'load', 'long', readOnly},
+    {"Loop", 'nrml', 'loop', 'bool', withController},
+    {"LoopIsPalindrome", 'nrml', 'paln', 'bool', withController},
+    {"MIMEType", 'nrml', 'mime', 'pstr', readOnly},
+    {"PlaySelectionOnly", 'nrml', 'psel', 'bool', withController},
+    {"PreferredRate", 'nrml', 'prte', 'fixd'},
+    {"StatusCode", 'nrml', 'scod', 'shor', readOnly},
+    {"StatusString", 'nrml', 'stts', 'cstr', readOnly},
+    {"Rate", 'nrml', 'rate', 'fixd'},
+    {"SeeAllFrames", 'nrml', 'sall', 'bool', withController},
+    {"Size", 'nrml', 'size', 'ui64', readOnly, measuredPart},
+    {"DataRate", 'nrml', 'drat', 'long', readOnly},
+    {"URL", 'nrml', 'url ', 'mrst', readOnly},
+    {"UseCustomCLUT", 'nrml', 'clut', 'bool'},
+    {"IsPlaying", 'nrml', '?ply', 'bool'},
+    {"Active", 'nrml', 'actv', 'bool'},
+    {"PosterImage", 'nrml', 'ppct', 'pict', readOnly},
+    {"CurrentImage", 'nrml', 'cimg', 'pict', readOnly},
+    {"Movie", 'nrml', 'moov', 'hndl', readOnly},
+    {"ControllerType", 'nrml', 'ctyp', 'code'},
+
+    {"Bottom", 'area', 'botm', 'long', withController},
+    {"BottomRight", 'area', 'btrt', 'GVpt', withController},
+    {"DefaultRect", 'area', 'drct', 'gvrt', readOnly},
+    {"Height", 'area', 'hght', 'long'},
+    {"Left", 'area', 'left', 'long'},
     {"Dimensions", 'area', 'dims', 'GVpt'},
     {"Location", 'area', 'loc ', 'GVpt'},
-    {"Loop", 'nrml', 'loop', 'bool'},
-    {"LoopIsPalindrome", 'nrml', 'paln', 'bool'},
     {"Matrix", 'area', 'mtrx', 'matr'},
-    {"MaxTimeLoaded", 'time', 'mtme', 'trcd', readOnly},
-    {"MIMEType", 'nrml', 'mime', 'pstr', readOnly},
-    {"Mute", 'soun', 'mute', 'bool'},
-    {"Name", 'meta', 'nam1', 'mrst', released | object},
-    {"NextMovie", 'meta', 'next', 'mrty', object, metaData},
-    {"OriginalFormat", 'meta', '@fmt', 'mrty', object, metaData},
-    {"OriginalSource", 'meta', '@src', 'mrty', object, metaData},
-    {"PlaySelectionOnly", 'nrml', 'psel', 'bool'},
     {"PreferredLocation", 'area', 'ploc', 'GVpt'},
-    {"PreferredRate", 'nrml', 'prte', 'fixd'},
-    {"PreferredVolume", 'audi', 'pvol', 'shor'},
-    {"Gain", 'audi', 'gain', 'sing'},
-    {"Treble", 'audi', 'trbl', 'sing'},
-    {"Bass", 'audi', 'bass', 'sing'},
-    {"Balance", 'audi', 'sbal', 'sing'},
-    {"StatusCode", 'nrml', 'scod', 'shor', readOnly},
-    {"StatusString", 'nrml', 'stts', 'text', readOnly | released},
-    {"Rate", 'nrml', 'rate', 'fixd'},
     {"Rectangle", 'area', 'rect', 'gvrt'},
     {"Right", 'area', 'rght', 'long'},
-    {"SeeAllFrames", 'nrml', 'sall', 'bool'},
-    {"SelectionDuration", 'time', 'sdur', 'trcd'},
-    {"Size", 'nrml', 'size', 'comp', readOnly},
-    {"Software", 'meta', '@swr', 'mrty', object, metaData},
-    {"Director", 'meta', 'dtor', 'mrty', object, storedMetaData},
-    {"Performers", 'meta', '@prf', 'mrty', object, metaData},
-    {"Producer", 'meta', 'prod', 'mrty', object, storedMetaData},
-    {"Writer", 'meta', '@wrt', 'mrty', object, metaData},
-    {"Volume", 'audi', 'volu', 'shor'},
-    {"StartSelection", 'time', 'strs', 'trcd'},
-    {"StartTime", 'time', 'strt', 'trcd'},
-    {"Time", 'time', 'time', 'trcd'},
-    {"TimeScale", 'time', 'tscl', 'long'},
-    {"DataRate", 'nrlm', 'drat', 'long'},
     {"Top", 'area', 'top ', 'long'},
     {"TopLeft", 'area', 'topl', 'GVpt'},
-    {"URL", 'nrml', 'url ', 'cbuf', readOnly | released},
-    {"UseCustomCLUT", 'nrml', 'clut', 'bool'},
     {"Width", 'area', 'widt', 'long'},
-    {"IsFastStart", 'has?', 'fst?', 'bool', writeOnly},
-    {"IsStreaming", 'has?', 'str?', 'bool', writeOnly},
-    {"IsLiveStream", 'has?', 'lst?', 'bool', writeOnly},
-    {"IsStoredStream", 'has?', 'sst?', 'bool', writeOnly},
-    {"IsLocal", 'has?', 'loc?', 'bool', writeOnly},
-    {"HasDuration", 'has?', 'dur?', 'bool', writeOnly},
-    {"HasFrameRate", 'has?', 'dur?', 'bool', writeOnly},
+
+    {"Duration", 'time', 'dura', 'trcd', readOnly},
+    {"StartSelection", 'time', 'strs', 'trcd', withController, rootTime},
+    {"EndSelection", 'time', 'ends', 'trcd', withController, rootTime},
+    {"SelectionDuration", 'time', 'sdur', 'trcd', withController, rootTime},
+    {"PosterTime", 'time', 'ptim', 'trcd', withController},
+    {"StartTime", 'time', 'strt', 'trcd', readOnly | withController, rootTime},
+    {"EndTime", 'time', 'endt', 'trcd', readOnly | withController, rootTime},
+    {"MaxTimeLoaded", 'time', 'mtme', 'trcd', readOnly, rootTime},
+    {"Time", 'time', 'time', 'trcd', 0, rootTime},
+    {"TimeScale", 'time', 'tscl', 'long'},
+    {"RunningFrameRate", 'time', 'rrte', 'fixd', readOnly},
+    {"ExpectedFrameRate", 'time', 'frte', 'fixd', readOnly},
+    {"CuePoints", 'time', 'tmcb', 'mrar'},
+
+    {"Mute", 'audi', 'mute', 'bool'},
+    {"PreferredVolume", 'audi', 'pvol', 'shor'},
+    {"Volume", 'audi', 'volu', 'shor'},
+    {"Gain", 'audi', 'gain', 'sing'},
+    {"Balance", 'audi', 'bala', 'sing'},
+    {"Treble", 'audi', 'trbl', 'sing'},
+    {"Bass", 'audi', 'bass', 'sing'},
+
+    {"Album", 'meta', 'albm', 'mrty', 0, storedMetaData},
+    {"Annotations", 'meta', 'meta', 'mrdr', readOnly, storageFormat},
+    {"AnnotationsExtended", 'meta', 'metx', 'mrdr', readOnly, storageFormat},
+    {"Artist", 'meta', 'arts', 'mrty', 0, storedMetaData},
+    {"Author", 'meta', 'auth', 'mrty', 0, storedMetaData},
+    {"Comments", 'meta', 'cmmt', 'mrty', 0, storedMetaData},
+    {"Composer", 'meta', 'comp', 'mrty', 0, storedMetaData},
+    {"Copyright", 'meta', 'cprt', 'mrty', 0, storedMetaData},
+    {"Description", 'meta', 'desc', 'mrty', 0, storedMetaData},
+    {"Director", 'meta', 'dtor', 'mrty', 0, storedMetaData},
+    {"FullName", 'meta', 'name', 'mrty', 0, storedMetaData},
+    {"Genre", 'meta', 'genr', 'mrty', 0, storedMetaData},
+    {"HREF", 'meta', 'href', 'mrty', 0, storedMetaData},
+    {"Information", 'meta', 'info', 'mrty', 0, storedMetaData},
+    {"Name", 'meta', 'nam1', 'mrst'},
+    {"NextMovie", 'meta', 'next', 'mrty', 0, storedMetaData},
+    {"OriginalFormat", 'meta', 'orif', 'mrty', 0, storedMetaData},
+    {"OriginalSource", 'meta', 'oris', 'mrty', 0, storedMetaData},
+    {"Performers", 'meta', 'perf', 'mrty', 0, storedMetaData},
+    {"Producer", 'meta', 'prod', 'mrty', 0, storedMetaData},
+    {"Software", 'meta', 'soft', 'mrty', 0, storedMetaData},
+    {"Writer", 'meta', 'wrtr', 'mrty', 0, storedMetaData},
+    {"UserDataValue", 'meta', 'udat', 'mrty', 0, keyedMetaData},
+    {"KinemoMetaDataValue", 'meta', 'mdta', 'mrty', 0, keyedMetaData},
+    {"TunaraMetaDataValue", 'meta', 'tnrs', 'mrty', 0, keyedMetaData},
+
+    {"IsFastStart", 'has?', 'fst?', 'bool', readOnly},
+    {"IsStreaming", 'has?', 'str?', 'bool', readOnly},
+    {"IsLiveStream", 'has?', 'lst?', 'bool', readOnly},
+    {"IsStoredStream", 'has?', 'sst?', 'bool', readOnly},
+    {"IsLocal", 'has?', 'loc?', 'bool', readOnly},
+    {"HasDuration", 'has?', 'dur?', 'bool', readOnly},
+    {"HasFrameRate", 'has?', 'fps?', 'bool', readOnly},
     {"HasAlternateLanguages", 'has?', 'lan?', 'bool', readOnly},
     {"HasAudio", 'has?', 'ears', 'bool', readOnly},
     {"HasCharacteristic", 'has?', 'can?', 'bool', readOnly, characteristic},
@@ -282,34 +286,39 @@ constexpr Entry properties[] = {
     {"HasText", 'has?', 'txt?', 'bool', readOnly},
     {"IsVisual", 'has?', 'eyes', 'bool', readOnly},
     {"IsInteractive", 'has?', '?toy', 'bool', readOnly},
-    {"IsPlaying", 'nrml', '?ply', 'bool'},
-    {"KeysEnabled", 'edit', 'keys', 'bool'},
-    {"Active", 'nrml', 'actv', 'bool'},
-    {"PosterImage", 'nrml', 'ppct', 'hndl', readOnly | released},
-    {"CurrentImage", 'nrml', 'cimg', 'pict', readOnly | released},
-    {"Movie", 'nrml', 'moov', 'hndl', readOnly | released},
-    {"ChapterArray", 'chap', 'clst', 'mrar', readOnly | released | object},
-    {"CurrentChapter", 'chap', 'curc', 'ui32'},
-    {"AllowEditing", 'edit', 'edit', 'bool'},
-    {"MessagesInterface", 'intf', 'imsg', 'mrdr', readOnly | released | object},
-    {"NotificationsInterface", 'intf', 'inti', 'mrdr', readOnly | released | object},
-    {"PanAngle", 'kmvr', 'pan ', 'sing'},
-    {"PanAngleMinumim", 'kmvr', 'pann', 'sing'},
-    {"PanAngleMaximum", 'kmvr', 'panx', 'sing'},
-    {"TiltAngle", 'kmvr', 'tltn', 'sing'},
-    {"TiltAngleMinumim", 'kmvr', 'tltx', 'sing'},
-    {"TiltAngleMaximum", 'kmvr', 'tlt ', 'sing'},
-    {"FieldOfView", 'kmvr', 'fov ', 'sing'},
-    {"FieldOfViewMinumim", 'kmvr', 'fovn', 'sing'},
-    {"FieldOfViewMaximum", 'kmvr', 'fovx', 'sing'},
-    {"HotspotsVisible", 'kmvr', 'vrhs', 'bool'},
-    {"PanTiltSpeed", 'kmvr', 'vrps', 'long'},
-    {"ZoomRate", 'kmvr', 'vrzr', 'long'},
-    {"CurrNodeID", 'kmvr', 'cnod', 'ui32'},
-    {"DefaultNodeID", 'kmvr', 'dnod', 'ui32', readOnly},
     {"IsVRMovie", 'has?', 'isvr', 'bool', readOnly},
-    {"RunningFrameRate", 'time', 'rrte', 'fixd', readOnly},
-    {"ExpectedFrameRate", 'time', 'frte', 'fixd', readOnly},
+
+    {"KeysEnabled", 'edit', 'keys', 'bool', withController},
+    {"AllowEditing", 'edit', 'edit', 'bool'},
+    {"CanCopy", 'edit', 'cpy?', 'bool', readOnly},
+    {"CanCut", 'edit', 'cut?', 'bool', readOnly},
+    {"CanPaste", 'edit', 'pst?', 'bool', readOnly},
+    {"CanClear", 'edit', 'clr?', 'bool', readOnly},
+    {"CanUndo", 'edit', 'und?', 'bool', readOnly},
+
+    {"Exporters", 'expt', 'exps', 'mrdr', readOnly, exporters},
+    {"ChapterArray", 'chap', 'clst', 'mrar', readOnly | withController},
+    {"CurrentChapter", 'chap', 'curc', 'ui32', withController},
+    {"MessagesInterface", 'intf', 'imsg', 'mrdr', readOnly},
+    {"NotificationsInterface", 'intf', 'inti', 'mrdr', readOnly},
+    {"StatesAreAnnounced", 'doms', 'dome', 'bool'},
+    {"NetworkState", 'doms', 'nsta', 'long', readOnly},
+    {"ReadyState", 'doms', 'rsta', 'long', readOnly},
+
+    {"PanAngle", 'kmvr', 'pan ', 'sing', ofPanoramas, relative},
+    {"PanAngleMinumim", 'kmvr', 'pann', 'sing', ofPanoramas, relative},
+    {"PanAngleMaximum", 'kmvr', 'panx', 'sing', ofPanoramas, relative},
+    {"TiltAngle", 'kmvr', 'tlt ', 'sing', ofPanoramas, relative},
+    {"TiltAngleMinumim", 'kmvr', 'tltn', 'sing', ofPanoramas, relative},
+    {"TiltAngleMaximum", 'kmvr', 'tltx', 'sing', ofPanoramas, relative},
+    {"FieldOfView", 'kmvr', 'fov ', 'sing', ofPanoramas, relative},
+    {"FieldOfViewMinumim", 'kmvr', 'fovn', 'sing', ofPanoramas, relative},
+    {"FieldOfViewMaximum", 'kmvr', 'fovx', 'sing', ofPanoramas, relative},
+    {"HotspotsVisible", 'kmvr', 'vrhs', 'bool', ofPanoramas},
+    {"PanTiltSpeed", 'kmvr', 'vrps', 'long', ofPanoramas},
+    {"ZoomRate", 'kmvr', 'vrzr', 'long', ofPanoramas},
+    {"CurrNodeID", 'kmvr', 'cnod', 'ui32', ofPanoramas},
+    {"DefaultNodeID", 'kmvr', 'dnod', 'ui32', readOnly | ofPanoramas},
 };
 
 constexpr Entry messages[] = {
@@ -325,11 +334,16 @@ constexpr Entry messages[] = {
     {"Paste", 'cmd ', 'pste', 0, 0, source},
     {"Undo", 'cmd ', 'undo'},
     {"Trim", 'cmd ', 'trim'},
-    {"Clear", 'cmd ', 'cler'},
-    {"Delete", 'cmd ', 'delt'},
+    {"Clear", 'cmd ', 'cler', 0, 0, selection},
+    {"Delete", 'cmd ', 'delt', 0, 0, selection},
     {"Idle", 'cmd ', 'idle'},
     {"GoToChapter", 'cmd ', 'goch', 0, 0, chapter},
     {"Play", 'cmd ', 'play', 0, 0, rate},
+    {"PlayWhenReady", 'cmd ', 'aply', 0, 0, rate},
+    {"AddCuePoint", 'cmd ', 'acue', 0, 0, newCuePoint},
+    {"RemoveCuePoint", 'cmd ', 'rcue', 0, 0, oldCuePoint},
+    {"AddMetaData", 'cmd ', 'amta', 0, 0, newItem},
+    {"RemoveMetaData", 'cmd ', 'rmta', 0, 0, oldItem},
     {"Pause", 'cmd ', 'paus'},
     {"Stop", 'cmd ', 'stop'},
     {"Step", 'cmd ', 'step', 0, 0, count},
@@ -349,7 +363,7 @@ constexpr Entry messages[] = {
     {"Flatten", 'cmd ', 'flat', 0, 0, flattening},
     {"Save", 'cmd ', 'save', 0, 0, saving},
     {"SaveAs", 'cmd ', 'svas', 0, 0, savingAs},
-    {"UpdateMovie", 'cmd ', 'umov'},
+    {"UpdateMovie", 'cmd ', 'umov', 0, 0, resource},
     {"Draw", 'cmd ', 'draw'},
     {"DeleteChild", 'kids', 'deth', 0, 0, child},
     {"SetSelection", 'cmd ', 'sets', 0, 0, selection},
@@ -364,28 +378,16 @@ constexpr Entry messages[] = {
     {"CountChildrenOfType", 'kids', 'cont', 0, 0, childrenOfKind},
 };
 
-constexpr Entry notifications[] = {
-    {"VolumeChanged", 'hlvl', 'cvol', 0, bubbles | cancelable, volume},
-    {"TimeChanged", 'hlvl', 'ctim', 0, bubbles | cancelable, time},
-    {"RateChanged", 'hlvl', 'rate', 0, bubbles | cancelable, newRate},
-    {"ShowMessageString", 'hlvl', 'smsg', 0, bubbles, message},
-    {"AppMessageReceived", 'hlvl', 'amsg', 0, bubbles | cancelable, messageID},
-    {"LinkToURL", 'hlvl', 'lurl', 0, bubbles | cancelable, url},
-    {"GetNextURL", 'hlvl', 'next', 0, bubbles | cancelable, url},
-    {"MovieEdited", 'hlvl', 'edit', 0, bubbles},
-    {"MovieSizeChanged", 'hlvl', 'size', 0, bubbles, size},
-    {"ChapterListChanged", 'hlvl', 'chap', 0, bubbles},
-    {"LoadStateChanged", 'hlvl', 'load', 0, bubbles, loadState},
-    {"MovieEnded", 'hlvl', 'mend', 0, bubbles},
-    {"MovieEditStateChanged", 'hlvl', 'edch', 0, bubbles, editState},
-    {"MovieSelectionChanged", 'hlvl', 'sech', 0, bubbles, newSelection},
-    {"ShowStatusString", 'hlvl', 'stts', 0, bubbles, status},
-};
 // clang-format on
 
 }  // namespace
 
-Owned<ComponentInterfaceDictionary> KMOMovieObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({properties, notifications, messages}));
-  return interface;
+const InterfaceDescription& KMOMovieObject::description() const {
+  static const auto& description = *new InterfaceDescription(properties, movieNotifications, messages);
+  return description;
+}
+
+bool KMOMovieObject::hasProperty(const InterfaceEntry& property) const {
+  return (controller_ || !(property.flags & Entry::needsController)) &&
+         (panorama_ || !(property.flags & Entry::needsPanorama));
 }

@@ -14,13 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t sentCancelable = messageBubbles | messageIsCancelable;
-
-template <typename T>
-ComponentMsgParam parameter(OSType name, OSType type, const T& value) {
-  return {name, type, sizeof value, 0, &value};
-}
-
 // A notification whose handlers change the rate or the time again brings no second one.
 class Guard {
  public:
@@ -68,28 +61,22 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
     case controllerPlay: {
       const Guard guard(&rateWillChange_);
       const auto rate = value.to<Fixed>();
-      return guard ? SendNotification('stat', 'rate', sentCancelable, {parameter('rate', 'fixd', rate)})
-                   : noErr;
+      return guard ? SendNotification({'stat', 'rate'}, {rate}) : noErr;
     }
     case controllerGoToTime: {
       const Guard guard(&timeWillChange_);
       const auto& time = *value.to<const TimeRecord*>();
-      return guard ? SendNotification('time', 'ctim', sentCancelable, {parameter('time', 'trcd', time)})
-                   : noErr;
+      return guard ? SendNotification({'time', 'ctim'}, {time}) : noErr;
     }
     case controllerShowBalloon:
       *value.to<bool*>() = !hidesBalloonHelp;
       return noErr;
     case controllerLinkToURL:
-    case controllerNextURL: {
-      const auto url = value.to<Handle>();
-      return SendNotification('vlmr', action == controllerLinkToURL ? 'lurl' : 'next', sentCancelable,
-                              {parameter('url_', 'text', url)});
-    }
-    case controllerShowMessage: {
-      const auto text = value.to<ConstStr255Param>();
-      return SendNotification('vlmr', 'smsg', messageBubbles, {{'mstr', 'pstr', text[0] + 1u, 0, text}});
-    }
+      return SendNotification({'vlmr', 'lurl'}, {value.to<Handle>()});
+    case controllerNextURL:
+      return SendNotification({'vlmr', 'next'}, {value.to<Handle>()});
+    case controllerShowMessage:
+      return SendNotification({'vlmr', 'smsg'}, {value.to<ConstStr255Param>()});
     case controllerShowStatus:
       return showStatus(*value.to<const ControllerStatus*>());
     case controllerFindMovie:
@@ -98,11 +85,11 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
     case controllerWindowEvent:
       switch (value.to<std::int32_t>()) {
         case 3:
-          return SendNotification('vlmr', 'clos', sentCancelable);
+          return SendNotification({'vlmr', 'clos'});
         case 4:
-          return SendNotification('vlmr', 'fsex', sentCancelable);
+          return SendNotification({'vlmr', 'fsex'});
         case 6:
-          return SendNotification('vlmr', 'fsgo', sentCancelable);
+          return SendNotification({'vlmr', 'fsgo'});
         default:
           return noErr;
       }
@@ -117,10 +104,7 @@ OSErr KMOMovieObject::showStatus(const ControllerStatus& status) {
   statusText = status.text ? status.text : "";
   const std::string text = statusText;  // a handler may cause another status
   const std::uint32_t flags = status.flags;
-  return SendNotification('vlmr', 'stts', sentCancelable,
-                          {{'stus', 'cbuf', static_cast<std::uint32_t>(text.size()), 0, text.data()},
-                           parameter('scod', 'shor', statusCode),
-                           parameter('flag', 'ui32', flags)});
+  return SendNotification({'vlmr', 'stts'}, {text, statusCode, flags});
 }
 
 void KMOMovieObject::answerQuery(const ControllerMovieQuery& query) {
@@ -152,15 +136,14 @@ OSErr KMOMovieObject::reportAction(ControllerAction action, Word value) {
     case controllerSizeChanged: {
       Rect box{};
       GetMovieBox_priv(movie_, &box);
-      return SendNotification('spce', 'size', messageBubbles, {parameter('size', 'gvrt', box)});
+      return SendNotification({'spce', 'size'}, {box});
     }
     case controllerSelectDuration: {
       TimeValue start = 0;
       GetMovieSelection_priv(movie_, &start, nullptr);
       const TimeRecord time = timeOfMovie(movie_, start);
       const TimeRecord duration = *value.to<const TimeRecord*>();
-      return SendNotification('stat', 'sech', messageBubbles,
-                              {parameter('sels', 'trcd', time), parameter('seld', 'trcd', duration)});
+      return SendNotification({'stat', 'sech'}, {time, duration});
     }
     case controllerMovieEdited:
       return movieEdited();
@@ -168,23 +151,22 @@ OSErr KMOMovieObject::reportAction(ControllerAction action, Word value) {
       states_.ProcessStateChangeEvent('wait');
       return noErr;
     case controllerMovieEnded:
-      return SendNotification('stat', 'mend');
+      return SendNotification({'stat', 'mend'});
     case controllerChaptersChanged:
-      return SendNotification('stat', 'chap');
+      return SendNotification({'stat', 'chap'});
     case controllerLoadStateChanged: {
       const auto state = value.to<std::int32_t>();
-      const OSErr result =
-          SendNotification('stat', 'load', messageBubbles, {parameter('load', 'long', state)});
+      const OSErr result = SendNotification({'stat', 'load'}, {state});
       states_.CheckMovieLoadState(state);
       return result;
     }
     case controllerEditStateChanged: {
       const bool state = value.to<std::uint8_t>() != 0;
-      return SendNotification('stat', 'edch', messageBubbles, {parameter('edch', 'bool', state)});
+      return SendNotification({'stat', 'edch'}, {state});
     }
     case controllerChapterChanged: {
       const auto number = value.to<std::int32_t>();
-      return SendNotification('stat', 'cnum', messageBubbles, {parameter('numb', 'long', number)});
+      return SendNotification({'stat', 'cnum'}, {number});
     }
     default:
       return noErr;
@@ -197,9 +179,9 @@ OSErr KMOMovieObject::rateChanged(Fixed rate) {
   if (old == rate) return noErr;
   const Guard guard(&rateDidChange_);
   if (!guard) return noErr;
-  const OSErr result = SendNotification('stat', 'ratd', messageBubbles, {parameter('rate', 'fixd', rate)});
-  if (rate == 0) SendNotification('stat', 'paus');
-  if (old == 0) SendNotification('stat', 'play');
+  const OSErr result = SendNotification({'stat', 'ratd'}, {rate});
+  if (rate == 0) SendNotification({'stat', 'paus'});
+  if (old == 0) SendNotification({'stat', 'play'});
   return result;
 }
 
@@ -207,16 +189,15 @@ OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
   const auto value = static_cast<TimeValue>(time.value);
   if (std::exchange(lastTime_, value) == value) return noErr;
   const Guard guard(&timeDidChange_);
-  const OSErr result =
-      guard ? SendNotification('time', 'dtim', messageBubbles, {parameter('time', 'trcd', time)}) : noErr;
+  const OSErr result = guard ? SendNotification({'time', 'dtim'}, {time}) : noErr;
   states_.CheckMovieLoadState(GetMovieLoadState_priv(movie_));
   return result;
 }
 
 OSErr KMOMovieObject::movieEdited() {
-  const OSErr result = SendNotification('stat', 'edit');
+  const OSErr result = SendNotification({'stat', 'edit'});
   const TimeValue duration = GetMovieDuration_priv(movie_);
-  if (std::exchange(lastDuration_, duration) != duration) SendNotification('stat', 'dura');
+  if (std::exchange(lastDuration_, duration) != duration) SendNotification({'stat', 'dura'});
   return result;
 }
 
@@ -225,21 +206,22 @@ OSErr KMOMovieObject::movieEdited() {
 void KMOMovieObject::MoviePropertyChangeCallback(Word notifier, OSType, OSType property, Word object) {
   const auto held = object.to<KMOMovieObject*>()->weak_from_this().lock();
   if (!held) return;
+  auto& self = static_cast<KMOMovieObject&>(*held);
   const auto movie = notifier.to<Movie>();
   float value = 0;
   bool isMute = false;
   switch (property) {
     case 'gain':
       GetMovieAudioGain_priv(movie, &value, 0);
-      held->SendNotification('audi', 'cvol', messageBubbles, {parameter('volm', 'sing', value)});
+      self.SendNotification({'audi', 'cvol'}, {value});
       break;
     case 'mute':
       GetMovieAudioMute_priv(movie, &isMute, 0);
-      held->SendNotification('audi', 'mute', messageBubbles, {parameter('mute', 'bool', isMute)});
+      self.SendNotification({'audi', 'mute'}, {isMute});
       break;
     case 'bala':
       GetMovieAudioBalance_priv(movie, &value, 0);
-      held->SendNotification('audi', 'bals', messageBubbles, {parameter('bals', 'sing', value)});
+      self.SendNotification({'audi', 'bals'}, {value});
       break;
     default:
       break;

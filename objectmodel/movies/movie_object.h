@@ -13,7 +13,21 @@
 #include "objectmodel/movies/timed_callbacks.h"
 #include "objectmodel/tree/generic_object.h"
 
-inline constexpr OSErr noMovieController = -2080;
+// One of movieNotifications. What is not listed there cannot be sent: it does not compile.
+class MovieNotification {
+ public:
+  consteval MovieNotification(OSType messageClass, OSType id) : description_(find(messageClass, id)) {}
+  operator const KMNotificationDescription&() const { return *description_; }
+
+ private:
+  static consteval const KMNotificationDescription* find(OSType messageClass, OSType id) {
+    for (const KMNotificationDescription& each : movieNotifications) {
+      if (each.messageClass == messageClass && each.id == id) return &each;
+    }
+    throw "no such notification";
+  }
+  const KMNotificationDescription* description_;
+};
 
 class KMOMovieObject : public KMOGenericObject {
  public:
@@ -60,6 +74,10 @@ class KMOMovieObject : public KMOGenericObject {
   OSErr GetFrameRate(OSType property, Fixed* rate) const;
   OSErr GetMovieID(std::uint32_t* id) const;
 
+  OSErr SendNotification(MovieNotification notification, std::initializer_list<ToldValue> values = {}) {
+    return KMOGenericObject::SendNotification(notification, values);
+  }
+
   // The object of a track, and the track of an object, or NULL.
   OSErr tokenOf(Track track, KMObjectToken* token);
   Track trackOf(KMObjectToken token);
@@ -78,8 +96,8 @@ class KMOMovieObject : public KMOGenericObject {
   OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
-  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+  const InterfaceDescription& description() const override;
+  bool hasProperty(const InterfaceEntry& property) const override;
 
  private:
   void SetupForNewController(ComponentInstance controller);

@@ -18,8 +18,8 @@ constexpr std::uint32_t ticksBetweenChecks = 21, ticksUntilStall = 180;
 MovieStates::MovieStates(KMOMovieObject& object)
     : object_(object), nextCheck_(TickCount() + ticksBetweenChecks), lastProgress_(TickCount()) {}
 
-OSErr MovieStates::PostDOMEvent(OSType id) const {
-  return areAnnounced_ ? object_.SendNotification('stat', id) : noErr;
+OSErr MovieStates::PostDOMEvent(const KMNotificationDescription& event) const {
+  return areAnnounced_ ? object_.KMOGenericObject::SendNotification(event) : noErr;
 }
 
 void MovieStates::setAnnounced(bool announced) {
@@ -37,11 +37,11 @@ OSErr MovieStates::SetReadyState(std::int32_t state) {
   ready_ = state;
   switch (state) {
     case showsFrame:
-      return PostDOMEvent('fsho');
+      return PostDOMEvent(MovieNotification('stat', 'fsho'));
     case canPlay:
-      return PostDOMEvent('cply');
+      return PostDOMEvent(MovieNotification('stat', 'cply'));
     case canPlayThrough:
-      return PostDOMEvent('thru');
+      return PostDOMEvent(MovieNotification('stat', 'thru'));
     default:
       return noErr;
   }
@@ -53,19 +53,19 @@ OSErr MovieStates::SetNetworkState(std::int32_t state) {
   const std::int32_t old = std::exchange(network_, state);
   const auto reaches = [&](std::int32_t other) { return state >= other && old < other; };
   OSErr error = noErr;
-  if (reaches(loading)) error = PostDOMEvent('lod2');
+  if (reaches(loading)) error = PostDOMEvent(MovieNotification('stat', 'lod2'));
   if (reaches(hasDescription)) {
-    error = PostDOMEvent('lodm');
-    if (error == noErr) error = PostDOMEvent('dura');
+    error = PostDOMEvent(MovieNotification('stat', 'lodm'));
+    if (error == noErr) error = PostDOMEvent(MovieNotification('stat', 'dura'));
   }
   if (reaches(hasFirstFrame)) {
-    error = PostDOMEvent('lodf');
+    error = PostDOMEvent(MovieNotification('stat', 'lodf'));
     if (error == noErr) error = SetReadyState(showsFrame);
   }
   if (!reaches(hasEverything) || (ready_ > showsFrame && error != noErr)) return error;
   error = ready_ < canPlay ? SetReadyState(canPlay) : noErr;
   if (error == noErr && ready_ < canPlayThrough) error = SetReadyState(canPlayThrough);
-  return error == noErr ? PostDOMEvent('lode') : error;
+  return error == noErr ? PostDOMEvent(MovieNotification('stat', 'lode')) : error;
 }
 
 void MovieStates::ProcessStateChangeEvent(OSType event) {
@@ -84,7 +84,8 @@ void MovieStates::ProcessStateChangeEvent(OSType event) {
       SetNetworkState(hasEverything);
       break;
     case 'lerr':
-      if (network_ > notLoading && PostDOMEvent('lerr') == noErr) network_ = notLoading;
+      if (network_ > notLoading && PostDOMEvent(MovieNotification('stat', 'lerr')) == noErr)
+        network_ = notLoading;
       break;
     case 'cply':
       SetNetworkState(hasFirstFrame);
@@ -95,7 +96,7 @@ void MovieStates::ProcessStateChangeEvent(OSType event) {
       break;
     case 'wait':
       if (network_ != notLoading) ready_ = waits;
-      PostDOMEvent('wait');
+      PostDOMEvent(MovieNotification('stat', 'wait'));
       break;
     default:
       break;
@@ -145,15 +146,16 @@ void MovieStates::checkLoading() {
   GetMaxLoadedTimeInMovie_priv(movie, &loaded);
   if (std::exchange(lastLoadedTime_, loaded) != loaded) {
     isStalled_ = false;
-    object_.SendNotification('dsta', 'down');
+    object_.SendNotification({'dsta', 'down'});
     lastProgress_ = now;
   } else if (!isStalled_ && now - lastProgress_ > ticksUntilStall) {
     isStalled_ = true;
-    object_.SendNotification('dsta', 'stal');
+    object_.SendNotification({'dsta', 'stal'});
   }
   nextCheck_ = now + ticksBetweenChecks;
 }
 
 void MovieStates::abort() {
-  if (areAnnounced_ && GetMovieLoadState_priv(object_.movie()) < loadStateComplete) PostDOMEvent('abrt');
+  if (areAnnounced_ && GetMovieLoadState_priv(object_.movie()) < loadStateComplete)
+    PostDOMEvent(MovieNotification('stat', 'abrt'));
 }

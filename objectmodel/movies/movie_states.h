@@ -2,7 +2,7 @@
 // announce.
 #pragma once
 
-#include "kinemo/types.h"
+#include "kinemo/objects.h"
 
 class KMOMovieObject;
 
@@ -27,7 +27,7 @@ class MovieStates {
   void abort();
 
  private:
-  OSErr PostDOMEvent(OSType id) const;
+  OSErr PostDOMEvent(const KMNotificationDescription& event) const;
   OSErr SetNetworkState(std::int32_t state);
   OSErr SetReadyState(std::int32_t state);
   void CheckPlayableState();

@@ -75,7 +75,9 @@ OSErr SetPluginUserDataItem(Movie movie, std::string_view key, std::string_view 
   OSErr error = find(userData, isSame, nullptr, &index);
   if (error == noErr && index > 0) error = RemoveUserData_priv(userData, settingType, index);
   if (error != noErr) return error;
-  const std::string text = std::string(key) + "=" + std::string(value);
+  std::string text = std::string(key) + "=" + std::string(value);
+  // Quotes and blanks around a value do not count, unless there are quotes around them.
+  if (parse(text).value != value) text = std::string(key) + "=\"" + std::string(value) + "\"";
   OwnedHandle item;
   error = QRMemPtrToHand(text.data(), item.out(), static_cast<Size>(text.size()));
   return error != noErr ? error : AddUserData_priv(userData, item, settingType);

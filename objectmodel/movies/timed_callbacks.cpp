@@ -150,12 +150,10 @@ bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
   for (const Entry& entry : due) {
     if (entry.pauses && !std::exchange(isPaused, true)) object_.Play(0);
     MRStringRef info = entry.info;
-    const ComponentMsgParam timeParameter{'time', 'long', sizeof entry.time, 0, &entry.time};
     if (info) {
-      object_.SendNotification('time', 'tmcb', messageBubbles,
-                               {timeParameter, {'user', 'mrst', sizeof info, coreObjectParameter, &info}});
+      object_.SendNotification({'time', 'tmcb'}, {entry.time, info});
     } else {
-      object_.SendNotification('time', 'tmcb', messageBubbles, {timeParameter});
+      object_.SendNotification({'time', 'tmcb'}, {entry.time});
     }
   }
   return isPaused;

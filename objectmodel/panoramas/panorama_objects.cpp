@@ -10,43 +10,27 @@
 
 namespace {
 
-constexpr std::uint32_t readable = propertyIsReadable;
-constexpr std::uint32_t readableObject = propertyIsReadable | propertyIsRetained | propertyIsObject;
-constexpr std::uint32_t reference = sizeof(void*);
-
-constexpr ComponentPropertyInfo nodeRows[] = {
-    {'nrml', 'cmmt', 'cbuf', 4, readable}, {'nrml', 'ID  ', 'ui32', 4, readable},
-    {'nrml', 'nam1', 'cbuf', 4, readable}, {'nrml', 'numb', 'long', 4, readable},
-    {'nrml', 'type', 'code', 4, readable}, {'intf', 'imsg', 'mrdr', reference, readableObject}};
-constexpr ComponentPropertyInfo hotSpotRows[] = {
-    {'nrml', 'cmmt', 'cbuf', 4, readable}, {'nrml', 'enab', 'bool', 1, readable | propertyIsWritable},
-    {'nrml', 'ID  ', 'ui32', 4, readable}, {'nrml', 'dest', 'cbuf', 4, readable},
-    {'nrml', 'nam1', 'cbuf', 4, readable}, {'nrml', 'numb', 'long', 4, readable},
-    {'nrml', 'type', 'code', 4, readable}};
-
 using Entry = InterfaceEntry;
 constexpr std::uint8_t readOnly = Entry::isReadOnly;
-constexpr std::uint8_t object = Entry::isReadOnly | Entry::isReleased | Entry::isObject;
 constexpr Entry nodeProperties[] = {
-    {"Duration", 'time', 'dura', 'trcd', readOnly},       {"EndTime", 'time', 'endt', 'trcd', readOnly},
-    {"Name", 'nrml', 'name', 'cbuf', readOnly},           {"Number", 'nrml', 'numb', 'long', readOnly},
-    {"StartTime", 'time', 'strt', 'trcd', readOnly},      {"Comments", 'nrml', '@cmt', 'cbuf', readOnly},
-    {"MessagesInterface", 'intf', 'imsg', 'mrdr', object}};
+    {"Name", 'nrml', 'name', 'cbuf', readOnly},     {"Number", 'nrml', 'numb', 'long', readOnly},
+    {"UniqueID", 'nrml', 'ID  ', 'ui32', readOnly}, {"Type", 'nrml', 'type', 'code', readOnly},
+    {"Comments", 'nrml', 'cmmt', 'cbuf', readOnly}, {"MessagesInterface", 'intf', 'imsg', 'mrdr', readOnly}};
 constexpr Entry nodeMessages[] = {{"ResolveChildByID", 'kids', 'ID  ', 0, 0, childByID},
                                   {"ResolveChildByIndex", 'kids', 'indx', 0, 0, childByNumber},
                                   {"ResolveChildByName", 'kids', 'name', 0, 0, childByName},
                                   {"CountChildrenOfType", 'kids', 'cont', 0, 0, childrenOfKind}};
 constexpr Entry hotSpotProperties[] = {
-    {"Comments", 'nrml', '@cmt', 'cbuf', readOnly}, {"Enabled", 'nrml', 'enab', 'bool'},
+    {"Comments", 'nrml', 'cmmt', 'cbuf', readOnly}, {"Enabled", 'nrml', 'enab', 'bool', Entry::isWriteOnly},
     {"UniqueID", 'nrml', 'ID  ', 'ui32', readOnly}, {"LinkDestination", 'nrml', 'dest', 'cbuf', readOnly},
     {"Name", 'nrml', 'name', 'cbuf', readOnly},     {"Number", 'nrml', 'numb', 'long', readOnly},
-    {"Type", 'nrml', 'type', 'code', readOnly},     {"MessagesInterface", 'intf', 'imsg', 'mrdr', object}};
+    {"Type", 'nrml', 'type', 'code', readOnly},     {"MessagesInterface", 'intf', 'imsg', 'mrdr', readOnly}};
 constexpr Entry hotSpotMessages[] = {{"MouseTrigger", 'cmd ', 'trig'}};
 
-template <std::size_t count>
-bool isOneOf(const ComponentPropertyInfo (&rows)[count], OSType property) {
-  return property != 'imsg' &&
-         std::any_of(rows, rows + count, [&](const auto& row) { return row.property == property; });
+bool isOneOf(std::span<const Entry> properties, OSType property) {
+  return property != 'imsg' && std::ranges::any_of(properties, [&](const Entry& entry) {
+           return propertyInfoOf(entry).property == property;
+         });
 }
 
 OSErr setCharacters(ComponentMessage message, const std::string& text) {
@@ -61,12 +45,9 @@ OSErr setCharacters(ComponentMessage message, const std::string& text) {
 KMONodeObject::KMONodeObject(std::int32_t number, std::uint32_t id, KMOMovieObject& movie)
     : KMOGenericObject('node', movie.token()), number_(number), id_(id), movie_(movie.weak_from_this()) {}
 
-std::vector<ComponentPropertyInfo> KMONodeObject::GetPropertiesArray() const {
-  return {std::begin(nodeRows), std::end(nodeRows)};
-}
-Owned<ComponentInterfaceDictionary> KMONodeObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({nodeProperties, {}, nodeMessages}));
-  return interface;
+const InterfaceDescription& KMONodeObject::description() const {
+  static const auto& description = *new InterfaceDescription(nodeProperties, {}, nodeMessages);
+  return description;
 }
 
 OSErr KMONodeObject::getInfo(KMVRInstance* panorama, OwnedContainer* info) const {
@@ -77,8 +58,9 @@ OSErr KMONodeObject::getInfo(KMVRInstance* panorama, OwnedContainer* info) const
 }
 
 OSErr KMONodeObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
-  if (!isOneOf(nodeRows, property)) return KMOGenericObject::GetProperty(propertyClass, property, message);
-  if (property == 'numb') return setResult(message, 'ui32', number_);
+  if (!isOneOf(nodeProperties, property))
+    return KMOGenericObject::GetProperty(propertyClass, property, message);
+  if (property == 'numb') return setResult(message, 'long', number_);
   if (property == 'ID  ') return setResult(message, 'ui32', id_);
   KMVRInstance panorama = nullptr;
   OwnedContainer info;
@@ -90,8 +72,8 @@ OSErr KMONodeObject::GetProperty(OSType propertyClass, OSType property, Componen
 }
 
 OSErr KMONodeObject::SetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
-  return isOneOf(nodeRows, property) ? propertyIsReadOnly
-                                     : KMOGenericObject::SetProperty(propertyClass, property, message);
+  return isOneOf(nodeProperties, property) ? propertyIsReadOnly
+                                           : KMOGenericObject::SetProperty(propertyClass, property, message);
 }
 
 OSErr KMONodeObject::CountChildren(ComponentMessage message, OSType childClass, OSType) {
@@ -133,13 +115,9 @@ OSErr KMONodeObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
 KMOHotSpotObject::KMOHotSpotObject(std::int32_t number, KMONodeObject& node)
     : KMOGenericObject('hspt', node.token()), number_(number), node_(node.weak_from_this()) {}
 
-std::vector<ComponentPropertyInfo> KMOHotSpotObject::GetPropertiesArray() const {
-  return {std::begin(hotSpotRows), std::end(hotSpotRows)};
-}
-Owned<ComponentInterfaceDictionary> KMOHotSpotObject::GetInterfacePListDict() const {
-  static const auto& interface =
-      *new auto(createInterfaceDictionary({hotSpotProperties, {}, hotSpotMessages}));
-  return interface;
+const InterfaceDescription& KMOHotSpotObject::description() const {
+  static const auto& description = *new InterfaceDescription(hotSpotProperties, {}, hotSpotMessages);
+  return description;
 }
 
 OSErr KMOHotSpotObject::getInfo(KMVRInstance* panorama, OwnedContainer* info, HotSpot* hotSpot) const {
@@ -154,7 +132,8 @@ OSErr KMOHotSpotObject::getInfo(KMVRInstance* panorama, OwnedContainer* info, Ho
 }
 
 OSErr KMOHotSpotObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
-  if (!isOneOf(hotSpotRows, property)) return KMOGenericObject::GetProperty(propertyClass, property, message);
+  if (!isOneOf(hotSpotProperties, property))
+    return KMOGenericObject::GetProperty(propertyClass, property, message);
   constexpr OSErr nobodyKnows = -1;
   KMVRInstance panorama = nullptr;
   OwnedContainer info;
@@ -163,7 +142,7 @@ OSErr KMOHotSpotObject::GetProperty(OSType propertyClass, OSType property, Compo
   if (error != noErr) return error;
   switch (property) {
     case 'numb':
-      return setResult(message, 'ui32', number_);
+      return setResult(message, 'long', number_);
     case 'ID  ':
       return setResult(message, 'ui32', hotSpot.id);
     case 'type':
@@ -180,7 +159,8 @@ OSErr KMOHotSpotObject::GetProperty(OSType propertyClass, OSType property, Compo
 }
 
 OSErr KMOHotSpotObject::SetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
-  if (!isOneOf(hotSpotRows, property)) return KMOGenericObject::SetProperty(propertyClass, property, message);
+  if (!isOneOf(hotSpotProperties, property))
+    return KMOGenericObject::SetProperty(propertyClass, property, message);
   if (property != 'enab') return propertyIsReadOnly;
   bool isEnabled = false;
   KMVRInstance panorama = nullptr;

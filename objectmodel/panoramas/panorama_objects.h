@@ -22,8 +22,7 @@ class KMONodeObject : public KMOGenericObject {
   OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
-  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+  const InterfaceDescription& description() const override;
 
  private:
   std::int32_t number_;  // from 1
@@ -41,8 +40,7 @@ class KMOHotSpotObject : public KMOGenericObject {
   OSErr SendCommand(OSType command, ComponentMessage message) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
-  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+  const InterfaceDescription& description() const override;
 
  private:
   OSErr getInfo(KMVRInstance* panorama, OwnedContainer* info, HotSpot* hotSpot) const;

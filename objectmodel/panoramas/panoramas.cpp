@@ -63,7 +63,7 @@ float toController(KMVRInstance instance, float angle) {
 float fromController(KMVRInstance instance, float angle) {
   if (!usesDegrees(instance)) return angle;
   const double steps = std::clamp(angle * degreesInRadian * 65536, -2147483648.0, 2147483647.0);
-  return std::isnan(steps) ? 0 : static_cast<float>(static_cast<std::int32_t>(steps)) / 65536;
+  return std::isnan(steps) ? 0 : static_cast<float>(std::llround(steps)) / 65536;
 }
 void store(KMVRInstance instance, float angle, float* result) {
   if (result) *result = fromController(instance, angle);

@@ -10,8 +10,31 @@
 namespace {
 
 // The preferences know one connection and one cache, and nobody can change them.
-constexpr std::int32_t connectionSpeed = 51200;
+constexpr std::uint32_t connectionSpeed = 51200;
 constexpr std::uint32_t downloadCacheSize = 100;
+
+// ---- What the settings say of themselves
+
+using Entry = InterfaceEntry;
+constexpr InterfaceParameter keyParameters[] = {{"Name", 'name', 'pstr'},
+                                                {"Flags", 'flag', 'ui32', InterfaceParameter::optional}};
+constexpr InterfaceParameter cacheParameters[] = {{"Flags", 'flag', 'ui32', InterfaceParameter::optional}};
+constexpr Entry properties[] = {
+    {"ConnectionSpeed", 'pref', 'cspd', 'ui32', Entry::isReadOnly},
+    {"ConnectionSpeedIsAutomatic", 'pref', 'acsp', 'bool'},
+    {"Language", 'pref', 'lang', 'shor', Entry::isReadOnly},
+    {"CacheSize", 'pref', 'chsz', 'ui32', Entry::isReadOnly},
+    {"CacheEnabled", 'pref', 'chok', 'bool', Entry::isReadOnly},
+    {"FastStartQuality", 'pref', 'dspo', 'ui32'},
+    {"FastStartEnabled", 'pref', 'dspe', 'bool'},
+    {"InstantOnEnabled", 'pref', 'inok', 'bool'},
+    {"InstantOnDelay", 'pref', 'indl', 'ui32'},
+    {"PlugInPlaysAutomatically", 'pref', 'plga', 'bool', Entry::isReadOnly},
+    {"PlugInIsKiosk", 'pref', 'plgk', 'bool', Entry::isReadOnly},
+    {"AccessKey", 'pref', 'mkey', 'text', 0, keyParameters},
+};
+constexpr Entry messages[] = {{"EmptyCaches", 'cmd ', 'chem', 0, 0, cacheParameters},
+                              {"DeleteAccessKey", 'cmd ', 'dmky', 0, 0, keyParameters}};
 
 // ---- Access keys. A request names the type of the key, and says for whom it is.
 
@@ -36,13 +59,36 @@ OSErr readMediaKey(const KeyRequest& request, OwnedHandle* key) {
   return error != noErr ? error : KMCopyAtomDataToHandle_priv(keys, atom, *key);
 }
 
+std::int16_t countMediaKeys(const KeyRequest& request) {
+  OwnedContainer keys;
+  return KMGetAccessKeys_priv(request.type, request.flags, keys.out()) == noErr
+             ? KMCountChildrenOfType_priv(keys, rootAtom, 'acky')
+             : std::int16_t{0};
+}
+
+// The first one that is there for whom the request is: the program's own and those of all programs come
+// together. paramErr when there is none.
+OSErr takeMediaKeyAway(const KeyRequest& request) {
+  OwnedContainer keys;
+  OSErr error = KMGetAccessKeys_priv(request.type, request.flags, keys.out());
+  if (error != noErr) return error;
+  const std::int16_t count = KMCountChildrenOfType_priv(keys, rootAtom, 'acky');
+  for (std::int16_t i = 1; i <= count; ++i) {
+    const OwnedHandle key(QRMemNewEmptyHandle(&error));
+    const KMAtom atom = KMFindChildByIndex_priv(keys, rootAtom, 'acky', i, nullptr);
+    if (error == noErr) error = KMCopyAtomDataToHandle_priv(keys, atom, key);
+    if (error == noErr) error = KMUnregisterAccessKey_priv(request.type, request.flags, key);
+    if (error != noErr || countMediaKeys(request) < count) return error;
+  }
+  return paramErr;
+}
+
 OSErr getKey(ComponentMessage message) {
   KeyRequest request;
   OwnedHandle key;
   OSErr error = request.read(message);
   if (error == noErr) error = readMediaKey(request, &key);
   if (error != noErr) return error;
-  if (QRMemGetHandleSize(key) == 0) return setResult(message, 'cstr', '\0');
   return setResult(message, 'text', Handle(key));
 }
 
@@ -52,8 +98,7 @@ OSErr setKey(ComponentMessage message) {
   OSErr error = request.read(message);
   if (error == noErr) error = getParameter(message, 'data', 'text', &key);
   if (error != noErr) return error;
-  OwnedHandle old;
-  if (readMediaKey(request, &old) == noErr) KMUnregisterAccessKey_priv(request.type, request.flags, old);
+  takeMediaKeyAway(request);
   error = KMRegisterAccessKey_priv(request.type, request.flags, key);
   letGoOfReadParameter(message, 'data', 'text', &key);
   return error;
@@ -61,10 +106,8 @@ OSErr setKey(ComponentMessage message) {
 
 OSErr removeKey(ComponentMessage message) {
   KeyRequest request;
-  OwnedHandle key;
-  OSErr error = request.read(message);
-  if (error == noErr) error = readMediaKey(request, &key);
-  return error != noErr ? error : KMUnregisterAccessKey_priv(request.type, request.flags, key);
+  const OSErr error = request.read(message);
+  return error != noErr ? error : takeMediaKeyAway(request);
 }
 
 // Reads the new value and hands it to whoever stores it.
@@ -94,25 +137,15 @@ OSErr changeInstantOn(Change change) {
 
 }  // namespace
 
-std::vector<ComponentPropertyInfo> KMOSettingsObject::GetPropertiesArray() const {
-  constexpr std::uint32_t flags = propertyIsReadable | propertyIsWritable;
-  return {{'pref', 'cspd', 'ui32', 4, flags},
-          {'pref', 'acsp', 'bool', 1, flags},
-          {'pref', 'lang', 'shor', 2, propertyIsReadable},
-          {'pref', 'chsz', 'ui32', 4, flags},
-          {'pref', 'chok', 'bool', 1, flags},
-          {'pref', 'dspo', 'ui32', 4, flags},
-          {'pref', 'dspe', 'bool', 1, flags},
-          {'pref', 'inok', 'bool', 1, flags},
-          {'pref', 'indl', 'ui32', 4, flags},
-          {'pref', 'plga', 'bool', 1, flags},
-          {'pref', 'plgk', 'bool', 1, flags}};
+const InterfaceDescription& KMOSettingsObject::description() const {
+  static const auto& description = *new InterfaceDescription(properties, {}, messages);
+  return description;
 }
 
 OSErr KMOSettingsObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
   switch (property) {
     case 'cspd':
-      return setResult(message, 'long', connectionSpeed);
+      return setResult(message, 'ui32', connectionSpeed);
     case 'acsp': {
       Big<std::uint32_t> isAutomatic = 0;
       const OSErr error = getPreference('acsd', &isAutomatic);
@@ -139,7 +172,7 @@ OSErr KMOSettingsObject::GetProperty(OSType propertyClass, OSType property, Comp
       KMSInstantOnSettings settings{};
       const OSErr error = KMSPrefsGetInstantOnSettings(&settings, 0);
       if (error != noErr) return error;
-      if (property == 'indl') return setResult(message, 'long', settings.factor);
+      if (property == 'indl') return setResult(message, 'ui32', settings.factor);
       return setResult(message, 'bool', (settings.flags & KMSInstantOnSettings::isEnabled) != 0);
     }
     case 'mkey':

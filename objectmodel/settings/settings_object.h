@@ -12,5 +12,5 @@ class KMOSettingsObject : public KMOGenericObject {
   OSErr SendCommand(OSType command, ComponentMessage message) override;
 
  protected:
-  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+  const InterfaceDescription& description() const override;
 };

@@ -48,14 +48,14 @@ OSErr KMOComponentBackedObject::SendCommand(OSType command, ComponentMessage mes
 
 void KMOComponentBackedObject::componentChanged() {
   ++changes_;
-  SendNotification('intf', 'chng');
+  SendNotification(interfaceChanged);
 }
 
 std::vector<ComponentPropertyInfo> KMOComponentBackedObject::GetPropertiesArray() const {
   ComponentInstance instance = const_cast<KMOComponentBackedObject*>(this)->component();
   std::vector<ComponentPropertyInfo> all;
   if (instance) all = listProperties(instance);
-  for (const ComponentPropertyInfo& own : ownProperties()) {
+  for (const ComponentPropertyInfo& own : KMOGenericObject::GetPropertiesArray()) {
     std::erase_if(all, [&](const ComponentPropertyInfo& other) {
       return other.propertyClass == own.propertyClass && other.property == own.property;
     });
@@ -65,7 +65,7 @@ std::vector<ComponentPropertyInfo> KMOComponentBackedObject::GetPropertiesArray(
 }
 
 Owned<ComponentInterfaceDictionary> KMOComponentBackedObject::GetInterfacePListDict() const {
-  Owned<ComponentInterfaceDictionary> own = ownInterface();
+  Owned<ComponentInterfaceDictionary> own = KMOGenericObject::GetInterfacePListDict();
   ComponentInstance instance = const_cast<KMOComponentBackedObject*>(this)->component();
   OwnedHandle description;
   if (!own || !instance || GetComponentPublicResource(instance, 'tmet', 1, description.out()) != noErr)

@@ -4,6 +4,10 @@
 #include "host/components.h"
 #include "objectmodel/tree/generic_object.h"
 
+// What such an object tells when it can do other things than before.
+inline constexpr KMNotificationDescription interfaceChanged{
+    "InterfaceChanged", 'intf', 'chng', messageBubbles, {}};
+
 class KMOComponentBackedObject : public KMOGenericObject {
  public:
   using KMOGenericObject::KMOGenericObject;
@@ -19,8 +23,6 @@ class KMOComponentBackedObject : public KMOGenericObject {
   virtual OSErr getOwnProperty(OSType property, ComponentMessage message) = 0;
   virtual OSErr setOwnProperty(OSType property, ComponentMessage message) = 0;
   virtual OSErr carryOut(OSType command, ComponentMessage message) = 0;
-  virtual std::vector<ComponentPropertyInfo> ownProperties() const = 0;
-  virtual Owned<ComponentInterfaceDictionary> ownInterface() const = 0;
 
   // For whoever has set another component: tells the handlers that the object can do other things now.
   void componentChanged();

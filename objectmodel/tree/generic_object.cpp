@@ -11,22 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t reference = sizeof(void*);
-constexpr std::uint32_t readable = propertyIsReadable;
-constexpr std::uint32_t readableObject = propertyIsReadable | propertyIsRetained | propertyIsObject;
-
-constexpr ComponentPropertyInfo everyObject[] = {
-    {'objt', 'tokn', 'mobj', 4, readable},
-    {'objt', 'momy', 'mobj', 4, readable},
-    {'objt', 'clas', 'code', 4, readable},
-    {'objt', 'scls', 'code', 4, readable},
-    {'pnfo', 'list', 'mrdt', reference, readableObject},
-    {'pnfo', 'flgs', 'ui32', 4, readable},
-    {'pnfo', 'seed', 'ui32', 4, readable},
-    {'intf', 'iall', 'mrdr', reference, readableObject},
-    {'intf', 'iprp', 'mrdr', reference, readableObject},
-};
-
 template <typename Rows>
 auto find(Rows& rows, OSType propertyClass, OSType property) {
   return std::find_if(std::begin(rows), std::end(rows), [&](const ComponentPropertyInfo& row) {
@@ -58,10 +42,17 @@ KMObjectToken KMOGenericObject::GetToken() {
   return token_;
 }
 
-OSErr KMOGenericObject::SendNotification(OSType notificationClass, OSType id, std::uint32_t flags,
-                                         std::initializer_list<ComponentMsgParam> parameters) {
-  return KMPostNotification(owner_, 0, nullptr, notificationClass, id, parameters.begin(),
-                            static_cast<std::int32_t>(parameters.size()), flags);
+OSErr KMOGenericObject::SendNotification(const KMNotificationDescription& notification,
+                                         std::initializer_list<ToldValue> values) {
+  ComponentMsgParam parameters[std::size(notification.parameters)];
+  std::int32_t count = 0;
+  for (const ToldValue& value : values) {
+    const KMNotificationParameter& described = notification.parameters[count];
+    const std::uint32_t flags = isCoreObjectType(described.type) ? std::uint32_t{coreObjectParameter} : 0;
+    parameters[count++] = {described.id, described.type, value.size, flags, value.address};
+  }
+  return KMPostNotification(owner_, 0, nullptr, notification.messageClass, notification.id, parameters, count,
+                            notification.flags);
 }
 
 // ---- Messages
@@ -167,9 +158,13 @@ OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form
       break;
     case 'indx':
     case 'ID  ':
-    case 'rele':
-      error = getParameter(message, 'valu', 'long', &key.value);
+    case 'rele': {
+      // Identifiers and codes may need all 32 bits.
+      std::uint32_t value = 0;
+      error = getParameter(message, 'valu', 'ui32', &value);
+      key.value = static_cast<std::int32_t>(value);
       break;
+    }
     default:
       error = unknownChildForm;
   }
@@ -193,7 +188,8 @@ OSErr KMOGenericObject::SendCommand(OSType, ComponentMessage) { return unknownCo
 
 std::vector<ComponentPropertyInfo> KMOGenericObject::CopyObjectPropertiesMetaData() const {
   std::vector<ComponentPropertyInfo> rows = GetPropertiesArray();
-  for (const ComponentPropertyInfo& row : everyObject) {
+  for (const InterfaceEntry& entry : propertiesOfEveryObject) {
+    const ComponentPropertyInfo row = propertyInfoOf(entry);
     const auto own = find(rows, row.propertyClass, row.property);
     if (own == rows.end()) {
       rows.push_back(row);
@@ -204,9 +200,17 @@ std::vector<ComponentPropertyInfo> KMOGenericObject::CopyObjectPropertiesMetaDat
   return rows;
 }
 
-Owned<ComponentInterfaceDictionary> KMOGenericObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({}));
-  return interface;
+const InterfaceDescription& KMOGenericObject::description() const {
+  static const auto& nothingOfItsOwn = *new InterfaceDescription({}, {}, {});
+  return nothingOfItsOwn;
+}
+
+std::vector<ComponentPropertyInfo> KMOGenericObject::GetPropertiesArray() const {
+  std::vector<ComponentPropertyInfo> rows;
+  for (const InterfaceEntry& property : description().properties()) {
+    if (hasProperty(property)) rows.push_back(propertyInfoOf(property));
+  }
+  return rows;
 }
 
 // NULL stands for all kinds.
@@ -218,7 +222,8 @@ OSErr KMOGenericObject::getInterface(ComponentMessage message, MRStringRef kind)
   return part ? setResult(message, 'mrdr', Owned<MRDictionaryRef>::retained(part)) : noSuchProperty;
 }
 
-OSErr KMOGenericObject::GetProperty(OSType, OSType property, ComponentMessage message) {
+OSErr KMOGenericObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
+  if (propertyClass == 'pnfo' && property == 'meta') property = 'iprp';
   switch (property) {
     case 'clas':
       return setResult(message, 'code', objectClass());

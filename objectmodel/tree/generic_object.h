@@ -22,6 +22,17 @@ struct ChildKey {
   Owned<MRStringRef> name;
 };
 
+// A value that a notification brings. It must last until all have heard.
+struct ToldValue {
+  template <typename T>
+  ToldValue(const T& plain) : address(&plain), size(sizeof plain) {}
+  ToldValue(const std::string& text) : address(text.data()), size(static_cast<std::uint32_t>(text.size())) {}
+  ToldValue(ConstStr255Param text) : address(text), size(text[0] + 1u) {}
+
+  const void* address;
+  std::uint32_t size;
+};
+
 // Objects are made with std::make_shared: one that answers a message stays for as long as that takes.
 class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
  public:
@@ -39,9 +50,10 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   // Its handlers go too.
   void DisposeObjectToken();
 
-  // Tells the handlers what happened. userCanceledErr when one of them prevents what is about to happen.
-  OSErr SendNotification(OSType notificationClass, OSType id, std::uint32_t flags = messageBubbles,
-                         std::initializer_list<ComponentMsgParam> parameters = {});
+  // Tells the handlers what happened, with the values of its parameters in their order. Those at the end may
+  // be missing. userCanceledErr when a handler prevents what is about to happen.
+  OSErr SendNotification(const KMNotificationDescription& notification,
+                         std::initializer_list<ToldValue> values = {});
 
   // All properties, also those that every object has.
   std::vector<ComponentPropertyInfo> CopyObjectPropertiesMetaData() const;
@@ -57,9 +69,15 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   virtual OSErr ResolveChild(KMObjectToken* child, const ChildKey& key);
 
  protected:
-  // The class's own properties.
-  virtual std::vector<ComponentPropertyInfo> GetPropertiesArray() const { return {}; }
-  virtual Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const;
+  // What the class says of itself, made once.
+  virtual const InterfaceDescription& description() const;
+  // Whether this object has a property of its class at the moment.
+  virtual bool hasProperty(const InterfaceEntry&) const { return true; }
+  // The class's own properties, and all that the object can do.
+  virtual std::vector<ComponentPropertyInfo> GetPropertiesArray() const;
+  virtual Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const {
+    return description().dictionary();
+  }
   virtual OSType GetObjectSubClass() const { return objectClass_; }
   // 2: the description changes, and nobody should keep it. The version changes with it.
   virtual std::uint32_t InterfaceCacheFlags() const { return 0; }

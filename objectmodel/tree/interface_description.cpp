@@ -1,25 +1,24 @@
 #include "objectmodel/tree/interface_description.h"
 
+#include "dataobjects/message.h"
 #include "dataobjects/text_output.h"
 #include "objectmodel/core_values.h"
 
 namespace {
 
 using Entry = InterfaceEntry;
-constexpr std::uint8_t released = Entry::isReadOnly | Entry::isReleased;
-constexpr std::uint8_t object = released | Entry::isObject;
 
 constexpr Entry everyInterface[] = {
     {"ObjectToken", 'objt', 'tokn', 'mobj', Entry::isReadOnly},
     {"Parent", 'objt', 'momy', 'mobj', Entry::isReadOnly},
     {"ObjectClass", 'objt', 'clas', 'code', Entry::isReadOnly},
     {"ObjectSubClass", 'objt', 'scls', 'code', Entry::isReadOnly},
-    {"InfoList", 'pnfo', 'list', 'mrdt', released},
+    {"InfoList", 'pnfo', 'list', 'mrdt', Entry::isReadOnly},
     {"CacheFlags", 'pnfo', 'flgs', 'ui32', Entry::isReadOnly},
     {"PropertyCacheSeed", 'pnfo', 'seed', 'ui32', Entry::isReadOnly},
-    {"PropertiesInterface", 'intf', 'iprp', 'mrdr', object},
-    {"PropertyInfo", 'pnfo', 'meta', 'mrdr', object},
-    {"EveryInterface", 'intf', 'iall', 'mrdr', object},
+    {"PropertiesInterface", 'intf', 'iprp', 'mrdr', Entry::isReadOnly},
+    {"PropertyInfo", 'pnfo', 'meta', 'mrdr', Entry::isReadOnly},
+    {"EveryInterface", 'intf', 'iall', 'mrdr', Entry::isReadOnly},
     {"InterfaceCacheSeed", 'intf', 'seed', 'ui32', Entry::isReadOnly},
 };
 
@@ -35,47 +34,67 @@ void putFlag(const Dictionary& dictionary, MRStringRef key, bool isSet, MRTypeRe
   if (isSet) MRDictionarySetValue(dictionary, key, value);
 }
 
-Owned<MRMutableArrayRef> describe(std::span<const InterfaceParameter> parameters) {
-  Owned<MRMutableArrayRef> array(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
-  for (const InterfaceParameter& p : parameters) {
-    const Dictionary one = newDictionary();
-    if (!array || !one) return {};
-    put(one, MRLiteral("Name"), p.name);
-    putCode(one, MRLiteral("ID"), p.id);
-    putCode(one, MRLiteral("DataType"), p.type);
-    putFlag(one, MRLiteral("Optional"),
-            p.use == InterfaceParameter::optional || p.use == InterfaceParameter::optionalOutput);
-    putFlag(one, MRLiteral("Output"),
-            p.use == InterfaceParameter::output || p.use == InterfaceParameter::optionalOutput);
-    MRArrayAppendValue(array, one);
-  }
-  return array;
-}
-
-Dictionary describe(const Entry& entry) {
+Dictionary describe(const char* name, OSType entryClass, OSType id) {
   Dictionary one = newDictionary();
   if (!one) return one;
-  put(one, MRLiteral("Name"), entry.name);
-  putCode(one, MRLiteral("Class"), entry.entryClass);
-  putCode(one, MRLiteral("ID"), entry.id);
-  if (entry.type) putCode(one, MRLiteral("DataType"), entry.type);
-  putFlag(one, MRLiteral("CanWrite"), entry.flags & Entry::isReadOnly, kMRBooleanFalse);
-  putFlag(one, MRLiteral("CanRead"), entry.flags & Entry::isWriteOnly, kMRBooleanFalse);
-  putFlag(one, MRLiteral("ValueMustBeReleased"), entry.flags & Entry::isReleased);
-  putFlag(one, MRLiteral("ValueIsMRTypeRef"), entry.flags & Entry::isObject);
-  putFlag(one, MRLiteral("Bubbles"), entry.flags & Entry::bubbles);
-  putFlag(one, MRLiteral("Cancelable"), entry.flags & Entry::isCancelable);
-  if (!entry.parameters.empty()) {
-    if (const auto parameters = describe(entry.parameters)) {
-      MRDictionarySetValue(one, MRLiteral("Parameters"), parameters);
-    }
-  }
+  put(one, MRLiteral("Name"), name);
+  putCode(one, MRLiteral("Class"), entryClass);
+  putCode(one, MRLiteral("ID"), id);
   return one;
 }
 
-void add(std::span<const Entry> entries, const Dictionary& kind) {
-  for (const Entry& entry : entries) {
-    const auto key = coreString(fourCharacters(entry.entryClass) + fourCharacters(entry.id));
+void addParameter(const Owned<MRMutableArrayRef>& parameters, const InterfaceParameter& p) {
+  const Dictionary one = newDictionary();
+  if (!parameters || !one) return;
+  put(one, MRLiteral("Name"), p.name);
+  putCode(one, MRLiteral("ID"), p.id);
+  putCode(one, MRLiteral("DataType"), p.type);
+  putFlag(one, MRLiteral("Optional"),
+          p.use == InterfaceParameter::optional || p.use == InterfaceParameter::optionalOutput);
+  putFlag(one, MRLiteral("Output"),
+          p.use == InterfaceParameter::output || p.use == InterfaceParameter::optionalOutput);
+  MRArrayAppendValue(parameters, one);
+}
+
+Dictionary describe(const Entry& entry) {
+  Dictionary one = describe(entry.name, entry.entryClass, entry.id);
+  if (!one) return one;
+  if (entry.type) {
+    putCode(one, MRLiteral("DataType"), entry.type);
+    const std::uint32_t flags = propertyInfoOf(entry).flags;
+    putFlag(one, MRLiteral("CanWrite"), !(flags & propertyIsWritable), kMRBooleanFalse);
+    putFlag(one, MRLiteral("CanRead"), !(flags & propertyIsReadable), kMRBooleanFalse);
+    putFlag(one, MRLiteral("ValueMustBeReleased"), flags & propertyIsRetained);
+    putFlag(one, MRLiteral("ValueIsMRTypeRef"), flags & propertyIsObject);
+  }
+  if (entry.parameters.empty()) return one;
+  const Owned<MRMutableArrayRef> parameters(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  for (const InterfaceParameter& p : entry.parameters) addParameter(parameters, p);
+  if (parameters) MRDictionarySetValue(one, MRLiteral("Parameters"), parameters);
+  return one;
+}
+
+Dictionary describe(const KMNotificationDescription& notification) {
+  Dictionary one = describe(notification.name, notification.messageClass, notification.id);
+  if (!one) return one;
+  putFlag(one, MRLiteral("Bubbles"), notification.flags & messageBubbles);
+  putFlag(one, MRLiteral("Cancelable"), notification.flags & messageIsCancelable);
+  if (!notification.parameters[0].name) return one;
+  const Owned<MRMutableArrayRef> parameters(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  for (const KMNotificationParameter& p : notification.parameters) {
+    if (p.name) addParameter(parameters, {p.name, p.id, p.type});
+  }
+  if (parameters) MRDictionarySetValue(one, MRLiteral("Parameters"), parameters);
+  return one;
+}
+
+OSType classOf(const Entry& entry) { return entry.entryClass; }
+OSType classOf(const KMNotificationDescription& notification) { return notification.messageClass; }
+
+template <typename T>
+void add(std::span<const T> entries, const Dictionary& kind) {
+  for (const T& entry : entries) {
+    const auto key = coreString(fourCharacters(classOf(entry)) + fourCharacters(entry.id));
     const Dictionary one = describe(entry);
     if (key && one) MRDictionarySetValue(kind, key, one);
   }
@@ -83,16 +102,34 @@ void add(std::span<const Entry> entries, const Dictionary& kind) {
 
 }  // namespace
 
-Owned<ComponentInterfaceDictionary> createInterfaceDictionary(const InterfaceDescription& description) {
-  const Dictionary whole = newDictionary(), properties = newDictionary(), notifications = newDictionary(),
-                   messages = newDictionary();
-  if (!whole || !properties || !notifications || !messages) return {};
-  add(everyInterface, properties);
-  add(description.properties, properties);
-  add(description.notifications, notifications);
-  add(description.messages, messages);
-  MRDictionarySetValue(whole, MRLiteral("Properties"), properties);
-  putFlag(whole, MRLiteral("Notifications"), !description.notifications.empty(), notifications);
-  putFlag(whole, MRLiteral("Messages"), !description.messages.empty(), messages);
-  return Owned<ComponentInterfaceDictionary>(MRDictionaryCreateCopy(nullptr, whole));
+constinit const std::span<const InterfaceEntry> propertiesOfEveryObject(everyInterface);
+
+ComponentPropertyInfo propertyInfoOf(const InterfaceEntry& property) {
+  constexpr std::uint32_t longestText = sizeof(Str255);
+  std::uint32_t flags = 0;
+  if (!(property.flags & Entry::isWriteOnly)) flags |= propertyIsReadable;
+  if (!(property.flags & Entry::isReadOnly)) flags |= propertyIsWritable;
+  if (isCoreObjectType(property.type)) flags |= propertyIsRetained | propertyIsObject;
+  if (isHandleType(property.type)) flags |= propertyIsRetained;
+  // In this list names have always been called so, and in the dictionaries 'name'. Both are answered.
+  const bool isName = property.entryClass == 'nrml' && property.id == 'name';
+  return {property.entryClass, isName ? OSType{'nam1'} : property.id, property.type,
+          property.type == 'pstr' ? longestText : sizeOfValueType(property.type), flags};
+}
+
+InterfaceDescription::InterfaceDescription(std::span<const InterfaceEntry> properties,
+                                           std::span<const KMNotificationDescription> notifications,
+                                           std::span<const InterfaceEntry> messages)
+    : properties_(properties) {
+  const Dictionary whole = newDictionary(), allProperties = newDictionary(),
+                   allNotifications = newDictionary(), allMessages = newDictionary();
+  if (!whole || !allProperties || !allNotifications || !allMessages) return;
+  add(propertiesOfEveryObject, allProperties);
+  add(properties, allProperties);
+  add(notifications, allNotifications);
+  add(messages, allMessages);
+  MRDictionarySetValue(whole, MRLiteral("Properties"), allProperties);
+  putFlag(whole, MRLiteral("Notifications"), !notifications.empty(), allNotifications);
+  putFlag(whole, MRLiteral("Messages"), !messages.empty(), allMessages);
+  dictionary_.reset(MRDictionaryCreateCopy(nullptr, whole));
 }

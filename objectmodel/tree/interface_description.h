@@ -1,10 +1,14 @@
-// What a class of objects says of itself, as tables.
+// What a class of objects says of itself, as tables. Both forms in which clients read it, the list of properties
+// and the interface dictionary, are made from the same table.
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "host/mirel/owned.h"
 #include "kinemo/interface_dictionaries.h"
+#include "kinemo/objects.h"
+#include "kinemo/properties.h"
 
 struct InterfaceParameter {
   enum Use : std::uint8_t { required, optional, output, optionalOutput };
@@ -30,23 +34,35 @@ inline constexpr InterfaceParameter
 struct InterfaceEntry {
   enum Flags : std::uint8_t {
     isReadOnly = 1,
-    isReleased = 2,  // by the reader
-    isObject = 4,    // a core object
-    bubbles = 8,
-    isCancelable = 0x10,
-    isWriteOnly = 0x20
+    isWriteOnly = 2,
+    needsController = 4,  // movies have it only then
+    needsPanorama = 8
   };
   const char* name;
   OSType entryClass, id;
-  OSType type = 0;  // of a property
+  OSType type = 0;  // of a property: what it is answered as
   std::uint8_t flags = 0;
   std::span<const InterfaceParameter> parameters = {};
 };
 
-struct InterfaceDescription {
-  std::span<const InterfaceEntry> properties, notifications, messages;
+class InterfaceDescription {
+ public:
+  InterfaceDescription(std::span<const InterfaceEntry> properties,
+                       std::span<const KMNotificationDescription> notifications,
+                       std::span<const InterfaceEntry> messages);
+
+  std::span<const InterfaceEntry> properties() const { return properties_; }
+  // What kinemo/interface_dictionaries.h describes; a kind without entries is left out. The properties that
+  // all objects have come first. NULL when there was no memory.
+  const Owned<ComponentInterfaceDictionary>& dictionary() const { return dictionary_; }
+
+ private:
+  std::span<const InterfaceEntry> properties_;
+  Owned<ComponentInterfaceDictionary> dictionary_;
 };
 
-// The dictionary that kinemo/interface_dictionaries.h describes; a kind without entries is left out. The
-// properties that all objects have come first. NULL when there is no memory.
-Owned<ComponentInterfaceDictionary> createInterfaceDictionary(const InterfaceDescription& description);
+// The properties that all objects have.
+extern const std::span<const InterfaceEntry> propertiesOfEveryObject;
+
+// A property as a row of the list.
+ComponentPropertyInfo propertyInfoOf(const InterfaceEntry& property);

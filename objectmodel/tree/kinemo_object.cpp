@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr std::uint32_t rootObjectFlags = propertyIsReadable | propertyIsRetained | propertyIsObject;
 constexpr std::uint32_t objectModelVersion = 0x0120200F;
 
 // ---- Names of errors
@@ -74,7 +73,6 @@ std::int32_t countMovies() {
 
 using Entry = InterfaceEntry;
 using Parameter = InterfaceParameter;
-constexpr std::uint8_t heldObject = Entry::isReadOnly | Entry::isReleased | Entry::isObject;
 
 constexpr Parameter exporterParameters[] = {{"IncludeComponent", 'comp', 'bool', Parameter::optional}};
 constexpr Parameter versionParameters[] = {{"Type", 'type', 'code'},
@@ -82,12 +80,12 @@ constexpr Parameter versionParameters[] = {{"Type", 'type', 'code'},
                                            {"Manufacturer", 'manf', 'code', Parameter::optional}};
 constexpr Parameter selectorParameters[] = {{"Selector", 'sele', 'code'}};
 constexpr Entry properties[] = {
-    {"Exporters", 'expt', 'exps', 'mrdr', heldObject, exporterParameters},
+    {"Exporters", 'expt', 'exps', 'mrdr', Entry::isReadOnly, exporterParameters},
     {"ComponentVersion", 'nrml', 'cvrs', 'ui32', Entry::isReadOnly, versionParameters},
     {"Version", 'nrml', 'vers', 'vers', Entry::isReadOnly},
     {"ObjectMgrVersion", 'nrml', 'omvr', 'vers', Entry::isReadOnly},
     {"GestaltInfo", 'nrml', 'gest', 'ui32', Entry::isReadOnly, selectorParameters},
-    {"MessagesInterface", 'intf', 'imsg', 'mrdr', heldObject},
+    {"MessagesInterface", 'intf', 'imsg', 'mrdr', Entry::isReadOnly},
 };
 
 constexpr Parameter deleteParameters[] = {{"ChildRefToken", 'reft', 'mobj'}};
@@ -95,6 +93,7 @@ constexpr Parameter createParameters[] = {{"ChildClass", 'clas', 'code'},
                                           {"ID", 'ID  ', 'code', Parameter::optional},
                                           {"Name", 'name', 'pstr', Parameter::optional}};
 constexpr Parameter countParameters[] = {{"ChildClass", 'clas', 'code', Parameter::optional}};
+constexpr Parameter errorParameters[] = {{"Error", 'data', 'long'}};
 constexpr Entry messages[] = {
     {"DeleteChild", 'kids', 'deth', 0, 0, deleteParameters},
     {"CreateChild", 'kids', 'brth', 0, 0, createParameters},
@@ -103,6 +102,7 @@ constexpr Entry messages[] = {
     {"ResolveChildByIndex", 'kids', 'indx', 0, 0, childByNumber},
     {"ResolveChildByName", 'kids', 'name', 0, 0, childByName},
     {"CountChildrenOfType", 'kids', 'cont', 0, 0, countParameters},
+    {"GetErrorText", 'cmd ', 'ferr', 0, 0, errorParameters},
 };
 
 }  // namespace
@@ -313,18 +313,9 @@ OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
 
 // ---- Properties
 
-std::vector<ComponentPropertyInfo> KMOKinemoObject::GetPropertiesArray() const {
-  return {{'expt', 'exps', 'mrdr', sizeof(void*), rootObjectFlags},
-          {'nrml', 'cvrs', 'ui32', 4, propertyIsReadable},
-          {'nrml', 'vers', 'vers', 4, propertyIsReadable},
-          {'nrml', 'omvr', 'vers', 4, propertyIsReadable},
-          {'nrml', 'gest', 'ui32', 4, propertyIsReadable},
-          {'intf', 'imsg', 'mrdr', sizeof(void*), rootObjectFlags}};
-}
-
-Owned<ComponentInterfaceDictionary> KMOKinemoObject::GetInterfacePListDict() const {
-  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, messages}));
-  return interface;
+const InterfaceDescription& KMOKinemoObject::description() const {
+  static const auto& description = *new InterfaceDescription(properties, {}, messages);
+  return description;
 }
 
 OSErr KMOKinemoObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
@@ -350,7 +341,9 @@ OSErr KMOKinemoObject::GetProperty(OSType propertyClass, OSType property, Compon
     case 'gest': {
       OSType selector = 'kmim';
       std::uint32_t value = 0;
-      if (property == 'gest') error = getParameter(message, 'type', 'code', &selector);
+      if (property == 'gest') error = getParameter(message, 'sele', 'code', &selector);
+      // Some programs call it so.
+      if (error == noSuchParameter) error = getParameter(message, 'type', 'code', &selector);
       if (error == noErr) error = Gestalt(selector, &value);
       return error == noErr ? setResult(message, property == 'vers' ? 'vers' : 'ui32', value) : error;
     }
@@ -365,7 +358,7 @@ OSErr KMOKinemoObject::GetProperty(OSType propertyClass, OSType property, Compon
 
 OSErr KMOKinemoObject::SendCommand(OSType command, ComponentMessage message) {
   if (command != 'ferr') return KMOGenericObject::SendCommand(command, message);
-  std::int32_t error = 0;
-  if (const OSErr problem = getParameter(message, 'data', 'long', &error); problem != noErr) return problem;
-  return setResult(message, textOfError(error));
+  std::uint32_t error = 0;  // as a number or as a code
+  if (const OSErr problem = getParameter(message, 'data', 'ui32', &error); problem != noErr) return problem;
+  return setResult(message, textOfError(static_cast<std::int32_t>(error)));
 }

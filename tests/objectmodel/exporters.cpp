@@ -19,6 +19,7 @@
 #include "movie/records.h"
 #include "objectmodel/exporters/export_components.h"
 #include "tests/editing/film.h"
+#include "tests/objectmodel/described.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
 #include "tests/support/host_folder.h"
@@ -240,6 +241,7 @@ TEST_F(Exporters, KeepTheirSettings) {
             noErr);
   EXPECT_EQ(told.settings, "settings");
   MRRelease(settings);
+  expectPropertiesAsDescribed(exporter);
 }
 
 TEST_F(Exporters, AreChosenByWhatTheyCanExport) {
@@ -305,6 +307,7 @@ TEST(Images, AreImportersAsObjects) {
   std::int32_t width = 0;
   EXPECT_EQ(KMGetObjectProperty(image, 'imag', 'widt', 'long', &width, 4, nullptr, nullptr, 0), noErr);
   EXPECT_EQ(width, 42) << "that is the importer's own";
+  expectPropertiesAsDescribed(image);
   CloseComponent(importer);
   UnregisterComponent(component);
 }

@@ -137,7 +137,10 @@ TEST_F(MovieCommands, TurnThePictureAboutItsMiddle) {
   GetMovieBox(movie, &box);
   EXPECT_EQ(box.right - box.left, 50);
   EXPECT_EQ(box.bottom - box.top, 100);
-  EXPECT_NEAR((box.left + box.right) / 2, 50, 1);
+  EXPECT_EQ((box.left + box.right) / 2, 50);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(command('rota', {{'data', 'fixd', 4, 0, &quarter}}), noErr);
+  GetMovieBox(movie, &box);
+  EXPECT_EQ(box, (Rect{0, 0, 50, 100}));
   EXPECT_EQ(command('rota'), noSuchParameter);
 }
 

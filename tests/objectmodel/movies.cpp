@@ -6,10 +6,10 @@
 #include "host/clock.h"
 #include "host/memory.h"
 #include "host/testing/clock.h"
+#include "kinemo/controllers.h"
 #include "kinemo/data_objects.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_time.h"
-#include "kinemo/object_interfaces.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/user_data.h"
@@ -18,6 +18,7 @@
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
 #include "tests/objectmodel/controller.h"
+#include "tests/objectmodel/described.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
 
@@ -174,13 +175,85 @@ TEST_F(MovieObjects, AreDataObjectsToo) {
   MRRelease(made);
 }
 
-TEST_F(MovieObjects, DescribeThemselves) {
-  for (const auto& [kind, count] : {std::pair<OSType, MRIndex>{'prop', 144}, {'mesg', 49}, {'noti', 15}}) {
-    MRTypeRef entries = nullptr;
-    ASSERT_EQ(KMCopyObjectInterface(&entries, token, kind, '****', 0, 0, nullptr), noErr);
-    EXPECT_EQ(MRDictionaryGetCount(static_cast<MRDictionaryRef>(entries)), count);
-    MRRelease(entries);
+// Someone who knows only the headers and what a movie says of itself.
+TEST_F(MovieObjects, AreWhatTheyDescribe) {
+  expectPropertiesAsDescribed(token);
+  TestController controller(movie);
+  controller.chapters = {0, 600};
+  expectPropertiesAsDescribed(token);
+  KMObjectToken chapter{};
+  ASSERT_EQ(KMGetObjectChild(&chapter, token, 'chap', 0, 'indx', 1), noErr);
+  expectPropertiesAsDescribed(chapter);
+}
+
+TEST_F(MovieObjects, TellEverythingThatTheyDescribeOnce) {
+  TestController controller(movie);
+  ASSERT_TRUE(object->GetController());
+  object->states().setAnnounced(true);
+  DescribedNotifications all(token);
+  const TimeRecord time{100, 600, nullptr};
+  const Rect box{};
+  const ControllerStatus status{3, 0x18, "Loading"};
+  const OwnedHandle url(QRMemNewHandleClear(4));
+  const struct {
+    ControllerAction action;
+    Word parameter;
+    const char* expected;
+  } actions[] = {
+      {controllerPlay, normal, "MovieStarted RateChanged RateHasChanged "},
+      {controllerPlay, 0, "MoviePaused RateChanged RateHasChanged "},
+      {controllerGoToTime, &time, "TimeChanged TimeHasChanged "},
+      {controllerLinkToURL, Handle{url}, "LinkToURL "},
+      {controllerNextURL, Handle{url}, "GetNextURL "},
+      {controllerShowMessage, "\5Hello", "ShowMessageString "},
+      {controllerShowStatus, &status, "ShowStatusString "},
+      {controllerWindowEvent, 3, "CloseWindow "},
+      {controllerWindowEvent, 4, "LeaveFullScreen "},
+      {controllerWindowEvent, 6, "EnterFullScreen "},
+      {controllerSizeChanged, &box, "MovieSizeChanged "},
+      {controllerSelectDuration, &time, "MovieSelectionChanged "},
+      {controllerMovieEdited, 0, "MovieEdited "},
+      {controllerWaiting, 0, "MovieWaits "},
+      {controllerMovieEnded, 0, "MovieEnded "},
+      {controllerChaptersChanged, 0, "ChapterListChanged "},
+      {controllerLoadStateChanged, 2000, "LoadStateChanged MovieCanPlay "},
+      {controllerEditStateChanged, true, "MovieEditStateChanged "},
+      {controllerChapterChanged, 2, "ChapterChanged "},
+  };
+  for (const auto& a : actions) {
+    controller.act(a.action, a.parameter);
+    std::string heard;
+    for (auto& [name, count] : all.heard) {
+      for (; count > 0; --count) heard += name + " ";
+    }
+    EXPECT_EQ(heard, a.expected);
   }
+}
+
+// The same with a user's controller, where an action leads to further ones.
+TEST_F(MovieObjects, TellOnceWhatAPlayerDoes) {
+  const Rect place{0, 0, 100, 100};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  ASSERT_TRUE(object->GetController());
+  DescribedNotifications all(token);
+  const auto heard = [&] {
+    std::string names;
+    for (auto& [name, count] : all.heard) {
+      for (; count > 0; --count) names += name + " ";
+    }
+    return names;
+  };
+  const TimeRecord time{100, 600, nullptr};
+  EXPECT_EQ(object->Play(normal), noErr);
+  EXPECT_EQ(heard(), "MovieStarted RateChanged RateHasChanged ");
+  EXPECT_EQ(object->Play(0), noErr);
+  EXPECT_EQ(heard(), "MoviePaused RateChanged RateHasChanged ");
+  object->GoToTime(time);
+  EXPECT_EQ(heard(), "TimeChanged TimeHasChanged ");
+  const float half = 0.5;
+  EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'gain', 'sing', &half, sizeof half, 0, nullptr, 0), noErr);
+  EXPECT_EQ(heard(), "VolumeChanged ");
+  DisposeMovieController(controller);
 }
 
 TEST_F(MovieObjects, PlayThroughTheirController) {
@@ -373,9 +446,15 @@ TEST(PlugInSettings, AreTextsWithKeys) {
   std::string value;
   GetPluginUserDataItem(movie, "auto", &value);
   EXPECT_EQ(value, "true") << "a longer key begins with this one";
+  for (const char* name : {"\"Hello\"", "'tis'", " a ", "\"", "=x"}) {
+    SetPluginUserDataItem(movie, "moviename", name);
+    GetPluginUserDataItem(movie, "moviename", &value);
+    EXPECT_EQ(value, name);
+  }
+  SetPluginUserDataItem(movie, "moviename", "");
   SetPluginUserDataItem(movie, "auto", "1");
   SetPluginUserDataItem(movie, "loop", "no");
-  EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), 'plug'), 5);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), 'plug'), 6);
   GetPluginUserDataItem(movie, "autoplay", &value);
   EXPECT_EQ(value, "true");
   GetPluginUserDataItem(movie, "loop", &value);

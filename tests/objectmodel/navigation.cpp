@@ -6,9 +6,11 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "kinemo/access_keys.h"
+#include "kinemo/atoms.h"
 #include "kinemo/library.h"
 #include "kinemo/object_interfaces.h"
 #include "kinemo/properties.h"
+#include "tests/objectmodel/described.h"
 #include "tests/objectmodel/objects.h"
 
 namespace {
@@ -153,13 +155,15 @@ TEST(RootObject, KnowsVersionsAndErrors) {
 TEST(RootObject, DescribesItself) {
   const Owned<MRDataRef> list(read<MRDataRef>(rootObject, 'pnfo', 'list', 'mrdt'));
   ASSERT_TRUE(list);
-  EXPECT_EQ(MRDataGetLength(list), MRIndex{15 * sizeof(ComponentPropertyInfo)});
   const Owned<MRDictionaryRef> all(read<MRDictionaryRef>(rootObject, 'intf', 'iall', 'mrdr')),
       properties(read<MRDictionaryRef>(rootObject, 'intf', 'iprp', 'mrdr')),
       messages(read<MRDictionaryRef>(rootObject, 'intf', 'imsg', 'mrdr'));
   ASSERT_TRUE(all && properties && messages);
   EXPECT_EQ(MRDictionaryGetValue(all, MRLiteral("Messages")), messages.get());
-  EXPECT_EQ(MRDictionaryGetCount(properties), 17);
+  // Both forms have the same properties.
+  EXPECT_EQ(MRDictionaryGetCount(properties) * MRIndex{sizeof(ComponentPropertyInfo)}, MRDataGetLength(list));
+  expectPropertiesAsDescribed(rootObject);
+  expectPropertiesAsDescribed(settings());
   const auto* version = static_cast<MRDictionaryRef>(MRDictionaryGetValue(properties, MRLiteral("nrmlcvrs")));
   ASSERT_TRUE(version);
   EXPECT_TRUE(MREqual(MRDictionaryGetValue(version, MRLiteral("Name")), MRLiteral("ComponentVersion")));
@@ -194,7 +198,7 @@ TEST(ObjectInterfaces, AreLookedUpEntryByEntry) {
   EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, '****', 'indx', 'shor', 2, &second), paramErr);
   EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, 'what', '****', 0, 0, nullptr), paramErr);
   EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, 'noti', '****', 0, 0, nullptr), noSuchProperty);
-  EXPECT_EQ(KMCopyObjectInterfaceByIndex(&found, rootObject, 'mesg', 7), noSuchProperty);
+  EXPECT_EQ(KMCopyObjectInterfaceByIndex(&found, rootObject, 'mesg', 70), noSuchProperty);
   EXPECT_EQ(found, nullptr);
 }
 
@@ -227,6 +231,16 @@ TEST(Settings, HoldOneAccessKeyOfAName) {
     const OwnedHandle stored(read<Handle>(pref, 'pref', 'mkey', 'text', {name}));
     EXPECT_EQ(std::string(*stored, static_cast<std::size_t>(QRMemGetHandleSize(stored))), key);
   }
+  // The program may have one of its own beside that for all programs.
+  OwnedHandle own;
+  QRMemPtrToHand("own", own.out(), 3);
+  EXPECT_EQ(KMRegisterAccessKey(reinterpret_cast<ConstStr255Param>("\5movie"), 0, own), noErr);
+  EXPECT_EQ(KMSetObjectProperty(pref, 'pref', 'mkey', 'cstr', "third", 6, 0, &name, 1), noErr);
+  KMAtomContainer keys = nullptr;
+  EXPECT_EQ(KMGetAccessKeys(reinterpret_cast<ConstStr255Param>("\5movie"), 0, &keys), noErr);
+  EXPECT_EQ(KMCountChildrenOfType(keys, rootAtom, 'acky'), 2);
+  KMDisposeAtomContainer(keys);
+  EXPECT_EQ(KMUnregisterAccessKey(reinterpret_cast<ConstStr255Param>("\5movie"), 0, own), noErr);
   EXPECT_EQ(KMSendToObject(pref, 0, nullptr, 'cmd ', 'dmky', &name, 1, 0), noErr);
   EXPECT_EQ(KMSendToObject(pref, 0, nullptr, 'cmd ', 'dmky', &name, 1, 0), paramErr)
       << "the first key is gone too";

@@ -11,6 +11,7 @@
 #include "kinemo/object_navigation.h"
 #include "kinemo/tracks.h"
 #include "kinemo/user_data.h"
+#include "tests/objectmodel/described.h"
 #include "tests/objectmodel/movie_object.h"
 
 namespace {
@@ -100,6 +101,7 @@ class Panorama {
         *record->parameters[0].to<float*>() = self->pan;
         break;
       case 8204:
+        if (record->parameters[0] == Word(panoramaViewHotSpots)) break;  // no address
         self->pan =
             *record->parameters[1].to<const float*>() + (record->parameters[2] == Word(1) ? self->pan : 0);
         break;
@@ -127,6 +129,8 @@ TEST(Panoramas, CountAnglesAsTheClientDoes) {
   EXPECT_EQ(KMVRSetPanAngle(panorama.instance, 90), noErr);
   EXPECT_FLOAT_EQ(panorama.pan, 1.5707964F);
   EXPECT_EQ(KMVRGetPanAngle(panorama.instance), 90.0F);
+  EXPECT_EQ(KMVRSetPanAngle(panorama.instance, 10), noErr);
+  EXPECT_EQ(KMVRGetPanAngle(panorama.instance), 10.0F);
   panorama.pan = 0.5;
   EXPECT_EQ(KMVRGetPanAngle(panorama.instance), 28.64788818359375F) << "a multiple of 1/65536";
   EXPECT_EQ(KMVRSetAngularUnits(panorama.instance, panoramaRadians), noErr);
@@ -191,6 +195,7 @@ TEST(Panoramas, AreMoviesWithNodesAndHotSpots) {
   EXPECT_EQ(KMSetObjectProperty(hotSpot, 'nrml', 'enab', 'bool', &isRelative, 1, 0, nullptr, 0), noErr);
   EXPECT_EQ(panorama.enabledHotSpot, 70u);
   EXPECT_EQ(KMSendToObject(token, 0, nullptr, 'cmd ', 'goto', nullptr, 0, 0), noErr);
+  for (const KMObjectToken described : {token, node, hotSpot}) expectPropertiesAsDescribed(described);
   DisposeMovie(movie);
   EXPECT_EQ(read(hotSpot, 'dest'), std::to_string(invalidObject));
   ExitMovies();
