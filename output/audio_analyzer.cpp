@@ -21,6 +21,7 @@ struct AudioAnalyzer {
   std::vector<std::uint8_t> layout;
   std::uint32_t channelCount = 0;
   bool isOfMovie = false;
+  double sampleRate = 44100;
   std::vector<float> bandEdges;  // in hertz
   std::vector<std::unique_ptr<FFTProcessor>> processors;
 };
@@ -104,13 +105,13 @@ OSErr removeBands(AudioAnalyzer& analyzer) {
 }
 
 OSErr addBands(AudioAnalyzer& analyzer, std::uint32_t channels, std::uint32_t bands) {
-  double sampleRate = 44100;
   if (analyzer.context) {
     AudioStreamBasicDescription format{};
     const OSErr error = send(analyzer, 'sfmt', getsAudioValue, &format);
     if (error != noErr) return error;
-    sampleRate = format.sampleRate;
+    analyzer.sampleRate = format.sampleRate;
   }
+  const double sampleRate = analyzer.sampleRate;
   const int log2Size = log2SizeFor(bands);
   analyzer.bandEdges = chooseEdges(bands, sampleRate / (1 << log2Size));
   if (!analyzer.context) return tellMedia(analyzer);
@@ -190,6 +191,13 @@ OSErr AudioAnalyzerSetNumBands(AudioAnalyzer* analyzer, std::uint32_t channels, 
     }
     return error;
   });
+}
+
+bool AudioAnalyzerListensTo(const AudioAnalyzer* analyzer, const std::vector<std::uint8_t>& layout) {
+  AudioStreamBasicDescription format{};
+  return analyzer && analyzer->context && analyzer->layout == layout &&
+         send(*analyzer, 'sfmt', getsAudioValue, &format) == noErr &&
+         format.sampleRate == analyzer->sampleRate;
 }
 
 std::uint32_t AudioAnalyzerGetNumBands(const AudioAnalyzer* analyzer) {

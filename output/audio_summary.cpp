@@ -16,6 +16,7 @@
 #include "movie/valid.h"
 #include "output/audio_context.h"
 #include "output/expanded_layout.h"
+#include "output/metering.h"
 
 namespace {
 
@@ -239,6 +240,7 @@ OSErr updateOnce(Movie movie) {
     KMAudioContextStop(context, 0, 1);
     RestartAudioContextAtCurrentTime(movie, 0x31);
   }
+  updateFrequencyMetering(movie);
   tellListeners(movie, old, oldFormat, found);
   return error;
 }

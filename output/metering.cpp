@@ -237,8 +237,9 @@ OSErr SetMovieAudioFrequencyMeteringNumBands_priv(Movie movie, OSType kind, std:
     if (!track) return propertyNotAvailable;
   }
   const auto& metering = (*movie)->sound.metering;
-  const bool isSame =
-      isOn && metering.analyzer && metering.frequencyKind == kind && metering.frequencyTrack == track;
+  const bool isSame = isOn && metering.analyzer && metering.frequencyKind == kind &&
+                      metering.frequencyTrack == track &&
+                      (track || AudioAnalyzerListensTo(metering.analyzer, layout.bytes));
   if (!isSame) {
     endAnalyzer(movie);
     if (!isOn) return noErr;
@@ -252,6 +253,16 @@ OSErr SetMovieAudioFrequencyMeteringNumBands_priv(Movie movie, OSType kind, std:
     endAnalyzer(movie);
   }
   return error;
+}
+
+void updateFrequencyMetering(Movie movie) {
+  const auto& metering = (*movie)->sound.metering;
+  std::uint32_t bands = AudioAnalyzerGetNumBands(metering.analyzer);
+  Layout layout;
+  // A movie that has no sound just now gets its channels later.
+  const bool isKnown = bands != 0 && !metering.frequencyTrack && (*movie)->audioContext &&
+                       findLayout(movie, metering.frequencyKind, &layout) == noErr && !layout.bytes.empty();
+  if (isKnown) SetMovieAudioFrequencyMeteringNumBands_priv(movie, metering.frequencyKind, &bands);
 }
 
 OSErr GetMovieAudioFrequencyMeteringNumBands_priv(Movie movie, OSType kind, std::uint32_t* bands) {

@@ -16,5 +16,8 @@ OSErr SetTrackAudioVolumeMeteringEnabled_priv(Track track, bool isEnabled);
 OSErr GetTrackAudioVolumeMeteringEnabled_priv(Track track, bool* isEnabled);
 OSErr GetTrackAudioVolumeLevels_priv(Track track, AudioVolumeLevels* averages, AudioVolumeLevels* peaks);
 
+// For whoever has found that the movie's channels, or its device, are others now.
+void updateFrequencyMetering(Movie movie);
+
 // The track that a movie without an audio context is metered through; NULL when there is none.
 Track findTrackToMeter(Movie movie, bool forFrequencies);

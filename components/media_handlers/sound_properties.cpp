@@ -162,7 +162,9 @@ OSErr getPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType name, 
   const std::size_t layoutSize = isLayout ? layoutOf(handler).size() : 0;
   std::uint32_t access = 0;
   if (property->get) access = isLayout && layoutSize == 0 ? propertyIsReadableLater : propertyIsReadable;
-  if (property->set) access |= propertyIsWritable;
+  // Only a context measures.
+  const bool isUseless = name == 'mtre' && !handler->sound.context();
+  if (property->set) access |= isUseless ? propertyIsWritableLater : propertyIsWritable;
   store(type, property->type);
   store(size, isLayout ? layoutSize : property->size);
   store(flags, access);

@@ -1,6 +1,4 @@
 // Which sprite lies at a point.
-#include <algorithm>
-
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
 #include "output/sprites/sprite_world.h"
@@ -9,17 +7,16 @@ namespace {
 
 constexpr std::uint32_t whatCounts = spriteHitBounds | spriteHitImage;
 
-// In the image itself.
+// In the image itself. A pixel lies where its middle does, or an image that is turned or enlarged would be hit
+// beside its edges.
 Point pointInImage(Sprite sprite, std::uint32_t flags, Point where) {
-  FixedPoint point{where.h * 0x10000, where.v * 0x10000};
+  constexpr Fixed half = 0x8000;
+  FixedPoint point{where.h * 0x10000 + half, where.v * 0x10000 + half};
   if (flags & spriteHitInDestination) TransformFixedPoints(&sprite->world->inverse, &point, 1);
   MatrixRecord inverse;
   InverseMatrix(&sprite->matrix, &inverse);
   TransformFixedPoints(&inverse, &point, 1);
-  const auto rounded = [](Fixed value) {
-    return static_cast<std::int16_t>(std::min<std::int64_t>((std::int64_t{value} + 0x8000) >> 16, INT16_MAX));
-  };
-  return {rounded(point.y), rounded(point.x)};
+  return {static_cast<std::int16_t>(point.y >> 16), static_cast<std::int16_t>(point.x >> 16)};
 }
 
 }  // namespace

@@ -194,18 +194,19 @@ TimeValue timeFrom(float value) {
 
 }  // namespace
 
-OSErr OpaqueKMTween::value(TimeValue time, KMTweenRecord& record) {
+OSErr OpaqueKMTween::value(TimeValue given, KMTweenRecord& record) {
+  std::int64_t time = given;
   if (timing) {
     std::int32_t other = 0;
     BufferResult result = recordForBuffer(&other, sizeof other);
-    if (const OSErr error = timing->value(time, result)) return error;
+    if (const OSErr error = timing->value(given, result)) return error;
     time = other;
     if (outputScale != 0) {
-      time = timeFrom((static_cast<float>(other) - static_cast<float>(outputMinimum)) *
-                      (static_cast<float>(outputScale) / fixedOne));
+      time = start + std::int64_t{timeFrom((static_cast<float>(other) - static_cast<float>(outputMinimum)) *
+                                           (static_cast<float>(outputScale) / fixedOne))};
     }
   }
-  const std::int64_t passed = std::int64_t{time} - start;
+  const std::int64_t passed = time - start;
   const auto part = static_cast<TimeValue>(std::clamp<std::int64_t>(passed, 0, std::max(duration, 0)));
   record.percent = passed < 0 ? 0 : passed >= duration ? fixedOne : percentOf(part, duration);
   if (record.version > 0) record.fraction = FracDiv(part, std::max(duration, 1));

@@ -122,6 +122,36 @@ TEST(FrequencyMetering, ListensToTheContext) {
   EXPECT_EQ(GetMovieAudioFrequencyMeteringNumBands(movie, 'stmx', &bands), paramErr);
 }
 
+TEST(FrequencyMetering, FollowsTheChannelsOfTheMovie) {
+  const SoundMovie movie;
+  movie.add();
+  const Track wide = movie.add();
+  mediaSounds[1] = {.channels = 3, .layout = {0x710003, 0, 0}};
+  SetTrackEnabled(wide, false);
+  movie.connect();
+  SetMovieActive(movie, true);
+  std::uint32_t bands = 1;
+  ASSERT_EQ(SetMovieAudioFrequencyMeteringNumBands(movie, 'clay', &bands), noErr);
+  SetTrackEnabled(wide, true);
+  announceNewFormat();
+
+  std::vector<float> silence(1024), tone(1024);
+  for (std::size_t i = 0; i < tone.size(); ++i) tone[i] = i % 4 < 2 ? 1 : -1;
+  struct {
+    AudioBufferList list;
+    AudioBuffer others[2];
+  } sound{{3, {{1, 4096, silence.data()}}}, {{1, 4096, silence.data()}, {1, 4096, tone.data()}}};
+  testSound.insert.process(testSound.insert.refCon, nullptr, nullptr, 1024, &sound.list, nullptr);
+  struct {
+    AudioFrequencyLevels levels{3, 1, {}};
+    float others[2] = {};
+  } levels;
+  movie->rate = 1;
+  EXPECT_EQ(GetMovieAudioFrequencyLevels(movie, 'clay', &levels.levels), noErr);
+  EXPECT_GT(levels.others[1], 0);
+  movie->rate = 0;
+}
+
 TEST(FrequencyMetering, AsksTheMediaWithoutAContext) {
   const SoundMovie movie;
   movie.add();

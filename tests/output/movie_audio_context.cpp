@@ -16,11 +16,6 @@ bool contains(const Calls& calls, OSType what) {
   return std::any_of(calls.begin(), calls.end(), [what](const auto& call) { return call.what == what; });
 }
 
-void announceNewFormat() {
-  const AudioContextListener& listener = testSound.listeners.at('cnfg');
-  listener.procedure(nullptr, 'aelp', 'cnfg', listener.refCon);
-}
-
 }  // namespace
 
 TEST(MovieAudioContext, IsForOneMovie) {

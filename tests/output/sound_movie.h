@@ -189,6 +189,12 @@ class SoundMovie {
   Movie movie;
 };
 
+// As the device or the mixer does.
+inline void announceNewFormat() {
+  const AudioContextListener& listener = testSound.listeners.at('cnfg');
+  listener.procedure(nullptr, 'aelp', 'cnfg', listener.refCon);
+}
+
 // Counts the notices of one property of class 'audi'.
 class SoundListener {
  public:

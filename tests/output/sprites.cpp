@@ -420,7 +420,18 @@ TEST_F(Sprites, AreFoundWhereTheyAreSeen) {
   EXPECT_EQ(hit(spriteHitBounds | spriteHitInvisible, 5, 2), back);
   const MatrixRecord matrix = at(20, 0, 0x20000);
   SetSpriteWorldMatrix(world, &matrix);
-  EXPECT_EQ(hit(spriteHitBounds | spriteHitInvisible, 24, 2), back);
+  const auto isFound = [&](int h) {
+    return hit(spriteHitBounds | spriteHitInvisible, static_cast<std::int16_t>(h), 2) == back;
+  };
+  const auto edgesHit = [&](int first, int end) {
+    return !isFound(first - 1) && isFound(first) && isFound(end - 1) && !isFound(end);
+  };
+  DisposeSprite(front);
+  EXPECT_TRUE(edgesHit(20, 36));
+  SetSpriteWorldMatrix(world, nullptr);
+  const MatrixRecord upsideDown = at(12, 8, -0x10000);
+  SetSpriteProperty(back, spriteMatrix, &upsideDown);
+  EXPECT_TRUE(edgesHit(4, 12));
   bool isHit = true;
   EXPECT_EQ(SpriteHitTest(back, 0, {0, 0}, &isHit), paramErr);
   EXPECT_FALSE(isHit);

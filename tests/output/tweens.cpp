@@ -6,6 +6,7 @@
 #include <cstring>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "host/components.h"
@@ -136,17 +137,24 @@ TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
 }
 
 TEST_F(Tweens, MayFollowTheTimingOfAnother) {
-  addTween(rootAtom, 1, tweenShort, bigEndian<std::int16_t>({0, 100}));
-  const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', 1, nullptr); };
-  addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({1000, 0}));  // backward
-  const auto timing = [&] { return KMFindChildByID(container, outer(), 'twen', 7, nullptr); };
-  add(timing(), 'omax', 1, bigEndian<std::int32_t>({1000}));
-  add(timing(), 'omin', 1, bigEndian<std::int32_t>({0}));
-  add(outer(), 'intr', 1, bigEndian<std::int32_t>({7}));
-  ASSERT_EQ(make(outer()), noErr);
-  EXPECT_EQ(at<std::int16_t>(0), std::vector<std::int16_t>{100});
-  EXPECT_EQ(at<std::int16_t>(150), std::vector<std::int16_t>{75});
-  EXPECT_EQ(at<std::int16_t>(600), std::vector<std::int16_t>{0});
+  for (const TimeValue start : {0, 300}) {
+    SCOPED_TRACE(start);
+    const KMAtomID id = start + 1;
+    addTween(rootAtom, id, tweenShort, bigEndian<std::int16_t>({0, 100}));
+    const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', id, nullptr); };
+    add(outer(), 'twst', 1, bigEndian<std::int32_t>({start}));
+    addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({1000, 0}));  // backward
+    const auto timing = [&] { return KMFindChildByID(container, outer(), 'twen', 7, nullptr); };
+    add(timing(), 'twst', 1, bigEndian<std::int32_t>({start}));
+    add(timing(), 'omax', 1, bigEndian<std::int32_t>({1000}));
+    add(timing(), 'omin', 1, bigEndian<std::int32_t>({0}));
+    add(outer(), 'intr', 1, bigEndian<std::int32_t>({7}));
+    ASSERT_EQ(make(outer()), noErr);
+    EXPECT_EQ(at<std::int16_t>(start), std::vector<std::int16_t>{100});
+    EXPECT_EQ(at<std::int16_t>(start + 150), std::vector<std::int16_t>{75});
+    EXPECT_EQ(at<std::int16_t>(start + 600), std::vector<std::int16_t>{0});
+    KMDisposeTween(std::exchange(tween, nullptr));
+  }
 }
 
 TEST_F(Tweens, MoveRegionsAndPictures) {
