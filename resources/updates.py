@@ -57,6 +57,7 @@ resource("STR#", -19090, string_list(
     "Your software is up to date.",
     "The server did not answer in time.",
     "The server could not be asked.",
+    "The server did not answer the question. Please try again later.",
 ))
 
 
@@ -148,4 +149,4 @@ dialog(-19088, 116, 420,
 dialog(-19090, 180, 440,
        item("button", 148, 332, 168, 428, "OK"), item("button", 148, 224, 168, 320, "Cancel"),
        item("drawn", 14, 78, 114, 428), item("check box", 120, 78, 138, 428, "Tell me when there is newer software"),
-       picture_item)
+       picture_item, item("drawn", 14, 412, 114, 428))

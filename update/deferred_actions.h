@@ -4,23 +4,8 @@
 // (kind and bytes of the locator), 'prmt' and 'prmd' (those of the parameter).
 #pragma once
 
+#include "kinemo/missing_software.h"
 #include "update/missing/missing_list.h"
-
-// The head of a locator. Behind it come the messages that the component understands.
-struct ComponentLocator {
-  static constexpr std::uint32_t runsAlone = 0x1;  // flags
-
-  Big<std::uint32_t> size;  // of all
-  Big<std::uint32_t> flags;
-  Big<std::uint32_t> component;  // 0: the first one of this description
-  StoredDescription description;
-  Big<std::uint32_t> messageCount;
-};
-static_assert(sizeof(ComponentLocator) == 36);
-struct LocatorMessage {
-  Big<OSType> message;
-  Big<std::uint32_t> selector;  // the low 16 bits
-};
 
 OSErr KMAddDeferredAction_priv(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
                                Word parameter);

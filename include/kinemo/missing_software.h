@@ -6,6 +6,7 @@
 // examples/updater.
 #pragma once
 
+#include "host/big.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
 
@@ -38,6 +39,29 @@ enum KMMissingSoftwareFlags : std::uint32_t {
   doDeferredActions = 0x2000,
 };
 
+// Which component KMAddDeferredAction means, and how it is called. All numbers are big-endian.
+struct StoredDescription {
+  Big<OSType> type, subtype, manufacturer;
+  Big<std::uint32_t> flags, flagsMask;
+};
+static_assert(sizeof(StoredDescription) == 20);
+struct ComponentLocator {
+  static constexpr std::uint32_t runsAlone = 0x1;  // flags: a beginning and an end for each action
+
+  Big<std::uint32_t> size;  // of all, with the messages
+  Big<std::uint32_t> flags;
+  Big<std::uint32_t> component;  // 0: the first one of this description
+  StoredDescription description;
+  Big<std::uint32_t> messageCount;
+};
+static_assert(sizeof(ComponentLocator) == 36);
+// These follow the locator: 'dbeg' comes before a component's actions, 'defr' for each of them, 'dend' behind
+// the last one. The component is called by the selector, with the kind of the parameter and the parameter.
+struct LocatorMessage {
+  Big<OSType> message;
+  Big<std::uint32_t> selector;  // the low 16 bits
+};
+
 extern "C" {
 
 // Records what is missing: `description` is that of a component, or NULL, and then `target` is the
@@ -58,10 +82,10 @@ OSErr KMReportMissingSoftware(Word target, Word description, Word message, std::
 OSErr KMGetMissingSoftwareNotificationInfo(Word reserved, std::uint32_t* pending,
                                            KMMissingSoftwareCallbackUPP procedure, Word refCon);
 
-// Lets a component do something when the present work is over. The locator, of kind 'cmpt', says which one
-// and how it is called; the parameter is a handle ('hndl'), a block that begins with its size ('pntr') or
-// none (0). All numbers in both are big-endian. Flag 1 adds what is there already once more, flag 4 leaves
-// the time open.
+// Lets a component do something when the present work is over, in about two seconds. The locator, of kind
+// 'cmpt', is a ComponentLocator with its messages; the parameter is a handle ('hndl'), a block that begins
+// with its size in 32 bits, big-endian, ('pntr') or none (0). Both are copied. Flag 1 adds what is there
+// already once more, flag 4 leaves the time open.
 OSErr KMAddDeferredAction(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
                           Word parameter);
 

@@ -112,6 +112,18 @@ TEST_F(MissingSoftware, WhoeverReportsItMaySayWhatIsMissing) {
       << reader.answered[0];
 }
 
+// It reports what it misses again and again, also behind the notice.
+TEST_F(MissingSoftware, APlayingFilmNeedsOneNotice) {
+  wantToKnow();
+  EventLoopTimerRef film = nullptr;
+  InstallEventLoopTimer(
+      GetMainEventLoop(), 0.1, 0.1, [](EventLoopTimerRef, void*) { report('zzzz'); }, nullptr, &film);
+  for (const int seconds : {3, 6, 9}) user.at(seconds).type(keyReturn, returnCharacter);
+  RunEventLoop(12);
+  RemoveEventLoopTimer(film);
+  EXPECT_EQ(launched.opened.size(), 1u);
+}
+
 TEST_F(MissingSoftware, NobodyIsToldWhoDoesNotWantIt) {
   report('zzzz');
   RunEventLoop(3);
@@ -336,6 +348,25 @@ TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
   EXPECT_TRUE(contentsOf(plugInPath) == contentsOf(plugIn));
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
   EXPECT_EQ(program(install), "none") << "the version is known";
+}
+
+TEST_F(SoftwareFromServer, WhoIsNotAnsweredDoesNotHearThatNothingIsMissing) {
+  const auto ask = [] {
+    return program([] {
+      const ComponentDescription missing{'imdc', 'zzzz', 0, 0, 0};
+      KMReportMissingSoftware(nullptr, &missing, nullptr, 0);
+      noteWhatIsMissing();
+      Handle names = nullptr;
+      return std::to_string(KMReportMissingSoftware(&names, nullptr, 'gmpl', requestBySelector));
+    });
+  };
+  const std::string failed = std::to_string(transferFailed);
+  server.answer("/updates", {"", "application/x-kinemo-response", 500});
+  EXPECT_EQ(ask(), failed);
+  server.answer("/updates", {"<html><body>Back soon</body></html>", "text/html"});
+  EXPECT_EQ(ask(), failed);
+  server.answer("/updates", {"", "application/x-kinemo-response"});
+  EXPECT_EQ(ask(), "0");
 }
 
 TEST_F(SoftwareFromServer, NothingIsInstalledButWhatWasChecked) {

@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include "host/clock.h"
+#include "host/controls.h"
+#include "host/dialogs.h"
+#include "host/events.h"
 #include "host/launching.h"
 #include "host/testing/input.h"
 #include "kinemo/kinemo.h"
@@ -12,9 +15,12 @@
 #include "tests/support/host_folder.h"
 #include "tests/support/patience.h"
 #include "tests/support/server.h"
+#include "tests/update/user.h"
 #include "tests/update/vendor.h"
 #include "update/checks/check_preferences.h"
+#include "update/installing/install_package.h"
 #include "update/preference_atoms.h"
+#include "update/texts.h"
 
 namespace {
 
@@ -84,6 +90,27 @@ TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
   EXPECT_EQ(launched.opened.size(), 1u);
 }
 
+TEST_F(UpdateCheck, LongNewsScroll) {
+  static int linesBelow = 0;
+  EventLoopTimerRef timer = nullptr;
+  const auto look = [](EventLoopTimerRef, void*) {
+    ControlRef bar = nullptr;
+    const DialogRef dialog = GetDialogFromWindow(FrontWindow());
+    if (dialog && GetDialogItemAsControl(dialog, 6, &bar) == noErr) linesBelow = GetControlMaximum(bar);
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0.1, look, nullptr, &timer);
+  for (int i = 1; i < 20; ++i) user.at(i * 0.5).type(keyReturn, '\r');
+  std::string words;
+  for (int i = 0; i < 200; ++i) words += "There is news. ";
+  server.answer("/updates", {"<kmannouncement check_id='5'><announcement><message text='" + words +
+                                 "' ok='Read' cancel='Later'/></announcement></kmannouncement>",
+                             "text/xml"});
+  allow();
+  play();
+  RemoveEventLoopTimer(timer);
+  EXPECT_GT(linesBelow, 10);
+}
+
 TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
   server.answer("/updates", {"", "text/xml", 500});
   allow();
@@ -100,6 +127,42 @@ TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
   MoviesTask(movie, 0);
   DisposeMovie(movie);  // takes the question back
   movie = nullptr;
+}
+
+// A page that says "back soon" comes with 200 OK as well.
+TEST_F(UpdateCheck, APageForPeopleIsNoAnswer) {
+  server.answer("/updates", {"<html><body>We are back soon.</body></html>", "text/html"});
+  setLastCheckTime(0x12345678);
+  {
+    const User reader;
+    DoMovieUpdateCheck(nullptr, 1);
+    ASSERT_EQ(reader.answered.size(), 1u);
+    EXPECT_NE(reader.answered[0].find("did not answer the question"), std::string::npos)
+        << reader.answered[0];
+  }
+  EXPECT_NEAR(nextCheckTime(), secondsNow() + 300, 60);
+  setNextCheckUpdateTime(0);
+  allow();
+  play();
+  setNextCheckUpdateTime(0);
+  allow();
+  play();
+  const auto requests = server.requests();
+  ASSERT_EQ(requests.size(), 3u);
+  for (const std::string& each : {requests[1], requests[2]}) {
+    EXPECT_NE(each.find("&lastcheck=12345678"), each.npos) << "the last one that was answered\n" << each;
+  }
+}
+
+TEST(UpdateQueries, GoToAddressesThatHaveAQueryAlready) {
+  writeVendorResources("https://vendor.example/get?id=7");
+  EnterMovies();
+  OwnedHandle question, url;
+  makeTextHandle("full", question.out());
+  ASSERT_EQ(KMInstallGetURL('news', question, url.out()), noErr);
+  EXPECT_TRUE(textOf(Handle{url}).starts_with("https://vendor.example/get?id=7&os=haldenos&"))
+      << textOf(Handle{url});
+  ExitMovies();
 }
 
 TEST_F(UpdateCheck, AsksNobodyWhoWantsNoNews) {

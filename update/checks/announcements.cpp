@@ -284,7 +284,8 @@ OSErr parseKMAnnouncementXML(Handle text, AnnouncementResult* result) {
     AnnouncementParseState state;
     const OSErr error = parse(text, &state);
     result->checkID = static_cast<std::int32_t>(state.checkID);
-    if (!state.isFound) return error;
+    // Whatever else the server sends, a page about its maintenance for example, is no answer.
+    if (!state.isFound) return error == noErr && state.checkID == 0 ? badAnnouncement : error;
     AnnouncementMessage& message = state.current->message;
     result->announces = true;
     result->link = checkedLink(message);

@@ -50,10 +50,16 @@ std::uint32_t secondsNow() {
 
 bool userWantsNoNews() { return read<std::uint8_t>('ntfy', 0) != 0; }
 std::uint32_t nextCheckTime() { return read<std::uint32_t>('nxtt', 0); }
+std::uint32_t lastCheckTime() {
+  // Before this was kept, the next check was always due a week after the last one.
+  const std::uint32_t due = nextCheckTime();
+  return read<std::uint32_t>('last', due < oneWeek ? 0 : due - oneWeek);
+}
 std::int32_t lastAnnouncementID() { return read<std::int32_t>('idct', INT32_MIN); }
 
 OSErr setDontUpdateNotify(bool wantsNone) { return write<std::uint8_t>('ntfy', wantsNone); }
 OSErr setNextCheckUpdateTime(std::uint32_t time) { return write('nxtt', time); }
+OSErr setLastCheckTime(std::uint32_t time) { return write('last', time); }
 OSErr setLastKMAnnounceCheckID(std::int32_t id) { return write('idct', id); }
 
 std::string createUpdateCheckInfo(const std::string& prefix, const std::uint32_t* lastCheck, bool isBare) {

@@ -11,10 +11,12 @@ std::uint32_t secondsNow();
 
 bool userWantsNoNews();
 std::uint32_t nextCheckTime();      // 0: now
+std::uint32_t lastCheckTime();      // of the last one that was answered; 0: none
 std::int32_t lastAnnouncementID();  // INT32_MIN: none was shown
 
 OSErr setDontUpdateNotify(bool wantsNone);
 OSErr setNextCheckUpdateTime(std::uint32_t time);
+OSErr setLastCheckTime(std::uint32_t time);
 OSErr setLastKMAnnounceCheckID(std::int32_t id);
 
 // The query that follows "news=". A bare one tells nothing of this installation.

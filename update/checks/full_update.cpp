@@ -12,10 +12,11 @@
 namespace {
 
 using Request = KMMissingSoftwareRequest;
+constexpr std::int16_t failedText = 12;
 
 // For a moment nobody is told; then there is a dialog, or an end.
 OSErr waitForList(KMInstallPackageList* packages, std::uint32_t flags) {
-  enum : std::int16_t { waitsText = 1, failedText = 12, lateText = 13 };
+  enum : std::int16_t { waitsText = 1, lateText = 13 };
   KMInstallPackage* const package = packages->current();
   std::uint64_t start = HostNanoseconds();
   bool isConnected = false;
@@ -73,7 +74,14 @@ OSErr getList(Handle* text, Request* request, std::uint32_t flags) {
   error = waitForList(&packages, flags);
   if (error != noErr) return error;
   error = KMInstallGetPackageData(package, text);
-  if (error != noErr) UpdateLogFilePrintf("\tKMInstallGetPackageData FAILED (%d)\n", error);
+  if (error == noErr && isPageForPeople(textOf(*text))) {
+    QRMemDisposeHandle(std::exchange(*text, nullptr));
+    error = transferFailed;
+  }
+  if (error != noErr) {
+    UpdateLogFilePrintf("\tKMInstallGetPackageData FAILED (%d)\n", error);
+    displayMissingErrorDialog(updateTexts, failedText);
+  }
   return error;
 }
 

@@ -65,7 +65,9 @@ OSErr buildURL(OSType kind, Handle data, Handle* url) {
     }
     UpdateLogFilePrintf("\tBase CGI URL: (%S)\n", text.c_str());
   }
-  text += "?os=haldenos";
+  // The vendor may have chosen an address that has a query already.
+  text += text.find('?') == text.npos ? '?' : '&';
+  text += "os=haldenos";
   for (const std::string_view parameter : channelParameters) {
     if (parameter.back() != '=') text += parameter;
   }

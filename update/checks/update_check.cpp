@@ -7,6 +7,7 @@
 #include "foundation/movie_list.h"
 #include "foundation/preferences.h"
 #include "host/grevel.h"
+#include "host/theme.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/records.h"
@@ -15,6 +16,8 @@
 #include "update/checks/announcements.h"
 #include "update/checks/check_preferences.h"
 #include "update/dialogs/dialogs.h"
+#include "update/dialogs/drawing.h"
+#include "update/dialogs/scrolling_text.h"
 #include "update/links.h"
 #include "update/log.h"
 #include "update/responses.h"
@@ -24,6 +27,7 @@ namespace {
 
 enum : std::int16_t { firstButton = 1, secondButton = 2, messageItem = 3, notifyItem = 4, logoItem = 5 };
 constexpr std::int16_t announcementDialog = -19090;
+enum : std::int16_t { couldNotAsk = 4, isNoAnswer = 5 };  // of `checkTexts`
 
 // --- The check that goes on while movies play
 
@@ -44,15 +48,21 @@ Movie chooseMovie() {
 }
 
 // A check that fails comes again in five minutes.
+constexpr std::uint32_t soon = 300;
+
+void checkSucceeded() {
+  setLastCheckTime(secondsNow());
+  setNextCheckUpdateTime(secondsNow() + oneWeek);
+}
+
 void sendQuestion(Movie movie) {
-  constexpr std::uint32_t soon = 300;
-  const std::uint32_t due = nextCheckTime(), now = secondsNow();
-  const std::uint32_t lastCheck = due == 0 ? 0 : due - oneWeek;
+  const std::uint32_t now = secondsNow(), lastCheck = lastCheckTime();
   auto& check = (*movie)->tasking.updateCheck;
   check.state = UpdateCheckState::none;
   OwnedHandle info, url;
   OwnedInstance handler;
-  OSErr error = setNextCheckUpdateTime(now + soon);
+  OSErr error = setLastCheckTime(lastCheck);
+  if (error == noErr) error = setNextCheckUpdateTime(now + soon);
   if (error == noErr)
     error = makeTextHandle(createUpdateCheckInfo("updatecheck", &lastCheck, false), info.out());
   if (error == noErr) error = KMInstallGetURL('news', info, url.out());
@@ -79,6 +89,23 @@ OSErr readAnswer(ComponentInstance handler, Handle* text) {
   return error;
 }
 
+// A message that is longer than its place scrolls.
+void showMessage(DialogRef dialog, const std::u16string& message, ScrollingText* text) {
+  const Rect place = boundsOf(dialog, messageItem);
+  Point needed{0, static_cast<std::int16_t>(place.right - place.left)};
+  {
+    const DrawingInDialog drawing(dialog);
+    const auto string = stringOf(message);
+    if (GetThemeTextDimensions(string, themeCurrentPortFont, themeActive, true, &needed, nullptr) != noErr)
+      return;
+  }
+  const int height = place.bottom - place.top;
+  if (needed.v <= height) return;
+  const int width = boundsOf(dialog, announcementBarItem).left - place.left;
+  SizeDialogItem(dialog, messageItem, static_cast<std::int16_t>(width), static_cast<std::int16_t>(height));
+  text->show(dialog, messageItem, announcementBarItem, message);
+}
+
 struct Answer {
   bool wasShown = false, opensLink = false;
 };
@@ -93,9 +120,11 @@ Answer showAnnouncement(const AnnouncementResult& news, bool* wantsNews) {
   dialog.setDrawing(messageItem, updateCheckDrawMessage);
   dialog.setDrawing(logoItem, updateCheckDrawKMPict);
   dialog.setCheck(notifyItem, *wantsNews);
+  ScrollingText text;
+  showMessage(dialog, state.message, &text);
   dialog.show();
   for (;;) {
-    const std::int16_t item = dialog.run();
+    const std::int16_t item = dialog.run(announcementFilterProc);
     if (item == notifyItem) {
       *wantsNews = !*wantsNews;
       dialog.setCheck(notifyItem, *wantsNews);
@@ -105,16 +134,17 @@ Answer showAnnouncement(const AnnouncementResult& news, bool* wantsNews) {
 }
 
 void takeAnswer(Handle text) {
-  SetKinemoPreference_priv('inin', nullptr);
   bool wantsNews = !userWantsNoNews();
   AnnouncementResult news;
-  if (parseKMAnnouncementXML(text, &news) == noErr && news.announces && lastAnnouncementID() < news.checkID) {
+  if (parseKMAnnouncementXML(text, &news) != noErr) return;
+  SetKinemoPreference_priv('inin', nullptr);
+  if (news.announces && lastAnnouncementID() < news.checkID) {
     const Answer answer = showAnnouncement(news, &wantsNews);
     if (answer.wasShown) setLastKMAnnounceCheckID(news.checkID);
     if (answer.opensLink) openLink(news.link);
   }
   setDontUpdateNotify(!wantsNews);
-  setNextCheckUpdateTime(secondsNow() + oneWeek);
+  checkSucceeded();
 }
 
 void waitForAnswer(Movie movie) {
@@ -163,7 +193,12 @@ class SynchronousCheck {
     wantsNews_ = !userWantsNoNews();
     if (isConnected()) ask();
     setDontUpdateNotify(!wantsNews_);
-    setNextCheckUpdateTime(secondsNow() + oneWeek);
+    if (isAnswered_) {
+      checkSucceeded();
+    } else {
+      setLastCheckTime(lastCheckTime());
+      setNextCheckUpdateTime(secondsNow() + soon);
+    }
     if (state_.showsWatch) InitCursor();
     if (news_.announces) setLastKMAnnounceCheckID(news_.checkID);
     if (opensLink_) openLink(news_.link);
@@ -189,6 +224,7 @@ class SynchronousCheck {
     if (error == noErr) error = KMInstallNewPackage('news', info, 0, package_.out());
     if (error != noErr) {
       UpdateLogFilePrintf("\tKMInstallNewPackage:news FAILED (%d)\n", error);
+      displayMissingErrorDialog(checkTexts, couldNotAsk);
       return;
     }
     state_.package = package_;
@@ -199,6 +235,7 @@ class SynchronousCheck {
     dialog.setCheck(notifyItem, wantsNews_);
     enableButton(dialog, firstButton, false);
     dialog.show();
+    ScrollingText text;
     bool wasTold = false;
     for (;;) {
       const std::int16_t item = dialog.run(updateCheckSyncFilterProc);
@@ -208,11 +245,15 @@ class SynchronousCheck {
       }
       if (state_.isLoaded && !wasTold) {
         wasTold = true;
-        if (!takeNews()) return;
+        if (!takeNews()) {
+          displayMissingErrorDialog(checkTexts, isNoAnswer);
+          return;
+        }
         state_.message = news_.announces ? news_.message : updateText(checkTexts, hasNoNews);
         dialog.setTitle(firstButton, news_.firstButton);
         dialog.setTitle(secondButton, news_.secondButton);
         enableButton(dialog, firstButton, !news_.announces || !news_.firstButton.empty());
+        showMessage(dialog, state_.message, &text);
         DrawDialog(dialog);
       }
       if (state_.error != 0 || item == firstButton || item == secondButton || item == 0) {
@@ -226,15 +267,15 @@ class SynchronousCheck {
     OwnedHandle text;
     if (KMInstallGetPackageData(package_, text.out()) != noErr) return false;
     UpdateLogFilePrintf("\tKM update check complete, parse announcement...\n");
-    parseKMAnnouncementXML(text, &news_);
-    return true;
+    isAnswered_ = parseKMAnnouncementXML(text, &news_) == noErr;
+    return isAnswered_;
   }
 
   KMMissingSoftwareRequest* request_;
   KMUpdateCheckDialogState state_;
   OwnedPackage package_;
   AnnouncementResult news_;
-  bool wantsNews_ = true, opensLink_ = false;
+  bool wantsNews_ = true, opensLink_ = false, isAnswered_ = false;
 };
 
 }  // namespace

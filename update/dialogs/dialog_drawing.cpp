@@ -8,18 +8,18 @@
 #include "host/grevel/owned_world.h"
 #include "host/grevel/pictures.h"
 #include "host/system.h"
-#include "host/text_edit.h"
 #include "host/theme.h"
 #include "update/dialogs/dialogs.h"
 #include "update/dialogs/drawing.h"
+#include "update/dialogs/scrolling_text.h"
 #include "update/texts.h"
-
-namespace {
 
 bool hasThemes() {
   std::uint32_t appearance = 0;
   return Gestalt('appr', &appearance) == noErr && appearance & 1;
 }
+
+namespace {
 
 void drawText(DialogRef dialog, std::int16_t item, const std::u16string& text) {
   if (text.empty()) return;
@@ -79,7 +79,8 @@ void updateCheckDrawKMPict(DialogRef dialog, std::int16_t item) {
 }
 
 void updateCheckDrawMessage(DialogRef dialog, std::int16_t item) {
-  if (const auto* state = stateOf<KMUpdateCheckDialogState>(dialog)) drawText(dialog, item, state->message);
+  const auto* const state = stateOf<KMUpdateCheckDialogState>(dialog);
+  if (state && !drawScrollingText(dialog, item, announcementBarItem)) drawText(dialog, item, state->message);
 }
 void packageInstallDrawPackageListTitle(DialogRef dialog, std::int16_t item) {
   if (const auto* state = stateOf<KMUpdateDialogState>(dialog)) drawText(dialog, item, state->text);
@@ -141,30 +142,6 @@ void packageInstallDrawProgressBar(DialogRef dialog, std::int16_t item, bool bar
     RGBForeColor(&bar);
     PaintRect(&done);
   }
-}
-
-void packageLicenseDrawTextBox(DialogRef dialog, std::int16_t item) {
-  constexpr std::int16_t scrollBarItem = 5;
-  ControlRef scroll = nullptr;
-  if (GetDialogItemAsControl(dialog, scrollBarItem, &scroll) != noErr) return;
-  const auto text = GetControlReference(scroll).to<TEHandle>();
-  if (!text) return;
-  const DrawingInDialog drawing(dialog);
-  Rect bounds = boundsOf(dialog, item);
-  if (hasThemes()) {
-    Rect frame = bounds;
-    InsetRect(&frame, 1, 1);
-    constexpr std::int16_t scrollBarWidth = 15;
-    frame.right = static_cast<std::int16_t>(frame.right + scrollBarWidth);
-    DrawThemeEditTextFrame(&frame, themeActive);
-  } else {
-    FrameRect(&bounds);
-  }
-  InsetRect(&bounds, 1, 1);
-  BackColor(whiteColor);
-  EraseRect(&bounds);
-  const Rect view = (*text)->view;
-  TEUpdate(&view, text);
 }
 
 void addProgressBar(DialogRef dialog, std::int16_t item, bool isIndeterminate, KMUpdateDialogState* state) {

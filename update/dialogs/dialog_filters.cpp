@@ -6,6 +6,7 @@
 #include "host/fixed.h"
 #include "host/grevel.h"
 #include "update/dialogs/dialogs.h"
+#include "update/dialogs/scrolling_text.h"
 #include "update/log.h"
 
 namespace {
@@ -124,8 +125,14 @@ bool packageDownloadDialogFilterProc(DialogRef dialog, EventRecord* event, std::
   return false;
 }
 
-bool updateCheckSyncFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
+bool announcementFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   if (KMStdDialogFilterProc_priv(dialog, event, item)) return true;
+  scrollText(dialog, *event, announcementBarItem);
+  return false;
+}
+
+bool updateCheckSyncFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
+  if (announcementFilterProc(dialog, event, item)) return true;
   auto* const state = stateOf<KMUpdateCheckDialogState>(dialog);
   if (state->isLoaded || !state->package) return false;
   const auto showArrow = [&] {

@@ -34,6 +34,7 @@ struct KMUpdateDialogState {
 };
 
 // Behind the window of the check for updates.
+inline constexpr std::int16_t announcementBarItem = 6;  // beside a message that is longer than its place
 struct KMUpdateCheckDialogState {
   std::int32_t error = 0;  // ends the dialog
   KMInstallPackage* package = nullptr;
@@ -87,7 +88,6 @@ void packageInstallDrawPackageListTitle(DialogRef dialog, std::int16_t item);
 void packageInstallDrawPackageListBox(DialogRef dialog, std::int16_t item);
 void packageInstallDrawProgress(DialogRef dialog, std::int16_t item);
 void packageInstallDrawProgressBar(DialogRef dialog, std::int16_t item, bool barOnly);
-void packageLicenseDrawTextBox(DialogRef dialog, std::int16_t item);
 
 // Puts a progress bar where an item is, or lets the progress be drawn there.
 void addProgressBar(DialogRef dialog, std::int16_t item, bool isIndeterminate, KMUpdateDialogState* state);
@@ -100,6 +100,7 @@ void enableButton(DialogRef dialog, std::int16_t item, bool isEnabled);
 bool packageCheckDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item);
 bool packageListDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item);
 bool packageDownloadDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item);
+bool announcementFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item);
 bool updateCheckSyncFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item);
 
 // --- Whole dialogs. userCanceledErr when the user does not want, resNotFound when there is nobody.

@@ -14,6 +14,8 @@ inline Rect boundsOf(DialogRef dialog, std::int16_t item) {
   return bounds;
 }
 
+bool hasThemes();
+
 // The dialog's port is current meanwhile, and as it was at the end.
 class DrawingInDialog {
  public:

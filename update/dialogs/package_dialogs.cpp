@@ -85,6 +85,12 @@ OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::u16string_v
     item = dialog.run(packageCheckDialogFilterProc);
     if (item == cancelButton || item == 0) return userCanceledErr;
   } while (packages->current() && !state.isFinished());
+  const auto hasFailed = [](const KMInstallPackage* package) { return package->status != noErr; };
+  if (!state.isFinished() && std::ranges::all_of(packages->packages, hasFailed)) {
+    constexpr std::int16_t failedText = 12;
+    displayMissingErrorDialog(updateTexts, failedText);
+    return transferFailed;
+  }
   return state.result();
 }
 

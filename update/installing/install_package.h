@@ -12,16 +12,10 @@
 #include "host/files.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/missing_software.h"
 #include "update/packages/md5.h"
 
 inline constexpr OSErr noExpectedChecksum = -8988, checksumDiffers = -8989;
-
-// What 'thng' is asked with, and what lies in lists of missing software.
-struct StoredDescription {
-  Big<OSType> type, subtype, manufacturer;
-  Big<std::uint32_t> flags, flagsMask;
-};
-static_assert(sizeof(StoredDescription) == 20);
 
 struct KMInstallPackage {
   enum State { idle = 1, readyToOpen = 2, transferring = 3, complete = 4 };

@@ -82,13 +82,17 @@ struct IsBefore {
 struct FoundPackages {
   AtomWriter atoms;
   std::set<std::string, IsBefore> names;
+  std::size_t unanswered = 0;
 };
 
 // Adds the packages of an answer that are not there yet. The first one notes what it was looked for.
 OSErr addAnswer(KMInstallPackage* package, FoundPackages* all) {
   OwnedHandle text;
   OwnedContainer found;
-  if (KMInstallGetPackageData(package, text.out()) != noErr) return noErr;  // the others count all the same
+  if (KMInstallGetPackageData(package, text.out()) != noErr || isPageForPeople(textOf(Handle{text}))) {
+    ++all->unanswered;  // the others count all the same
+    return noErr;
+  }
   OSErr error = getPackageTagsAsAtomContainer(textOf(Handle{text}), found.out());
   const KMAtom first = error == noErr ? KMFindChildByIndex_priv(found, rootAtom, 'pckg', 1, nullptr) : 0;
   const Big<std::int32_t> missing = KMInstallGetPackageRefCon(package);
@@ -109,9 +113,9 @@ OSErr getNames(Handle* names, Request* request) {
   const PreferenceAtoms stored('miss');
   if (stored.error() != noErr || !stored.exists()) return stored.error();
   KMInstallPackageList packages;
-  makeQuestions(stored, request, &packages);
-  if (packages.packages.empty()) return noErr;
-  OSErr error = waitForAnswers(&packages);
+  OSErr error = makeQuestions(stored, request, &packages);
+  if (packages.packages.empty()) return error;
+  error = waitForAnswers(&packages);
   FoundPackages found;
   for (KMInstallPackage* package : packages.packages) {
     if (error == noErr) error = addAnswer(package, &found);
@@ -130,7 +134,8 @@ OSErr getNames(Handle* names, Request* request) {
     list += static_cast<char>(name.size());
     list += name;
   }
-  return list.empty() ? OSErr{noErr} : makeTextHandle(list, names);
+  if (!list.empty()) return makeTextHandle(list, names);
+  return found.unanswered > 0 ? transferFailed : OSErr{noErr};  // nobody knows that nothing is missing
 }
 
 }  // namespace

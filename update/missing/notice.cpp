@@ -50,15 +50,20 @@ std::u16string ownMessage(KMAtomContainer list, KMAtom atom) {
 
 void showNotice(const StoredDescription& missing, const std::u16string& ownText) {
   constexpr std::int16_t id = -19082, openButton = 1, logoItem = 3, messageItem = 4, message = 1;
+  const std::string page = pageOf(missing);
   {
     ServiceDialog dialog(id, dialogHasDefaultItem | dialogHasCancelItem | dialogTracksCursor);
     if (!dialog.isThere()) return;
     dialog.setDrawing(logoItem, updateCheckDrawKMPict);
     dialog.setText(messageItem, ownText.empty() ? updateText(updateTexts, message) : ownText);
+    if (page.empty()) {
+      enableButton(dialog, openButton, false);
+      HideDialogItem(dialog, openButton);
+    }
     dialog.show();
     if (dialog.runToButton() != openButton) return;
   }
-  openLink(pageOf(missing));
+  openLink(page);
 }
 
 // Whether it was installed since it was reported.
@@ -114,8 +119,9 @@ void installMissingSoftware(bool takesStoredList) {
     const KMAtom atom = KMFindChildByIndex_priv(pending, rootAtom, 'miss', 1, nullptr);
     if (atom) readMissingItem(pending, atom, &first);
     const bool isFlash = first.description.type == 'mhlr' && first.description.subtype == 'flsh';
-    if (!isFlash) showNotice(first.description, ownMessage(pending, atom));
+    // A film that plays on behind the notice reports the same again with each picture.
     updateStoredList(pending);
+    if (!isFlash) showNotice(first.description, ownMessage(pending, atom));
   });
   state.noticeIsShown = false;
   constexpr double delay = 1;

@@ -81,10 +81,10 @@ bool isNewerByDate(const FSSpec& here, KMAtomContainer packages, KMAtom file) {
     return false;
   }
   constexpr std::uint32_t slack = 48 * 60 * 60;
-  const std::string existing = hexadecimal(info.contentModDate.lowSeconds + slack);
-  UpdateLogFilePrintf("\t\t\tExisting file moddate = %8S\n", existing.c_str());
+  const std::uint32_t existing = info.contentModDate.lowSeconds;
+  UpdateLogFilePrintf("\t\t\tExisting file moddate = %8S\n", hexadecimal(existing).c_str());
   UpdateLogFilePrintf("\t\t\tServer   file moddate = %8S\n", listed.c_str());
-  const bool isNewer = listed > existing;
+  const bool isNewer = numberFromHexadecimal(listed) > std::uint64_t{existing} + slack;
   UpdateLogFilePrintf(isNewer ? "\t\t\tINSTALLATION desired (based on ModDate)\n"
                               : "\t\t\tNO installation needed (based on ModDate)\n");
   return isNewer;

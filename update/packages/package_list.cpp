@@ -95,6 +95,10 @@ std::optional<std::string_view> findTagParameter(std::string_view tag, std::stri
   return {};
 }
 
+bool isPageForPeople(std::string_view list) {
+  return findIgnoringCase(list, "<html") != list.npos && findIgnoringCase(list, "<package") == list.npos;
+}
+
 OSErr getPackageTagsAsAtomContainer(std::string_view list, KMAtomContainer* packages) {
   *packages = nullptr;
   return withoutExceptions([&] {

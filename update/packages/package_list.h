@@ -13,6 +13,9 @@
 #include "foundation/atoms.h"
 #include "host/files.h"
 
+// Whether the server has sent a page for people in place of a list, because of its maintenance for example.
+bool isPageForPeople(std::string_view list);
+
 // Reads the server's text. A package, or a file of one, that lacks something needed is left out.
 OSErr getPackageTagsAsAtomContainer(std::string_view list, KMAtomContainer* packages);
 // From a handle of FSSpecs.
