@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/cut.h"
 #include "host/errors.h"
 #include "host/grevel.h"
 #include "host/grevel/owned_rgn.h"
@@ -160,9 +161,26 @@ void KMDrawGrayDialogBox_priv(DialogRef dialog, std::int16_t item) {
 bool KMIsSheet_priv(const KMSheetDescriptor* sheet) {
   return sheet && sheet->size >= static_cast<Size>(sizeof *sheet) && sheet->tag == 'ferr' && sheet->parent;
 }
+
+// A sheet hangs from its parent, which may reach beyond the displays. Its buttons must not.
+static void bringOntoDisplays(WindowRef window) {
+  Rect content{}, desk{};
+  GetWindowBounds(window, contentRegion, &content);
+  GetRegionBounds(GetGrayRgn(), &desk);
+  const auto fit = [](int start, int end, int from, int to) {
+    return cut(std::clamp(start, from, std::max(to - (end - start), from)));
+  };
+  const std::int16_t left = fit(content.left, content.right, desk.left, desk.right),
+                     top = fit(content.top, content.bottom, desk.top, desk.bottom);
+  if (left != content.left || top != content.top) MoveWindow(window, left, top, false);
+}
+
 OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet) {
-  // A loop would wait for ever for a sheet that was refused.
-  if (!KMIsSheet_priv(sheet) || ShowSheetWindow(window, sheet->parent) != noErr) ShowWindow(window);
+  if (KMIsSheet_priv(sheet) && ShowSheetWindow(window, sheet->parent) == noErr) {
+    bringOntoDisplays(window);
+  } else {
+    ShowWindow(window);  // a loop would wait for ever for a sheet that was refused
+  }
   return noErr;
 }
 OSErr KMHideSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet) {

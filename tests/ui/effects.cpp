@@ -76,12 +76,12 @@ class Effects : public testing::Test {
 TEST_F(Effects, AreListedByName) {
   add('tst1', 'aaaa', "Zoom", description("2", "1", "tst "));
   add('tst2', 'aaaa', "Blend", description("2", "1", "tst "));
-  add('tst2', 'bbbb', "Better blend", description("2", "2", "tst "));
+  add('tst2', 'bbbb', "Smooth blend", description("2", "2", "tst "));
   add('tst3', 'aaaa', "Grey", description("1", "1", "tst "));
   add('tst4', 'aaaa', "Damaged", number(1) + atom('srcs', 1, 1, ""));
   add('tst5', 'aaaa', "", description("1", "1", "tst "));
-  EXPECT_EQ(names(-1, -1, 0, 'tst '), "Better blend|Grey|Zoom");
-  EXPECT_EQ(names(2, 2, effectListHasNoEffect, 'tst '), "None|Better blend|Zoom");
+  EXPECT_EQ(names(-1, -1, 0, 'tst '), "Grey|Smooth blend|Zoom");
+  EXPECT_EQ(names(2, 2, effectListHasNoEffect, 'tst '), "None|Smooth blend|Zoom");
   const KMEffectListFilterUPP onlyGrey = [](Word component, Word, Word, Word, Word, Word) -> ComponentResult {
     ComponentDescription info{};
     GetComponentInfo(component.to<Component>(), &info, nullptr);

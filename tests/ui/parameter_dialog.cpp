@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -279,6 +280,21 @@ TEST_F(ParameterDialogs, BeginEachEffectWithItsOwnValues) {
   EXPECT_EQ(KMCountChildrenOfType(parameters, rootAtom, 'valu'), 1);
 }
 
+// The film is from somebody who has more of them.
+TEST_F(ParameterDialogs, KeepAnEffectThatIsNotInstalled) {
+  choose('gone');
+  for (const std::uint32_t options : {std::uint32_t{0}, std::uint32_t{parameterDialogForOneEffect}}) {
+    ASSERT_EQ(open(options), noErr);
+    EXPECT_EQ(answer(), noErr);
+    user.type(keyReturn, 13).at(0.5).type(keyReturn, 13);  // OK, and what the dialog says then
+    OSErr decision = noErr;
+    for (int i = 0; i < 4 && decision == noErr; ++i) decision = answer();
+    EXPECT_EQ(decision, options ? parametersAccepted : noErr);
+    KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+    EXPECT_EQ(effectOf(parameters), OSType{'gone'});
+  }
+}
+
 TEST_F(ParameterDialogs, KeepSettingsInFiles) {
   setenv("HOME", scratchFolder().c_str(), 1);  // where the panel begins
   choose('blur');
@@ -295,6 +311,7 @@ TEST_F(ParameterDialogs, KeepSettingsInFiles) {
   user.type(up, 30).type(up, 30);
   answer();
   EXPECT_EQ(rows(), "*None|Filters|Blur|Transitions");
+  std::filesystem::remove_all(scratchFolder() / ".halden");  // a copy has no type beside it
   clickItem(openButton);
   user.at(0.5).type(0x0B, 'b').type(keyReturn, 13);
   answer();
@@ -753,9 +770,15 @@ TEST_F(ParameterDialogs, KeepTheirLayout) {
 TEST_F(ParameterDialogs, LayThemselvesOutInTheirWindow) {
   const struct {
     std::uint32_t options;
-    std::int16_t width;
+    std::int16_t left, width;
     std::int32_t barMoves;
-  } cases[] = {{parameterDialogForOneEffect, 574, 160}, {0, 20000, 0}, {0, -300, 0}, {0, 574, INT32_MIN}};
+  } cases[] = {{parameterDialogForOneEffect, 20, 574, 160},
+               {0, 20, 20000, 0},
+               {0, 20, -300, 0},
+               {0, 20, 574, INT32_MIN},
+               {0, 3000, 574, 0}};
+  Rect desk{};
+  GetRegionBounds(GetGrayRgn(), &desk);
   choose('blur');
   for (const auto& each : cases) {
     ASSERT_EQ(open(each.options), noErr);
@@ -764,7 +787,7 @@ TEST_F(ParameterDialogs, LayThemselvesOutInTheirWindow) {
     KMNewAtomContainer(&layout);
     KMAtom all = 0;
     KMInsertChild(layout, rootAtom, 'fxfx', 1, 0, 0, nullptr, &all);
-    const BigRect bounds = Rect{60, 20, 416, static_cast<std::int16_t>(20 + each.width)};
+    const BigRect bounds = Rect{60, each.left, 416, static_cast<std::int16_t>(each.left + each.width)};
     const Big<std::int32_t> moves = each.barMoves;
     KMInsertChild(layout, all, 'rect', 1, 0, sizeof bounds, &bounds, nullptr);
     KMInsertChild(layout, all, 'spli', 2, 0, sizeof moves, &moves, nullptr);
@@ -777,6 +800,9 @@ TEST_F(ParameterDialogs, LayThemselvesOutInTheirWindow) {
       GetDialogItem(dialog->dialog, item, nullptr, nullptr, &place);
       EXPECT_TRUE(SectRect(&place, &port, &inside) && inside == place) << each.width << ", item " << item;
     }
+    Rect content{};
+    GetWindowBounds(dialog->window(), contentRegion, &content);
+    EXPECT_TRUE(content.left >= desk.left && content.right <= desk.right) << "from a larger display";
     KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
   }
 }

@@ -8,6 +8,8 @@
 #include "foundation/live_set.h"
 #include "host/cursors.h"
 #include "host/errors.h"
+#include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "host/system.h"
 #include "host/window_server.h"
 #include "kinemo/calls/image_codec.h"
@@ -150,7 +152,8 @@ void showOneEffect(StandardParameterDialogRecord& record) {
     entry.manufacturer = info.manufacturer;
   }
   ZeroStringSub(title, reinterpret_cast<ConstStr255Param>("\2^0"), name);
-  SetWTitle(record.window(), title);
+  if (const Owned<MRStringRef> text = nameFromStored(charactersOf(title)))
+    SetWindowTitleWithMRString(record.window(), text);
   record.entries.push_back(entry);
 }
 
@@ -333,7 +336,7 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
   {
     const DialogCall call(record);
     const DialogResources resources(record);
-    if (isAccepted && !record.effect) {
+    if (isAccepted && !record.effect && record.list) {
       const Big<OSType> none = 0;
       if (const KMAtom what = KMFindChildByID_priv(record.parameters, rootAtom, 'what', 1, nullptr))
         KMSetAtomData_priv(record.parameters, what, sizeof none, &none);

@@ -18,10 +18,6 @@
 
 namespace {
 
-ComponentDescription effectDescription(OSType type, OSType manufacturer) {
-  return {'imdc', type, manufacturer, effectComponentFlag, effectComponentFlag | componentIsMissingSoftware};
-}
-
 // What the effect has registered, or else answers.
 OSErr descriptionOf(Component component, OwnedHandle* description) {
   OSErr error = GetComponentPublicResource(component, 'atms', 1, description->out());
@@ -43,84 +39,34 @@ OSErr read(Component component, EffectCacheEntry* entry) {
   if (error == noErr) error = descriptionOf(component, &bytes);
   if (error != noErr) return error;
   if (!bytes) return paramErr;
-  *entry = {info.subtype, info.manufacturer, fixedOne, 0, 'misc', 'misc', {}};
+  *entry = {component, info.subtype, info.manufacturer, fixedOne, 0, 'misc', 'misc', {}};
   return readEffectDescription({*Handle{bytes}, static_cast<std::size_t>(QRMemGetHandleSize(bytes))}, entry);
 }
 
-// A list that is being made. Its i-th atoms of the four types belong together.
-class List {
- public:
-  OSErr make() { return KMNewAtomContainer_priv(container_.out()); }
-  KMAtomContainer give() { return container_.release(); }
-
-  OSErr add(const EffectCacheEntry& entry, const std::string& name) {
-    const std::int16_t count = KMCountChildrenOfType_priv(container_, rootAtom, 'type');
-    std::int16_t place = 0;  // at the end
-    for (std::int16_t i = count; i > 0; --i) {
-      if (numberAt('type', i) == entry.type) {
-        const bool isNewer = entry.version > static_cast<std::int32_t>(numberAt('vers', i));
-        return isNewer ? replace(i, entry, name) : OSErr{noErr};
-      }
-      const std::string other = nameAt(i);
-      if (CompareText(name.data(), other.data(), static_cast<Size>(name.size()),
-                      static_cast<Size>(other.size())) <= 0) {
-        place = i;
-      }
-    }
-    return insert(place, entry, name);
-  }
-
-  OSErr insert(std::int16_t place, const EffectCacheEntry& entry, const std::string& name) {
-    for (const Part& part : partsOf(entry, name)) {
-      const OSErr error =
-          KMInsertChild_priv(container_, rootAtom, part.type, 0, place,
-                             static_cast<std::int32_t>(part.data.size()), part.data.data(), nullptr);
-      if (error != noErr) return error;
-    }
-    return noErr;
-  }
-
- private:
-  struct Part {
-    KMAtomType type;
-    std::string data;
-  };
-  static std::vector<Part> partsOf(const EffectCacheEntry& entry, const std::string& name) {
-    const auto bytes = [](std::uint32_t number) {
-      const Big<std::uint32_t> stored{number};
-      return std::string(reinterpret_cast<const char*>(&stored), sizeof stored);
-    };
-    return {{'name', name},
-            {'type', bytes(entry.type)},
-            {'manu', bytes(entry.manufacturer)},
-            {'vers', bytes(static_cast<std::uint32_t>(entry.version))}};
-  }
-
-  KMAtom atomAt(KMAtomType type, std::int16_t index) const {
-    return KMFindChildByIndex_priv(container_, rootAtom, type, index, nullptr);
-  }
-  std::uint32_t numberAt(KMAtomType type, std::int16_t index) const {
-    Big<std::uint32_t> number{};
-    KMCopyAtomDataToPtr_priv(container_, atomAt(type, index), false, sizeof number, &number, nullptr);
-    return number;
-  }
-  std::string nameAt(std::int16_t index) const {
-    char name[255];
-    std::int32_t size = 0;
-    KMCopyAtomDataToPtr_priv(container_, atomAt('name', index), true, sizeof name, name, &size);
-    return {name, static_cast<std::size_t>(size)};
-  }
-  OSErr replace(std::int16_t index, const EffectCacheEntry& entry, const std::string& name) {
-    for (const Part& part : partsOf(entry, name)) {
-      const OSErr error = KMSetAtomData_priv(container_, atomAt(part.type, index),
-                                             static_cast<std::int32_t>(part.data.size()), part.data.data());
-      if (error != noErr) return error;
-    }
-    return noErr;
-  }
-
-  OwnedContainer container_;
+struct ListedEffect {
+  EffectCacheEntry entry;
+  std::string name;
 };
+
+// An atom of each of the four types; the i-th ones belong together.
+OSErr addToList(KMAtomContainer list, const ListedEffect& effect) {
+  const Big<std::uint32_t> numbers[] = {effect.entry.type, effect.entry.manufacturer,
+                                        static_cast<std::uint32_t>(effect.entry.version)};
+  const struct {
+    KMAtomType type;
+    const void* data;
+    std::size_t size;
+  } atoms[] = {{'name', effect.name.data(), effect.name.size()},
+               {'type', &numbers[0], sizeof numbers[0]},
+               {'manu', &numbers[1], sizeof numbers[1]},
+               {'vers', &numbers[2], sizeof numbers[2]}};
+  for (const auto& atom : atoms) {
+    const OSErr error = KMInsertChild_priv(list, rootAtom, atom.type, 0, 0,
+                                           static_cast<std::int32_t>(atom.size), atom.data, nullptr);
+    if (error != noErr) return error;
+  }
+  return noErr;
+}
 
 OSErr readName(Component component, std::string* text) {
   const OwnedHandle name(QRMemNewHandle(0));
@@ -133,7 +79,7 @@ OSErr readName(Component component, std::string* text) {
   return noErr;
 }
 
-OSErr addNoEffect(List& list) {
+OSErr addNoEffect(KMAtomContainer list) {
   Str255 name{};
   {
     const LibraryResourcesInUse resources;
@@ -141,20 +87,16 @@ OSErr addNoEffect(List& list) {
     constexpr std::int16_t texts = -19099, noEffect = 1;
     GetIndString(name, texts, noEffect);
   }
-  return list.insert(1, {}, std::string(name + 1, name + 1 + name[0]));
+  return addToList(list, {{}, std::string(name + 1, name + 1 + name[0])});
 }
 
 }  // namespace
 
-Component findEffect(OSType type, OSType manufacturer) {
-  const ComponentDescription wanted = effectDescription(type, manufacturer);
-  return FindNextComponent(nullptr, &wanted);
-}
-
 OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects) {
   return withoutExceptions([&]() -> OSErr {
     effects->clear();
-    const ComponentDescription wanted = effectDescription(0, 0);
+    constexpr ComponentDescription wanted{'imdc', 0, 0, effectComponentFlag,
+                                          effectComponentFlag | componentIsMissingSoftware};
     for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
       EffectCacheEntry entry;
       const OSErr error = read(each, &entry);
@@ -170,29 +112,44 @@ OSErr KMGetEffectsListExtended_priv(KMAtomContainer* out, std::int32_t leastSour
                                     KMEffectListFilterUPP filter, Word refCon) {
   if (!out) return paramErr;
   *out = nullptr;
-  std::vector<EffectCacheEntry> effects;
-  List list;
-  OSErr error = CheckAndUpdateEffectCache(&effects);
-  if (error == noErr) error = list.make();
-  if (error != noErr) return error;
-  for (const EffectCacheEntry& each : effects) {
-    const Component component = findEffect(each.type, each.manufacturer);
-    if (!component || (leastSources != -1 && each.sources < leastSources) ||
-        (mostSources != -1 && each.sources > mostSources) || (majorClass && majorClass != each.majorClass) ||
-        (minorClass && minorClass != each.minorClass)) {
-      continue;
+  return withoutExceptions([&]() -> OSErr {
+    std::vector<EffectCacheEntry> effects;
+    OSErr error = CheckAndUpdateEffectCache(&effects);
+    std::vector<ListedEffect> listed;  // of each effect the newest component
+    for (const EffectCacheEntry& each : effects) {
+      if (error != noErr) return error;
+      if ((leastSources != -1 && each.sources < leastSources) ||
+          (mostSources != -1 && each.sources > mostSources) ||
+          (majorClass && majorClass != each.majorClass) || (minorClass && minorClass != each.minorClass) ||
+          (filter &&
+           !filter(each.component, each.sources, each.sources, each.majorClass, each.minorClass, refCon))) {
+        continue;
+      }
+      std::string name;
+      error = readName(each.component, &name);
+      if (error != memFullErr) error = noErr;  // it may be gone by now
+      if (name.empty()) continue;
+      const auto known =
+          std::ranges::find(listed, each.type, [](const ListedEffect& effect) { return effect.entry.type; });
+      if (known == listed.end()) {
+        listed.push_back({each, name});
+      } else if (each.version > known->entry.version) {
+        *known = {each, name};
+      }
     }
-    if (filter && !filter(component, each.sources, each.sources, each.majorClass, each.minorClass, refCon))
-      continue;
-    std::string name;
-    const OSErr named = readName(component, &name);
-    if (named == memFullErr) return named;
-    if (named == noErr && !name.empty()) error = list.add(each, name);
-    if (error != noErr) return error;
-  }
-  if (options & effectListHasNoEffect) error = addNoEffect(list);
-  if (error == noErr) *out = list.give();
-  return error;
+    std::ranges::stable_sort(listed, [](const ListedEffect& a, const ListedEffect& b) {
+      return CompareText(a.name.data(), b.name.data(), static_cast<Size>(a.name.size()),
+                         static_cast<Size>(b.name.size())) < 0;
+    });
+    OwnedContainer list;
+    if (error == noErr) error = KMNewAtomContainer_priv(list.out());
+    if (error == noErr && options & effectListHasNoEffect) error = addNoEffect(list);
+    for (const ListedEffect& each : listed) {
+      if (error == noErr) error = addToList(list, each);
+    }
+    if (error == noErr) *out = list.release();
+    return error;
+  });
 }
 
 OSErr KMGetEffectsList_priv(KMAtomContainer* list, std::int32_t leastSources, std::int32_t mostSources,

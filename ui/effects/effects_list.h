@@ -8,6 +8,7 @@
 
 // What an effect says of itself.
 struct EffectCacheEntry {
+  Component component;
   OSType type, manufacturer;
   std::int32_t version, sources;
   OSType majorClass, minorClass;
@@ -16,9 +17,6 @@ struct EffectCacheEntry {
 
 // All effects whose descriptions are sound, in the registry's order.
 OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects);
-
-// The first component of an effect, or NULL.
-Component findEffect(OSType type, OSType manufacturer);
 
 OSErr KMGetEffectsListExtended_priv(KMAtomContainer* list, std::int32_t leastSources,
                                     std::int32_t mostSources, std::uint32_t options, OSType majorClass,

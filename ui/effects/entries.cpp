@@ -106,6 +106,9 @@ OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer list) 
 
 void showEntries(StandardParameterDialogRecord& record) {
   const OSType chosen = effectOf(record.parameters);
+  // What is not installed here is in no row, and stays the film's effect unless the user chooses another one.
+  const bool isKnown =
+      !chosen || std::ranges::find(record.entries, chosen, &EffectListEntry::type) != record.entries.end();
   std::vector<std::int32_t> rows;
   std::int16_t selected = 0;
   for (std::size_t i = 0; i < record.entries.size(); ++i) {
@@ -127,6 +130,6 @@ void showEntries(StandardParameterDialogRecord& record) {
   LAddRow(static_cast<std::int16_t>(rows.size()), 0, record.list);
   for (std::size_t row = 0; row < rows.size(); ++row)
     LSetCell(&rows[row], sizeof rows[row], {static_cast<std::int16_t>(row), 0}, record.list);
-  LSetSelect(true, {selected, 0}, record.list);
+  if (isKnown) LSetSelect(true, {selected, 0}, record.list);
   LAutoScroll(record.list);
 }

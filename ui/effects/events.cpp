@@ -257,7 +257,10 @@ OSErr accept(StandardParameterDialogRecord& record) {
         ImageCodecValidateParameters(record.effect, values.operator KMAtomContainer(), 1, text));
     if (answer != paramErr || text[0] == 0) return parametersAccepted;
   } else {
-    if (record.hasNoEffectEntry || !record.list) return parametersAccepted;
+    const EffectListEntry* const entry = entryOfRow(record, selectedEffectRow(record));
+    const bool isTakenAway = entry && entry->kind == noEffectEntry,
+               hasNone = record.hasNoEffectEntry && effectOf(record.parameters) == 0;
+    if (isTakenAway || hasNone || !record.list) return parametersAccepted;
     constexpr std::int16_t texts = -19099, chooseOne = 4;
     GetIndString(text, texts, chooseOne);
   }

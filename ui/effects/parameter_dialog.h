@@ -161,8 +161,11 @@ void NoneEffectPreviewUserItem(DialogRef dialog, std::int16_t item);
 void drawPreviewPicture(const StandardParameterDialogRecord& record, const Rect& place);
 
 // --- file_panels.cpp. False when nothing was chosen.
-bool chooseSettingsToOpen(StandardParameterDialogRecord& record, OSType type, FSSpec* file);
-bool chooseSettingsToSave(StandardParameterDialogRecord& record, ConstStr255Param prompt, FSSpec* file);
+inline constexpr OSType settingsType = 'kmfx';
+inline constexpr char settingsExtension[] = ".kfx";
+bool chooseSettingsToOpen(StandardParameterDialogRecord& record, FSSpec* file);
+bool chooseSettingsToSave(StandardParameterDialogRecord& record, ConstStr255Param prompt, MRStringRef name,
+                          FSSpec* file);
 
 // --- settings.cpp
 // Gives one container the contents of another; after an error it has its own.

@@ -11,12 +11,13 @@
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/resources.h"
+#include "host/stored_names.h"
 #include "kinemo/offscreen_worlds.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
 
-constexpr OSType settingsType = 'kmfx', settingsCreator = 0x8C6E6436;
+constexpr OSType settingsCreator = 0x8C6E6436;
 constexpr Size mostSettings = 16 << 20;
 
 struct AtomHead {
@@ -156,7 +157,7 @@ OSErr replaceContainer(KMAtomContainer container, KMAtomContainer by) {
 
 void openSettings(StandardParameterDialogRecord& record) {
   FSSpec file{};
-  if (!chooseSettingsToOpen(record, settingsType, &file) || !record.list) return;
+  if (!chooseSettingsToOpen(record, &file) || !record.list) return;
   // A file may hold anything: a copy has only what is sound.
   const OwnedHandle stored = readSettings(file);
   OwnedContainer settings;
@@ -175,12 +176,9 @@ void saveSettings(StandardParameterDialogRecord& record) {
   Str255 message{};
   GetIndString(message, texts, prompt);
   const EffectListEntry* const entry = entryOfRow(record, selectedEffectRow(record));
-  std::string name = entry ? entry->name : std::string();
-  if (name.size() < 27) name += ".kfx";
+  const Owned<MRStringRef> name = nameFromStored((entry ? entry->name : std::string()) + settingsExtension);
   FSSpec file{};
-  file.name[0] = static_cast<std::uint8_t>(std::min<std::size_t>(name.size(), sizeof file.name - 1));
-  std::memcpy(file.name + 1, name.data(), file.name[0]);
-  if (!chooseSettingsToSave(record, message, &file) || write(record, file) == noErr) return;
+  if (!name || !chooseSettingsToSave(record, message, name, &file) || write(record, file) == noErr) return;
   const auto failed = reinterpret_cast<ConstStr255Param>("\44The settings could not be saved now.");
   KMStandardParameterDialogDoAction_priv(&record, dialogShowError, failed);
 }
