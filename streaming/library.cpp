@@ -97,8 +97,9 @@ OSErr KMSLanguageTagStringToRegionTag(const char* tag, std::int32_t* region) {
       *region = id;
       return noErr;
     }
-    // The same two letters of a language, and another country.
-    if (length > 2 && known[2] == '-' && difference.first - known >= 2) *region = id;
+    // The same two letters of a language, and another country. "est" is no Spanish.
+    const bool isLanguage = length > 2 && known[2] == '-' && difference.first - known >= 2;
+    if (isLanguage && (tag[2] == '-' || tag[2] == '\0')) *region = id;
   }
   return noErr;
 }

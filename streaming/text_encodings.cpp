@@ -172,7 +172,7 @@ OSErr KMSConvertUTF8ToBuffer(const void* utf8, std::uint32_t length, Handle* tex
       for (int k = 0; k < more && i < length && (bytes[i] & 0xC0) == 0x80; ++k)
         code = code << 6 | (bytes[i++] & 0x3F);
       // The system's script has one byte for a character. Wide forms stand for ordinary ones.
-      if (code >= 0xFF00 && code <= 0xFFFF) code &= 0xFF;
+      if (code >= 0xFF01 && code <= 0xFF5E) code -= 0xFF01 - '!';
       if (code < 0x100) converted += static_cast<char>(code);
     }
     return asHandle(converted, text);

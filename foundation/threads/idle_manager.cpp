@@ -83,8 +83,9 @@ TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
 void RecomputeAndPropagateNextIdleTime(KMIdleManager manager, TreeChange* change) {
   for (;;) {
     const TimeRecord earliest = earliestTime(*manager);
-    if (earliest.value == manager->nextTime.value) return;
-    const TimeRecord old = manager->nextTime;
+    if (earliest == manager->nextTime) return;
+    TimeRecord old = manager->nextTime;
+    ConvertTimeScale_priv(&old, earliest.scale);
     manager->nextTime = earliest;
     if (!manager->parent) {
       if (manager->threadState && old.value > earliest.value)

@@ -26,7 +26,11 @@ struct Measurement {
   std::int32_t bandwidth = 0;
   double time = 0;  // as MRAbsoluteTimeGetCurrent
 
-  bool isOld() const { return MRAbsoluteTimeGetCurrent() - time >= aMonth; }
+  // What comes from the future was measured while the clock was wrong.
+  bool isOld() const {
+    const double age = MRAbsoluteTimeGetCurrent() - time;
+    return age < 0 || age >= aMonth;
+  }
   bool isOfSameNetwork(const Measurement& other) const {
     return device == other.device && network == other.network;
   }
@@ -39,7 +43,7 @@ void add(std::vector<Measurement>& to, const Measurement& one) {
                                  [&](const Measurement& other) { return other.isOfSameNetwork(one); });
   if (same == to.end()) {
     to.push_back(one);
-  } else if (one.time > same->time) {
+  } else if (one.time > same->time || same->isOld()) {
     *same = one;
   }
 }

@@ -28,10 +28,10 @@ class IdleManagers : public testing::Test {
     KMIdleManagerClose_priv(movie);
   }
 
-  static void set(KMIdleManager manager, wide milliseconds) {
+  static void set(KMIdleManager manager, wide value, TimeScale scale = 1000) {
     TimeBase clock = nullptr;
     KMGetWallClockTimeBase_priv(&clock);
-    const TimeRecord time{milliseconds, 1000, clock};
+    const TimeRecord time{value, scale, clock};
     EXPECT_EQ(KMIdleManagerSetNextIdleTime_priv(manager, &time), 0);
   }
   static wide next(KMIdleManager manager) {
@@ -53,6 +53,8 @@ TEST_F(IdleManagers, AParentIsWantedWhenAChildIs) {
   set(media, 3000000);
   EXPECT_EQ(next(movie), 3000000);
   EXPECT_EQ(next(top), 3000000);
+  set(media, 3000000, 2000);
+  EXPECT_EQ(next(top), 1500000) << "the same number in another scale";
   KMIdleManagerSetNextIdleTimeNever_priv(media);
   EXPECT_EQ(next(top), 5000000);
 

@@ -45,6 +45,8 @@ TEST(ScriptText, AsUTF8AndBack) {
   EXPECT_EQ(converted, "a\xC3\xA9");
   EXPECT_EQ(KMSConvertUTF8ToBuffer(converted.data(), 3, &text), noErr);
   EXPECT_EQ(take(text), "a\xE9");
+  EXPECT_EQ(KMSConvertUTF8ToBuffer("\uFF21\uFF5E\uFF71", 9, &text), noErr);
+  EXPECT_EQ(take(text), "A~") << "wide letters, and one that the script lacks";
   const OwnedHandle pair(QRMemNewHandle(0));
   std::uint32_t pending = 0;
   for (std::uint32_t unit : {0xD83Du, 0xDE00u, 0x20ACu}) {
@@ -62,7 +64,7 @@ TEST(StreamingTexts, OfErrorsAndLanguages) {
   const struct {
     const char* tag;
     std::int32_t region;
-  } cases[] = {{"DE-de", 3}, {"de-AT", 3}, {"en-gb", 2}, {"xx", 0}};
+  } cases[] = {{"DE-de", 3}, {"de-AT", 3}, {"en-gb", 2}, {"xx", 0}, {"deu", 0}};
   for (const auto& one : cases) {
     std::int32_t region = -1;
     EXPECT_EQ(KMSLanguageTagStringToRegionTag(one.tag, &region), noErr);
