@@ -6,10 +6,12 @@
 #include <host/mirel/owned.h>
 #include <kinemo/easy.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -26,14 +28,25 @@ class Source {
 
   TimeScale scale() const { return GetMovieTimeScale(movie_); }
 
+  struct Stretch {
+    TimeValue start, end;
+  };
+  // Where it shows pictures, and nothing lies between them.
+  std::vector<Stretch> stretches() const {
+    std::vector<Stretch> all;
+    forEachTime(nextTimeTrackEdit, [&](TimeValue time, TimeValue duration) {
+      if (duration <= 0 || !showsPicturesAt(time)) return OSErr{noErr};
+      if (all.empty() || time > all.back().end) all.push_back({time, time});
+      all.back().end = std::max(all.back().end, time + duration);
+      return OSErr{noErr};
+    });
+    return all;
+  }
+
   // Calls the procedure for each picture with its time and duration, until it answers an error.
   OSErr forEachPicture(const std::function<OSErr(VIPixelBufferRef, TimeValue, TimeValue)>& procedure) {
-    constexpr OSType pictures = 'eyes';
     Owned<VIPixelBufferRef> picture;
-    TimeValue time = 0, duration = 0;
-    for (std::int16_t flags = nextTimeMediaSample | nextTimeEdgeOK;; flags = nextTimeMediaSample) {
-      GetMovieNextInterestingTime(movie_, flags, 1, &pictures, time, one, &time, &duration);
-      if (time < 0 || GetMoviesError() != noErr) return noErr;
+    return forEachTime(nextTimeMediaSample, [&](TimeValue time, TimeValue duration) {
       SetMovieTimeValue(movie_, time);
       MoviesTask(movie_, 0);
       Owned<VIPixelBufferRef> next;
@@ -42,12 +55,31 @@ class Source {
         picture = std::move(next);
       }
       KMVisualContextTask(context_);
-      if (!picture) continue;
-      if (const OSErr error = procedure(picture, time, duration)) return error;
-    }
+      return picture ? procedure(picture, time, duration) : OSErr{noErr};
+    });
   }
 
  private:
+  static constexpr OSType pictures = 'eyes';
+
+  bool showsPicturesAt(TimeValue time) const {
+    for (std::int32_t i = 1;; ++i) {
+      const Track track =
+          GetMovieIndTrackType(movie_, i, pictures, matchesMediaCharacteristic | onlyEnabledTracks);
+      if (!track || TrackTimeToMediaTime(time, track) >= 0) return track != nullptr;
+    }
+  }
+
+  OSErr forEachTime(std::int16_t what, const std::function<OSErr(TimeValue, TimeValue)>& procedure) const {
+    TimeValue time = 0, duration = 0;
+    for (std::int16_t edge = nextTimeEdgeOK;; edge = 0) {
+      const auto flags = static_cast<std::int16_t>(what | edge);
+      GetMovieNextInterestingTime(movie_, flags, 1, &pictures, time, one, &time, &duration);
+      if (time < 0 || GetMoviesError() != noErr) return noErr;
+      if (const OSErr error = procedure(time, duration)) return error;
+    }
+  }
+
   Owned<KMVisualContext> context_;
   easy::Film movie_;
 };
@@ -67,11 +99,15 @@ class Target {
     ++frames_;
     return AddMediaSampleFromEncodedFrame(media_, frame, nullptr);
   }
-  OSErr end() {
+  // In the media each frame lasts until the next one. The track leaves out what nobody is to see.
+  OSErr end(const std::vector<Source::Stretch>& stretches) {
     OSErr error = EndMediaEdits(media_);
-    if (error == noErr) {
-      error = InsertMediaIntoTrack(track_, 0, static_cast<TimeValue>(GetMediaDisplayStartTime(media_)),
-                                   static_cast<TimeValue>(GetMediaDisplayDuration(media_)), one);
+    const auto first = static_cast<TimeValue>(GetMediaDisplayStartTime(media_));
+    const auto end = static_cast<TimeValue>(first + GetMediaDisplayDuration(media_));
+    for (const auto& each : stretches) {
+      const TimeValue start = first + each.start - stretches.front().start;
+      const TimeValue duration = std::min(each.end - each.start, end - start);
+      if (error == noErr) error = InsertMediaIntoTrack(track_, each.start, start, duration, one);
     }
     if (error == noErr) movie_.save();
     return error;
@@ -167,7 +203,7 @@ OSErr compress(const std::string& from, const std::string& to, std::int32_t byte
   Compression compression(target);
   if (error == noErr) error = compression.begin(width, height, source.scale(), bytesPerSecond);
   if (error == noErr) error = compression.run(source);
-  if (error == noErr) error = target.end();
+  if (error == noErr) error = target.end(source.stretches());
   if (error == noErr) target.describe();
   return error;
 }
