@@ -79,6 +79,10 @@ OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags) {
 OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags) {
   return read(movie, flags, &MovieSound::mute, isMute);
 }
+void sendMovieMute(Movie movie) {
+  tellContext(movie, 'aecm', std::uint8_t{(*movie)->sound.mute});
+  tellTracks(movie);
+}
 OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t flags) {
   OSErr error = checkWithContextFlag(movie, flags);
   if (error != noErr || isMute == (*movie)->sound.mute) return error;

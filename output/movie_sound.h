@@ -17,6 +17,9 @@ void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume);
 OSErr GetMovieAudioFade_priv(Movie movie, float* start, float* end, float* duration, std::uint32_t flags);
 OSErr SetMovieAudioFade_priv(Movie movie, float start, float end, float duration, std::uint32_t flags);
 
+// Tells a new audio context, and the tracks, whether the movie is mute.
+void sendMovieMute(Movie movie);
+
 // What brings the movie to the loudness of others, -12 to 12 decibels.
 OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags);
 OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags);

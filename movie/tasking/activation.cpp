@@ -37,12 +37,10 @@ bool needsAudioContext(Movie movie) {
   return isNeeded;
 }
 
-// The context may be another one than before. Mute is only sent when it differs from what the movie has.
+// The context may be another one than before.
 void sendLevels(Movie movie) {
   SetMovieAudioGain_priv(movie, (*movie)->sound.preferredVolumeGain, 0);
-  const bool isMute = (*movie)->sound.mute;
-  (*movie)->sound.mute = !isMute;
-  SetMovieAudioMute_priv(movie, isMute, 0);
+  sendMovieMute(movie);
 }
 
 }  // namespace
