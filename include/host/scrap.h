@@ -1,7 +1,9 @@
 // The clipboard, which Ferrow calls scrap: one thing in several flavours, each some bytes of a type.
 //
 // Where there is a display, the user's programs share it: those of this host with all flavours, all others
-// with texts, 'TEXT' in Halden Roman or 'utxt' in big-endian UTF-16. Else it is that of the process.
+// with texts, 'TEXT' in Halden Roman or 'utxt' in big-endian UTF-16. Else it is that of the process. The flavours
+// lie in the folder that XDG_RUNTIME_DIR names, which belongs to the user alone; without it other programs get
+// nothing but texts.
 #pragma once
 
 #include <vector>

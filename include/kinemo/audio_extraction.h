@@ -52,6 +52,8 @@ OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction);
 //   'mssz'  the largest size of a sample in the movie, a std::uint32_t in bits
 //   'qual'  how carefully it is mixed, a std::uint32_t
 //   'regm' 'regt'  the same as 'regi', and a TrackAudioInsert
+// Choose 'disc' and '1trk' first, and read 'asbd' after them: 'disc' takes back a format that was set, and under
+// '1trk' such a format stays, with as many channels as before.
 // All but the time can be set until the first buffer is filled; then the answer is propertyIsReadOnly.
 OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction extraction, OSType propertyClass,
                                           OSType property, OSType* type, std::uint32_t* size,

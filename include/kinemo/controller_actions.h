@@ -35,7 +35,7 @@ enum ControllerAction : std::int16_t {
   controllerGetRate = 42,      // &Fixed; also while the movie waits for its data
   controllerShowBalloon = 43,  // &bool
   controllerMovieEdited = 50,
-  controllerGetDrag = 51,  // can be dragged elsewhere
+  controllerGetDrag = 51,  // what was set: the controller keeps it, and lets nothing be dragged itself
   controllerSetDrag = 52,
   controllerPrerollAndPlay = 55,   // the rate
   controllerLinkToURL = 59,        // a handle with the text

@@ -7,8 +7,8 @@
 // as samples of a track (kinemo/media_samples.h).
 // What such a sequence gets as a frame is an atom container with the parameters, all at its root:
 //   'what' 1            the effect's type
-//   'valu' N            the value of parameter N, or the usual one when it is missing: a Fixed; a choice is
-//                       its number, from 0 on; a colour is three 16-bit numbers
+//   'valu' N            the value of parameter N, or the usual one when it is missing: a Fixed, also for the
+//                       number of a choice, so that the second one is 0x00010000; a colour is three 16-bit numbers
 //   'strt' 1, 'endp' 1  how far a transition is when the frame begins and ends, from 0 to 1, as Fixed
 // ImageCodecGetParameterList answers what they are: 'what' 1, 'srcs' 1 the number of sources, and for each
 // parameter a 'parm' N with the children 'name' 1, 'kind' 1 ('fixd', 'colr', 'enum'), 'mini' 1, 'maxi' 1 and

@@ -48,7 +48,8 @@ struct ICMDataProcRecord {
 };
 
 // Takes compressed data out of its buffer: (data, size, reference constant). An answer other than 0 ends the
-// frame.
+// frame. With (NULL, 0) it is asked to forget what it has of the frame, which comes again as a key frame; after an
+// answer other than 0 the frame stays as it is.
 struct ICMFlushProcRecord {
   ICMFlushUPP procedure;
   Word refCon;
@@ -82,7 +83,9 @@ enum FrameTimeFlags : std::uint32_t {
 static_assert(sizeof(ICMFrameTimeRecord) == 56);
 #endif
 
-// How one frame is treated.
+// How one frame is treated. The next frame of a compression builds on the last one that had frameBecomesPrevious or
+// compressedFrameBecomesPrevious. One with neither is a trial: it has to be left out of the film, or what comes after
+// it looks wrong.
 enum FrameFlags : std::uint16_t {
   frameBecomesPrevious = 0x4,             // compression: the next one may build on it
   frameUsesImageBuffer = 0x1,             // it is put together before it is shown

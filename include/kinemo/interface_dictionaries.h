@@ -19,8 +19,8 @@ extern "C" {
 
 // The answer of each call belongs to the caller and is NULL after an error. `reserved` is 0.
 
-// Reads a description and, if given, that of the class above it, whose entries win. A kind that the class
-// above lacks is left out. paramErr for text that is no property list.
+// Reads a description and, if given, that of the class above it, whose entries win. A kind that only
+// one of them has stays. paramErr for text that is no property list.
 OSErr CreateComponentInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary* dictionary,
                                                     MRAllocatorRef allocator, MRDataRef xml,
                                                     MRDataRef superclassXml, Word reserved);

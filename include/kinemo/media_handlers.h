@@ -25,8 +25,9 @@ OSErr GetMediaHandlerDescription(Media media, OSType* mediaType, Str255 name, OS
 OSErr GetMediaPropertyAtom(Media media, KMAtomContainer* properties);
 OSErr SetMediaPropertyAtom(Media media, KMAtomContainer properties);
 
-// What the media does with the data of tracks that its track refers to. The caller gets a copy, an empty
-// container when there is none; NULL takes the map away.
+// What the media does with the data of tracks that its track refers to. It is kept with the media, and its handler is
+// given it; the library's own handlers do nothing with it. The caller gets a copy, an empty container when there is
+// none; NULL takes the map away.
 OSErr GetMediaInputMap(Media media, KMAtomContainer* map);
 OSErr SetMediaInputMap(Media media, KMAtomContainer map);
 

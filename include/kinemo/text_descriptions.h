@@ -20,7 +20,7 @@ struct TextDescription {
   Big<OSType> type;        // 'text'
   std::uint8_t reserved[6];
   Big<std::int16_t> dataRefIndex;
-  Big<std::uint32_t> displayFlags;
+  Big<std::uint32_t> displayFlags;  // kept for other programs: texts are drawn the same with any
   Big<std::int32_t> alignment;
   BigColor background;
   BigRect box;  // in track coordinates; empty for all of the track

@@ -51,7 +51,8 @@ void KMRegisterThreadWithGarbageCollector();
 
 // Gives the calling thread movies and errors of its own. Unless bit 0x1 is set it then accepts thread-safe
 // components only. Calls nest; the last exit gives the thread back to the shared movies. noMoviesOnThread for
-// an exit too many.
+// an exit too many. Movies of such a thread are silent until they get an audio context
+// (SetMovieAudioContext in kinemo/movie_sound.h).
 OSErr EnterMoviesOnThread(std::uint32_t flags);
 OSErr ExitMoviesOnThread();
 

@@ -15,6 +15,10 @@
 // DataHAppend64, DataHGetFileSize64 and DataHSetFileSize64, and DataHDeleteFile for clients that delete movies.
 // Media data lies in atoms of type 'mdat': DataHAppend64 writes the head of one, with the size 0, before the first
 // data, and again after DataHSetMovieUsageFlags with the flag 1, which says that a movie was written behind it.
+//
+// A movie that is there already is only replaced, by its flat copy for one, where the old one stays until the new one
+// is whole. That needs DataHUseTemporaryDataRef and the 32 bits of the property 'volf' of class 'dhlr': with 0x20
+// DataHExchangeFiles, or with 0x12 DataHRenameFile and DataHDeleteFile. Else the answer is dupFNErr.
 #pragma once
 
 #include "kinemo/calls/call.h"

@@ -6,7 +6,8 @@
 //
 // It writes through a data handler: OpenADataHandler, DataHOpenForWrite, DataHWrite64 and DataHCloseForWrite. What a
 // client wants to be replaced is out of the way before. So where data is already, it answers dupFNErr, or the end of
-// that stays behind its own. After an error the library takes away what it has written. With
+// that stays behind its own. ConvertMovieToDataRef makes the file, too; whoever calls MovieExportToDataRef itself makes
+// an empty one first (DataHCreateFile). After an error the library takes away what it has written. With
 // MovieExportSetProgressProc it can tell how far it is (progressExport in kinemo/progress.h); an error that the
 // procedure answers ends the export. The example is examples/exporter.
 #pragma once
