@@ -83,7 +83,7 @@ bool Recompression::beginImage(const Rect& from) {
   if (GVError() != noErr) note(GVError());
   if (error_ != noErr) return false;
   if (!progress_.client) return true;
-  const std::int64_t rows = images_++ * (from.bottom - from.top);
+  const std::int64_t rows = std::exchange(rows_, rows_ + (from.bottom - from.top));
   const std::int64_t done = height_ > 0 ? rows * fixedOne / height_ : 0;
   if (SmartProgressProc(1, std::min<std::int64_t>(done, imagesDone), &progress_) != noErr) note(codecAborted);
   return error_ == noErr;

@@ -61,7 +61,7 @@ class Recompression {
   SmartProgress progress_{};
   Rect frame_{};  // of the source
   std::int32_t height_ = 0;
-  std::int64_t images_ = 0;
+  std::int64_t rows_ = 0;  // of the images that were begun
   bool isFirst_ = true;
   OSErr error_ = noErr;  // the first one
   OwnedHandle made_;     // the new picture; only its head when the rest lies in the file

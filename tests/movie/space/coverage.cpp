@@ -159,6 +159,21 @@ TEST(CompositeBuffer, TakesUpMoviesInsideTracks) {
   EXPECT_TRUE((*track)->coverage.drawsDirectly);
 }
 
+TEST(CompositeBuffer, IsNoLargerThanWhatCanBeSeen) {
+  const PictureMovie movie;
+  constexpr Rect huge{0, 0, 32000, 32000};
+  movie.scene(movie.add(huge, 0)).area = huge;
+  CheckCoverage_priv(movie, -1);
+  const GWorldPtr buffer = (*movie.movie)->coverage.compositeGWorld;
+  ASSERT_NE(buffer, nullptr);
+  Rect bounds;
+  GetPortBounds(buffer, &bounds);
+  const Rect& screen = (**GetMainDevice()).rect;
+  EXPECT_LE(bounds.right, 2 * screen.right);
+  EXPECT_LE(bounds.bottom, 2 * screen.bottom);
+  EXPECT_GE(bounds.right, screen.right);
+}
+
 TEST(CompositeBuffer, IsLeftOutOffscreenAndWithoutMemory) {
   const PictureMovie movie;
   Track track = movie.add(square, 0);
