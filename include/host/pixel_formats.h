@@ -93,7 +93,7 @@ inline constexpr OSType indexedFormats[] = {1, 2, 4, 8, 33, 34, 36, 40};
 constexpr bool isIndexed(OSType format) {
   return std::find(std::begin(indexedFormats), std::end(indexedFormats), format) != std::end(indexedFormats);
 }
-// Whether Grevel draws such pixels. It passes over all others without a word.
+// Whether Grevel draws such pixels by themselves. In others of the table it draws by way of 32.
 constexpr bool isGrevels(OSType format) { return isIndexed(format) || format == 16 || format == 32; }
 constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
 

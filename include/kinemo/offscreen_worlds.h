@@ -12,8 +12,8 @@ static_assert(sizeof(PlaneRecord) == 8);
 
 extern "C" {
 
-// A new world whose pixels are not cleared. Grevel makes those of its own depths; any other registered format
-// can be read and written by codecs (CodecCopyBits, DecompressImage), and drawn in as far as Grevel knows it.
+// A new world whose pixels are not cleared. Those of host/pixel_formats.h can be drawn in like any other; what clients
+// have registered besides can be read and written by codecs only (CodecCopyBits, DecompressImage).
 // The planes of a format that has several lie behind one PlaneRecord each. The flags are those of NewGWorld.
 // unknownPixelFormat: no such format.
 OSErr KMNewGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTabHandle colors,

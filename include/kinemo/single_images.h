@@ -44,8 +44,8 @@ OSErr GetCompressionTime(PixMapHandle source, const Rect* sourceRect, std::int16
 
 // --- Decompression
 
-// Draws an image into a rectangle of the current port, whose pixels are `destination`. The mask, in the
-// port's coordinates, may be NULL.
+// Draws an image into a rectangle of the current port, whose pixels are `destination`; where they are those of another
+// port, into that one. The mask, in the port's coordinates, may be NULL.
 OSErr DecompressImage(const void* data, ImageDescriptionHandle description, PixMapHandle destination,
                       const Rect* sourceRect, const Rect* toRect, std::int16_t mode, RgnHandle mask);
 // The same through a matrix, NULL for the identity, and only as far as the matte is dark. With a data

@@ -1,8 +1,9 @@
 // The drawing error: how the thread's last call that can fail has ended.
 //
 // Allocations, region arithmetic, worlds, transfers, pictures and inverse tables leave their result here, 0
-// included; all other calls leave it alone. While a picture plays, success does not clear an error that is
-// pending: the player stops at it and leaves it for its caller.
+// included. All other calls leave it alone, unless they should draw into pixels of a format that nobody knows. While
+// a picture plays, success does not clear an error that is pending: the player stops at it and leaves it for its
+// caller.
 #pragma once
 
 #include "host/errors.h"
