@@ -127,7 +127,8 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   OSType creator = 'KNPL';
   std::int64_t offset = -1;
   bool replaces = true;
-  error = KMNewDataReferenceFromFullPathMRString_priv(path, pathStyleOf(path), 0, place.dataRef.out(), &place.type);
+  error = KMNewDataReferenceFromFullPathMRString_priv(path, pathStyleOf(path), 0, place.dataRef.out(),
+                                                      &place.type);
   if (error == noErr) error = getOptionalParameter(message, 'ctor', 'code', &creator);
   if (error == noErr) error = getOptionalParameter(message, 'offs', 'comp', &offset);
   if (error == noErr) error = getOptionalParameter(message, 'dele', 'bool', &replaces);
@@ -162,7 +163,8 @@ OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage mes
   OSType creator = 'KNPL';
   OSErr error = getParameter(message, 'file', 'mrst', &path);
   if (error == noErr) {
-    error = KMNewDataReferenceFromFullPathMRString_priv(path, pathStyleOf(path), 0, place.dataRef.out(), &place.type);
+    error = KMNewDataReferenceFromFullPathMRString_priv(path, pathStyleOf(path), 0, place.dataRef.out(),
+                                                        &place.type);
   }
   if (error == noErr) error = getOptionalParameter(message, 'cmpr', 'bool', &isCompressed);
   if (error == noErr) error = getOptionalParameter(message, 'ctor', 'code', &creator);

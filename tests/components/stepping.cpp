@@ -111,8 +111,8 @@ TEST(Stepping, ComesToEachTextOnce) {
   }
   for (const char* scale : {"600", "1000", "30000"}) {
     SCOPED_TRACE(scale);
-    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=32x32:rate=30000/1001 -i " + pathOf("texts.srt").string() + " -i " +
-                       pathOf("chapters.txt").string() +
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=32x32:rate=30000/1001 -i " + pathOf("texts.srt").string() +
+                       " -i " + pathOf("chapters.txt").string() +
                        " -map_metadata 2 -map 0 -map 1 -t 6 -c:v mjpeg -c:s mov_text " + "-movie_timescale " +
                        scale + " film.mp4"));
     const OpenFilm film("film.mp4");

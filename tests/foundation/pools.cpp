@@ -28,7 +28,9 @@ TEST(ChunkPool, BlocksAreReturnedWhileTheyAreVisited) {
     inUse.insert(block);
   }
   const auto giveBack = [](void* block, Word) -> bool {
-    if (inUse.erase(block)) EXPECT_EQ(KMChunkPoolReturnBlock(pool, &block), 0);
+    if (inUse.erase(block)) {
+      EXPECT_EQ(KMChunkPoolReturnBlock(pool, &block), 0);
+    }
     return true;
   };
   KMChunkPoolCallForEachPoolMember(pool, giveBack, 0);

@@ -29,7 +29,8 @@ FT_Face faceOf(std::int32_t font) {
   const MachineFont& of = machineFont(font);
   unsigned size = 0;
   const char* const bytes = hb_blob_get_data(hb_face_reference_blob(hb_font_get_face(of.shape)), &size);
-  if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), size, of.index, &place->second) != 0)
+  if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), size, of.index, &place->second) !=
+      0)
     place->second = nullptr;
   return place->second;
 }

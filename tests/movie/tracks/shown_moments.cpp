@@ -121,7 +121,9 @@ TEST(ShownMoments, BeginAndEndWithThePicture) {
       ASSERT_EQ(film.next(begin, stay, 0x10000), begin);
       ASSERT_EQ(film.next(begin, stay, -0x10000), begin);
       ASSERT_EQ(film.next(moment, stay, -0x10000), begin);
-      if (film.pictureAt(end) != 0) ASSERT_EQ(film.next(moment, nextTimeMediaSample, 0x10000), end);
+      if (film.pictureAt(end) != 0) {
+        ASSERT_EQ(film.next(moment, nextTimeMediaSample, 0x10000), end);
+      }
     }
   }
 }
