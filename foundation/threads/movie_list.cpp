@@ -144,9 +144,13 @@ OSErr PrivateKMRemoveFrequentTimer() { return KMRemoveFrequentTimer_priv(); }
 
 void wakeFrequentTimer() {
   const AppGlobals* globals = GetAppGlobals_priv();
-  if (globals && globals->frequentTimer && threadSharesMovies()) {
-    SetEventLoopTimerNextFireTime(globals->frequentTimer, 0);
+  if (!globals || !threadSharesMovies()) return;
+  EventLoopTimerRef timer = nullptr;
+  {
+    const ListHold list;  // other threads that share them make and remove it
+    timer = globals->frequentTimer;
   }
+  if (timer) SetEventLoopTimerNextFireTime(timer, 0);
 }
 
 void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {

@@ -165,6 +165,7 @@ OSErr drawThumbnail(const ThumbnailSource& source, std::int16_t depth, const ICM
   const bool isGrey = depth > 32, isCompressed = !isGrey && depth >= 8;
 
   const OwnedHandle colors(isGrey ? reinterpret_cast<Handle>(GetCTable(depth)) : nullptr);
+  if (isGrey && !colors) return memFullErr;  // without them the world would have the usual ones
   const auto worldDepth = static_cast<std::int16_t>(isGrey ? depth - 32 : isCompressed ? 32 : depth);
   GWorldPtr made = nullptr;
   OSErr error = NewGWorld(&made, worldDepth, &rect, reinterpret_cast<CTabHandle>(static_cast<Handle>(colors)),

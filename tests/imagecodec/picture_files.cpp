@@ -241,6 +241,10 @@ TEST_F(PictureFiles, HaveThumbnails) {
   EXPECT_EQ(frameOf(MakeThumbnailFromPicture(picture, 2, thumbnail, nullptr)), (Rect{0, 0, 67, 80}));
   EXPECT_FALSE(isCompressed());
   EXPECT_EQ(MakeThumbnailFromPicture(picture, 3, thumbnail, nullptr), paramErr);
+  {
+    const MemoryFailure forItsColors(1);
+    EXPECT_EQ(MakeThumbnailFromPicture(picture, 36, thumbnail, nullptr), memFullErr);
+  }
   const ICMProgressProcRecord stop{[](Word, Word, Word) -> ComponentResult { return 1; }, 0};
   EXPECT_EQ(MakeThumbnailFromPicture(picture, 1, thumbnail, &stop), codecAborted);
   EXPECT_EQ(Rect((**thumbnail).frame), (Rect{0, 0, 67, 80}));

@@ -11,6 +11,7 @@
 
 #include "foundation/app_globals.h"
 #include "host/mutex.h"
+#include "host/service_role.h"
 #include "kinemo/kinemo.h"
 #include "movie/valid.h"
 
@@ -73,24 +74,23 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
 
 // On two threads, each of which would wait for the other one's end.
 TEST(EndingThreads, ProceduresDisposeOfEachOthersCallBacks) {
-  static KMCallBack onClocksThread, onThisThread;
-  static std::atomic<int> begun;
+  static KMCallBack callBacks[2];
+  static std::atomic<int> begun, over;
   const auto disposeOfOther = [](KMCallBack callBack, Word) {
     for (++begun; begun < 2;) std::this_thread::yield();
-    DisposeCallBack(callBack == onThisThread ? onClocksThread : onThisThread);
-    ++begun;
+    DisposeCallBack(callBacks[callBack == callBacks[0]]);
+    ++over;
   };
-  const TimeBase first = NewTimeBase(), second = NewTimeBase();
-  onClocksThread = NewCallBack(first, atTimeAtOnce);
-  onThisThread = NewCallBack(second, callBackAtRateChange | callBackAtOnce);
-  CallMeWhen(onThisThread, disposeOfOther, 0, 0, 0, 0);
-  callSoon(onClocksThread, disposeOfOther, 0);
-  SetTimeBaseRate(first, normalSpeed);
-  while (begun == 0) std::this_thread::yield();
-  SetTimeBaseRate(second, normalSpeed);
-  DisposeTimeBase(first);
-  DisposeTimeBase(second);
-  EXPECT_EQ(begun, 4);
+  const TimeBase bases[] = {NewTimeBase(), NewTimeBase()};
+  for (const int i : {0, 1}) {
+    callBacks[i] = NewCallBack(bases[i], callBackAtRateChange | callBackAtOnce);
+    CallMeWhen(callBacks[i], disposeOfOther, 0, 0, 0, 0);
+  }
+  std::thread other(SetTimeBaseRate, bases[0], normalSpeed);
+  SetTimeBaseRate(bases[1], normalSpeed);
+  other.join();
+  EXPECT_EQ(over, 2);
+  for (const TimeBase base : bases) DisposeTimeBase(base);
 }
 
 namespace {
@@ -170,7 +170,9 @@ void actAtRandom(KMCallBack callBack, Word refCon) {
       StartMovie(client.movie);
       break;
     default:
-      if (const Client* const other = seen[static_cast<std::size_t>(chance(4))])
+      // On the clock's thread it may be any film's.
+      if (const Client* const other =
+              IsServiceThread() ? seen[static_cast<std::size_t>(chance(4))].load() : nullptr)
         SetMovieTimeValue(other->movie, chance(300));
       SetMovieTimeValue(client.movie, chance(300));
   }
