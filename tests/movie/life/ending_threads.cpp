@@ -124,7 +124,7 @@ TEST(EndingThreads, TheLibraryIsLeftWhileProceduresSetTimesAndOthersOpenFilms) {
       callSoon(NewCallBack(GetMovieTimeBase(film), atTimeAtOnce), setNextTime, 0);
       SetMovieRate(film, normalSpeed);
     }
-    while (opened < 10) MoviesTask(nullptr, 0);
+    while (opened < 10) MoviesTask(films[0], 0);  // only its own
     ExitMovies();
     isOver = true;
     for (std::thread& viewer : viewers) viewer.join();
@@ -225,6 +225,7 @@ void workAtRandom(int steps) {
         const Lock lock(travelling);
         if (travellers.empty()) break;
         if (AttachMovieToCurrentThread(travellers.back()->movie) == noErr) own.push_back(travellers.back());
+        SetMovieGWorld(travellers.back()->movie, nullptr, nullptr);  // it drew into the other thread's port
         travellers.pop_back();
         break;
       }
