@@ -147,6 +147,40 @@ TEST_F(SoundRoad, PlaysWhatTheEditsSay) {
     EXPECT_NEAR(sound[static_cast<std::size_t>(at * deviceRate)], level, 0.001) << at;
 }
 
+// A moment of the movie is 44.1 frames, so that the track begins between two of them.
+TEST_F(SoundRoad, GoesOnInASecondFileWithoutAClick) {
+  constexpr std::uint32_t frames = 4410;
+  constexpr double step = 8e-5;
+  SetMovieTimeScale(movie, 1000);
+  const Track track =
+      addSoundTrack(movie, 44100, 1, frames, [](std::uint32_t i, std::uint32_t) { return step * i; });
+  const Media media = GetTrackMedia(track);
+  std::vector<Big<std::int16_t>> samples;
+  for (std::uint32_t i = frames; i < 2 * frames; ++i)
+    samples.push_back(static_cast<std::int16_t>(std::lround(step * i * 32767)));
+  const Handle data = NewHandle(0);
+  OwnedHandle reference;
+  PtrToHand(&data, reference.out(), sizeof data);
+  std::int16_t index = 0;
+  ASSERT_EQ(AddMediaDataRef(media, &index, reference, 'hndl'), noErr);
+  ASSERT_EQ(SetMediaDefaultDataRefIndex(media, index), noErr);
+  const OwnedHandle handle(NewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
+  GetMediaSampleDescription(media, 1, description);
+  (*description)->dataRefIndex = index;
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  ASSERT_EQ(AddMediaSample2(media, samples.data(), static_cast<Size>(2 * samples.size()), 1, 0, description,
+                            frames, 0, nullptr),
+            noErr);
+  ASSERT_EQ(EndMediaEdits(media), noErr);
+  DeleteTrackSegment(track, 0, GetTrackDuration(track));
+  ASSERT_EQ(InsertMediaIntoTrack(track, 0, 45, 2 * frames - 45, 0x10000), noErr);
+  SetTrackOffset(track, 1);
+  const std::vector<float> sound = extractSound(movie, 0, 2 * frames);
+  for (std::size_t i = 100; i + 1 < sound.size(); ++i)
+    ASSERT_NEAR(sound[i + 1] - sound[i], step, step / 2) << i;
+}
+
 TEST_F(SoundRoad, PlaysAllChannelsOfSoundThatDoesNotSayWhereTheyAreHeard) {
   // Most films have their dialogue in the third of six channels.
   const Track film = addSoundTrack(
