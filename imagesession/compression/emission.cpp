@@ -201,10 +201,13 @@ OSErr completeFrames(Encoder& encoder, bool completesAll, TimeValue64 until,
     if (first == noErr) first = error;
   };
   if (const auto source = takeHeld(encoder, &encoder.heldSource, completesAll, until)) {
-    if (nextDisplayTimeStamp != 0) {
-      source.get()->displayDuration = nextDisplayTimeStamp - source.get()->displayTimeStamp;
-      source.get()->validTimeFlags |= displayDurationIsValid;
-    }
+    // Without the next time it lasts as long as the one before: a client could not add it without a duration.
+    Lock lock(encoder.lock);
+    source.get()->displayDuration = nextDisplayTimeStamp != 0
+                                        ? nextDisplayTimeStamp - source.get()->displayTimeStamp
+                                        : encoder.lastDuration;
+    source.get()->validTimeFlags |= displayDurationIsValid;
+    lock.unlock();
     note(icmCompressionSessionEncodeSourceFrame(encoder, source));
   }
   if (encoder.isFrameBased) {

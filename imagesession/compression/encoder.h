@@ -83,6 +83,7 @@ struct Encoder : KeptRecord, ICMCompressorSession {
   std::vector<TimePair> times GUARDED_BY(lock);
   Owned<ICMCompressorSourceFrameRef> heldSource GUARDED_BY(lock);  // its duration is not known yet
   Owned<ICMEncodedFrame> heldFrame GUARDED_BY(lock);               // nor its decode duration
+  TimeValue64 lastDuration GUARDED_BY(lock) = 1;                   // of a frame that has waited for its own
   std::uint32_t nextDisplayNumber GUARDED_BY(lock) = 1, nextDecodeNumber GUARDED_BY(lock) = 1;
   TimeValue64 nextDecodeTimeStamp GUARDED_BY(lock) = 0;
   std::int32_t framesSinceKey GUARDED_BY(lock) = 0;

@@ -173,6 +173,8 @@ OSErr submit(Encoder& encoder, Owned<ICMCompressorSourceFrameRef> frame) {
     if (state.validTimeFlags & displayTimeIsValid) {
       waiting.get()->displayDuration = state.displayTimeStamp - waiting.get()->displayTimeStamp;
       waiting.get()->validTimeFlags |= displayDurationIsValid;
+      const Lock lock(encoder.lock);
+      encoder.lastDuration = std::max<TimeValue64>(waiting.get()->displayDuration, 1);
     }
     // After an error the client knows that its frame is not in.
     if (const OSErr error = icmCompressionSessionEncodeSourceFrame(encoder, waiting)) {

@@ -134,6 +134,21 @@ TEST_F(Compressing, WaitsForDurationsThatAreNeeded) {
   EXPECT_EQ(film.decodeDurations(), (Times{10, 15, 15, 10, 15}));
 }
 
+// A camera does not know when its next picture comes.
+TEST_F(Compressing, GivesADurationToFramesThatAreCompletedBeforeTheNext) {
+  for (const OSType type : {'kfrm', 'fram'}) {
+    Film recording;
+    recording.set('need', true);
+    ASSERT_EQ(recording.begin(type, 16, 16), noErr);
+    for (TimeValue64 time = 0; time < 70; time += 10) {
+      ASSERT_EQ(recording.add(time, 0, 0xFF000000 + static_cast<std::uint32_t>(time)), noErr);
+      if (time == 30) ASSERT_EQ(recording.complete(), noErr);
+    }
+    ASSERT_EQ(recording.complete(70), noErr);
+    EXPECT_EQ(recording.decodeDurations(), Times(7, 10));
+  }
+}
+
 TEST_F(Compressing, LastFramesLastAsLongAsTheirClientSays) {
   film.set('+ ok', true);
   ASSERT_EQ(film.begin(), noErr);
