@@ -13,8 +13,8 @@ namespace {
 RecursiveMutex registry;  // also for the holds and the state of all classes
 KMDataObjectClassRecord* classes GUARDED_BY(registry) = nullptr;
 
-// The library's own classes come first, or a client could take their identifiers; while they are registered, their
-// calls come here again. When there is no memory for them, the next call tries again.
+// The library's own classes come first, or a client could take their identifiers; while they are registered,
+// their calls come here again. When there is no memory for them, the next call tries again.
 OSErr initialise() {
   static bool isDone GUARDED_BY(registry) = false;
   const Lock hold(registry);

@@ -3,9 +3,10 @@
 
 struct MoviesPerThreadStorage;
 
-// Around each call that works with films or makes them. A program may leave the library meanwhile, in a procedure that
-// is called or on another thread. What a thread has then goes with its last call, and the rest with the last call
-// of all. The library's own threads keep nothing: whoever ends something waits for what they do with it.
+// Around each call that works with films or makes them. A program may leave the library meanwhile, in a
+// procedure that is called or on another thread. What a thread has then goes with its last call, and the rest
+// with the last call of all. The library's own threads keep nothing: whoever ends something waits for what
+// they do with it.
 class LibraryInUse {
  public:
   LibraryInUse();

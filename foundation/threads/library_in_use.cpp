@@ -15,8 +15,8 @@ constinit thread_local struct {
   MoviesPerThreadStorage* block;
 } ownCalls{};
 
-// The films of the thread, or of all that share them, with the last call that works with one. A call that begins just
-// now either is seen here, and then it is the last one, or waits until they are gone.
+// The films of the thread, or of all that share them, with the last call that works with one. A call that
+// begins just now either is seen here, and then it is the last one, or waits until they are gone.
 void leaveTogether(MoviesPerThreadStorage* block) {
   const AtWork inside(block->takingDown);
   block->isTakenDown = true;

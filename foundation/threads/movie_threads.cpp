@@ -56,8 +56,8 @@ OSErr setThreadMode(Movie movie, ThreadMode mode) {
   return ForEachMedia_priv(movie, setMediaThreadAttachMode, &request);
 }
 
-// What belongs to the movie leaves the thread with it. One whose time is tied to another movie's stays: they would
-// call each other on two threads.
+// What belongs to the movie leaves the thread with it. One whose time is tied to another movie's stays: they
+// would call each other on two threads.
 OSErr takeFromThread(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
   const OSErr error = leadsOtherMovies(base) ? OSErr{paramErr} : DetachTimeBaseFromCurrentThread_priv(base);

@@ -8,7 +8,8 @@ extern "C" {
 // Starts the library when that has not happened, and registers the program. memFullErr when memory is short.
 OSErr EnterMovies();
 
-// The last exit disposes of the program's movies, time bases and open files.
+// The last exit disposes of the program's movies, time bases and open files. Inside a procedure, or while
+// other threads work with movies or open them, the library goes when those calls have returned.
 void ExitMovies();
 
 // Major, minor and bug-fix revision, stage and non-release revision in one word: 0x07500000 is 7.5.

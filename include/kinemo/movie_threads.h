@@ -9,7 +9,9 @@ extern "C" {
 // paramErr when the movie already has a thread; componentNotThreadSafeErr when a media handler is not
 // thread-safe.
 OSErr AttachMovieToCurrentThread(Movie movie);
-// paramErr when it is not this thread's. After an error the movie stays where it was.
+// paramErr when it is not this thread's, or its time is tied to that of another movie;
+// componentNotThreadSafeErr also when one of its callbacks stays on the thread. After an error the movie
+// stays where it was.
 OSErr DetachMovieFromCurrentThread(Movie movie);
 
 // Whether the movie belongs to the calling thread, and whether to any. Either address may be NULL.

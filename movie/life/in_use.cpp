@@ -18,8 +18,8 @@
 
 namespace {
 
-// Beside the number of users: the movie goes with the last of them. In one word with it, because after that a record
-// may be gone.
+// Beside the number of users: the movie goes with the last of them. In one word with it, because after that a
+// record may be gone.
 constexpr std::int32_t goesWithLastUser = 1 << 30;
 
 std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*movie)->users); }
@@ -112,8 +112,8 @@ bool takeMark(Reference reference) {
   return reference && std::exchange((*reference)->goesWithNextTurn, false);
 }
 
-// Whoever hears that one thing goes may change everything else. So only one goes at a time. More may be marked
-// meanwhile, on the clock's thread.
+// Whoever hears that one thing goes may change everything else. So only one goes at a time. More may be
+// marked meanwhile, on the clock's thread.
 bool disposeOfOneMarked(Movie movie) {
   if (takeMark(movie)) return DisposeMovie_priv(movie), true;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {

@@ -140,8 +140,8 @@ void takeDownMovie(Movie movie) {
   disposeRecord(movie);
 }
 
-// First nobody is called any more, and those are awaited who are at work on other threads: when this returns, the client
-// may free what his procedures use. Then come the movie's users, who are on this thread.
+// First nobody is called any more, and those are awaited who are at work on other threads: when this returns,
+// the client may free what his procedures use. Then come the movie's users, who are on this thread.
 void DisposeMovie_priv(Movie movie) {
   if (leftToNextTurn(movie) || !isMovie(movie)) return;
   const bool isHere = FindMovieInGlobals_priv(movie) != 0;
