@@ -10,10 +10,12 @@
 #include "foundation/thread_storage.h"
 #include "host/controls.h"
 #include "host/errors.h"
+#include "host/file_types.h"
 #include "host/memory.h"
 #include "host/mutex.h"
 #include "host/resources.h"
 #include "imagecodec/codec_manager.h"
+#include "moviefile/file_types.h"
 #include "streaming/startup.h"
 #include "ui/controls/dialog_control.h"
 
@@ -71,6 +73,7 @@ OSErr startUp() {
   if (error != noErr) return error;
   readVersion();
   StopUsingDorvikResFile_priv(resources);
+  SetFileTypeTeller(typeOfFile);
 
   InitCodecManager();
   std::uint32_t codecManager = 0;

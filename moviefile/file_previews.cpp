@@ -11,7 +11,7 @@
 #include "kinemo/calls/progress.h"
 #include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
-#include "moviefile/open/can_open.h"
+#include "moviefile/file_types.h"
 
 namespace {
 
@@ -130,14 +130,13 @@ OSErr addReference(OSType type, std::int16_t id) {
 // The resource fork of the file behind a reference; it is closed again when it had to be opened.
 class ResourceFork {
  public:
-  OSErr open(std::int16_t reference, FSSpec* file, OSType* type) {
+  OSErr open(std::int16_t reference, FSSpec* file) {
     FSRef item;
     std::uint32_t flags = 0;
     FilewellInfo info{};
     OSErr error = GetOpenFileInfo(reference, file, &item, &flags);
     if (error == noErr) error = FSpGetFInfo(file, &info);
     if (error != noErr) return error;
-    *type = info.type;
     reference_ = reference;
     if (flags & openFileIsResourceFork) return noErr;
     FSpCreateResFile(file, info.creator, info.type, 0);
@@ -156,19 +155,13 @@ class ResourceFork {
   bool isOwn_ = false;
 };
 
-// Most files have no type of their own, but an extension that tells it. 0: neither is known.
-OSType typeOf(const FSSpec& file, OSType type) {
-  OSType extension = 0, creator = 0;
-  if (type == 0 && KMGetFileNameExtension(file.name, 0, &extension) == noErr) {
-    KMFileExtensionToFileType_priv(extension, &type, &creator);
-  }
-  return type;
-}
-
-OSErr openMaker(const FSSpec& file, OSType fileType, OwnedInstance* maker) {
+OSErr openMaker(const FSSpec& file, OwnedInstance* maker) {
   // A subtype of 0 would stand for any maker.
-  const OSType type = typeOf(file, fileType);
+  const OSType type = typeOfFile(&file, 0, nullptr);
   if (type != 0 && OpenADefaultComponent('pmak', type, maker->out()) == noErr) return noErr;
+  constexpr OSType film = 'MooV';
+  if (typeOfFile(&file, 1, &film) == film && OpenADefaultComponent('pmak', film, maker->out()) == noErr)
+    return noErr;
   OwnedInstance image;
   const OSErr error = GetGraphicsImporterForFileWithFlags(&file, image.out(), withoutTryingAll);
   if (error != noErr || OpenADefaultComponent('pmak', 'kmif', maker->out()) != noErr) return paramErr;
@@ -213,11 +206,11 @@ OSErr AddFilePreview(std::int16_t reference, OSType type, Handle data) {
 OSErr MakeFilePreview(std::int16_t reference, Word progress) {
   const CurrentResourceFile callers;
   FSSpec file;
-  OSType fileType = 0, type = 0;
+  OSType type = 0;
   ResourceFork fork;
   OwnedInstance maker;
-  OSErr error = fork.open(reference, &file, &fileType);
-  if (error == noErr) error = openMaker(file, fileType, &maker);
+  OSErr error = fork.open(reference, &file);
+  if (error == noErr) error = openMaker(file, &maker);
   if (error != noErr) return error;
   OwnedHandle data;
   {
@@ -247,13 +240,11 @@ void StandardGetFilePreview(FileFilter filter, std::int16_t typeCount, const OST
   if (!reply) return;
   reply->good = false;
   FSSpec file;
-  if (!ChooseFileToOpen(types ? std::max<std::int16_t>(typeCount, 0) : std::int16_t{0}, types, filter, &file))
-    return;
-  FilewellInfo info{};
-  FSpGetFInfo(&file, &info);
+  const auto wantedCount = types ? std::max<std::int16_t>(typeCount, 0) : std::int16_t{0};
+  if (!ChooseFileToOpen(wantedCount, types, filter, &file)) return;
   reply->good = true;
   reply->replacing = false;
-  reply->type = info.type;
+  reply->type = typeOfFile(&file, wantedCount, types);
   reply->file = file;
   reply->script = 0;
   reply->flags = 0;

@@ -29,8 +29,14 @@ std::uint8_t validateMP4(Input& input) {
 std::uint8_t validateNamedMP4(Input& input) {
   constexpr std::int64_t longestType = 0x10000;
   constexpr OSType ownBrand = 'km  ';
+  constexpr int mostBefore = 8;  // some writers begin with an empty atom
   AtomPlace atom;
-  if (!findAtom(input, 0, &atom) || atom.type != 'ftyp' || atom.size > longestType) return 0;
+  std::int64_t place = 0;
+  for (int i = 0; findAtom(input, place, &atom) && atom.type != 'ftyp'; ++i) {
+    if (atom.type == 'moov' || i == mostBefore) return 0;
+    place = atom.end();
+  }
+  if (atom.type != 'ftyp' || atom.size > longestType) return 0;
   std::string type;
   if (!readContents(input, atom, &type)) return 0;
   Fields brands(type);

@@ -56,15 +56,13 @@ OSErr checkThread(ComponentInstance handler) {
   return isRefused ? componentNotThreadSafeErr : OSErr{noErr};
 }
 
+// A track of a kind that nobody here knows, such as the time code of a camera, must not keep the others from
+// opening: it is kept as it is, whether or not the file allows that.
 OSErr OpenHandlerAtom_priv(OwnedInstance* handler, const HandlerDescription& stored) {
-  constexpr std::uint32_t mayBeReplaced = 0x1;
   constexpr OSType anyMedia = 'gnrc';
   ComponentDescription wanted{stored.type, stored.subType, 0, 0, 0};
-  const bool hasReplacement = wanted.type == 'mhlr' && stored.flags & mayBeReplaced;
-  if (wanted.type == 'mhlr' && wanted.subtype == 0) {
-    if (!hasReplacement) return noHandlerFound;
-    wanted.subtype = anyMedia;
-  }
+  const bool isMedia = wanted.type == 'mhlr';
+  if (isMedia && wanted.subtype == 0) wanted.subtype = anyMedia;
   for (bool isReplaced = false;; isReplaced = true) {
     OSErr result = noHandlerFound;
     Component component = FindNextComponent(nullptr, &wanted);
@@ -74,7 +72,7 @@ OSErr OpenHandlerAtom_priv(OwnedInstance* handler, const HandlerDescription& sto
       if (result == noErr) result = checkThread(*handler);
       if (result == noErr || result == componentNotThreadSafeErr) return result;
     }
-    if (!isMissing || !hasReplacement || isReplaced) return result;
+    if (!isMissing || !isMedia || isReplaced) return result;
     KMReportMissingSoftware_priv(nullptr, &wanted, 0, 0);
     wanted.subtype = anyMedia;
   }

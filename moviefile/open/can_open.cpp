@@ -10,6 +10,7 @@
 #include "movie/media_samples.h"
 #include "movie/movie.h"
 #include "movie/track.h"
+#include "moviefile/open/contents.h"
 #include "moviefile/open/importer_choice.h"
 #include "moviefile/open/importers.h"
 
@@ -134,7 +135,8 @@ class Question {
     if (has(canOpenMayMakeFiles)) how |= choiceMayMakeFiles;
     if (!has(canOpenByAggressiveImporters)) how |= choiceIsAutomatic;
     if (const OSErr error = makeAlias()) return error;
-    *asMovie = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_, how, &importer_) == noErr;
+    *asMovie = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_, how, &importer_) == noErr ||
+               (!has(canOpenWithoutReading) && opensByContents(dataRef_, dataRefType_));
     return noErr;
   }
 

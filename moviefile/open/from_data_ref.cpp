@@ -20,6 +20,7 @@
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/open/arriving_data.h"
+#include "moviefile/open/contents.h"
 #include "moviefile/open/from_bytes.h"
 #include "moviefile/open/from_file.h"
 #include "moviefile/open/importer_choice.h"
@@ -140,7 +141,7 @@ class Opening {
 
   Outcome openData() {
     for (const auto step : {&Opening::askFirstImporters, &Opening::importWhatArrived, &Opening::openAtoms,
-                            &Opening::askAllImporters, &Opening::askImportersOfMovies}) {
+                            &Opening::askAllImporters, &Opening::askImportersByContents}) {
       const Outcome outcome = (this->*step)();
       if (outcome.kind == Outcome::imported && imported_) rememberVersion(*movie_, *imported_);
       if (outcome.kind != Outcome::next) return outcome;
@@ -291,15 +292,14 @@ class Opening {
     return error == noMovieFound ? tryNext : failure(error);
   }
 
-  // Movies with brands that no importer names have no type either when they lie in memory.
-  Outcome askImportersOfMovies() {
-    constexpr std::uint32_t wanted = importsDataRefs | importsInPlace | validatesDataRefs;
-    if (!isOtherMovie_) return tryNext;
-    for (const Component importer : findImporters('????', wanted, wanted | subtypeIsExtension)) {
-      std::uint8_t sureness = 0;
-      MovieImportValidateDataRef(importer, dataRef_, dataRefType_, &sureness);
-      if (sureness > 0 && import(importer) == noErr) return {Outcome::imported};
+  // Data in memory or behind an address has no type, and often no name that tells it.
+  Outcome askImportersByContents() {
+    bool isLate = false;
+    for (const Component importer :
+         findImportersByContents(dataRef_, dataRefType_, mayArriveLate() ? &isLate : nullptr)) {
+      if (import(importer) == noErr) return {Outcome::imported};
     }
+    if (isLate) unread_ = dataStillArriving;
     return tryNext;
   }
 

@@ -49,6 +49,13 @@ OSErr choose(const PanelRequest& request, HeldPanel* panel) {
   return error;
 }
 
+bool chooseFile(const PanelRequest& request, FSSpec* file) {
+  HeldPanel panel;
+  if (choose(request, &panel) != noErr) return false;
+  *file = panel->file();
+  return true;
+}
+
 OSErr fillIn(NavReplyRecord* reply, const OpaqueNavDialog& panel) {
   *reply = {};
   reply->selection.type = 'null';
@@ -84,14 +91,19 @@ std::vector<HeldPanel>& madePanels() {
 // --- Short forms
 
 bool ChooseFileToOpen(std::int16_t typeCount, const OSType* types, FileFilter filter, FSSpec* file) {
-  return withoutExceptions([&]() -> bool {
+  return withoutExceptions([&] {
     PanelRequest request = requestFor(false, nullptr);
     if (typeCount > 0) request.wanted.types.assign(types, types + typeCount);
     request.wanted.filter = filter;
-    HeldPanel panel;
-    if (choose(request, &panel) != noErr) return false;
-    *file = panel->file();
-    return true;
+    return chooseFile(request, file);
+  });
+}
+bool ChooseLostFile(FileFilter filter, FileSuits suits, FSSpec* file) {
+  return withoutExceptions([&] {
+    PanelRequest request = requestFor(false, nullptr);
+    request.wanted.filter = filter;
+    request.wanted.suits = suits;
+    return chooseFile(request, file);
   });
 }
 bool ChooseFileToSave(ConstStr255Param message, FSSpec* file) {

@@ -1,20 +1,21 @@
 #include "host/ferrow/panels/folder_list.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "host/ferrow/controls/control.h"
+#include "host/file_types.h"
 #include "host/files/folder_names.h"
 #include "host/mirel/strings/name_order.h"
 #include "host/text.h"
 
 namespace {
 
-bool passes(FileFilter filter, const FSSpec& spec, OSType type) {
-  if (!filter) return true;
+CatalogRecord recordOf(const FSSpec& spec, OSType type) {
   CatalogRecord record{&spec, spec.volume, spec.folder, {}, 0, type};
   std::memcpy(record.name, spec.name, sizeof record.name);
-  return !filter(&record);
+  return record;
 }
 
 bool passes(const WantedFiles& wanted, const FSSpec& spec, const FilewellInfo& info) {
@@ -27,12 +28,21 @@ bool passes(const WantedFiles& wanted, const FSSpec& spec, const FilewellInfo& i
   return isWanted;
 }
 
-bool shows(const WantedFiles& wanted, const FolderEntry& entry) {
-  if (entry.isFolder) return true;
+std::atomic<FileTypeTeller> typeTeller;
+
+// Notes how well a file suits.
+bool shows(const WantedFiles& wanted, FolderEntry& entry) {
+  if (entry.isFolder || (wanted.types.empty() && !wanted.filter && !wanted.navFilter && !wanted.suits))
+    return true;
   FilewellInfo info{};
   FSpGetFInfo(&entry.spec, &info);
+  if (const FileTypeTeller tell = typeTeller)
+    info.type = tell(&entry.spec, static_cast<std::int16_t>(wanted.types.size()), wanted.types.data());
   const bool hasType = wanted.types.empty() || std::ranges::count(wanted.types, info.type) > 0;
-  return hasType && passes(wanted.filter, entry.spec, info.type) && passes(wanted, entry.spec, info);
+  const CatalogRecord record = recordOf(entry.spec, info.type);
+  if (!hasType || (wanted.filter && wanted.filter(&record)) || !passes(wanted, entry.spec, info)) return false;
+  if (wanted.suits) entry.suits = wanted.suits(&record);
+  return true;
 }
 
 // False: it has gone meanwhile, or has no name that an FSSpec can hold.
@@ -48,6 +58,8 @@ bool describe(const std::string& path, FolderEntry* entry) {
 }
 
 }  // namespace
+
+void SetFileTypeTeller(FileTypeTeller teller) { typeTeller = teller; }
 
 std::string pathOf(const FSRef& folder) {
   char path[1024] = "/";
@@ -70,7 +82,8 @@ std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wante
     if (name[0] != '.' && describe(whole, &entry) && shows(wanted, entry))
       entries.push_back(std::move(entry));
   }
-  std::ranges::sort(
-      entries, [](const FolderEntry& a, const FolderEntry& b) { return compareNames(a.name, b.name) < 0; });
+  std::ranges::sort(entries, [](const FolderEntry& a, const FolderEntry& b) {
+    return a.suits != b.suits ? a.suits > b.suits : compareNames(a.name, b.name) < 0;
+  });
   return entries;
 }
