@@ -40,14 +40,19 @@ struct AliasSearchContext {
   std::int16_t dataRefIndex = 0;
   DialogPtr progressDialog = nullptr;
   std::int16_t countdown = 0;      // calls until the dialog is shown
-  std::uint32_t creationDate = 0;  // as the alias records it; 0: not known
+  std::uint64_t size = 0;          // that the file must have for the media's samples; 0: not known
+  bool sizeIsKnown = false;
   Str255 name = {};
 };
 
 // The filter of the host's search, which shows its progress and lets the user stop it.
 bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* context);
-// The filter of the panel in which the user locates a file, by the context in the process record.
+// For the panel in which the user locates a file, by the context in the process record. What can be it is
+// shown, and what has about its size, or its name, stands first.
 bool lostFileFilter(const CatalogRecord* candidate);
+int suitsAsLostFile(const CatalogRecord* candidate);
+// Whether all samples of the media may lie in the file.
+bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file);
 
 // False for a volume whose files the host reaches through another file system.
 bool DorvikIsFastVolume_priv(std::int16_t volume);

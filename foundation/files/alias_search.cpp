@@ -1,6 +1,7 @@
 // Searching for the file behind an alias, with a dialog that shows it and lets the user stop it.
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
+#include "foundation/data_references.h"
 #include "foundation/library_dialog.h"
 #include "host/clock.h"
 #include "host/grevel/cursor.h"
@@ -152,7 +153,9 @@ bool isToStop(AliasSearchContext* context) {
 void nameInDialogs(Handle alias) {
   HFSUniStr255 name;
   if (FSCopyAliasInfo(alias, &name, nullptr, nullptr, nullptr) != noErr) return;
-  ParamTextWithMRString(0, Owned(MRStringCreateWithCharacters(nullptr, name.unicode, name.length)));
+  const Owned<MRStringRef> text(MRStringCreateWithCharacters(nullptr, name.unicode, name.length));
+  // As other programs of this machine show it.
+  if (text) ParamTextWithMRString(0, exchangeColonsAndSlashes(text));
 }
 
 bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
@@ -165,7 +168,9 @@ bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
   if (!context->media) return false;
   FSSpec file;
   FSMakeFSSpec(candidate->volume, candidate->folder, candidate->name, &file);
-  return !doesMediaLikeFile_priv(context->media, context->dataRefIndex, &file);
+  // Cameras give many films the same name.
+  return !doesMediaLikeFile_priv(context->media, context->dataRefIndex, &file) ||
+         !isLargeEnough(context, file);
 }
 
 OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,

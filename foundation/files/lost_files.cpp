@@ -1,18 +1,24 @@
 // Finding a media's file while its movie is opened, in the end with the user's help.
-#include <cstdlib>
-#include <cstring>
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <span>
 
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "foundation/data_handlers.h"
 #include "foundation/library_dialog.h"
+#include "foundation/movies_error.h"
+#include "host/lost_files.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
-#include "kinemo/file_previews.h"
+#include "kinemo/importers.h"
 #include "kinemo/threads.h"
 #include "movie/handles.h"
+#include "movie/media_samples.h"
 #include "movie/records.h"
+#include "moviefile/file_types.h"
 #include "ui/dialogs.h"
 
 namespace {
@@ -39,26 +45,58 @@ class LostFile {
 
 bool isKeyDown(const std::uint8_t* keys, int key) { return keys[key / 8] >> key % 8 & 1; }
 
-// 0 for an alias that is too short to have one.
-std::uint32_t recordedCreationDate(Handle alias) {
-  Big<std::uint32_t> date;
-  if (QRMemGetHandleSize(alias) < aliasCreationDateOffset + static_cast<Size>(sizeof date)) return 0;
-  std::memcpy(&date, *alias + aliasCreationDateOffset, sizeof date);
-  return date;
+std::uint64_t sizeOf(const FSSpec& file) {
+  FSRef item;
+  FSCatalogInfo info{};
+  if (FSpMakeFSRef(&file, &item) != noErr) return 0;
+  FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
+  return static_cast<std::uint64_t>(info.dataSize);
+}
+
+// Where the last sample ends that the media has there.
+std::uint64_t endOfSamples(Media media, std::int16_t dataRefIndex) {
+  constexpr int mostTurns = 10'000;
+  MoviesErrorScope steps;
+  const OwnedHandle description(QRMemNewHandle(0));
+  SampleRefRecord runs[256];
+  std::uint64_t end = 0;
+  TimeValue64 time = 0, next = 0;
+  for (int turn = 0; description && turn < mostTurns; ++turn, time = next) {
+    TimeValue start = 0;
+    std::int32_t index = 0, count = 0;
+    const OSErr error = GetMediaSampleReferences64_priv(
+        media, static_cast<TimeValue>(time), &start, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
+        &index, std::size(runs), &count, runs);
+    if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) break;
+    const bool isThere = (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
+    next = start;
+    for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
+      next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
+      if (isThere) end = std::max(end, static_cast<std::uint64_t>(run.dataOffset) + run.dataSize);
+    }
+    if (next <= time || next > std::numeric_limits<TimeValue>::max()) break;
+  }
+  steps.forget();
+  return end;
+}
+
+OSType extensionIn(ConstStr255Param name) {
+  OSType extension = 0;
+  KMGetFileNameExtension(name, 0, &extension);
+  return extension;
 }
 
 // Lets the user show the file, and puts an alias of it in the place of the old one.
 OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* changed) {
   AliasSearchContext context = lost;
-  context.creationDate = recordedCreationDate(alias);
-  StandardFileReply reply{};
+  FSSpec file;
   {
     const LostFile looking(&context);
-    StandardGetFilePreview(showAll ? nullptr : lostFileFilter, -1, nullptr, &reply);
+    if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file))
+      return unresolvedDataRef;
   }
-  if (!reply.good) return unresolvedDataRef;
   OwnedHandle found;
-  OSErr error = NewAliasMinimal(&reply.file, found.out());
+  OSErr error = NewAliasMinimal(&file, found.out());
   if (error == noErr) error = CopyHandleData_priv(found, alias);
   if (error == noErr) *changed = true;
   return error;
@@ -129,15 +167,31 @@ OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, b
   return error;
 }
 
+bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file) {
+  if (!lost->sizeIsKnown) lost->size = endOfSamples(lost->media, lost->dataRefIndex);
+  lost->sizeIsKnown = true;
+  return lost->size == 0 || sizeOf(file) >= lost->size;
+}
+
+// Copies have other dates than the file that was lost.
+int suitsAsLostFile(const CatalogRecord* candidate) {
+  AliasSearchContext* lost = processRecord().lostFile;
+  if (!lost || !lost->media) return 0;
+  // Besides the samples there is little in a film.
+  const bool hasSize = isLargeEnough(lost, *candidate->spec) && lost->size != 0 &&
+                       sizeOf(*candidate->spec) - lost->size <= lost->size / 8 + 4096;
+  return (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);
+}
+
+// Texts and pictures are no films. What nobody knows may be the media's data all the same.
 bool lostFileFilter(const CatalogRecord* candidate) {
-  const AliasSearchContext* lost = processRecord().lostFile;
+  AliasSearchContext* lost = processRecord().lostFile;
   if (!lost || !lost->media) return false;
-  if (lost->creationDate != 0) {
-    // Clocks that were set to another time zone make dates that differ by whole half hours.
-    constexpr std::int64_t day = 86400, halfHour = 1800;
-    const std::int64_t apart = std::abs(std::int64_t{candidate->creationDate} - lost->creationDate);
-    const bool sameDate = apart <= day && apart % halfHour == 0;
-    if (!sameDate && !EqualString(candidate->name, lost->name, false, true)) return true;
-  }
-  return !doesMediaLikeFile_priv(lost->media, lost->dataRefIndex, candidate->spec);
+  if (!doesMediaLikeFile_priv(lost->media, lost->dataRefIndex, candidate->spec)) return true;
+  if (suitsAsLostFile(candidate) > 0) return false;
+  if (!isLargeEnough(lost, *candidate->spec)) return true;
+  if (extensionIn(candidate->name) == extensionIn(lost->name)) return false;
+  constexpr OSType film = 'MooV';
+  const OSType type = typeOfFile(candidate->spec, 1, &film);
+  return type != 0 && type != film;
 }

@@ -29,10 +29,14 @@ class FolderNames {
   // False, with the reason in `errno`: the folder cannot be read.
   bool isOpen() const { return folder_ != nullptr; }
 
-  // The next name but for "." and ".."; NULL at the end.
+  // The next one but for "." and ".."; NULL at the end.
   const char* next() {
+    const dirent* const entry = nextEntry();
+    return entry ? entry->d_name : nullptr;
+  }
+  const dirent* nextEntry() {
     while (const dirent* const entry = folder_ ? readdir(folder_) : nullptr) {
-      if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0) return entry->d_name;
+      if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0) return entry;
     }
     return nullptr;
   }

@@ -138,28 +138,31 @@ TEST_F(LostFiles, AreLocatedByTheUser) {
   EXPECT_EQ(processRecord().lostFile, nullptr);
 }
 
-TEST_F(LostFiles, AreShownByDateOrName) {
-  constexpr std::uint32_t date = 3000000000;
+// Copies have other dates and often other names than the file that was lost.
+TEST_F(LostFiles, WhatCouldBeThemIsShown) {
   AliasSearchContext lost;
   lost.media = media;
-  lost.creationDate = date;
+  lost.size = 100;
+  lost.sizeIsKnown = true;
   std::memcpy(lost.name, "\10clip.mov", 9);
   processRecord().lostFile = &lost;
   refusedName = "refused.mov";
   constexpr struct {
     const char* name;
-    std::int64_t later;
+    std::size_t size;
     bool isHidden;
+    int suits;
   } cases[] = {
-      {"other.mov", 0, false},     {"other.mov", 3600, false}, {"other.mov", -1800, false},
-      {"other.mov", 3, true},      {"other.mov", 88200, true}, {"CLIP.MOV", 3, false},
-      {"refused.mov", 3600, true},
+      {"clip.mov", 110, false, 3}, {"CLIP.MOV", 9999, false, 1}, {"renamed", 110, false, 2},
+      {"short.mov", 99, true, 0},  {"other.mov", 9999, false, 0}, {"data", 9999, false, 0},
+      {"notes.txt", 9999, true, 0}, {"refused.mov", 9999, true, 0},
   };
   for (const auto& c : cases) {
-    const FSSpec file = specOf(writeFile(home / c.name));
-    CatalogRecord record{&file, file.volume, file.folder, {}, static_cast<std::uint32_t>(date + c.later), 0};
+    const FSSpec file = specOf(writeFile(home / c.name, std::string(c.size, 'x')));
+    CatalogRecord record{&file, file.volume, file.folder, {}, 0, 0};
     std::memcpy(record.name, file.name, sizeof record.name);
-    EXPECT_EQ(lostFileFilter(&record), c.isHidden) << c.name << " " << c.later;
+    EXPECT_EQ(lostFileFilter(&record), c.isHidden) << c.name;
+    EXPECT_EQ(suitsAsLostFile(&record), c.suits) << c.name;
   }
   processRecord().lostFile = nullptr;
 }

@@ -29,7 +29,8 @@ class ClipOnADisk {
   }
 
  private:
-  const std::filesystem::path disk_ = scratchFolder() / "disk", elsewhere_ = scratchFolder() / "elsewhere";
+  // Lost clips are looked for nearby, but not in hidden folders.
+  const std::filesystem::path disk_ = scratchFolder() / "disk", elsewhere_ = scratchFolder() / ".away";
   OwnedHandle dataRef_;
   OSType type_ = 0;
 };

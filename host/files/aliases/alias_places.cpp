@@ -2,18 +2,20 @@
 
 #include <sys/stat.h>
 
-#include <cstring>
+#include <algorithm>
 #include <deque>
 #include <filesystem>
-#include <set>
+#include <unordered_set>
 
+#include "host/clock.h"
+#include "host/files/aliases/known_folders.h"
 #include "host/files/catalog_record.h"
-#include "host/files/folder_names.h"
+#include "host/files/disks.h"
 #include "host/files/folders.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"
-#include "host/files/side_files.h"
 #include "host/files/volumes.h"
+#include "host/mutex.h"
 
 namespace fs = std::filesystem;
 
@@ -25,6 +27,36 @@ std::string canonicalOrEmpty(const std::string& path) {
   std::string canonical;
   return canonicalPath(path, &canonical) == noErr ? canonical : std::string();
 }
+
+// Searches that follow one another, as for all clips of a film, share the time that people would wait.
+class SearchTime {
+ public:
+  SearchTime() : start_(HostNanoseconds()) {
+    const Lock lock(mutex());
+    constexpr std::uint64_t pause = 2'000'000'000;
+    if (start_ - lastEnd_ > pause) spent_ = 0;
+    left_ = longest - std::min(spent_, longest);
+  }
+  ~SearchTime() {
+    const Lock lock(mutex());
+    lastEnd_ = HostNanoseconds();
+    spent_ += lastEnd_ - start_;
+  }
+  SearchTime(const SearchTime&) = delete;
+  SearchTime& operator=(const SearchTime&) = delete;
+
+  bool isOver() const { return HostNanoseconds() - start_ > left_; }
+
+ private:
+  static constexpr std::uint64_t longest = 5'000'000'000;
+  static Mutex& mutex() {
+    static Mutex one;
+    return one;
+  }
+  static inline std::uint64_t lastEnd_ = 0, spent_ = 0;
+  const std::uint64_t start_;
+  std::uint64_t left_;
+};
 
 class Searcher {
  public:
@@ -47,45 +79,71 @@ class Searcher {
     if (!quit_) found_->push_back(path);
   }
 
-  // What is wanted is known by its name, or else by its identity.
-  void lookForIdentity(bool looks) {
-    byIdentity_ = looks;
-    walked_.clear();
-  }
-  void offerIfWanted(const std::string& path) {
-    if (byIdentity_ ? identityOf(path) == alias_.identity : lastPart(path) == alias_.name) offer(path);
+  // At first the file itself is wanted, whatever its name is now. What only has the name is offered later.
+  void beginWithIdentity() { byIdentity_ = true; }
+  void goOnWithNames() { byIdentity_ = false; }
+  void offerNamesakes() {
+    for (const std::string& path : namesakes_) offer(path);
   }
 
-  // Nearest folders first. Stays on the file system of the folder, and out of folders behind links.
+  void offerIfWanted(const std::string& path) {
+    if (!byIdentity_ || (!path.empty() && identityOf(path) == alias_.identity)) offer(path);
+  }
+
+  // Nearest folders first. Stays on the disk of the folder, and out of folders behind links and of hidden ones:
+  // there programs keep their own things, and what was thrown away.
   void walk(const std::string& top, bool isDeep = true) {
-    struct stat status;
-    if (top.empty() || stat(top.c_str(), &status) != 0) return;
-    const dev_t device = status.st_dev;
     std::deque<std::string> folders{top};
+    std::uint64_t device = 0;
     for (; !folders.empty() && !isOver(); folders.pop_front()) {
-      if (isDeep && !walked_.insert(folders.front()).second) continue;
-      FolderNames names(folders.front());
-      while (const char* const name = isOver() ? nullptr : names.next()) {
-        const std::string path = joinPath(folders.front(), name);
+      const std::string& path = folders.front();
+      if (path.empty() || (isDeep && !walked_.insert(path).second)) continue;
+      const auto folder = lookIntoFolder(path, !time_.isOver());
+      if (!folder) continue;
+      if (device == 0) device = folder->device;
+      if (folder->device != device) continue;
+      for (const KnownFolder::Item& item : folder->items) {
+        if (isOver()) return;
         if (++seen_ % itemsBetweenQuestions == 0 && search_.filter)
           search_.filter(nullptr, &quit_, search_.context);
-        offerIfWanted(path);
-        if (isDeep && std::strcmp(name, sideFolderName) != 0 && lstat(path.c_str(), &status) == 0 &&
-            S_ISDIR(status.st_mode) && status.st_dev == device)
-          folders.push_back(path);
+        const char* const name = folder->nameOf(item);
+        see(path, name, item.number);
+        if (isDeep && item.isFolder && name[0] != '.') folders.push_back(joinPath(path, name));
       }
     }
   }
 
  private:
+  void see(const std::string& folder, const char* name, std::uint64_t number) {
+    const bool mayBeIt = byIdentity_ && (number == alias_.identity.number || number == 0);
+    if (!mayBeIt && alias_.name != name) return;
+    const std::string path = joinPath(folder, name);
+    if (!byIdentity_ || (mayBeIt && identityOf(path) == alias_.identity)) {
+      offer(path);
+    } else if (alias_.name == name) {
+      namesakes_.push_back(path);
+    }
+  }
+
   const AliasContents& alias_;
   const AliasSearch& search_;
   std::vector<std::string>* found_;
-  std::set<std::string> offered_, walked_;
+  const SearchTime time_;
+  std::vector<std::string> namesakes_;
+  std::unordered_set<std::string> offered_, walked_;
   bool byIdentity_ = false;
   int seen_ = 0;
   bool quit_ = false;
 };
+
+// The folder of the recorded path, or the nearest one above it that is still there. Never all of the machine.
+std::string nearestFolder(const AliasContents& alias) {
+  for (std::string path = folderOfPath(hostPath(alias.path)); path != "/"; path = folderOfPath(path)) {
+    std::string canonical;
+    if (realPath(path, &canonical) == noErr) return canonical;
+  }
+  return {};
+}
 
 }  // namespace
 
@@ -106,32 +164,45 @@ OSErr searchForAlias(const AliasContents& alias, const std::string& from, const 
   const std::string recorded = recordedPlace(alias), relative = placeFromFile(alias, from);
   const std::string beside = from.empty() ? std::string() : folderOfPath(from);
   const std::string recordedFolder = recorded.empty() ? std::string() : folderOfPath(recorded);
+  const bool isWide = search.rules & searchAllVolumes;
+  const std::vector<std::string> disks = isWide ? foldersOfDisks() : std::vector<std::string>();
+  // A disk may be mounted at another place than before.
+  const auto lookOnDisks = [&] {
+    const std::string path = hostPath(alias.path);
+    for (const std::string& disk : disks) {
+      for (std::size_t part = path.find('/', 1); part != path.npos; part = path.find('/', part + 1))
+        searcher.offerIfWanted(disk + path.substr(part));
+    }
+  };
   const auto walkAll = [&] {
     if (search.rules & searchMore) {
       searcher.walk(beside);
       searcher.walk(recordedFolder);
     }
-    if (search.rules & searchAllVolumes) {
-      // Without a home this would be the root of the machine.
-      if (const fs::path home = homeFolder(); !home.empty())
-        searcher.walk(canonicalOrEmpty(home.string() + "/"));
-      for (const Volume& volume : allVolumes()) {
-        if (volume.reference != bootVolume) searcher.walk(volume.root);
-      }
+    if (!isWide) return;
+    searcher.walk(nearestFolder(alias));
+    // Without a home this would be the root of the machine.
+    if (const fs::path home = homeFolder(); !home.empty())
+      searcher.walk(canonicalOrEmpty(home.string() + "/"));
+    for (const std::string& disk : disks) searcher.walk(disk);
+    for (const Volume& volume : allVolumes()) {
+      if (volume.reference != bootVolume) searcher.walk(volume.root);
     }
   };
 
-  if ((alias.isBound || search.rules & searchFileNumberFirst) && alias.identity.number != 0) {
-    searcher.lookForIdentity(true);
-    for (const std::string& path : {relative, recorded}) {
-      if (!path.empty()) searcher.offerIfWanted(path);
-    }
+  const bool byIdentity =
+      (alias.isBound || search.rules & searchFileNumberFirst) && alias.identity.number != 0;
+  if (byIdentity) {
+    searcher.beginWithIdentity();
+    searcher.offerIfWanted(relative);
+    searcher.offerIfWanted(recorded);
+    lookOnDisks();
     if (search.rules & searchNearby) {
       searcher.walk(beside, false);
       searcher.walk(recordedFolder, false);
     }
     walkAll();
-    searcher.lookForIdentity(false);
+    searcher.goOnWithNames();
   }
 
   const bool relativeFirst = search.rules & searchRelativeFirst;
@@ -141,7 +212,12 @@ OSErr searchForAlias(const AliasContents& alias, const std::string& from, const 
     if (!beside.empty()) searcher.offer(joinPath(beside, alias.name));
     if (!recordedFolder.empty()) searcher.offer(joinPath(recordedFolder, alias.name));
   }
-  walkAll();
+  lookOnDisks();
+  if (byIdentity) {
+    searcher.offerNamesakes();
+  } else {
+    walkAll();
+  }
   if (searcher.wasQuit()) return userCanceledErr;
   return found->empty() ? fnfErr : noErr;
 }

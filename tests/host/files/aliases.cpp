@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "host/files/disks.h"
 #include "host/memory.h"
 #include "tests/host/files/items.h"
 
@@ -138,6 +139,26 @@ TEST_F(Aliases, KnowTheirFileByAnyName) {
   EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), last);
   fs::remove(last);
   EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), project / "media" / "clip.mov");
+}
+
+// As when a folder on the way to the clip, which is not below home, has got another name.
+TEST_F(Aliases, SearchFromWhatIsLeftOfTheirPath) {
+  fs::rename(project / "media", project / "films");
+  EXPECT_EQ(match(searchAllVolumes), project / "films" / "clip.mov");
+  // What was thrown away is gone, although the disk still has it.
+  fs::create_directories(project / ".Trash");
+  fs::rename(project / "films" / "clip.mov", project / ".Trash" / "clip.mov");
+  EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), "");
+}
+
+TEST(Disks, OfUsers) {
+  const fs::path table = writeFile(scratchFolder() / "mounts",
+                                   "/dev/sda1 / ext4 rw 0 0\n/dev/sda2 /boot/efi vfat rw 0 0\n"
+                                   "/dev/loop3 /snap/core squashfs ro 0 0\nproc /proc proc rw 0 0\n"
+                                   "/dev/sdb1 /run/media/anna/MY\\040DISK exfat rw 0 0\n"
+                                   "server:/films /films nfs4 rw 0 0\n/dev/sdc1 /home/anna/Videos ext4 rw 0 0\n");
+  EXPECT_EQ(foldersOfDisks(table.c_str()),
+            (std::vector<std::string>{"/run/media/anna/MY DISK", "/home/anna/Videos"}));
 }
 
 TEST_F(Aliases, CanBeBoundToOneFile) {
