@@ -21,6 +21,7 @@
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/open/importing.h"
+#include "moviefile/open/opened_movie.h"
 #include "moviefile/opening.h"
 #include "moviefile/security_policy.h"
 
@@ -148,7 +149,10 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     }
     state->flags = ownFlags;
     state->existingMovie = *movie;
-    if (const OSErr error = readIntoEmptyMovie(*movie, state)) return recorded(error);
+    if (const OSErr error = readIntoEmptyMovie(*movie, state)) {
+      takeBackTracks(*movie, 0);
+      return recorded(error);
+    }
     if (state->aliasMovie || state->redirected) {
       state->readIntoMovie = false;
       return noErr;
@@ -166,6 +170,8 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   } else if (isNew) {
     DisposeMovie_priv(*movie);
     *movie = nullptr;
+  } else {
+    takeBackTracks(*movie, 0);
   }
   store(dataRefWasChanged, found.changed);
   RSetMoviesError_priv(found.firstFailure && error != userCanceledErr ? found.firstFailure : error);

@@ -22,29 +22,7 @@ namespace {
 
 constexpr OSErr refusesReferenceMovies = -9467;
 
-OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
-  Handle read = nullptr;
-  OSErr error = GetHandleAtom_priv(state, &read);
-  const OwnedHandle dataRef(read);
-  Big<OSType> type;
-  if (error != noErr || !read || QRMemGetHandleSize(read) < Size{sizeof type}) return error;
-  std::memcpy(&type, *read, sizeof type);
-  const Size size = QRMemGetHandleSize(read) - Size{sizeof type};
-  std::memmove(*read, *read + sizeof type, static_cast<std::size_t>(size));
-  error = QRMemSetHandleSize(read, size);
-  return error == noErr ? openInstead(state, refCon.to<MovieReading*>()->movie, dataRef, type) : error;
-}
-
-// --- Reference movies
-
-struct Choice {
-  Big<std::uint32_t> flags;
-  Big<OSType> type;
-  Big<std::uint32_t> size;  // of the data reference behind it
-};
-constexpr std::uint32_t isMovieOfThisFile = 1;
-
-// Reads the data reference as one that is relative to the file of the reference movie.
+// Reads the data reference as one that is relative to the file of the movie that has it.
 void resolve(const PublicMovieReadState& state, OwnedHandle* dataRef, OSType* type) {
   constexpr OSType relativeToResource = 'jrjr';
   Component component = nullptr;
@@ -70,6 +48,31 @@ void resolve(const PublicMovieReadState& state, OwnedHandle* dataRef, OSType* ty
   *dataRef = std::move(resolved);
   *type = resolvedType;
 }
+
+OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
+  Handle read = nullptr;
+  OSErr error = GetHandleAtom_priv(state, &read);
+  OwnedHandle dataRef(read);
+  Big<OSType> type;
+  if (error != noErr || !read || QRMemGetHandleSize(read) < Size{sizeof type}) return error;
+  std::memcpy(&type, *read, sizeof type);
+  const Size size = QRMemGetHandleSize(read) - Size{sizeof type};
+  std::memmove(*read, *read + sizeof type, static_cast<std::size_t>(size));
+  error = QRMemSetHandleSize(read, size);
+  if (error != noErr) return error;
+  OSType targetType = type;
+  resolve(*state, &dataRef, &targetType);
+  return openInstead(state, refCon.to<MovieReading*>()->movie, dataRef, targetType);
+}
+
+// --- Reference movies
+
+struct Choice {
+  Big<std::uint32_t> flags;
+  Big<OSType> type;
+  Big<std::uint32_t> size;  // of the data reference behind it
+};
+constexpr std::uint32_t isMovieOfThisFile = 1;
 
 struct DisposeChoices {
   void operator()(MovieChoices* list) const { kmDisposeMovieChoiceList(list); }

@@ -180,6 +180,18 @@ OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t f
   return error;
 }
 
+// Records the way from the shortcut too, so that both can move or be copied together.
+OwnedHandle targetFrom(const FSSpec& shortcut, Handle target, OSType type) {
+  FSRef from, file;
+  Handle copy = target;
+  if (QRMemHandToHand(&copy) != noErr) return OwnedHandle();
+  OwnedHandle recorded(copy);
+  if (type == 'alis' && FSpMakeFSRef(&shortcut, &from) == noErr &&
+      FSResolveAlias(&from, target, &file, nullptr) == noErr && !IsAliasBound(target))
+    FSUpdateAlias(&from, &file, recorded, nullptr);
+  return recorded;
+}
+
 OSErr createShortcut(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
                      Handle target, OSType targetType) {
   if (!file || !target) return paramErr;
@@ -193,15 +205,17 @@ OSErr createShortcut(const FSSpec* file, OSType creator, std::int16_t script, st
   OwnedInstance handler;
   if (error == noErr) error = OpenMovieStorage_priv(alias, 'alis', storageForBoth, handler.out());
   if (error != noErr) return error;
-  const HandleLock lock(target);
-  const auto size = static_cast<std::uint32_t>(QRMemGetHandleSize(target));
+  const OwnedHandle recorded = targetFrom(*file, target, targetType);
+  if (!recorded) return memFullErr;
+  const HandleLock lock(recorded);
+  const auto size = static_cast<std::uint32_t>(QRMemGetHandleSize(recorded));
   const Big<std::uint32_t> head[] = {size + 28, 'moov', size + 20, 'mdra', size + 12, 'dref', targetType};
   HandlerStorage storage(handler);
   std::int64_t end = 0;
   error = storage.getSize(&end);
   if (error == noErr) error = storage.write(end, head, sizeof head);
   if (error == noErr)
-    error = storage.write(end + std::int64_t{sizeof head}, *target, static_cast<Size>(size));
+    error = storage.write(end + std::int64_t{sizeof head}, *Handle{recorded}, static_cast<Size>(size));
   const auto closed = static_cast<OSErr>(DataHCloseForWrite(handler));
   return error == noErr ? closed : error;
 }

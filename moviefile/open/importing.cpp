@@ -38,6 +38,7 @@ class Target {
  public:
   Target(Movie* movie, std::uint32_t flags) : movie_(movie), isClients_(flags & newMovieInPlaceOfThis) {
     if (!isClients_) *movie = nullptr;
+    if (isClients_ && *movie) trackCount_ = (**movie)->trackCount;
   }
   // True when there is a movie.
   bool make(std::uint32_t flags, const MovieCreationOptions* options) {
@@ -48,9 +49,11 @@ class Target {
     return *movie_;
   }
   OSErr keepAfter(OSErr error) {
-    if (error != noErr && !isClients_ && *movie_) {
-      DisposeMovie_priv(*movie_);
-      *movie_ = nullptr;
+    if (error == noErr || !*movie_) return error;
+    if (isClients_) {
+      takeBackTracks(*movie_, trackCount_);
+    } else {
+      DisposeMovie_priv(std::exchange(*movie_, nullptr));
     }
     return error;
   }
@@ -58,6 +61,7 @@ class Target {
  private:
   Movie* movie_;
   const bool isClients_;
+  std::int32_t trackCount_ = 0;  // of the client's, before
 };
 
 std::uint32_t howToImport(std::uint32_t importer, std::uint32_t flags) {

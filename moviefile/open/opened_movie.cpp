@@ -1,9 +1,11 @@
 #include "moviefile/open/opened_movie.h"
 
+#include "foundation/movies_error.h"
 #include "kinemo/property_listeners.h"
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
+#include "movie/track.h"
 #include "moviefile/opening.h"
 #include "ui/interaction.h"
 
@@ -31,6 +33,15 @@ OSErr OpenedMovie::read(PublicMovieReadState* state, bool* changed, Handle dataR
   // A movie that was opened in place of the stored one is complete already.
   const bool isComplete = !state->readIntoMovie;
   return PrivateGetMoviePublicMovieComplete_priv(movie_, flags_ | (isComplete ? dontCompleteMedia : 0u));
+}
+
+void takeBackTracks(Movie movie, std::int32_t countBefore) {
+  const MoviesErrorScope steps;
+  while (*movie && (*movie)->trackCount > countBefore) {
+    const std::int32_t count = (*movie)->trackCount;
+    DisposeMovieTrack_priv((*movie)->tracks[count - 1]);
+    if (*movie && (*movie)->trackCount >= count) return;  // it goes with the movie's next turn
+  }
 }
 
 OSErr installMovieStructureAvailableCallbackIfNecessary(Movie movie, const MovieCreationOptions* options) {

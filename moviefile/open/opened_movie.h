@@ -28,5 +28,8 @@ class OpenedMovie {
   std::int32_t interaction_ = 0;
 };
 
+// After an opening in place of the client's movie has failed: that gets back the tracks that it had, so many.
+void takeBackTracks(Movie movie, std::int32_t countBefore);
+
 // Lets the client that opens the movie hear of it when the movie has its tracks; at most once for each movie.
 OSErr installMovieStructureAvailableCallbackIfNecessary(Movie movie, const MovieCreationOptions* options);

@@ -189,6 +189,7 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
     OSErr error;
   } cases[] = {
       {storedMovie(), 0, "", noErr},
+      {atom('moov', storedMovie().substr(8) + atom('trak', "damaged")), 0, "", badMovieAtom},
       {"anything at all", 'TST1', "t", noErr},
       {"anything at all", 'TST2', "x", paramErr},
   };
@@ -203,7 +204,7 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
               one.error);
     EXPECT_EQ(asked, one.asked);
     EXPECT_EQ(movie, own);
-    EXPECT_EQ(GetMovieTrackCount(own), 1);
+    EXPECT_EQ(GetMovieTrackCount(own), one.error == noErr ? 1 : 0) << "what failed leaves nothing";
     DisposeMovie(own);
     FSpDelete(&file);
   }
@@ -307,6 +308,20 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
   NewAliasMinimal(&real, alias.out());
   EXPECT_EQ(CreateShortcutMovieFile(&other, 'test', 0, 0, alias, 'alis'), noErr);
   open(other, false, &error);
+  EXPECT_EQ(error, noErr);
+  // Both are moved together, and something else has the old place.
+  namespace fs = std::filesystem;
+  const fs::path project = scratchFolder() / "project", moved = scratchFolder() / "moved";
+  fs::create_directories(project / "films");
+  const FSSpec inside = fileWith("project/films/real.mov", storedMovie()), shortcut = fileWith("project/short.mov", "");
+  FSpDelete(&shortcut);
+  NewAliasMinimal(&inside, alias.out());
+  EXPECT_EQ(CreateShortcutMovieFile(&shortcut, 'test', 0, 0, alias, 'alis'), noErr);
+  fs::copy(project, moved, fs::copy_options::recursive);
+  fs::remove_all(project);
+  FSSpec movedShortcut;
+  NativePathNameToFSSpec((moved / "short.mov").c_str(), &movedShortcut);
+  open(movedShortcut, false, &error);
   EXPECT_EQ(error, noErr);
   // What the client wishes holds for the other movie, and may forbid it.
   NewAliasMinimal(&other, alias.out());
