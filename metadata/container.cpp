@@ -19,19 +19,28 @@ NumberAtom* numberIn(const KMMDContainer& container, std::uint32_t parent, OSTyp
   return atom && container.sizeAt(atom) >= sizeof(NumberAtom) ? container.at<NumberAtom>(atom) : nullptr;
 }
 
-// The number of the item whose atom lies there. It gets one when nobody asked for it before. Mostly it
-// follows that of the item before it.
-OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber before, ItemNumber* item) {
-  *item = container.place(before + 1) == atom ? before + 1 : 0;
-  if (*item) return noErr;
-  KMArrayGetFirstIndexOfValue(container.items.get(), 0, UINT32_MAX, atom, item);
-  return *item ? OSErr{noErr} : KMArrayAppendValue(container.items.get(), atom, item);
+// The number of the item whose atom lies there. It gets one when nobody asked for it before.
+OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber* item) {
+  auto& [numbers, knowsNumbers, last, knowsLast] = container.memory;
+  if (!knowsNumbers) {
+    numbers.clear();
+    for (ItemNumber each = 1; each < container.items->count; ++each) {
+      if (const std::uint32_t place = container.place(each)) numbers.emplace(place, each);
+    }
+    knowsNumbers = true;
+  }
+  const auto [known, isNew] = numbers.try_emplace(atom, 0);
+  const OSErr error = isNew ? KMArrayAppendValue(container.items.get(), atom, &known->second) : OSErr{noErr};
+  *item = known->second;
+  if (error != noErr) numbers.erase(known);
+  return error;
 }
 
 void removeItemAtom(KMMDContainer& container, std::uint32_t atom) {
   ItemNumber item = 0;
   KMArrayGetFirstIndexOfValue(container.items.get(), 0, UINT32_MAX, atom, &item);
   if (item) KMArrayMakeEmptyAtIndex(container.items.get(), item);
+  container.memory.knowsNumbers = false;
   replacePart(container, {{container.child('ilst')}, atom, container.sizeAt(atom)}, {});
   container.lostItems = true;
   KMMDBumpHappeningsDudeSeed(container);
@@ -54,13 +63,24 @@ OSErr setText(KMMDContainer& container, std::uint32_t item, OSType type, std::ui
 
 bool isChosen(const KMMDContainer& container, std::uint32_t item, const ItemChoice& choice) {
   const OSType type = container.at<AtomHead>(item)->type;
-  if (choice.types && std::ranges::find(*choice.types, type) == choice.types->end()) return false;
+  if (choice.types && !std::ranges::binary_search(*choice.types, type)) return false;
   if (!choice.longKey) return true;
   const std::string_view key = textOf(container, item, 'mean');
   return key.data() && (choice.longKey->empty() || key == *choice.longKey);
 }
 
 constexpr OSType noShortKey = '----';
+
+// No child has a size of 0.
+void leaveOutVersion(Handle atom) {
+  constexpr Size place = sizeof(AtomHead), size = sizeof(std::uint32_t);
+  Big<std::uint32_t> first;
+  if (QRMemGetHandleSize(atom) < place + size) return;
+  std::memcpy(&first, *atom + place, sizeof first);
+  if (first != 0 || HandleUtilMakeRoomInHandle(atom, place, -size) != noErr) return;
+  auto& head = *reinterpret_cast<AtomHead*>(*atom);
+  head.size = head.size - std::uint32_t{size};
+}
 
 }  // namespace
 
@@ -90,6 +110,7 @@ OSErr KMMDContainerNewFromHandle(OwnedHandle& atom, OwnedContainer* container) {
   OwnedContainer made(new (std::nothrow) KMMDContainer);
   if (error != noErr || !made) return memFullErr;
   QRMemSetHandleSize(atom, static_cast<Size>(atomSize));
+  leaveOutVersion(atom);
   made->atom = std::move(atom);
   made->items = std::move(ownedItems);
   *container = std::move(made);
@@ -142,7 +163,7 @@ OSErr KMMDContainerGetNextItem(KMMDContainer& container, ItemNumber previous, co
   const std::uint32_t current = previous ? container.place(previous) : 0;
   if (previous && !current) return badMetaDataItem;
   const std::uint32_t atom = nextItemAtom(container, current, choice);
-  return atom ? numberOf(container, atom, previous, item) : OSErr{noErr};
+  return atom ? numberOf(container, atom, item) : OSErr{noErr};
 }
 
 OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::uint32_t id,
@@ -151,7 +172,7 @@ OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::
   if (id == 0) return paramErr;
   for (std::uint32_t atom = 0; (atom = nextItemAtom(container, atom));) {
     const NumberAtom* number = numberIn(container, atom, 'itif');
-    if (number && number->number == id) return numberOf(container, atom, 0, item);
+    if (number && number->number == id) return numberOf(container, atom, item);
   }
   return noErr;
 }
@@ -170,6 +191,7 @@ OSErr KMMDAddItem(KMMDContainer& container, std::int32_t index, OSType type, Ite
   error = replacePart(container, {{list}, place, 0}, asBytes(AtomHead{sizeof(AtomHead), type}));
   if (error != noErr) return error;
   KMArraySetValueAtIndex(container.items.get(), *item, place);
+  container.memory.knowsNumbers = false;
   KMMDBumpHappeningsDudeSeed(container);
   return noErr;
 }
@@ -253,9 +275,9 @@ OSErr makeItemPID(KMMDContainer& container, ItemNumber item) {
   if (!header) return badMetaData;
   const std::uint32_t id = header->number, place = container.place(item);
   const NumberAtom number{{sizeof(NumberAtom), 'itif'}, 0, id};
-  const OSErr error =
-      replacePart(container, {{container.child('ilst'), place}, place + std::uint32_t{sizeof(AtomHead)}, 0},
-                  asBytes(number));
+  // Other programs only look at the first child for the value.
+  const OSErr error = replacePart(
+      container, {{container.child('ilst'), place}, endOfChildren(container, place), 0}, asBytes(number));
   if (error != noErr) return error;
   // The last number there is goes to all further items.
   if (id != UINT32_MAX) numberIn(container, 0, 'mhdr')->number = id + 1;
@@ -274,6 +296,7 @@ OSErr replacePart(KMMDContainer& container, const PartOfContainer& part, std::st
   const Size end = static_cast<Size>(part.place + std::min(part.size, newSize));
   const OSErr error = HandleUtilMakeRoomInHandle(container.atom, end, delta);
   if (error != noErr) return error;
+  container.memory.knowsNumbers = container.memory.knowsLast = false;
   char* const place = container.at<char>(part.place);
   std::copy(head.begin(), head.end(), place);
   if (data) std::memcpy(place + head.size(), data, dataSize);

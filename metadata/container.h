@@ -10,7 +10,9 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "kinemo/metadata.h"
@@ -21,11 +23,33 @@
 
 using ItemNumber = std::uint32_t;
 
+// Which items are meant: those with an atom of these types, in ascending order, and those with this long key.
+// An empty long key is any. All items when neither is set.
+struct ItemChoice {
+  std::optional<std::vector<OSType>> types;
+  std::optional<std::string_view> longKey;
+};
+
+// What was found out for one call, and holds for the next ones until the atom changes.
+struct ContainerMemory {
+  std::unordered_map<std::uint32_t, ItemNumber> numbers;  // of the items, by their places
+  bool knowsNumbers = false;
+  struct {
+    OSType format = 0;
+    bool isGiven = false;
+    std::string key;
+    OSErr error = noErr;
+    ItemChoice choice;
+  } last;  // key that somebody looked for
+  bool knowsLast = false;
+};
+
 struct KMMDContainer {
   OwnedHandle atom;
   OwnedArray items;     // where the atoms of the items lie that somebody asked for; 0 for those that are gone
   MetaDataOwner owner;  // hears of changes
   bool lostItems = false;  // there may be keys that no item has any more
+  ContainerMemory memory;
 
   AtomBuffer buffer() const { return {*atom, static_cast<std::uint32_t>(QRMemGetHandleSize(atom))}; }
   template <typename Record>
@@ -46,7 +70,8 @@ using OwnedContainer = std::unique_ptr<KMMDContainer>;
 
 // An empty one for a handler type.
 OSErr KMMDContainerNew(OSType handlerType, OwnedContainer* container);
-// Takes the handle, unless it answers an error. badMetaData when there is no whole atom in it.
+// Takes the handle, unless it answers an error. badMetaData when there is no whole atom in it. The word with
+// version and flags that the atom has in MP4 files is taken out.
 OSErr KMMDContainerNewFromHandle(OwnedHandle& atom, OwnedContainer* container);
 OSErr KMMDContainerCopyHandle(const KMMDContainer& container, OwnedHandle* copy);
 
@@ -58,13 +83,6 @@ std::uint32_t KMMDContainerGetFreeAtomSize(const KMMDContainer& container);
 OSErr KMMDContainerSetFreeAtomSize(KMMDContainer& container, std::uint32_t size);
 
 // --- Items
-
-// Which items are meant: those with an atom of these types, and those with this long key. An empty long key
-// is any. All items when neither is set.
-struct ItemChoice {
-  std::optional<std::vector<OSType>> types;
-  std::optional<std::string_view> longKey;
-};
 
 std::uint32_t KMMDContainerGetCount(const KMMDContainer& container, const ItemChoice& choice = {});
 // The first one behind `previous`, or of all when that is 0. 0 when there is none, which is no error.

@@ -25,23 +25,35 @@ OSErr readLocale(std::string_view name, ValueLocale* locale) {
 
 // --- What both have in common
 
-OSErr ContainerItems::chooseToRead(const MetaDataKey& key, ItemChoice* choice) {
-  const OSErr error = choose(key, choice);
+// Who goes through all items of a key asks for it again with each.
+OSErr ContainerItems::chooseToRead(const MetaDataKey& key, const ItemChoice** choice) {
+  ContainerMemory& memory = container_.memory;
+  auto& last = memory.last;
+  *choice = &last.choice;
+  const std::string_view text = key.isGiven() ? key.text() : std::string_view();
+  if (memory.knowsLast && last.format == key.format && last.isGiven == key.isGiven() && last.key == text)
+    return last.error;
+  memory.knowsLast = false;
+  last = {key.format, key.isGiven(), std::string(text), noErr, {}};
+  last.error = choose(key, &last.choice);
+  if (last.choice.longKey) last.choice.longKey = last.key;
   // Where there are no items at all, no key is missing.
-  return error == noSuchMetaDataKey && !container_.child('ilst') ? noSuchMetaDataItem : error;
+  if (last.error == noSuchMetaDataKey && !container_.child('ilst')) last.error = noSuchMetaDataItem;
+  memory.knowsLast = true;
+  return last.error;
 }
 
 OSErr ContainerItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) {
-  ItemChoice choice;
+  const ItemChoice* choice = nullptr;
   OSErr error = chooseToRead(key, &choice);
-  if (error == noErr) error = KMMDContainerGetNextItem(container_, previous, choice, item);
+  if (error == noErr) error = KMMDContainerGetNextItem(container_, previous, *choice, item);
   return error == noErr && *item == 0 ? noSuchMetaDataItem : error;
 }
 
 OSErr ContainerItems::count(const MetaDataKey& key, std::uint32_t* count) {
-  ItemChoice choice;
+  const ItemChoice* choice = nullptr;
   const OSErr error = chooseToRead(key, &choice);
-  if (error == noErr) *count = KMMDContainerGetCount(container_, choice);
+  if (error == noErr) *count = KMMDContainerGetCount(container_, *choice);
   return error == noSuchMetaDataItem ? OSErr{noErr} : error;
 }
 

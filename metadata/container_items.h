@@ -29,7 +29,7 @@ class ContainerItems : public ItemStore {
 
  private:
   // The items to look at.
-  OSErr chooseToRead(const MetaDataKey& key, ItemChoice* choice);
+  OSErr chooseToRead(const MetaDataKey& key, const ItemChoice** choice);
 };
 
 class KeyTableItems : public ContainerItems {

@@ -16,12 +16,13 @@ Word* newValues(std::uint32_t capacity) {
 
 OSErr makeRoomForOne(KMArray& array) {
   if (array.count < array.capacity) return noErr;
-  if (array.capacity > UINT32_MAX - growth) return memFullErr;
-  Word* const values = newValues(array.capacity + growth);
+  const std::uint32_t more = std::max(growth, array.capacity / 2);
+  if (array.capacity > UINT32_MAX - more) return memFullErr;
+  Word* const values = newValues(array.capacity + more);
   if (!values) return memFullErr;
   std::copy_n(array.values, array.count, values);
   std::free(std::exchange(array.values, values));
-  array.capacity += growth;
+  array.capacity += more;
   return noErr;
 }
 

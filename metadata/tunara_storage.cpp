@@ -9,13 +9,12 @@ namespace {
 constexpr std::int32_t versionSize = 4;
 
 OSErr readItem(UserDataItem& item, OwnedContainer* container) {
-  const std::int32_t childrenSize = item.dataSize() - versionSize;
-  if (childrenSize < 0) return badMetaData;
-  const AtomHead head{static_cast<std::uint32_t>(sizeof head) + static_cast<std::uint32_t>(childrenSize),
+  if (item.dataSize() < versionSize) return badMetaData;
+  const AtomHead head{static_cast<std::uint32_t>(sizeof head) + static_cast<std::uint32_t>(item.dataSize()),
                       'meta'};
   OwnedHandle atom;
   OSErr error = QRMemPtrToHand(&head, atom.out(), sizeof head);
-  if (error == noErr) error = QRMemPtrAndHand(item.data() + versionSize, atom, childrenSize);
+  if (error == noErr) error = QRMemPtrAndHand(item.data(), atom, item.dataSize());
   return error == noErr ? KMMDContainerNewFromHandle(atom, container) : error;
 }
 

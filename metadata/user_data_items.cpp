@@ -59,7 +59,19 @@ OSErr codeForLocale(std::int16_t before, std::string_view locale, std::int16_t* 
 }  // namespace
 
 UserDataItemName* UserDataItems::nameOf(ItemNumber item) const {
-  return item >= 1 && item <= names_.size() ? &names_[item - 1] : nullptr;
+  const bool isKnown = item >= 1 && item <= names_.size() && names_[item - 1].type != 0;
+  return isKnown ? &names_[item - 1] : nullptr;
+}
+
+void UserDataItems::forget(const UserDataItemName& gone, bool isWholeItem) {
+  for (UserDataItemName& each : names_) {
+    if (each.type != gone.type) continue;
+    if (each == gone || (isWholeItem && each.index == gone.index)) {
+      each = {};
+    } else if (isWholeItem && each.index > gone.index) {
+      --each.index;
+    }
+  }
 }
 
 ItemNumber UserDataItems::numberOf(const UserDataItemName& name) {
@@ -161,16 +173,21 @@ OSErr UserDataItems::set(ItemNumber item, const MetaDataItemValue& value) {
 }
 
 OSErr UserDataItems::remove(ItemNumber item) {
-  const UserDataItemName* name = nameOf(item);
-  if (!name) return badMetaDataItem;
+  const UserDataItemName* known = nameOf(item);
+  if (!known) return badMetaDataItem;
+  const UserDataItemName name = *known;
   const auto textCount = [&] {
-    return holdsTexts(name->type) ? CountUserDataStringPriv(list_, name->type, name->index) : 0;
+    return holdsTexts(name.type) ? CountUserDataStringPriv(list_, name.type, name.index) : 0;
   };
+  OSErr error = noErr;
   if (textCount() > 0) {
-    const OSErr error = RemoveUserDataTextPriv(list_, name->type, name->index, name->language, exactLanguage);
+    error = RemoveUserDataTextPriv(list_, name.type, name.index, name.language, exactLanguage);
     if (error != noErr) return error;
   }
-  return textCount() == 0 ? RemoveUserData_priv(list_, name->type, name->index) : OSErr{noErr};
+  const bool isWholeItem = textCount() == 0;
+  if (isWholeItem) error = RemoveUserData_priv(list_, name.type, name.index);
+  if (error == noErr) forget(name, isWholeItem);
+  return error;
 }
 
 OSErr UserDataItems::removeAll(const MetaDataKey& key) {
@@ -179,12 +196,14 @@ OSErr UserDataItems::removeAll(const MetaDataKey& key) {
   if (error == noSuchMetaDataItem) return paramErr;
   if (error == noErr && type == 0) {
     error = RemoveUserDataAllPriv(list_);
+    if (error == noErr) std::ranges::fill(names_, UserDataItemName{});
     if (error == noErr) bumpOwnerSeed((*list_)->owner, (*list_)->ownerKind);
     return error;
   }
   for (std::int16_t left = error == noErr ? CountUserDataType_priv(list_, type) : std::int16_t{0};
        left > 0 && error == noErr; --left) {
     error = RemoveUserData_priv(list_, type, 1);
+    if (error == noErr) forget({type, anyLanguage, 1}, true);
   }
   return error;
 }

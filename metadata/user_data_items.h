@@ -25,6 +25,8 @@ class UserDataItems : public ItemStore {
   // NULL for a number that was never given out.
   UserDataItemName* nameOf(ItemNumber item) const;
   ItemNumber numberOf(const UserDataItemName& name);
+  // A text is gone, or a whole item: those behind it have moved up.
+  void forget(const UserDataItemName& gone, bool isWholeItem);
 
   // The type that a key stands for, 0 for all. noSuchMetaDataItem for a common key that user data has no type
   // for.

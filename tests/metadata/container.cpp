@@ -87,6 +87,19 @@ TEST(MetaDataContainer, BuildsTheAtom) {
                                         atom(3, value(1, "three")))));
 }
 
+// A word with version and flags stands before the children there.
+TEST(MetaDataContainer, IsReadAsMP4FilesHaveIt) {
+  const std::string children = handler('mdta') + numbered('keys', 1, key("title")) +
+                               atom('ilst', atom(1, value(1, "one")));
+  const OwnedContainer container = containerOf(atom('meta', zero + children));
+  EXPECT_EQ(all(*container), "one ");
+  add(*container, "title", "two");
+  EXPECT_EQ(all(*container), "one two ");
+  EXPECT_EQ(contentsOf(container->atom),
+            atom('meta', handler('mdta') + numbered('keys', 1, key("title")) +
+                             atom('ilst', atom(1, value(1, "one")) + atom(1, value(1, "two")))));
+}
+
 TEST(MetaDataContainer, KeysGoWithTheirLastItem) {
   const OwnedContainer container = newContainer();
   add(*container, "a", "1");
@@ -183,8 +196,8 @@ TEST(MetaDataContainer, PersistentNumbers) {
   for (const ItemNumber item : {second, first, second}) EXPECT_EQ(makeItemPID(*container, item), noErr);
   EXPECT_EQ(contentsOf(container->atom),
             atom('meta', handler('mdta') + numbered('mhdr', 3) + numbered('keys', 1, key("a")) +
-                             atom('ilst', atom(1, numbered('itif', 2) + value(1, "1")) +
-                                              atom(1, numbered('itif', 1) + value(1, "2")))));
+                             atom('ilst', atom(1, value(1, "1") + numbered('itif', 2)) +
+                                              atom(1, value(1, "2") + numbered('itif', 1)))));
   ItemNumber found = 0;
   EXPECT_EQ(KMMetaDataContainerGetItemWithPersistentID(*container, 2, &found), noErr);
   EXPECT_EQ(found, first);

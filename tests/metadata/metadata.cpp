@@ -289,6 +289,40 @@ TEST_F(MetaData, TextsInUserDataAreItemsByThemselves) {
   EXPECT_EQ(KMMetaDataAddItem(metaData_, 'udta', 'udta', &other, 4, "x", 1, 1, nullptr), badMetaData);
 }
 
+// Whoever holds one item does not change another when one before it goes.
+TEST_F(MetaData, ReferencesToUserDataStayWithTheirItems) {
+  const KMMetaDataItem first = add('udta', 'udta', 'abcd', "one"), second = add('udta', 'udta', 'abcd', "two"),
+                       third = add('udta', 'udta', 'abcd', "three"), other = add('udta', 'udta', 'efgh', "four");
+  EXPECT_EQ(KMMetaDataRemoveItem(metaData_, first), noErr);
+  EXPECT_EQ(value(second) + value(third) + value(other), "twothreefour");
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, second, "2", 1, metaDataUTF8), noErr);
+  EXPECT_EQ(all('udta'), "2 three four -2177");
+  EXPECT_EQ(KMMetaDataRemoveItem(metaData_, first), badMetaDataItem);
+  const OSType key = 'abcd';
+  EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, 'udta', 'udta', &key, sizeof key), noErr);
+  EXPECT_EQ(value(second) + value(other), "-2174four");
+}
+
+// Some files have one key again and again: reading takes time in proportion to their size.
+TEST_F(MetaData, OfManyEqualKeysIsReadAtOnce) {
+  constexpr std::uint32_t count = 100'000;
+  const auto zeros = [](std::size_t size) { return std::string(size, '\0'); };
+  std::string keys = zeros(4) + bigEndian(count), items;
+  for (std::uint32_t i = 1; i <= count; ++i) {
+    keys += bigEndian(9u) + "mdtak";
+    items += atom(i, atom('data', bigEndian(1u) + zeros(4) + "x"));
+  }
+  const std::string bytes =
+      atom('meta', atom('hdlr', zeros(8) + "mdta" + zeros(12)) + atom('keys', keys) + atom('ilst', items));
+  KMMetaDataContext many = nullptr;
+  ASSERT_EQ(KMMetaDataCreateFromBuffer(bytes.data(), static_cast<std::uint32_t>(bytes.size()), &many), noErr);
+  KMMetaDataItem item = 0;
+  std::uint32_t found = 0;
+  while (KMMetaDataGetNextItem(many, 'mdta', item, 'mdta', "k", 1, &item) == noErr) ++found;
+  EXPECT_EQ(found, count);
+  KMMetaDataRelease(many);
+}
+
 TEST_F(MetaData, TunaraItemsAreAnItemOfTheUserData) {
   const UserData list = GetMovieUserData(movie_);
   EXPECT_EQ(CountUserDataType(list, 'meta'), 0);
