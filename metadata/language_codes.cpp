@@ -74,6 +74,19 @@ std::uint32_t lettersCode(std::string_view letters) {
   return code;
 }
 
+// Three letters as a packed code, which each language has for the older ones of some too ("ger" for "deu").
+std::uint16_t packedLetters(std::uint32_t letters3) {
+  const auto letter = [&](int shift) { return ((letters3 >> shift) - 0x60) & 0x1F; };
+  return static_cast<std::uint16_t>(letter(24) << 10 | letter(16) << 5 | letter(8));
+}
+
+// Whoever names no place, or one on the mainland or in Singapore, writes Chinese in its simple letters.
+std::uint16_t classicChinese(std::uint32_t region) {
+  constexpr std::uint16_t traditional = 19, simplified = 33;
+  const bool isTraditional = region == 'TW  ' || region == 'HK  ' || region == 'MO  ';
+  return isTraditional ? traditional : simplified;
+}
+
 // The language's part of a locale's name: its two letters if it has some, else three.
 OSErr nameLanguage(std::uint32_t code, std::int32_t kind, std::string* name) {
   std::uint32_t letters3 = 0;
@@ -132,6 +145,8 @@ OSErr KMGetLanguageCodeInfo_priv(std::uint32_t code, std::int32_t kind, std::uin
   if (table.error != noErr) return table.error;
   std::int32_t row = 0;
   KMLookupLanguageCodeIndex_priv(table, code, kind, &row);
+  if (row == 0 && kind == languageLetters3)
+    KMLookupLanguageCodeIndex_priv(table, packedLetters(code), languagePacked, &row);
   void* const outputs[] = {letters3, letters2, packed, classic, further};
   for (std::int32_t wanted = languageLetters3; wanted <= languageFurther; ++wanted) {
     void* output = outputs[wanted - 1];
@@ -150,10 +165,12 @@ bool KMEquivalentLanguageCodes_priv(std::uint32_t code1, std::int32_t kind1, std
                                     std::int32_t kind2) {
   kind1 = settled(kind1, code1);
   kind2 = settled(kind2, code2);
-  if (kind1 == kind2) return code1 == code2;
-  if (kind1 != languageLetters3 && KMMapToISOLanguageCode_priv(code1, kind1, &code1) != noErr) return false;
-  if (kind2 != languageLetters3 && KMMapToISOLanguageCode_priv(code2, kind2, &code2) != noErr) return false;
-  return code1 == code2;
+  if (kind1 == kind2 && code1 == code2) return true;
+  // Two classic numbers also tell how texts are written. Letters can be the older ones of a language.
+  const bool areLetters = kind1 == languageLetters3 || kind1 == languagePacked;
+  if (kind1 == kind2 && !areLetters) return false;
+  return KMMapToISOLanguageCode_priv(code1, kind1, &code1) == noErr &&
+         KMMapToISOLanguageCode_priv(code2, kind2, &code2) == noErr && code1 == code2;
 }
 
 OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
@@ -180,6 +197,7 @@ OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length,
         KMGetLanguageCodeInfo_priv(code, hasTwoLetters ? languageLetters2 : languageLetters3, &foundLanguage,
                                    nullptr, &foundPacked, &foundClassic, nullptr);
     if (error != noErr) return error;
+    if (foundLanguage == 'zho ') foundClassic = classicChinese(foundRegion);
   }
   if (language) *language = foundLanguage;
   if (region) *region = foundRegion;

@@ -11,6 +11,7 @@
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/object_messages.h"
+#include "metadata/language_codes.h"
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
@@ -66,7 +67,11 @@ OSErr setLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   if (error != noErr) error = getParameter(message, 'data', 'long', &language);
   if (error != noErr) return error;
   SetMovieLanguage_priv(object.movie(), language);
-  if (GetMovieLanguage(object.movie()).value_or(-1) != language) return languageNotInMovie;
+  const auto spoken = GetMovieLanguage(object.movie());
+  // MP4 files have letters in place of the number.
+  if (!spoken || !KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(*spoken), languagePackedOrClassic,
+                                                 static_cast<std::uint16_t>(language), languagePackedOrClassic))
+    return languageNotInMovie;
   object.TellMovieItHasBeenChanged(false);
   return noErr;
 }

@@ -28,10 +28,13 @@ TEST(LanguageCodes, EveryKindLeadsToTheOthers) {
   EXPECT_EQ(KMGetLanguageCodeInfo_priv(999, 4, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
 }
 
-TEST(LanguageCodes, EquivalenceComparesAcrossKindsOnly) {
+TEST(LanguageCodes, EquivalenceComparesLanguages) {
   EXPECT_TRUE(KMEquivalentLanguageCodes_priv(packedGerman, 3, 2, 4));
   EXPECT_TRUE(KMEquivalentLanguageCodes_priv('deu ', 1, 2, 6));
   EXPECT_TRUE(KMEquivalentLanguageCodes_priv(olderGerman, 6, 2, 6));
+  EXPECT_TRUE(KMEquivalentLanguageCodes_priv(olderGerman, 6, packedGerman, 6));
+  EXPECT_TRUE(KMEquivalentLanguageCodes_priv('ger ', 1, 'deu ', 1));
+  EXPECT_FALSE(KMEquivalentLanguageCodes_priv('fra ', 1, 'deu ', 1));
   EXPECT_FALSE(KMEquivalentLanguageCodes_priv(14, 4, 148, 4))
       << "both Greek, but different codes of one kind";
   EXPECT_FALSE(KMEquivalentLanguageCodes_priv(999, 4, 'deu ', 1));
@@ -66,6 +69,9 @@ TEST(LanguageCodes, LocaleNames) {
                {"fr", 0, 'fra ', 0, 1},
                {"", 0, 0, 0, 0},
                {"zh_TW-x", 0, 'zho ', 'TW  ', 19},
+               {"zh", 0, 'zho ', 0, 33},
+               {"zh_SG", 0, 'zho ', 'SG  ', 33},
+               {"ger", 0, 'deu ', 0, 2},
                {"de_DEU", -50, 1, 1, 1},
                {"xx_DE", -50, 1, 1, 1}};
   for (const auto& c : cases) {
