@@ -1,6 +1,5 @@
 #include "ui/movie_errors.h"
 
-#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -10,14 +9,15 @@
 #include "foundation/thread_storage.h"
 #include "host/big.h"
 #include "host/memory.h"
+#include "host/pascal_text.h"
 #include "kinemo/errors.h"
 #include "movie/records.h"
 #include "movie/valid.h"
+#include "ui/dialog_drawing.h"
 
 namespace {
 
 constexpr std::int16_t mostErrors = 64;
-constexpr std::size_t longestText = 255;
 
 // Where the list is kept; NULL when there is no such place.
 KMAtomContainer* placeOfList(Movie movie) {
@@ -89,15 +89,15 @@ std::optional<ErrorText> textFor(Component* component, std::int32_t number) {
 }
 
 void replaceMarks(std::string* text, const ErrorReplacements* replacements) {
-  for (std::int32_t i = 0; replacements && i < replacements->count; ++i) {
-    const unsigned char* const string = replacements->texts[i];
-    const std::string mark = '^' + std::to_string(i), to(string + 1, string + 1 + string[0]);
-    for (std::size_t at = 0; (at = text->find(mark, at)) != text->npos; at += to.size()) {
-      text->replace(at, mark.size(), to);
-    }
-    // At once: texts may bring further marks, and would grow without end.
-    text->resize(std::min(text->size(), longestText));
+  if (!replacements) return;
+  Str255 changed;
+  copyText(*text, changed);
+  for (std::int32_t i = 0; i < replacements->count; ++i) {
+    Str255 mark;
+    copyText('^' + std::to_string(i), mark);
+    ZeroStringSub(changed, mark, replacements->texts[i]);
   }
+  *text = stringOf(changed);
 }
 
 struct Reporter {

@@ -1,11 +1,16 @@
 #include "streaming/status/handler.h"
 
 #include <algorithm>
+#include <iterator>
 #include <new>
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
 #include "host/grevel/port_state.h"
+#include "host/grevel/text.h"
+#include "host/mirel/string.h"
+#include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/streaming.h"
@@ -273,8 +278,14 @@ void StatusHandler::drawStringToVideoPort(ConstStr255Param text, const RGBColor&
   RGBForeColor(&color);
   BackColor(whiteColor);
   MoveTo(band.left, static_cast<std::int16_t>(band.bottom - 4));
-  DrawText(text + 1, 0, text[0]);
-  const int end = std::min<int>(band.right, band.left + TextWidth(text + 1, 0, text[0]));
+  int end = band.left;
+  if (const Owned<MRStringRef> letters = nameFromStored(charactersOf(text))) {
+    UniChar units[255];
+    const MRIndex count = std::min<MRIndex>(MRStringGetLength(letters), std::size(units));
+    MRStringGetCharacters(letters, {0, count}, units);
+    DrawUnicodeText(units, static_cast<std::int32_t>(count));
+    end = std::min<int>(band.right, band.left + UnicodeTextWidth(units, static_cast<std::int32_t>(count)));
+  }
   SetPortText(port, &settings);
   if (!texts_) return;
   SetRectRgn(own.get(), band.left, band.top, static_cast<std::int16_t>(end), band.bottom);

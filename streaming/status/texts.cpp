@@ -1,9 +1,12 @@
 // What status handlers say, in the library's own words.
 #include <algorithm>
-#include <cstring>
 #include <string_view>
 
 #include "foundation/resource_file.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/pascal_text.h"
+#include "host/stored_names.h"
 #include "streaming/status/handler.h"
 #include "streaming/toolkit/texts.h"
 
@@ -58,20 +61,23 @@ void MyParamText(unsigned char* text, std::int32_t capacity, ConstStr255Param p0
                  ConstStr255Param p2, ConstStr255Param p3) {
   if (!text || capacity < 1) return;
   const auto most = static_cast<std::size_t>(std::min(capacity - 1, 255));
-  char digit = '0';
+  const Owned<MRStringRef> pattern = nameFromStored(charactersOf(text).substr(0, most));
+  const Owned<MRMutableStringRef> joined(pattern ? MRStringCreateMutableCopy(nullptr, pattern) : nullptr);
+  char mark[] = "^0";
   for (const ConstStr255Param with : {p0, p1, p2, p3}) {
-    const char mark[] = {'^', digit++};
-    const std::string_view all(reinterpret_cast<const char*>(text + 1), std::min<std::size_t>(text[0], most));
-    const std::size_t at = all.find(std::string_view(mark, sizeof mark));
-    if (at == std::string_view::npos) continue;
-    char joined[3 * 256];
-    const std::size_t length = with ? with[0] : 0, rest = all.size() - at - sizeof mark;
-    if (with) std::memcpy(joined, with + 1, length);
-    std::memcpy(joined + length, all.data() + at + sizeof mark, rest);
-    const std::size_t room = most - at, added = std::min(length + rest, room);
-    std::memcpy(text + 1 + at, joined, added);
-    text[0] = static_cast<unsigned char>(at + added);
+    const Owned<MRStringRef> marked = nameFromStored(mark),
+                             other = nameFromStored(with ? charactersOf(with) : std::string_view());
+    ++mark[1];
+    if (!joined || !marked || !other) return;
+    MRRange place{};
+    if (MRStringFind(joined, marked, {0, MRStringGetLength(joined)}, 0, &place))
+      MRStringReplace(joined, place, other);
   }
+  Str255 whole;
+  copyStoredName(joined, whole);
+  for (; whole[0] > most; copyStoredName(joined, whole))
+    MRStringReplace(joined, {MRStringGetLength(joined) - 1, 1}, MRLiteral(""));
+  copyText(charactersOf(whole), text);
 }
 
 void KMSStatusHGetStatusString(KMSStatusRecord* status, bool fillsText, bool fillsDetail) {
