@@ -13,6 +13,6 @@ inline std::uint32_t universalTimeNow() {
 
 inline std::uint32_t localTime(std::uint32_t universal) {
   std::uint32_t local = 0;
-  ConvertUTCToLocalTime(universal, &local);
+  if (universal != 0) ConvertUTCToLocalTime(universal, &local);  // 0: there is none
   return local;
 }

@@ -38,12 +38,13 @@ OSErr findInside(FolderPlace outer, ConstStr255Param name, bool create, FolderPl
   return DirCreate(outer.volume, outer.folder, name, &found->folder);
 }
 
-OSErr findFolderOfPath(const char* pathInside, FolderPlace* found) {
+// One of the library's own, which a new machine does not have yet.
+OSErr findOwnFolder(const char* path, bool create, FolderPlace* found) {
   FSSpec spec;
-  const OSErr error = NativePathNameToFSSpec(pathInside, &spec);
+  const OSErr error = NativePathNameToFSSpec(path, &spec);
+  if (error == dirNFErr) return fnfErr;
   if (error != noErr && error != fnfErr) return error;
-  *found = {spec.volume, spec.folder};
-  return noErr;
+  return findInside({spec.volume, spec.folder}, spec.name, create, found);
 }
 
 OSErr findBrowserClasses(std::int16_t where, bool create, FolderPlace* found) {
@@ -92,9 +93,9 @@ OSErr KMFindFolder_priv(std::int16_t where, OSType kind, bool create, std::int16
   if (error != fnfErr) return error;
   FolderPlace found{};
   if (kind == 'km3c' || (kind == 'kmex' && where == localDomain)) {
-    error = findFolderOfPath("/Library/Kinemo/ignore", &found);
+    error = findOwnFolder("/Library/Kinemo", create, &found);
   } else if (kind == 'kmex') {
-    error = findFolderOfPath("/System/Library/Kinemo/ignore", &found);
+    error = findOwnFolder("/System/Library/Kinemo", create, &found);
   } else if (kind == browserClasses) {
     error = findBrowserClasses(where, create, &found);
   } else if (kind == libraryFolder) {

@@ -104,13 +104,13 @@ OSErr fromPath(MRStringRef path, std::int32_t style, Handle* dataRef, OSType* ty
   }
 }
 
-// The anchor always names a folder, so its text gets a closing "/".
+// The anchor always names a folder, so its path gets a closing "/". What the server was asked stands behind it.
 OSErr closeAnchor(Handle anchor) {
-  const std::size_t length = strnlen(*anchor, static_cast<std::size_t>(QRMemGetHandleSize(anchor)));
-  if (length == 0 || (*anchor)[length - 1] == '/') return noErr;
-  const OSErr error = QRMemSetHandleSize(anchor, static_cast<Size>(length) + 2);
-  if (error == noErr) std::copy_n("/", 2, *anchor + length);
-  return error;
+  const std::string text(*anchor, strnlen(*anchor, static_cast<std::size_t>(QRMemGetHandleSize(anchor))));
+  const std::string path = text.substr(0, text.find_first_of("?#"));
+  if (path.empty() || path.back() == '/') return noErr;
+  const std::string closed = path + '/' + text.substr(path.size());
+  return QRMemPtrToXHand(closed.c_str(), anchor, static_cast<Size>(closed.size()) + 1);
 }
 
 OSErr relativeToURL(Handle anchor, MRStringRef path, std::int32_t style, std::uint32_t flags, Handle* dataRef,

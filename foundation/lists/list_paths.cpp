@@ -29,10 +29,18 @@ OSErr findChild(const AtomView& view, KMAtom element, std::string_view segment, 
   return *child ? noErr : listItemNotFound;
 }
 
+// Whether a path with this name would be read as something else.
+bool needsNumber(std::string_view name) {
+  std::string_view first;
+  std::int32_t index = 0;
+  return name.empty() || beginsWithDigit(name) || name.find('.') != name.npos ||
+         splitIndexedName(name, &first, &index);
+}
+
 // What leads to a child among its siblings.
 std::string segmentOf(const AtomView& view, KMAtom children, KMAtom child, bool byIndex) {
-  if (byIndex) return std::to_string(itemIndex(view, children, elements, child));
   const std::string_view name = itemName(view, child, elements);
+  if (byIndex || needsNumber(name)) return std::to_string(itemIndex(view, children, elements, child));
   int count = 1;
   for (KMAtom sibling : AtomChildren(view, children)) {
     if (sibling == child) break;

@@ -152,7 +152,10 @@ std::int32_t referredChapterTrack(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
     if (!((*track)->versionFlags & trackEnabled)) continue;
-    if (Track chapters = GetTrackReference_priv(track, 'chap', 1)) return (*chapters)->trackID;
+    // The places of lists that were deleted stay.
+    for (std::int32_t index = 1; index <= GetTrackReferenceCount_priv(track, 'chap'); ++index) {
+      if (Track chapters = GetTrackReference_priv(track, 'chap', index)) return (*chapters)->trackID;
+    }
   }
   return 0;
 }

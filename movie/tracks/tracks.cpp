@@ -7,6 +7,7 @@
 #include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "editing/mattes.h"
+#include "foundation/movies_error.h"
 #include "host/kept.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
@@ -14,6 +15,7 @@
 #include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
+#include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
@@ -143,6 +145,13 @@ void DisposeMovieTrack_priv(Track track) {
   // Whoever heard of that may have taken the track away already.
   const std::int32_t index = isTrack(track) ? FindTrackIndex_priv(track) : 0;
   if (index == 0) return;
+  // Other programs have a list of their own of the same chapters.
+  {
+    MoviesErrorScope steps;
+    if (GetTrackIndReferenced_priv(track, 'chap', 1, nullptr, nullptr, nullptr) == noErr)
+      forgetChapterList(movie);
+    steps.forget();
+  }
   boundsChanged(movie);
   invalidateMovieTimeTableValidityInfo(movie);
   const std::int32_t left = --(*movie)->trackCount;

@@ -200,10 +200,15 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   return append(bytes, wanted, count);
 }
 OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset) {
-  std::int64_t place = 0;
+  constexpr std::int64_t lastPlace = std::numeric_limits<std::uint32_t>::max() - sizeof mediaDataStart;
+  const OpenFiles files;  // nobody else appends in between
+  std::int64_t end = 0, place = 0;
+  if (count && DKGetEOF64_priv(reference, &end) == noErr && end > lastPlace) {
+    *count = 0;
+    return needs64BitPlace;
+  }
   const OSErr error = DKAppend64_priv(reference, count, buffer, &place);
   if (error != noErr) return error;
-  if (place > std::numeric_limits<std::uint32_t>::max()) return needs64BitPlace;
   if (offset) *offset = static_cast<std::uint32_t>(place);
   return noErr;
 }

@@ -103,6 +103,13 @@ TEST_F(ElementLists, ElementsAreFoundByNameIndexAndPath) {
     KMListElement found{list, 0};
     EXPECT_EQ(KMListFindChildElementByPathName_priv(&root, path, &found), error) << path;
   }
+  int count = 3;
+  // A name that a path would have for something else is counted.
+  for (const char* const name : {"a.b", "2", "z[1]"}) {
+    add(root, name);
+    const KMListElement odd = at(std::to_string(++count).c_str());
+    EXPECT_EQ(at(pathOf(odd, false).c_str()).atom, odd.atom) << name;
+  }
 }
 
 TEST_F(ElementLists, AttributesHaveNamesAndValues) {
