@@ -39,8 +39,8 @@ struct AliasSearchContext {
   Media media = nullptr;
   std::int16_t dataRefIndex = 0;
   DialogPtr progressDialog = nullptr;
-  std::int16_t countdown = 0;      // calls until the dialog is shown
-  std::uint64_t size = 0;          // that the file must have for the media's samples; 0: not known
+  std::int16_t countdown = 0;  // calls until the dialog is shown
+  std::uint64_t size = 0;      // that the file must have for the media's samples; 0: not known
   bool sizeIsKnown = false;
   Str255 name = {};
 };

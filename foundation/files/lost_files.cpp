@@ -64,11 +64,13 @@ std::uint64_t endOfSamples(Media media, std::int16_t dataRefIndex) {
   for (int turn = 0; description && turn < mostTurns; ++turn, time = next) {
     TimeValue start = 0;
     std::int32_t index = 0, count = 0;
-    const OSErr error = GetMediaSampleReferences64_priv(
-        media, static_cast<TimeValue>(time), &start, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
-        &index, std::size(runs), &count, runs);
+    const OSErr error =
+        GetMediaSampleReferences64_priv(media, static_cast<TimeValue>(time), &start,
+                                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
+                                        &index, std::size(runs), &count, runs);
     if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) break;
-    const bool isThere = (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
+    const bool isThere =
+        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
     next = start;
     for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
       next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
@@ -92,8 +94,7 @@ OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* c
   FSSpec file;
   {
     const LostFile looking(&context);
-    if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file))
-      return unresolvedDataRef;
+    if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file)) return unresolvedDataRef;
   }
   OwnedHandle found;
   OSErr error = NewAliasMinimal(&file, found.out());

@@ -15,7 +15,7 @@ bool isAtOrIn(std::string_view path, std::string_view folder) {
 
 // What the system itself needs has partitions of its own on some machines.
 bool isOfSystem(std::string_view folder) {
-  constexpr std::string_view places[] = {"/boot", "/efi", "/etc", "/lib", "/nix", "/opt",
+  constexpr std::string_view places[] = {"/boot", "/efi",  "/etc", "/lib", "/nix", "/opt",
                                          "/proc", "/snap", "/sys", "/usr", "/var"};
   return folder == "/" ||
          std::ranges::any_of(places, [&](std::string_view place) { return isAtOrIn(folder, place); });
@@ -29,8 +29,8 @@ std::vector<std::string> foldersOfDisks(const char* table) {
   mntent mount;
   char text[4096];
   while (mounts && getmntent_r(mounts.get(), &mount, text, sizeof text)) {
-    const bool isDisk = std::string_view(mount.mnt_fsname).starts_with("/dev/") ||
-                        std::string_view(mount.mnt_type) == "zfs";
+    const bool isDisk =
+        std::string_view(mount.mnt_fsname).starts_with("/dev/") || std::string_view(mount.mnt_type) == "zfs";
     const bool isPackedProgram = std::string_view(mount.mnt_type) == "squashfs";
     if (isDisk && !isPackedProgram && !isOfSystem(mount.mnt_dir) &&
         !std::ranges::count(folders, mount.mnt_dir))

@@ -69,8 +69,9 @@ OSErr setLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   SetMovieLanguage_priv(object.movie(), language);
   const auto spoken = GetMovieLanguage(object.movie());
   // MP4 files have letters in place of the number.
-  if (!spoken || !KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(*spoken), languagePackedOrClassic,
-                                                 static_cast<std::uint16_t>(language), languagePackedOrClassic))
+  if (!spoken ||
+      !KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(*spoken), languagePackedOrClassic,
+                                      static_cast<std::uint16_t>(language), languagePackedOrClassic))
     return languageNotInMovie;
   object.TellMovieItHasBeenChanged(false);
   return noErr;

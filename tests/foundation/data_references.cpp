@@ -153,8 +153,8 @@ TEST_F(DataReferences, FromRelativePaths) {
   EXPECT_EQ(describe(ref), withZero("url http://h/dir/a%20b.mov"));
   EXPECT_EQ(bytesOf(url), withZero("http://h/dir/"));
   const OwnedHandle asked = urlHandle("http://h/dir?of=a/b");
-  EXPECT_EQ(KMNewDataReferenceFromRelativePath(asked, 'url ', "a.mov", 5, posixPathStyle, 0,
-                                               ref.handle.out(), &ref.type),
+  EXPECT_EQ(KMNewDataReferenceFromRelativePath(asked, 'url ', "a.mov", 5, posixPathStyle, 0, ref.handle.out(),
+                                               &ref.type),
             noErr);
   EXPECT_EQ(describe(ref), withZero("url http://h/dir/a.mov"));
   EXPECT_EQ(KMNewDataReferenceFromRelativePath(url, 'hndl', "a", 1, 0, 0, ref.handle.out(), nullptr),

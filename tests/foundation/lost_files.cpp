@@ -153,8 +153,8 @@ TEST_F(LostFiles, WhatCouldBeThemIsShown) {
     bool isHidden;
     int suits;
   } cases[] = {
-      {"clip.mov", 110, false, 3}, {"CLIP.MOV", 9999, false, 1}, {"renamed", 110, false, 2},
-      {"short.mov", 99, true, 0},  {"other.mov", 9999, false, 0}, {"data", 9999, false, 0},
+      {"clip.mov", 110, false, 3},  {"CLIP.MOV", 9999, false, 1},   {"renamed", 110, false, 2},
+      {"short.mov", 99, true, 0},   {"other.mov", 9999, false, 0},  {"data", 9999, false, 0},
       {"notes.txt", 9999, true, 0}, {"refused.mov", 9999, true, 0},
   };
   for (const auto& c : cases) {

@@ -89,8 +89,8 @@ TEST(MetaDataContainer, BuildsTheAtom) {
 
 // A word with version and flags stands before the children there.
 TEST(MetaDataContainer, IsReadAsMP4FilesHaveIt) {
-  const std::string children = handler('mdta') + numbered('keys', 1, key("title")) +
-                               atom('ilst', atom(1, value(1, "one")));
+  const std::string children =
+      handler('mdta') + numbered('keys', 1, key("title")) + atom('ilst', atom(1, value(1, "one")));
   const OwnedContainer container = containerOf(atom('meta', zero + children));
   EXPECT_EQ(all(*container), "one ");
   add(*container, "title", "two");

@@ -291,8 +291,10 @@ TEST_F(MetaData, TextsInUserDataAreItemsByThemselves) {
 
 // Whoever holds one item does not change another when one before it goes.
 TEST_F(MetaData, ReferencesToUserDataStayWithTheirItems) {
-  const KMMetaDataItem first = add('udta', 'udta', 'abcd', "one"), second = add('udta', 'udta', 'abcd', "two"),
-                       third = add('udta', 'udta', 'abcd', "three"), other = add('udta', 'udta', 'efgh', "four");
+  const KMMetaDataItem first = add('udta', 'udta', 'abcd', "one"),
+                       second = add('udta', 'udta', 'abcd', "two"),
+                       third = add('udta', 'udta', 'abcd', "three"),
+                       other = add('udta', 'udta', 'efgh', "four");
   EXPECT_EQ(KMMetaDataRemoveItem(metaData_, first), noErr);
   EXPECT_EQ(value(second) + value(third) + value(other), "twothreefour");
   EXPECT_EQ(KMMetaDataSetItem(metaData_, second, "2", 1, metaDataUTF8), noErr);

@@ -43,9 +43,13 @@ bool canBeOpened(const char* name) {
   return byFile;
 }
 
-bool opens(const char* name) {
+bool opens(const char* name, bool hasPreview) {
   const MovieIn film(name);
-  return film.movie && GetMovieTrackCount(film.movie) > 0;
+  if (!film.movie) return false;
+  TimeValue start = 0, duration = 0;
+  GetMoviePreviewTime(film.movie, &start, &duration);
+  EXPECT_EQ(duration > 0, hasPreview) << name;
+  return GetMovieTrackCount(film.movie) > 0;
 }
 
 OSErr makePreview(const char* name) {
@@ -62,7 +66,8 @@ OSErr makePreview(const char* name) {
 TEST(FileTypes, AreTheSameForAllWhoAsk) {
   if (!hasFFmpeg()) GTEST_SKIP();
   EnterMovies();
-  const std::string pictures = "-f lavfi -i testsrc=size=64x48:rate=10 -t 0.3 -c:v rawvideo -pix_fmt rgb24 -f mov ",
+  const std::string pictures =
+                        "-f lavfi -i testsrc=size=64x48:rate=10 -t 0.3 -c:v rawvideo -pix_fmt rgb24 -f mov ",
                     sound = "-f lavfi -i sine=440 -t 0.3 ";
   ASSERT_TRUE(ffmpeg(pictures + "-timecode 00:00:00:00 plain.mov"));
   ASSERT_TRUE(ffmpeg(pictures + "-brand mp42 plain.mp4"));
@@ -74,18 +79,22 @@ TEST(FileTypes, AreTheSameForAllWhoAsk) {
   // An atom before the one that tells the format, in the place of two of its brands.
   const std::string empty = std::string(3, '\0') + "\x08" + "free", type = padded.substr(0, 16);
   ASSERT_GE(type[3], 24);
-  write("padded.m4a", empty + type.substr(0, 3) + static_cast<char>(type[3] - 8) + type.substr(4) +
-                          padded.substr(24));
+  write("padded.m4a",
+        empty + type.substr(0, 3) + static_cast<char>(type[3] - 8) + type.substr(4) + padded.substr(24));
 
   const char* const films[] = {"plain.mov", "plain.mp4", "plain.m4a", "plain.wav", "older.mov", "padded.m4a"};
   for (const char* const film : films) {
-    for (const char* const other : {"COPY.MOV", "copy.m4b", "copy.3g2", "copy.LRV", "copy.WAVE", "copy", "copy.jpg"}) {
+    // The others are sounds, or as the library itself writes them.
+    const bool namesItsFormat = read(film).substr(0, 16).find("ftyp") != std::string::npos;
+    for (const char* const other :
+         {"COPY.MOV", "copy.m4b", "copy.3g2", "copy.LRV", "copy.WAVE", "copy", "copy.jpg"}) {
       if (std::string_view(other) == "COPY.MOV" && std::string_view(film).ends_with("wav")) continue;
       std::filesystem::copy_file(pathOf(film), pathOf(other));
-      EXPECT_TRUE(opens(other)) << film << " as " << other;
+      EXPECT_TRUE(opens(other, namesItsFormat)) << film << " as " << other;
       EXPECT_TRUE(canBeOpened(other)) << film << " as " << other;
       EXPECT_TRUE(isOffered(other)) << film << " as " << other;
-      const bool hasPictures = std::string_view(film).ends_with("mov") || std::string_view(film).ends_with("mp4");
+      const bool hasPictures =
+          std::string_view(film).ends_with("mov") || std::string_view(film).ends_with("mp4");
       if (hasPictures) EXPECT_EQ(makePreview(other), noErr) << film << " as " << other;
       FSSpec file = specOf(other);
       FSpDelete(&file);

@@ -313,7 +313,8 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
   namespace fs = std::filesystem;
   const fs::path project = scratchFolder() / "project", moved = scratchFolder() / "moved";
   fs::create_directories(project / "films");
-  const FSSpec inside = fileWith("project/films/real.mov", storedMovie()), shortcut = fileWith("project/short.mov", "");
+  const FSSpec inside = fileWith("project/films/real.mov", storedMovie()),
+               shortcut = fileWith("project/short.mov", "");
   FSpDelete(&shortcut);
   NewAliasMinimal(&inside, alias.out());
   EXPECT_EQ(CreateShortcutMovieFile(&shortcut, 'test', 0, 0, alias, 'alis'), noErr);

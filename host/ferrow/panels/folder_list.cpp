@@ -40,7 +40,8 @@ bool shows(const WantedFiles& wanted, FolderEntry& entry) {
     info.type = tell(&entry.spec, static_cast<std::int16_t>(wanted.types.size()), wanted.types.data());
   const bool hasType = wanted.types.empty() || std::ranges::count(wanted.types, info.type) > 0;
   const CatalogRecord record = recordOf(entry.spec, info.type);
-  if (!hasType || (wanted.filter && wanted.filter(&record)) || !passes(wanted, entry.spec, info)) return false;
+  if (!hasType || (wanted.filter && wanted.filter(&record)) || !passes(wanted, entry.spec, info))
+    return false;
   if (wanted.suits) entry.suits = wanted.suits(&record);
   return true;
 }

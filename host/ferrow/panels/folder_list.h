@@ -17,8 +17,8 @@ struct FolderEntry {
 
 // Which files the caller wants to see. Folders are always there.
 struct WantedFiles {
-  std::vector<OSType> types;               // none: all
-  FileFilter filter = nullptr;             // true hides
+  std::vector<OSType> types;    // none: all
+  FileFilter filter = nullptr;  // true hides
   FileSuits suits = nullptr;
   NavFilterProcedure navFilter = nullptr;  // true shows
   Word data{};                             // for the second one
