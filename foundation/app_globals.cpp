@@ -1,6 +1,7 @@
 // Entering and leaving the library, and the globals of each application that has entered it.
 #include "foundation/app_globals.h"
 
+#include <cassert>
 #include <cstdlib>
 #include <mutex>
 #include <new>
@@ -204,6 +205,7 @@ void ExitMovies_priv() {
 }
 
 void takeDownThread() {
+  assert(!IsServiceThread());
   AppGlobals* const globals = GetAppGlobals_priv();
   if (!globals) return;
   isLeaving = true;

@@ -95,7 +95,7 @@ void disposeHandles(const MovieType& movie) {
 }  // namespace
 
 void takeDownMovie(Movie movie) {
-  assert(!IsServiceThread());
+  assert(!IsServiceThread() && isEmpty((*movie)->visits));
   ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
