@@ -325,3 +325,27 @@ TEST_F(ThroughConverter, FramesWaitForTheirTimeInAllStages) {
   EXPECT_EQ(CDSequenceBusy(sequence), 0);
   DisposeTimeBase(base);
 }
+
+// Looking for other ways takes seconds for a large picture, and a film has many that are alike.
+TEST(Chains, ThatNobodyCanMakeAreSoughtOnce) {
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  const auto scale = [&](int factor) {
+    MatrixRecord matrix = identityMatrix;
+    ScaleMatrix(&matrix, factor * 0x10000, factor * 0x10000, 0, 0);
+    SetDSequenceMatrix(sequence, &matrix);
+  };
+  codec.writesInverted = true;
+  scale(2);
+  EXPECT_NE(sequence.draw(green, blue), noErr);
+  const int asked = codec.asked;
+  EXPECT_NE(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(codec.asked, asked);
+  codec.writesInverted = false;
+  scale(3);
+  EXPECT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(canvas.at(1, 1), green);
+}
