@@ -82,7 +82,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           const OSType moviesType = movie.dataRefType ? movie.dataRefType : usual;
           error = data.isSame(i, movie.dataRef, moviesType, &isOwnFile);
           if (error) return;
-        } else {
+        } else if (type == usual || type == 'url ') {
           // Nobody knows into which file this goes. What has a name is found by it.
           const std::string_view name(*Handle{dataRef},
                                       static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
