@@ -96,7 +96,8 @@ void showStatus(Presentation& presentation, KMSStatusRecordEx* record) {
     KMSStatusHGetStatusString(&buffering, true, true);
     status.text = buffering.text;
     status.detailText = buffering.detailText;
-    insert(time / 1000 / 1000.0);
+    const std::int32_t milliseconds = time / 1000;
+    insert(milliseconds / 1000.0);
   }
   KMSStatusHSetCurrentStatus(presentation.statusHandler, status.status, status.text, status.detail,
                              status.detailText);
