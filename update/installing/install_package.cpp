@@ -372,8 +372,8 @@ OSErr KMInstallTask(KMInstallPackage* package) {
       [&] {
         if (package->state == KMInstallPackage::readyToOpen) open(package);
         if (package->state == KMInstallPackage::transferring) transfer(package);
+        watchConnection(package);  // also when all has come in one turn
         if (package->state == KMInstallPackage::complete) close(package);
-        watchConnection(package);
         return package->status;
       },
       [&] { fail(package, memFullErr); });
