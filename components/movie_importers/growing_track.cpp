@@ -231,6 +231,10 @@ void GrowingTrack::goOnAt(TimeValue64 fileTime) {
     missing_ += gap;
     ahead_ += paused_.value_or(0);
     played_ = shown_;
+    if (isCutOff) {
+      runStart_ = duration_;
+      runMedia_ = shown_;
+    }
     return;
   }
   if (gap <= 0 || toMovie(gap) == 0) return;

@@ -320,6 +320,26 @@ TEST_F(Fragments, ShowWhatTheMovieShows) {
   }
 }
 
+// The first part ends with a picture of which an edit shows only a part, and a gap follows it.
+TEST_F(Fragments, HaveTheirPausesOnce) {
+  struct Stretch {
+    TimeValue start, duration;
+  };
+  const struct {
+    Stretch cuts[2], gap;
+  } cases[] = {{{{47, 1}, {6, 12}}, {59, 14}}, {{{37, 2}, {19, 1}}, {38, 10}}};
+  for (const auto& one : cases) {
+    const Film film("rgbkrgbkr");
+    const Track track = GetMovieIndTrack(film, 1);
+    for (const Stretch& cut : one.cuts) DeleteTrackSegment(track, cut.start, cut.duration);
+    InsertEmptyTrackSegment(track, one.gap.start, one.gap.duration);
+    ASSERT_EQ(flatten(film), noErr);
+    Movie opened = open();
+    EXPECT_EQ(shownBy(GetMovieIndTrack(opened, 1)), shownBy(track));
+    DisposeMovie(opened);
+  }
+}
+
 TEST_F(Fragments, LieBehindWhatDescribesThem) {
   const Film film("rgbkr");
   ASSERT_EQ(flatten(film), noErr);
