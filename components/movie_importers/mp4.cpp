@@ -1,7 +1,10 @@
 // MP4 files. They are movie files in all but some fields of the movie atom.
 #include "mp4.h"
 
+#include <algorithm>
+
 #include "atoms.h"
+#include "kinemo/movies.h"
 #include "mp4_movie_atom.h"
 #include "track_layout.h"
 
@@ -19,6 +22,14 @@ bool findMovie(const Input& input, AtomPlace* movie) {
   return false;
 }
 
+// Such files name no part to play as a preview: it is their beginning.
+void makePreview(Movie movie) {
+  constexpr TimeValue seconds = 5;
+  const std::int64_t longest = std::int64_t{seconds} * GetMovieTimeScale(movie);
+  SetMoviePreviewTime(movie, 0,
+                      static_cast<TimeValue>(std::min<std::int64_t>(GetMovieDuration(movie), longest)));
+}
+
 }  // namespace
 
 std::uint8_t validateMP4(Input& input) {
@@ -29,8 +40,14 @@ std::uint8_t validateMP4(Input& input) {
 std::uint8_t validateNamedMP4(Input& input) {
   constexpr std::int64_t longestType = 0x10000;
   constexpr OSType ownBrand = 'km  ';
+  constexpr int mostBefore = 8;  // some writers begin with an empty atom
   AtomPlace atom;
-  if (!findAtom(input, 0, &atom) || atom.type != 'ftyp' || atom.size > longestType) return 0;
+  std::int64_t place = 0;
+  for (int i = 0; findAtom(input, place, &atom) && atom.type != 'ftyp'; ++i) {
+    if (atom.type == 'moov' || i == mostBefore) return 0;
+    place = atom.end();
+  }
+  if (atom.type != 'ftyp' || atom.size > longestType) return 0;
   std::string type;
   if (!readContents(input, atom, &type)) return 0;
   Fields brands(type);
@@ -59,7 +76,9 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   OSErr error = PtrToHand(atom.data(), handle.out(), static_cast<Size>(atom.size()));
   std::string().swap(atom);  // it is large in long films
   if (error != noErr) return error;
+  const bool isWholeMovie = GetMovieTrackCount(movie) == 0;
   error = addStoredMovie(handle, input.dataRef, input.type, movie, flags);
   if (error == noErr) layOutTracks(movie);
+  if (error == noErr && isWholeMovie) makePreview(movie);
   return error;
 }
