@@ -36,4 +36,4 @@ std::uint32_t KMAtomUtilGetNextChild(AtomBuffer buffer, std::uint32_t parent, st
 
 // Opens a gap of zeroes at the offset, or takes out the -delta bytes there. paramErr for an offset or a part
 // that is not in the handle. After an error nothing has changed.
-OSErr HandleUtilMakeRoomInHandle(Handle handle, Size offset, Size delta);
+[[nodiscard]] OSErr HandleUtilMakeRoomInHandle(Handle handle, Size offset, Size delta);

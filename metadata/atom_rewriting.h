@@ -26,42 +26,45 @@ struct KMAtomUtilHandler {
 enum : std::uint32_t { skipOtherAtoms = 1, copyOtherAtoms = 2 };
 
 // Writing begins behind what is in the destination. Both handles may be NULL.
-OSErr KMAtomUtilBeginProcessing(KMAtomUtilProcessState* state, Handle source, Handle destination);
+[[nodiscard]] OSErr KMAtomUtilBeginProcessing(KMAtomUtilProcessState* state, Handle source,
+                                              Handle destination);
 
 // The atoms from the read offset to `end`. badMovieAtom for a list that is no list of atoms, or has too many
 // or too few of a type.
-OSErr KMAtomUtilProcessAtomContainer(KMAtomUtilProcessState* state, std::uint32_t end,
-                                     std::int16_t handlerCount, KMAtomUtilHandler* handlers,
-                                     std::uint32_t flags);
+[[nodiscard]] OSErr KMAtomUtilProcessAtomContainer(KMAtomUtilProcessState* state, std::uint32_t end,
+                                                   std::int16_t handlerCount, KMAtomUtilHandler* handlers,
+                                                   std::uint32_t flags);
 // The children of the atom at the read offset, into a new atom.
-OSErr KMAtomUtilProcessGenericAtomList(KMAtomUtilProcessState* state, std::int16_t handlerCount,
-                                       KMAtomUtilHandler* handlers, OSType type, std::uint32_t size,
-                                       std::uint32_t flags);
+[[nodiscard]] OSErr KMAtomUtilProcessGenericAtomList(KMAtomUtilProcessState* state, std::int16_t handlerCount,
+                                                     KMAtomUtilHandler* handlers, OSType type,
+                                                     std::uint32_t size, std::uint32_t flags);
 
 // --- For the procedures
 
 // The head of the atom at the read offset. badMovieAtom when there is none before `end`.
-OSErr KMAtomUtilGetAtomID(const KMAtomUtilProcessState* state, OSType* type, std::uint32_t* size,
-                          std::uint32_t end);
+[[nodiscard]] OSErr KMAtomUtilGetAtomID(const KMAtomUtilProcessState* state, OSType* type,
+                                        std::uint32_t* size, std::uint32_t end);
 
 // Copies so many bytes, or all whole atoms before `end`; tells where both began.
-OSErr KMAtomUtilCopyAtom(KMAtomUtilProcessState* state, std::uint32_t length, std::uint32_t* readOffset,
-                         std::uint32_t* writeOffset);
-OSErr KMAtomUtilCopyAtomList(KMAtomUtilProcessState* state, std::uint32_t end, std::uint32_t* readOffset,
-                             std::uint32_t* writeOffset);
+[[nodiscard]] OSErr KMAtomUtilCopyAtom(KMAtomUtilProcessState* state, std::uint32_t length,
+                                       std::uint32_t* readOffset, std::uint32_t* writeOffset);
+[[nodiscard]] OSErr KMAtomUtilCopyAtomList(KMAtomUtilProcessState* state, std::uint32_t end,
+                                           std::uint32_t* readOffset, std::uint32_t* writeOffset);
 // Passes over all whole atoms before `end`.
 void KMAtomUtilSkipAtomList(KMAtomUtilProcessState* state, std::uint32_t end, std::uint32_t* start,
                             std::uint32_t* stop);
 
 // Opens an atom, whose size is written when it is closed.
-OSErr KMAtomUtilPutAtomSizeID(KMAtomUtilProcessState* state, std::uint32_t* offset, OSType type);
+[[nodiscard]] OSErr KMAtomUtilPutAtomSizeID(KMAtomUtilProcessState* state, std::uint32_t* offset,
+                                            OSType type);
 void KMAtomUtilPatchAtomSize(KMAtomUtilProcessState* state, std::uint32_t offset);
-OSErr KMAtomUtilPutPtrData(KMAtomUtilProcessState* state, const void* data, std::uint32_t offset,
-                           std::uint32_t length);
-OSErr KMAtomUtilPutHandleData(KMAtomUtilProcessState* state, Handle data, std::uint32_t offset,
-                              std::uint32_t length);
+[[nodiscard]] OSErr KMAtomUtilPutPtrData(KMAtomUtilProcessState* state, const void* data,
+                                         std::uint32_t offset, std::uint32_t length);
+[[nodiscard]] OSErr KMAtomUtilPutHandleData(KMAtomUtilProcessState* state, Handle data, std::uint32_t offset,
+                                            std::uint32_t length);
 
 // Room at the write offset, or a gap of zeroes in what is written already. The write offset stays where it
 // is, also when what is before it has moved up.
-OSErr KMAtomUtilMakeRoom(KMAtomUtilProcessState* state, std::uint32_t size, char** room);
-OSErr KMAtomUtilMakeRoomBetween(KMAtomUtilProcessState* state, std::uint32_t offset, std::uint32_t size);
+[[nodiscard]] OSErr KMAtomUtilMakeRoom(KMAtomUtilProcessState* state, std::uint32_t size, char** room);
+[[nodiscard]] OSErr KMAtomUtilMakeRoomBetween(KMAtomUtilProcessState* state, std::uint32_t offset,
+                                              std::uint32_t size);

@@ -1,5 +1,7 @@
 #include "metadata/container.h"
 
+#include "host/drop_error.h"
+
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -38,10 +40,12 @@ OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber* item) {
 
 void removeItemAtom(KMMDContainer& container, std::uint32_t atom) {
   ItemNumber item = 0;
-  KMArrayGetFirstIndexOfValue(container.items.get(), 0, UINT32_MAX, atom, &item);
-  if (item) KMArrayMakeEmptyAtIndex(container.items.get(), item);
+  dropError("0 when there is none",
+            KMArrayGetFirstIndexOfValue(container.items.get(), 0, UINT32_MAX, atom, &item));
+  if (item) dropError("it was just found", KMArrayMakeEmptyAtIndex(container.items.get(), item));
   container.memory.knowsNumbers = false;
-  replacePart(container, {{container.child('ilst')}, atom, container.sizeAt(atom)}, {});
+  dropError("a handle always gets smaller",
+            replacePart(container, {{container.child('ilst')}, atom, container.sizeAt(atom)}, {}));
   container.lostItems = true;
   KMMDBumpHappeningsDudeSeed(container);
 }
@@ -190,7 +194,7 @@ OSErr KMMDAddItem(KMMDContainer& container, std::int32_t index, OSType type, Ite
   const std::uint32_t place = before ? before : endOfChildren(container, list);
   error = replacePart(container, {{list}, place, 0}, asBytes(AtomHead{sizeof(AtomHead), type}));
   if (error != noErr) return error;
-  KMArraySetValueAtIndex(container.items.get(), *item, place);
+  dropError("it was just appended", KMArraySetValueAtIndex(container.items.get(), *item, place));
   container.memory.knowsNumbers = false;
   KMMDBumpHappeningsDudeSeed(container);
   return noErr;

@@ -69,90 +69,94 @@ using OwnedContainer = std::unique_ptr<KMMDContainer>;
 // --- Containers
 
 // An empty one for a handler type.
-OSErr KMMDContainerNew(OSType handlerType, OwnedContainer* container);
+[[nodiscard]] OSErr KMMDContainerNew(OSType handlerType, OwnedContainer* container);
 // Takes the handle, unless it answers an error. badMetaData when there is no whole atom in it. The word with
 // version and flags that the atom has in MP4 files is taken out.
-OSErr KMMDContainerNewFromHandle(OwnedHandle& atom, OwnedContainer* container);
-OSErr KMMDContainerCopyHandle(const KMMDContainer& container, OwnedHandle* copy);
+[[nodiscard]] OSErr KMMDContainerNewFromHandle(OwnedHandle& atom, OwnedContainer* container);
+[[nodiscard]] OSErr KMMDContainerCopyHandle(const KMMDContainer& container, OwnedHandle* copy);
 
 // Tells the owner that the movie, track or media has changed.
 void KMMDBumpHappeningsDudeSeed(const KMMDContainer& container);
 
 // The size of the atom 'free' with its head, 0 without one; and room for so many bytes besides the head.
 std::uint32_t KMMDContainerGetFreeAtomSize(const KMMDContainer& container);
-OSErr KMMDContainerSetFreeAtomSize(KMMDContainer& container, std::uint32_t size);
+[[nodiscard]] OSErr KMMDContainerSetFreeAtomSize(KMMDContainer& container, std::uint32_t size);
 
 // --- Items
 
 std::uint32_t KMMDContainerGetCount(const KMMDContainer& container, const ItemChoice& choice = {});
 // The first one behind `previous`, or of all when that is 0. 0 when there is none, which is no error.
-OSErr KMMDContainerGetNextItem(KMMDContainer& container, ItemNumber previous, const ItemChoice& choice,
-                               ItemNumber* item);
-OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::uint32_t id,
-                                                 ItemNumber* item);
+[[nodiscard]] OSErr KMMDContainerGetNextItem(KMMDContainer& container, ItemNumber previous,
+                                             const ItemChoice& choice, ItemNumber* item);
+[[nodiscard]] OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::uint32_t id,
+                                                               ItemNumber* item);
 
 // Adds an item without a value before the one at an index, from 1 on, or else at the end.
-OSErr KMMDAddItem(KMMDContainer& container, std::int32_t index, OSType type, ItemNumber* item);
-OSErr KMMDContainerRemoveItem(KMMDContainer& container, ItemNumber item);
+[[nodiscard]] OSErr KMMDAddItem(KMMDContainer& container, std::int32_t index, OSType type, ItemNumber* item);
+[[nodiscard]] OSErr KMMDContainerRemoveItem(KMMDContainer& container, ItemNumber item);
 void KMMDContainerRemoveItems(KMMDContainer& container, const ItemChoice& choice);
 
 // The short key, 0 for none; the long key and the name, without data when the item has none.
-OSErr KMMDItemGetShortKey(const KMMDContainer& container, ItemNumber item, OSType* key);
-OSErr KMMDItemSetShortKey(KMMDContainer& container, ItemNumber item, OSType key);
-OSErr KMMDItemGetLongKey(const KMMDContainer& container, ItemNumber item, std::string_view* key);
-OSErr KMMDItemSetLongKey(KMMDContainer& container, ItemNumber item, std::string_view key);
-OSErr KMMDItemGetName(const KMMDContainer& container, ItemNumber item, std::string_view* name);
-OSErr KMMDItemSetName(KMMDContainer& container, ItemNumber item, std::string_view name);
+[[nodiscard]] OSErr KMMDItemGetShortKey(const KMMDContainer& container, ItemNumber item, OSType* key);
+[[nodiscard]] OSErr KMMDItemSetShortKey(KMMDContainer& container, ItemNumber item, OSType key);
+[[nodiscard]] OSErr KMMDItemGetLongKey(const KMMDContainer& container, ItemNumber item,
+                                       std::string_view* key);
+[[nodiscard]] OSErr KMMDItemSetLongKey(KMMDContainer& container, ItemNumber item, std::string_view key);
+[[nodiscard]] OSErr KMMDItemGetName(const KMMDContainer& container, ItemNumber item, std::string_view* name);
+[[nodiscard]] OSErr KMMDItemSetName(KMMDContainer& container, ItemNumber item, std::string_view name);
 
 // The number that stays with the item in the file; 0 when it has none. The second call gives it one.
-OSErr KMMetaDataGetItemPID(const KMMDContainer& container, ItemNumber item, std::uint32_t* id);
-OSErr makeItemPID(KMMDContainer& container, ItemNumber item);
+[[nodiscard]] OSErr KMMetaDataGetItemPID(const KMMDContainer& container, ItemNumber item, std::uint32_t* id);
+[[nodiscard]] OSErr makeItemPID(KMMDContainer& container, ItemNumber item);
 
 // --- The table 'keys'. A key is bytes in a namespace. badMetaData for a table whose entries do not fit it.
 
 // The items of a key: an empty one stands for all of its namespace, a namespace of 0 for any.
 // noSuchMetaDataKey.
-OSErr chooseItemsWithKey(const KMMDContainer& container, OSType nameSpace, std::string_view key,
-                         ItemChoice* choice);
-OSErr chooseItemsWhoseKey(const KMMDContainer& container, OSType nameSpace,
-                          const std::function<bool(std::string_view key)>& isMeant, ItemChoice* choice);
-OSErr KMMetaDataItemGetKey(const KMMDContainer& container, ItemNumber item, OSType* nameSpace,
-                           std::string_view* key);
+[[nodiscard]] OSErr chooseItemsWithKey(const KMMDContainer& container, OSType nameSpace, std::string_view key,
+                                       ItemChoice* choice);
+[[nodiscard]] OSErr chooseItemsWhoseKey(const KMMDContainer& container, OSType nameSpace,
+                                        const std::function<bool(std::string_view key)>& isMeant,
+                                        ItemChoice* choice);
+[[nodiscard]] OSErr KMMetaDataItemGetKey(const KMMDContainer& container, ItemNumber item, OSType* nameSpace,
+                                         std::string_view* key);
 // These add the key when it is new. paramErr for an empty key, badKeyFormat for a namespace of 0.
-OSErr KMMetaDataItemSetKey(KMMDContainer& container, ItemNumber item, OSType nameSpace, std::string_view key);
-OSErr KMMetaDataContainerInsertItemAtIndex(KMMDContainer& container, std::int32_t index, OSType nameSpace,
-                                           std::string_view key, ItemNumber* item);
+[[nodiscard]] OSErr KMMetaDataItemSetKey(KMMDContainer& container, ItemNumber item, OSType nameSpace,
+                                         std::string_view key);
+[[nodiscard]] OSErr KMMetaDataContainerInsertItemAtIndex(KMMDContainer& container, std::int32_t index,
+                                                         OSType nameSpace, std::string_view key,
+                                                         ItemNumber* item);
 // Takes out the keys that no item has, when items were removed. Comes before the atom is handed out.
-OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container);
+[[nodiscard]] OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container);
 // Lets the keys of another container come first, in their order, and with them those that both have.
-OSErr beginWithKeysOf(KMMDContainer& container, const KMMDContainer& other);
+[[nodiscard]] OSErr beginWithKeysOf(KMMDContainer& container, const KMMDContainer& other);
 
 // --- Values of an item, which count from 1. badMetaDataItem for one that is not there.
 
 // badMetaData for a kind of value that cannot be read.
-OSErr KMMDValueGetValue(const KMMDContainer& container, ItemNumber item, std::int32_t index,
-                        std::string_view* value);
+[[nodiscard]] OSErr KMMDValueGetValue(const KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                      std::string_view* value);
 // badMetaDataValue for one that is not among the known types.
-OSErr KMMDValueGetKnownType(const KMMDContainer& container, ItemNumber item, std::int32_t index,
-                            std::uint32_t* dataType);
+[[nodiscard]] OSErr KMMDValueGetKnownType(const KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                          std::uint32_t* dataType);
 // Comes before the value at the index, or else at the end.
-OSErr KMMDItemAddInlineValueAtom(KMMDContainer& container, ItemNumber item, std::int32_t index,
-                                 std::uint32_t dataType, const void* value, std::uint32_t size);
-OSErr KMMDItemRemoveValue(KMMDContainer& container, ItemNumber item, std::int32_t index);
+[[nodiscard]] OSErr KMMDItemAddInlineValueAtom(KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                               std::uint32_t dataType, const void* value, std::uint32_t size);
+[[nodiscard]] OSErr KMMDItemRemoveValue(KMMDContainer& container, ItemNumber item, std::int32_t index);
 // Without an address the value only takes the new size.
-OSErr KMMDValueSetData(KMMDContainer& container, ItemNumber item, std::int32_t index, const void* value,
-                       std::uint32_t size);
-OSErr KMMDValueSetKnownDataType(KMMDContainer& container, ItemNumber item, std::int32_t index,
-                                std::uint32_t dataType);
+[[nodiscard]] OSErr KMMDValueSetData(KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                     const void* value, std::uint32_t size);
+[[nodiscard]] OSErr KMMDValueSetKnownDataType(KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                              std::uint32_t dataType);
 
 // The languages ('eng ') and countries ('US  ') that a value is for. One that names none has the code 0.
 struct ValueLocale {
   std::vector<std::uint32_t> languages, countries;
 };
-OSErr KMMDValueGetLocale(const KMMDContainer& container, ItemNumber item, std::int32_t index,
-                         ValueLocale* locale);
-OSErr KMMDValueSetLocale(KMMDContainer& container, ItemNumber item, std::int32_t index,
-                         const ValueLocale& locale);
+[[nodiscard]] OSErr KMMDValueGetLocale(const KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                       ValueLocale* locale);
+[[nodiscard]] OSErr KMMDValueSetLocale(KMMDContainer& container, ItemNumber item, std::int32_t index,
+                                       const ValueLocale& locale);
 
 // --- Shared by the files that read and change containers
 
@@ -167,10 +171,10 @@ struct PartOfContainer {
 };
 // Puts a head and data in place of a part. Without an address for the data what was there stays, and what is
 // new is zeroes.
-OSErr replacePart(KMMDContainer& container, const PartOfContainer& part, std::string_view head,
-                  const void* data = nullptr, std::uint32_t dataSize = 0);
+[[nodiscard]] OSErr replacePart(KMMDContainer& container, const PartOfContainer& part, std::string_view head,
+                                const void* data = nullptr, std::uint32_t dataSize = 0);
 // Adds a child to 'meta'.
-OSErr addChild(KMMDContainer& container, std::string_view atom);
+[[nodiscard]] OSErr addChild(KMMDContainer& container, std::string_view atom);
 // Where a new child comes: behind the last one that can be read.
 std::uint32_t endOfChildren(const KMMDContainer& container, std::uint32_t parent);
 

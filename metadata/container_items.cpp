@@ -1,5 +1,6 @@
 #include "metadata/container_items.h"
 
+#include "host/drop_error.h"
 #include "metadata/common_keys.h"
 #include "metadata/language_codes.h"
 
@@ -65,7 +66,7 @@ OSErr ContainerItems::add(const MetaDataKey& key, const MetaDataItemValue& value
   if (error != noErr) return error;
   error = KMMDItemAddInlineValueAtom(container_, *item, 1, value.dataType, value.bytes, value.size);
   if (error == noErr && !value.locale.empty()) error = KMMDValueSetLocale(container_, *item, 1, locale);
-  if (error != noErr) KMMDContainerRemoveItem(container_, *item);
+  if (error != noErr) dropError("it was just added", KMMDContainerRemoveItem(container_, *item));
   return error;
 }
 
@@ -79,7 +80,7 @@ OSErr ContainerItems::set(ItemNumber item, const MetaDataItemValue& value) {
 
 OSErr ContainerItems::remove(ItemNumber item) {
   if (item > KMArrayGetCount(container_.items.get())) return badMetaDataItem;
-  KMMDContainerRemoveItem(container_, item);  // it may be gone already
+  dropError("it may be gone already", KMMDContainerRemoveItem(container_, item));
   return noErr;
 }
 
@@ -242,7 +243,7 @@ OSErr TunaraItems::insert(const MetaDataKey& key, ItemNumber* item) {
     OSErr error = KMMDAddItem(container_, 0, '----', item);
     if (error != noErr) return error;
     error = KMMDItemSetLongKey(container_, *item, key.text());
-    if (error != noErr) KMMDContainerRemoveItem(container_, *item);
+    if (error != noErr) dropError("it was just added", KMMDContainerRemoveItem(container_, *item));
     return error;
   }
   if (key.format != 'tnsk' && key.format != 'comn') return badKeyFormat;

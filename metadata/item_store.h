@@ -19,7 +19,7 @@ class MetaDataKey {
   const OSType format;
   bool isGiven() const { return size_ > 0; }
   // paramErr for a key that is no code.
-  OSErr readCode(OSType* code) const {
+  [[nodiscard]] OSErr readCode(OSType* code) const {
     if (size_ != sizeof *code) return paramErr;
     std::memcpy(code, bytes_, sizeof *code);
     return noErr;
@@ -67,25 +67,28 @@ class ItemStore {
  public:
   virtual ~ItemStore() = default;
 
-  virtual OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) = 0;
-  virtual OSErr count(const MetaDataKey& key, std::uint32_t* count) = 0;
+  [[nodiscard]] virtual OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) = 0;
+  [[nodiscard]] virtual OSErr count(const MetaDataKey& key, std::uint32_t* count) = 0;
   // The value may come without an address: an item of user data is then empty, any other only takes the size.
-  virtual OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) = 0;
-  virtual OSErr set(ItemNumber item, const MetaDataItemValue& value) = 0;
-  virtual OSErr remove(ItemNumber item) = 0;
-  virtual OSErr removeAll(const MetaDataKey& key) = 0;
+  [[nodiscard]] virtual OSErr add(const MetaDataKey& key, const MetaDataItemValue& value,
+                                  ItemNumber* item) = 0;
+  [[nodiscard]] virtual OSErr set(ItemNumber item, const MetaDataItemValue& value) = 0;
+  [[nodiscard]] virtual OSErr remove(ItemNumber item) = 0;
+  [[nodiscard]] virtual OSErr removeAll(const MetaDataKey& key) = 0;
   // Tells the size in any case, and copies what the storage format lets a buffer of this size have.
-  virtual OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) = 0;
+  [[nodiscard]] virtual OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size,
+                                        std::uint32_t* actualSize) = 0;
 
   // noSuchProperty for one that these items do not have.
-  virtual OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) = 0;
+  [[nodiscard]] virtual OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) = 0;
   // Only for properties that say that they can be written.
-  virtual OSErr writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) = 0;
+  [[nodiscard]] virtual OSErr writeProperty(ItemNumber item, OSType property, const void* value,
+                                            std::uint32_t size) = 0;
 };
 
 // Reads a value of fixed size; paramErr when it has another one.
 template <typename Value>
-OSErr readValue(const void* bytes, std::uint32_t size, Value* value) {
+[[nodiscard]] OSErr readValue(const void* bytes, std::uint32_t size, Value* value) {
   if (!bytes || size != sizeof *value) return paramErr;
   std::memcpy(value, bytes, sizeof *value);
   return noErr;

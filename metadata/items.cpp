@@ -1,6 +1,7 @@
 // The calls for items: each finds the store that an item is in, or goes through several of them.
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/mirel/data.h"
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
@@ -94,7 +95,7 @@ TextEncoding encodingOf(ItemStore& items, ItemNumber item) {
   TextEncoding encoding = encodingRoman;
   std::uint16_t language = 32767;
   if (items.readProperty(item, 'lang', &value) == noErr) {
-    readValue(value.bytes.data(), sizeof language, &language);
+    dropError("the usual language stays", readValue(value.bytes.data(), sizeof language, &language));
   } else if (items.readProperty(item, 'loc ', &value) == noErr && !value.bytes.empty()) {
     KMGetLanguageCodeInfoFromLocale(value.bytes.data(), static_cast<std::int32_t>(value.bytes.size()),
                                     nullptr, nullptr, nullptr, &language);
@@ -334,7 +335,7 @@ OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMM
     if (error == noErr) error = type.error;
     if (error != noErr) return error;
     std::uint32_t dataType = 0;
-    readValue(type.bytes.data(), sizeof dataType, &dataType);
+    dropError("0 stands for bytes", readValue(type.bytes.data(), sizeof dataType, &dataType));
     const TextEncoding encoding =
         dataType == metaDataText ? encodingOf(items, numberOf(*item)) : TextEncoding{encodingRoman};
     *value = KMMetaDataCreateDataAsMRType_priv(

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 
@@ -144,9 +145,10 @@ OSErr KMGetLanguageCodeInfo_priv(std::uint32_t code, std::int32_t kind, std::uin
   const Table table(nullptr);
   if (table.error != noErr) return table.error;
   std::int32_t row = 0;
-  KMLookupLanguageCodeIndex_priv(table, code, kind, &row);
+  dropError("row 0 is refused below", KMLookupLanguageCodeIndex_priv(table, code, kind, &row));
   if (row == 0 && kind == languageLetters3)
-    KMLookupLanguageCodeIndex_priv(table, packedLetters(code), languagePacked, &row);
+    dropError("row 0 is refused below",
+              KMLookupLanguageCodeIndex_priv(table, packedLetters(code), languagePacked, &row));
   void* const outputs[] = {letters3, letters2, packed, classic, further};
   for (std::int32_t wanted = languageLetters3; wanted <= languageFurther; ++wanted) {
     void* output = outputs[wanted - 1];

@@ -47,6 +47,6 @@ struct MetaDataHold {
 
 // The containers of the storage formats, made or read on first use. badMetaData for 'tnrs' of what is no
 // movie.
-OSErr KMMetaDataPrivKMMDGetContainer(MetaDataRecord& record, KMMDContainer** container);
-OSErr KMMetaDataPrivTunaraGetContainer(MetaDataRecord& record, KMMDContainer** container);
-OSErr KMMetaDataPrivUserDataGetContainer(const MetaDataRecord& record, UserData* userData);
+[[nodiscard]] OSErr KMMetaDataPrivKMMDGetContainer(MetaDataRecord& record, KMMDContainer** container);
+[[nodiscard]] OSErr KMMetaDataPrivTunaraGetContainer(MetaDataRecord& record, KMMDContainer** container);
+[[nodiscard]] OSErr KMMetaDataPrivUserDataGetContainer(const MetaDataRecord& record, UserData* userData);

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/word.h"
 
@@ -14,29 +15,29 @@ struct KMArray {
 };
 
 // A capacity of 0 stands for 10; the array grows by itself. memFullErr, and NULL for the array.
-OSErr KMArrayNew(std::uint32_t capacity, KMArray** array);
-OSErr KMArrayNewOneBased(std::uint32_t capacity, KMArray** array);
-OSErr KMArrayDispose(KMArray* array);
+[[nodiscard]] OSErr KMArrayNew(std::uint32_t capacity, KMArray** array);
+[[nodiscard]] OSErr KMArrayNewOneBased(std::uint32_t capacity, KMArray** array);
+[[nodiscard]] OSErr KMArrayDispose(KMArray* array);
 
 // All of these answer paramErr for NULL and for an index that is not there, and change nothing after an
 // error.
 std::uint32_t KMArrayGetCount(const KMArray* array);  // 0 for NULL
-OSErr KMArrayGetValueAtIndex(const KMArray* array, std::uint32_t index, Word* value);
+[[nodiscard]] OSErr KMArrayGetValueAtIndex(const KMArray* array, std::uint32_t index, Word* value);
 // The index behind the last value appends.
-OSErr KMArraySetValueAtIndex(KMArray* array, std::uint32_t index, Word value);
+[[nodiscard]] OSErr KMArraySetValueAtIndex(KMArray* array, std::uint32_t index, Word value);
 // The place stays and holds 0.
-OSErr KMArrayMakeEmptyAtIndex(KMArray* array, std::uint32_t index);
-OSErr KMArrayAppendValue(KMArray* array, Word value, std::uint32_t* index);
-OSErr KMArrayRemoveAllValues(KMArray* array);
+[[nodiscard]] OSErr KMArrayMakeEmptyAtIndex(KMArray* array, std::uint32_t index);
+[[nodiscard]] OSErr KMArrayAppendValue(KMArray* array, Word value, std::uint32_t* index);
+[[nodiscard]] OSErr KMArrayRemoveAllValues(KMArray* array);
 
 // These look at no more than `count` places from the first one on. `index` stays as it is when the value is
 // not there, which is no error.
-OSErr KMArrayGetFirstIndexOfValue(const KMArray* array, std::uint32_t first, std::uint32_t count, Word value,
-                                  std::uint32_t* index);
-OSErr KMArrayApplyFunction(const KMArray* array, std::uint32_t first, std::uint32_t count,
-                           void (*function)(Word value, Word refCon), Word refCon);
+[[nodiscard]] OSErr KMArrayGetFirstIndexOfValue(const KMArray* array, std::uint32_t first,
+                                                std::uint32_t count, Word value, std::uint32_t* index);
+[[nodiscard]] OSErr KMArrayApplyFunction(const KMArray* array, std::uint32_t first, std::uint32_t count,
+                                         void (*function)(Word value, Word refCon), Word refCon);
 
 struct DisposesArray {
-  void operator()(KMArray* array) const { KMArrayDispose(array); }
+  void operator()(KMArray* array) const { dropError("it is there", KMArrayDispose(array)); }
 };
 using OwnedArray = std::unique_ptr<KMArray, DisposesArray>;

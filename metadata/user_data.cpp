@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/mirel/number.h"
 #include "host/mutex.h"
@@ -220,11 +221,13 @@ OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSiz
 
 void metaDataToUserData(const UserDataLock& list, OSType type) {
   if (type != 'meta' || (*list)->ownerKind != 'moov') return;
-  KMMetaDataPrivTunaraSyncToUserData((*(*list)->owner.to<Movie>())->metaData);
+  dropError("it stays changed, and is stored with the next request",
+            KMMetaDataPrivTunaraSyncToUserData((*(*list)->owner.to<Movie>())->metaData));
 }
 void metaDataFromUserData(const UserDataLock& list, OSType type) {
   if (type != 'meta' || (*list)->ownerKind != 'moov') return;
-  KMMetaDataPrivTunaraSyncFromUserData((*(*list)->owner.to<Movie>())->metaData);
+  dropError("the movie may have no metadata yet",
+            KMMetaDataPrivTunaraSyncFromUserData((*(*list)->owner.to<Movie>())->metaData));
 }
 
 void bumpOwnerSeed(Word owner, OSType kind) {
@@ -416,8 +419,9 @@ OSErr RemoveUserDataAllPriv(UserData userData) {
 
 OSErr CopyUserData_priv(UserData from, UserData to, OSType mode) {
   if (from == to || (mode != 'rplc' && mode != 'merg')) return noErr;
-  if (mode == 'rplc' && isUserData(to)) RemoveUserDataAllPriv(to);
-  return recorded(merge(from, to));
+  OSErr error = noErr;
+  if (mode == 'rplc' && isUserData(to)) error = RemoveUserDataAllPriv(to);
+  return recorded(error == noErr ? merge(from, to) : error);
 }
 OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode) {
   return copyBetween(from, to, GetMovieUserData_priv, invalidMovie, mode);

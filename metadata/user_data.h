@@ -38,40 +38,42 @@ using UserDataTerminator = Big<std::uint32_t>;
 UserData GetMovieUserData_priv(Movie movie);
 UserData GetTrackUserData_priv(Track track);
 UserData GetMediaUserData_priv(Media media);
-OSErr NewUserData_priv(UserData* userData);
-OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData);
-OSErr DisposeUserData_priv(UserData userData);
-OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items);
+[[nodiscard]] OSErr NewUserData_priv(UserData* userData);
+[[nodiscard]] OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData);
+[[nodiscard]] OSErr DisposeUserData_priv(UserData userData);
+[[nodiscard]] OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items);
 std::int16_t CountUserDataType_priv(UserData userData, OSType type);
 OSType GetNextUserDataType_priv(UserData userData, OSType type);
-OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index);
-OSErr GetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type, std::int32_t index);
-OSErr SetUserDataItem_priv(UserData userData, const void* data, std::int32_t size, OSType type,
-                           std::int32_t index);
-OSErr AddUserData_priv(UserData userData, Handle data, OSType type);
-OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index);
-OSErr CopyUserData_priv(UserData from, UserData to, OSType mode);
-OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode);
-OSErr CopyTrackUserData_priv(Track from, Track to, OSType mode);
-OSErr CopyMediaUserData_priv(Media from, Media to, OSType mode);
+[[nodiscard]] OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index);
+[[nodiscard]] OSErr GetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
+                                         std::int32_t index);
+[[nodiscard]] OSErr SetUserDataItem_priv(UserData userData, const void* data, std::int32_t size, OSType type,
+                                         std::int32_t index);
+[[nodiscard]] OSErr AddUserData_priv(UserData userData, Handle data, OSType type);
+[[nodiscard]] OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index);
+[[nodiscard]] OSErr CopyUserData_priv(UserData from, UserData to, OSType mode);
+[[nodiscard]] OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode);
+[[nodiscard]] OSErr CopyTrackUserData_priv(Track from, Track to, OSType mode);
+[[nodiscard]] OSErr CopyMediaUserData_priv(Media from, Media to, OSType mode);
 MRNumberRef KMCreateNumericKeyForOSTypePair_priv(OSType first, OSType second);
 bool KMGetOSTypePairFromNumericKey_priv(MRNumberRef key, OSType* first, OSType* second);
 
 // These record no movies error.
-OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
-                                  std::int32_t index);
-OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index, std::int32_t* size);
+[[nodiscard]] OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
+                                                std::int32_t index);
+[[nodiscard]] OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index,
+                                           std::int32_t* size);
 // What a movie's new user data begins with: a copy of another movie's, with what its metadata says now. NULL
 // without any.
-OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy);
+[[nodiscard]] OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy);
 
 // Leaves an empty list. Nobody is told, except a movie's metadata.
-OSErr RemoveUserDataAllPriv(UserData userData);
+[[nodiscard]] OSErr RemoveUserDataAllPriv(UserData userData);
 
 // Where an item lies, until the handle moves or the lock is released; NULL when there is none.
 UserDataItem* findUserData_priv(const UserDataLock& list, OSType type, std::int32_t index);
 // Gives a part of the list another size; what is behind it moves.
-OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSize);
+[[nodiscard]] OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSize);
 // Counts each text of an item that has texts; type 0 stands for all.
 std::int16_t CountUserDataTypePriv(UserData userData, OSType type);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "kinemo/error_numbers.h"
 #include "metadata/common_keys.h"
 #include "metadata/language_codes.h"
@@ -329,7 +330,8 @@ OSErr UserDataItems::readProperty(ItemNumber item, OSType property, ItemProperty
     case 'loc ': {
       std::string locale;  // stays empty for a language that is not known
       if (isText) {
-        KMMetaDataPrivGetLocaleCStringFromLangCode(static_cast<std::uint16_t>(name->language), &locale);
+        dropError("the name stays empty", KMMetaDataPrivGetLocaleCStringFromLangCode(
+                                              static_cast<std::uint16_t>(name->language), &locale));
         value->flags = writable;
       }
       value->setLocale(locale);

@@ -11,15 +11,17 @@ class UserDataItems : public ItemStore {
   // `names` keeps which number stands for what.
   UserDataItems(UserData list, std::vector<UserDataItemName>& names) : list_(list), names_(names) {}
 
-  OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
-  OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
-  OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) override;
-  OSErr set(ItemNumber item, const MetaDataItemValue& value) override;
-  OSErr remove(ItemNumber item) override;
-  OSErr removeAll(const MetaDataKey& key) override;
-  OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) override;
-  OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) override;
-  OSErr writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) override;
+  [[nodiscard]] OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
+  [[nodiscard]] OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
+  [[nodiscard]] OSErr add(const MetaDataKey& key, const MetaDataItemValue& value, ItemNumber* item) override;
+  [[nodiscard]] OSErr set(ItemNumber item, const MetaDataItemValue& value) override;
+  [[nodiscard]] OSErr remove(ItemNumber item) override;
+  [[nodiscard]] OSErr removeAll(const MetaDataKey& key) override;
+  [[nodiscard]] OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size,
+                                std::uint32_t* actualSize) override;
+  [[nodiscard]] OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) override;
+  [[nodiscard]] OSErr writeProperty(ItemNumber item, OSType property, const void* value,
+                                    std::uint32_t size) override;
 
  private:
   // NULL for a number that was never given out.
@@ -30,23 +32,24 @@ class UserDataItems : public ItemStore {
 
   // The type that a key stands for, 0 for all. noSuchMetaDataItem for a common key that user data has no type
   // for.
-  static OSErr readType(const MetaDataKey& key, OSType* type);
+  [[nodiscard]] static OSErr readType(const MetaDataKey& key, OSType* type);
   // The language of an item's text behind another one's, or of the first text. False when there is none.
   bool nextLanguage(const UserDataItemName& current, bool first, std::int16_t* language) const;
   // Goes on to the text or item behind this one; number 0 stands before the first item of its type. False at
   // the end.
   bool advance(UserDataItemName* name, bool staysInType) const;
 
-  OSErr read(const UserDataItemName& name, std::string_view* value) const;
+  [[nodiscard]] OSErr read(const UserDataItemName& name, std::string_view* value) const;
   // What is too long for a text is refused, and nothing has changed.
-  OSErr write(const UserDataItemName& name, std::string_view value);
+  [[nodiscard]] OSErr write(const UserDataItemName& name, std::string_view value);
   // Puts a text in place of the one that has the name, under a language code, or the packed code of the same
   // language when the encoding of the classic one cannot hold it. badMetaDataValue, and nothing has changed,
   // when another text has that code.
-  OSErr put(UserDataItemName& name, std::int16_t language, std::string_view text, TextEncoding encoding);
-  OSErr moveText(UserDataItemName& name, std::int16_t language);
+  [[nodiscard]] OSErr put(UserDataItemName& name, std::int16_t language, std::string_view text,
+                          TextEncoding encoding);
+  [[nodiscard]] OSErr moveText(UserDataItemName& name, std::int16_t language);
   // Puts a text into the first item of its type, in place of the one in the same language.
-  OSErr addText(UserDataItemName& name, const MetaDataItemValue& value);
+  [[nodiscard]] OSErr addText(UserDataItemName& name, const MetaDataItemValue& value);
 
   const UserDataLock list_;
   std::vector<UserDataItemName>& names_;

@@ -13,33 +13,34 @@ static_assert(sizeof(UserDataText) == 4);
 // Reads and removes the first text, whatever its language, unless the exact language is asked for.
 inline constexpr std::int16_t anyLanguage = 32767;
 
-OSErr AddUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
-                           std::int16_t language);
-OSErr GetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
-                           std::int16_t language);
-OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index, std::int16_t language);
+[[nodiscard]] OSErr AddUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
+                                         std::int16_t language);
+[[nodiscard]] OSErr GetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
+                                         std::int16_t language);
+[[nodiscard]] OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index,
+                                            std::int16_t language);
 
 // The same with a choice: whether `anyLanguage` is a language of its own.
-OSErr AddUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
-                          std::int16_t language, std::uint32_t isExact);
-OSErr RemoveUserDataTextPriv(UserData userData, OSType type, std::int32_t index, std::int16_t language,
-                             std::uint32_t isExact);
+[[nodiscard]] OSErr AddUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
+                                        std::int16_t language, std::uint32_t isExact);
+[[nodiscard]] OSErr RemoveUserDataTextPriv(UserData userData, OSType type, std::int32_t index,
+                                           std::int16_t language, std::uint32_t isExact);
 
 // These record no movies error. Raw copies what fits and does not say how much that was.
-OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
-                                  std::int16_t language);
-OSErr GetUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
-                          std::int16_t language, std::uint32_t flags);
-OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t index, std::int16_t language,
-                                void* buffer, std::uint32_t size);
-OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t index, std::int16_t language,
-                                 std::uint32_t* size);
+[[nodiscard]] OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type,
+                                                std::int32_t index, std::int16_t language);
+[[nodiscard]] OSErr GetUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
+                                        std::int16_t language, std::uint32_t flags);
+[[nodiscard]] OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t index,
+                                              std::int16_t language, void* buffer, std::uint32_t size);
+[[nodiscard]] OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t index,
+                                               std::int16_t language, std::uint32_t* size);
 
 std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_t index);
 // Steps through the languages of an item, each once: the first one, or the one that comes behind the current
 // one.
-OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t index, bool first,
-                               std::uint16_t current, std::uint16_t* language);
+[[nodiscard]] OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t index, bool first,
+                                             std::uint16_t current, std::uint16_t* language);
 
 // Where an item and its text lie, until the handle moves or the lock is released; both are NULL when either is not
 // there.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/atoms.h"
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -33,8 +34,10 @@ OSErr copyUserData(Movie from, Movie to) {
   UserData copy = nullptr;
   if (const OSErr error = copyUserDataFor(to, from, &copy)) return error;
   const MetaDataLock lock((*to)->metaData);
-  if (UserData old = std::exchange((*to)->userData, copy)) DisposeUserData_priv(old);
-  KMMetaDataPrivTunaraSyncFromUserData((*to)->metaData);
+  if (UserData old = std::exchange((*to)->userData, copy))
+    dropError("no movie has it any more", DisposeUserData_priv(old));
+  dropError("the copy of a movie may have no metadata yet",
+            KMMetaDataPrivTunaraSyncFromUserData((*to)->metaData));
   // A part of the movie has its chapters at other times.
   const TimeValue duration = MovieTimeScaleToMovieTimeScale_priv(from, to, (*from)->duration);
   if ((*to)->duration != 0 && (*to)->duration != duration) forgetChapterList(to);
@@ -45,7 +48,7 @@ OSErr copyProperties(Movie from, Movie to) {
   Handle copy = (*from)->info.propertyAtom;
   const OSErr error = copy ? QRMemHandToHand(&copy) : OSErr{noErr};
   if (error != noErr) return error;
-  if (copy) setAtomDataFlags_priv(copy, 0);
+  if (copy) dropError("it is a container", setAtomDataFlags_priv(copy, 0));
   const OwnedHandle old(std::exchange((*to)->info.propertyAtom, copy));
   return noErr;
 }

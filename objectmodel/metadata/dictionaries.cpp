@@ -2,6 +2,7 @@
 
 #include "dataobjects/parameters.h"
 #include "dataobjects/text_output.h"
+#include "host/drop_error.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/metadata/items.h"
 
@@ -30,7 +31,7 @@ Owned<MRMutableDictionaryRef> describeItem(KMMetaDataContext metaData, KMMetaDat
   const auto type = static_cast<std::int32_t>(readItemCode(metaData, item, 'dtyp'));
   put(one, MRLiteral("DataType"), Owned<MRNumberRef>(MRNumberCreate(nullptr, kMRNumberSInt32, &type)));
   Owned<MRTypeRef> value;
-  KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out());
+  dropError("it has no value then", KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out()));
   put(one, MRLiteral("Value"), value);
   const std::string locale = readItemLocale(metaData, item);
   if (!locale.empty()) put(one, MRLiteral("Locale"), stringOf(locale));

@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "kinemo/text_encodings.h"
 #include "metadata/language_codes.h"
 #include "objectmodel/settings/preferences.h"
@@ -43,7 +44,7 @@ std::string languageIn(const std::string& locale) {
   std::string name;
   KMGetLanguageCodeInfoFromLocale(locale.data(), static_cast<std::int32_t>(locale.size()), &language, nullptr,
                                   nullptr, nullptr);
-  KMMetaDataPrivGetLocaleCString(language, 0, &name);
+  dropError("the name stays empty", KMMetaDataPrivGetLocaleCString(language, 0, &name));
   return name;
 }
 
@@ -78,7 +79,8 @@ std::string readItemLocale(KMMetaDataContext metaData, KMMetaDataItem item) {
 
 OSType readItemCode(KMMetaDataContext metaData, KMMetaDataItem item, OSType property) {
   OSType code = 0;
-  KMMetaDataGetItemProperty_priv(metaData, item, itemClass, property, sizeof code, &code, nullptr);
+  dropError("it has none then",
+            KMMetaDataGetItemProperty_priv(metaData, item, itemClass, property, sizeof code, &code, nullptr));
   return code;
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/data_references.h"
 #include "foundation/movies_error.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
@@ -97,7 +98,8 @@ OSErr getURL(KMOMovieObject& object, OSType, ComponentMessage message) {
       text = nameFromStored(url);
     } else {
       constexpr std::int32_t usualStyle = -1;
-      KMGetDataReferenceFullPathMRString_priv(dataRef, type, usualStyle, text.out());
+      dropError("without a path the text is empty",
+                KMGetDataReferenceFullPathMRString_priv(dataRef, type, usualStyle, text.out()));
     }
   }
   if (!text) text.reset(MRStringCreateWithCString(nullptr, "", encodingASCII));
@@ -106,10 +108,12 @@ OSErr getURL(KMOMovieObject& object, OSType, ComponentMessage message) {
 
 // ---- The kind of controller that the movie wants
 
-void storeControllerType(UserData userData, OSType type) {
-  while (CountUserDataType_priv(userData, 'ctyp') > 0) RemoveUserData_priv(userData, 'ctyp', 1);
+OSErr storeControllerType(UserData userData, OSType type) {
+  while (CountUserDataType_priv(userData, 'ctyp') > 0) {
+    if (const OSErr error = RemoveUserData_priv(userData, 'ctyp', 1)) return error;
+  }
   const Big<OSType> stored = type;
-  if (type != 0) SetUserDataItem_priv(userData, &stored, sizeof stored, 'ctyp', 1);
+  return type == 0 ? OSErr{noErr} : SetUserDataItem_priv(userData, &stored, sizeof stored, 'ctyp', 1);
 }
 
 OSErr getControllerType(KMOMovieObject& object, OSType, ComponentMessage message) {
@@ -125,13 +129,14 @@ OSErr setControllerType(KMOMovieObject& object, OSType, ComponentMessage message
   UserData userData = GetMovieUserData_priv(object.movie());
   if (!userData) return memFullErr;
   Big<OSType> old = 0;
-  PrivateGetUserDataItem_priv(userData, &old, sizeof old, 'ctyp', 1);
-  storeControllerType(userData, type);
+  dropError("most movies have none", PrivateGetUserDataItem_priv(userData, &old, sizeof old, 'ctyp', 1));
+  error = storeControllerType(userData, type);
+  if (error != noErr) return error;
   error = object.SendNotification({'vlmr', 'ctyp'}, {type});
   if (error == noErr) {
     object.TellMovieItHasBeenChanged(true);
   } else if (object.movie()) {  // a handler may have closed it
-    storeControllerType(userData, old);
+    dropError("the client hears why its change was refused", storeControllerType(userData, old));
   }
   return error;
 }
@@ -165,7 +170,7 @@ OSErr getCurrentPicture(KMOMovieObject& object, OSType, ComponentMessage message
 
 OSErr getExporters(KMOMovieObject& object, OSType, ComponentMessage message) {
   bool complete = false;
-  getParameter(message, 'comp', 'bool', &complete);
+  dropError("it may be left out", getParameter(message, 'comp', 'bool', &complete));
   Owned<MRDictionaryRef> list;
   const OSErr error = KMBuildListOfExportComponents(object.movie(), nullptr, 0, complete, list.out());
   return error != noErr ? error : setResult(message, 'mrdr', list);

@@ -1,4 +1,5 @@
 // How a movie plays, and what its controller is set to.
+#include "host/drop_error.h"
 #include "metadata/user_data.h"
 #include "movie/activation.h"
 #include "movie/movie.h"
@@ -108,28 +109,32 @@ OSErr setPlaying(KMOMovieObject& object, OSType, ComponentMessage message) {
 template <typename T>
 T getStored(KMOMovieObject& object, OSType id) {
   T value{};
-  PrivateGetUserDataItem_priv(GetMovieUserData_priv(object.movie()), &value, sizeof value, id, 1);
+  dropError("0 when it was never set",
+            PrivateGetUserDataItem_priv(GetMovieUserData_priv(object.movie()), &value, sizeof value, id, 1));
   return value;
 }
 template <typename T>
-void setStored(KMOMovieObject& object, OSType id, T value) {
+OSErr setStored(KMOMovieObject& object, OSType id, T value) {
   UserData userData = GetMovieUserData_priv(object.movie());
-  while (CountUserDataType_priv(userData, id) > 1) RemoveUserData_priv(userData, id, 1);
-  SetUserDataItem_priv(userData, &value, sizeof value, id, 1);
+  while (CountUserDataType_priv(userData, id) > 1) {
+    if (const OSErr error = RemoveUserData_priv(userData, id, 1)) return error;
+  }
+  return SetUserDataItem_priv(userData, &value, sizeof value, id, 1);
 }
 
 OSErr getStoredFlag(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return setResult(message, 'bool', getStored<std::uint8_t>(object, id) != 0);
 }
 OSErr setStoredFlag(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return change<bool>(message, 'bool', [&](bool value) { setStored<std::uint8_t>(object, id, value); });
+  return change<bool>(message, 'bool',
+                      [&](bool value) { return setStored<std::uint8_t>(object, id, value); });
 }
 
 OSErr getChapterMode(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return setResult(message, 'int8', getStored<std::int8_t>(object, id));
 }
 OSErr setChapterMode(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  return change<std::int8_t>(message, 'int8', [&](std::int8_t mode) { setStored(object, id, mode); });
+  return change<std::int8_t>(message, 'int8', [&](std::int8_t mode) { return setStored(object, id, mode); });
 }
 
 // In the file, vertical first.
@@ -142,7 +147,7 @@ OSErr getPreferredPlace(KMOMovieObject& object, OSType, ComponentMessage message
 }
 OSErr setPreferredPlace(KMOMovieObject& object, OSType, ComponentMessage message) {
   return change<Point>(message, 'GVpt', [&](Point place) {
-    setStored(object, 'WLOC', StoredPoint{place.v, place.h});
+    return setStored(object, 'WLOC', StoredPoint{place.v, place.h});
   });
 }
 

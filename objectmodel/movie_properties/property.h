@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <type_traits>
 
 #include "objectmodel/movies/movie_object.h"
 
@@ -14,13 +15,18 @@ struct MovieProperty {
 
 inline OSErr isReadOnly(KMOMovieObject&, OSType, ComponentMessage) { return propertyIsReadOnly; }
 
-// Reads the new value of a property and hands it on.
+// Reads the new value of a property and hands it on, to something that may answer an error.
 template <typename T, typename Store>
 OSErr change(ComponentMessage message, OSType type, Store store) {
   T value{};
   const OSErr error = getParameter(message, 'data', type, &value);
-  if (error == noErr) store(value);
-  return error;
+  if (error != noErr) return error;
+  if constexpr (std::is_same_v<decltype(store(value)), OSErr>) {
+    return store(value);
+  } else {
+    store(value);
+    return noErr;
+  }
 }
 
 extern const std::span<const MovieProperty> playingProperties, stateProperties, contentProperties,

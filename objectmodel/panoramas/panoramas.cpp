@@ -4,6 +4,7 @@
 #include <cmath>
 #include <type_traits>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_controller.h"
@@ -98,7 +99,8 @@ Track KMVRGetKMVRTrack(Movie movie, std::int32_t index) {
   if (Track track = GetMovieIndTrackType_priv(movie, 1, 'STpn', byType)) return track;
   // An older kind of panorama is a video that asks for its controller.
   Big<OSType> type = 0;
-  PrivateGetUserDataItem_priv(GetMovieUserData_priv(movie), &type, sizeof type, 'ctyp', 1);
+  dropError("most movies have none",
+            PrivateGetUserDataItem_priv(GetMovieUserData_priv(movie), &type, sizeof type, 'ctyp', 1));
   return type == 'stna' ? GetMovieIndTrackType_priv(movie, 1, 'vide', byType) : nullptr;
 }
 

@@ -139,7 +139,7 @@ TEST(MetaDataContainer, FindsItemsByTheirKeys) {
     EXPECT_EQ(KMMetaDataItemGetKey(*container, item, &nameSpace, &name), error) << item;
   }
   ItemChoice same;
-  chooseItemsWithKey(*container, 0, "same", &same);
+  EXPECT_EQ(chooseItemsWithKey(*container, 0, "same", &same), noErr);
   KMMDContainerRemoveItems(*container, same);
   EXPECT_EQ(all(*container), "b d e ");
 }

@@ -46,7 +46,7 @@ TEST(LanguageCodes, TableRows) {
   std::int32_t row = -1;
   EXPECT_EQ(KMLookupLanguageCodeIndex_priv(table, 999, 4, &row), 0);
   EXPECT_EQ(row, 0);
-  KMLookupLanguageCodeIndex_priv(table, 2, 4, &row);
+  EXPECT_EQ(KMLookupLanguageCodeIndex_priv(table, 2, 4, &row), noErr);
   std::uint16_t code[2] = {0, 77};
   EXPECT_EQ(KMGetIndLanguageCode_priv(table, row, 2, code), 0);
   EXPECT_EQ(code[0], 'de');
