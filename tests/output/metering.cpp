@@ -52,6 +52,12 @@ TEST(VolumeMetering, GoesThroughATrackWithoutAContext) {
   EXPECT_EQ(movie->sound.metering.volumeKinds, 0);
 }
 
+TEST(VolumeMetering, OfTheLibrarysOwnSoundNeedsAContext) {
+  const SoundMovie movie;
+  movie.add('soun');
+  EXPECT_EQ(SetMovieAudioVolumeMeteringEnabled(movie, 'dcly', true), propertyNotAvailable);
+}
+
 TEST(VolumeMetering, FollowsTheMovieToAnotherContext) {
   const SoundMovie movie;
   movie.connect();

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "foundation/atoms.h"
@@ -9,6 +11,8 @@
 #include "kinemo/calls/network_status.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_preferences.h"
+#include "tests/support/bytes.h"
+#include "tests/support/host_folder.h"
 #include "tests/support/network_status.h"
 
 namespace {
@@ -60,6 +64,20 @@ TEST_F(ConnectionSpeed, IsWhatWasMeasured) {
   ASSERT_EQ(KMNewAtomContainer_priv(preference.out()), noErr);
   KMInsertChild_priv(preference, rootAtom, 'acsd', 1, 0, 4, "\0\0\0\0", nullptr);
   ASSERT_EQ(SetKinemoPreference_priv('acsd', preference), noErr);
+  EXPECT_EQ(speed("media.example"), 51200);
+}
+
+TEST_F(ConnectionSpeed, FromTheFutureIsForgotten) {
+  KMSBandwidthCacheUpdate("media.example", "127.0.0.1", 300);
+  EXPECT_EQ(KMSBandwidthCacheSave(), noErr);
+  KMSBandwidthCacheDispose();
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(scratchFolder())) {
+    if (entry.path().filename() != "StreamingBandwidth") continue;
+    std::string text = contentsOf(entry.path());
+    for (std::size_t at = 0; (at = text.find("<date>", at)) != text.npos; at += 6)
+      text.replace(at + 6, 4, "2999");
+    std::ofstream(entry.path()) << text;
+  }
   EXPECT_EQ(speed("media.example"), 51200);
 }
 
