@@ -37,12 +37,14 @@ OSErr ResolveAlias(const FSSpec* from, Handle alias, FSSpec* target, bool* chang
 OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* changed);
 
 // How widely to search. Other bits are allowed and change nothing here: nothing is mounted, and nobody is
-// asked.
+// asked. Hidden folders are left out, and searches end after some seconds, which those that follow one another
+// share.
 enum : std::uint32_t {
-  searchAllVolumes = 0x8,        // the name anywhere below the home folder and on the other volumes
-  searchNearby = 0x100,          // the name beside the file and in the recorded folder
-  searchMore = 0x200,            // the name anywhere below these two folders
-  searchRelativeFirst = 0x400,   // the path from the file before the recorded one
+  searchAllVolumes = 0x8,       // the name anywhere below the home folder, below what is left of the recorded
+                                // path, and on the disks of users
+  searchNearby = 0x100,         // the name beside the file and in the recorded folder
+  searchMore = 0x200,           // the name anywhere below these two folders
+  searchRelativeFirst = 0x400,  // the path from the file before the recorded one
   searchFileNumberFirst = 0x800  // the file itself, whatever it is called now, before all others
 };
 

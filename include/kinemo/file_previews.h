@@ -37,7 +37,8 @@ OSErr AddFilePreview(std::int16_t reference, OSType type, Handle data);
 // NULL, or -1 for the library's own window. paramErr when no plug-in knows such files.
 OSErr MakeFilePreview(std::int16_t reference, Word progress);
 
-// Let the user choose a file of these types; a count of 0 or less shows all. The filter, which may be NULL,
+// Let the user choose a file of these types; a count of 0 or less shows all. 'MooV' stands for every film and
+// sound that opens, whoever has made it, and is then the type in the reply. The filter, which may be NULL,
 // hides a file by answering true.
 void StandardGetFilePreview(FileFilter filter, std::int16_t typeCount, const OSType* types,
                             StandardFileReply* reply);

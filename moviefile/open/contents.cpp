@@ -2,6 +2,7 @@
 
 #include "foundation/data_handlers.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/movie_search.h"
