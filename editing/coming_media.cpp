@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <memory>
 #include <utility>
 
@@ -123,12 +122,6 @@ class Filling {
   TimeValue64 done_ = 0;
 };
 
-// The first slot of an edit list is for this.
-void setComingMedia(Track track, ComingMedia* coming) {
-  static_assert(sizeof coming <= sizeof(TrackEditEntry));
-  std::memcpy(*(*track)->edits.list, &coming, sizeof coming);
-}
-
 // When the last media of a track really ends, which may be less than a unit of the movie behind the track's end.
 TimeValue64 endOfMedia(Track track) {
   const TimeValue64 end = toUnits((*track)->duration, scaleOf(track));
@@ -143,11 +136,11 @@ TimeValue64 endOfMedia(Track track) {
 }
 
 void expectBehind(Track track) {
-  if (comingMediaOf(track)) return;
+  if ((*track)->edits.coming) return;
   auto coming = std::make_unique<ComingMedia>();
   coming->end = endOfMedia(track);
   coming->behind.push_back(placeFor(toUnits((*track)->duration, scaleOf(track)), withoutEnd, fixedOne));
-  setComingMedia(track, coming.release());
+  (*track)->edits.coming = coming.release();
 }
 
 // The track with all that has come.
@@ -175,17 +168,7 @@ thread_local Movie movieOfImporter = nullptr;
 
 }  // namespace
 
-ComingMedia* comingMediaOf(Track track) {
-  ComingMedia* coming = nullptr;
-  std::memcpy(&coming, *(*track)->edits.list, sizeof coming);
-  return coming;
-}
-
-void forgetComingMedia(Track track) {
-  if (!(*track)->edits.list) return;
-  delete comingMediaOf(track);
-  setComingMedia(track, nullptr);
-}
+void forgetComingMedia(Track track) { delete std::exchange((*track)->edits.coming, nullptr); }
 
 void expectMedia(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) expectBehind((*movie)->tracks[i]);
@@ -194,8 +177,13 @@ void expectMedia(Movie movie) {
 void expectNoMedia(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
-    if (ComingMedia* const coming = comingMediaOf(track)) update(track, coming);
+    if (ComingMedia* const coming = (*track)->edits.coming) update(track, coming);
   }
+}
+
+bool isExpectingMedia(Track track) {
+  const ComingMedia* const coming = (*track)->edits.coming;
+  return coming && !coming->behind.empty();
 }
 
 TimeValue completeUntil(Track track) {
@@ -213,7 +201,7 @@ bool ImportersTurn::isOn(Movie movie) { return movieOfImporter == movie; }
 bool playExpected(Track track, TimeValue start, TimeValue64 mediaTime, TimeValue64 mediaDuration, Fixed rate,
                   OSErr* error) {
   expectBehind(track);
-  ComingMedia* const coming = comingMediaOf(track);
+  ComingMedia* const coming = (*track)->edits.coming;
   std::vector<ComingMedia::Part>& parts = coming->parts;
   const TimeScale mediaScale = std::max((*(*track)->media)->timeScale, 1);
   const bool isAtEnd = start == (*track)->duration && !coming->hasOwnTimes;
@@ -236,7 +224,7 @@ bool playExpected(Track track, TimeValue start, TimeValue64 mediaTime, TimeValue
 }
 
 void playWhatHasCome(Track track, Edits* edits, Edits* behind) {
-  const ComingMedia* const coming = comingMediaOf(track);
+  const ComingMedia* const coming = (*track)->edits.coming;
   if (!coming) return;
   Edits all;
   const auto add = [&](const TrackEditEntry& edit) {
@@ -265,7 +253,7 @@ TrackEditEntry restOfPlace(Track track, const TrackEditEntry& place, TimeValue64
 
 OSErr countPlacesBehind(Track track, std::int32_t edits, std::int32_t* count) {
   *count = 0;
-  ComingMedia* const coming = comingMediaOf(track);
+  ComingMedia* const coming = (*track)->edits.coming;
   if (!coming || coming->behind.empty()) return noErr;
   const std::size_t now = coming->behind.size();
   *count = static_cast<std::int32_t>(now);
@@ -274,7 +262,7 @@ OSErr countPlacesBehind(Track track, std::int32_t edits, std::int32_t* count) {
 }
 
 void showPlacesUntil(Track track, TimeValue time) {
-  ComingMedia* const coming = comingMediaOf(track);
+  ComingMedia* const coming = (*track)->edits.coming;
   if (!coming) return;
   while (!coming->behind.empty() && (*track)->duration < time) {
     TrackEditEntry next = coming->behind.back();
@@ -293,7 +281,7 @@ void showPlacesUntil(Track track, TimeValue time) {
 }
 
 void putBehindEnd(Track track, const TrackEditEntry& edit) {
-  if (isExpectingMedia(track) && edit.trackDuration > 0) comingMediaOf(track)->behind.push_back(edit);
+  if (isExpectingMedia(track) && edit.trackDuration > 0) (*track)->edits.coming->behind.push_back(edit);
 }
 
 void convertPlacesBehind(Edits* behind, TimeScale from, TimeScale to) {
@@ -306,7 +294,7 @@ void convertPlacesBehind(Edits* behind, TimeScale from, TimeScale to) {
 }
 
 void convertRatesOfParts(Track track, TimeScale from, TimeScale to) {
-  ComingMedia* const coming = comingMediaOf(track);
+  ComingMedia* const coming = (*track)->edits.coming;
   if (!coming) return;
   for (ComingMedia::Part& part : coming->parts) part.rate = FixMul(part.rate, FixDiv(from, to));
 }

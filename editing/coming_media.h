@@ -12,7 +12,7 @@
 
 using Edits = std::vector<TrackEditEntry>;
 
-struct ComingMedia {
+struct ComingMedia {  // TrackEdits::coming: NULL for a track that never had more to come
   // What has come since the film was opened. Times of the film count in units that all scales share.
   struct Part {
     TimeValue64 start, end;
@@ -24,17 +24,12 @@ struct ComingMedia {
   Edits behind;              // the track's end, the next place last; none when nothing more is expected
   bool hasOwnTimes = false;  // its importer knows where the film would be without edits
 };
-// NULL for a track that never had more to come.
-ComingMedia* comingMediaOf(Track track);
 void forgetComingMedia(Track track);
 
 // Importers go on with the movie from now on, or none does any more.
 void expectMedia(Movie movie);
 void expectNoMedia(Movie movie);
-inline bool isExpectingMedia(Track track) {
-  const ComingMedia* const coming = comingMediaOf(track);
-  return coming && !coming->behind.empty();
-}
+bool isExpectingMedia(Track track);
 
 // Until when a track has all that it plays.
 TimeValue completeUntil(Track track);

@@ -67,7 +67,7 @@ TimeScale mediaScaleOf(Track track) { return (*track)->media ? (*(*track)->media
 
 TrackSnapshot snapshotOf(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
-  const ComingMedia* const coming = comingMediaOf(track);
+  const ComingMedia* const coming = (*track)->edits.coming;
   return {track,
           ((*track)->versionFlags & trackEnabled) != 0,
           static_cast<std::uint16_t>((*track)->stateFlags & trackWasSwitchedOff),
@@ -123,7 +123,7 @@ OSErr prepare(TrackSnapshot& snapshot) {
   if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0) {
     convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
   }
-  if (comingMediaOf(snapshot.track)) {
+  if ((*snapshot.track)->edits.coming) {
     playWhatHasCome(snapshot.track, &snapshot.edits, &snapshot.behind);
     TimeValue64 duration = 0;
     for (const TrackEditEntry& edit : snapshot.edits) duration += edit.trackDuration;
@@ -140,7 +140,7 @@ void restore(TrackSnapshot& snapshot) {
   std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
-  if (ComingMedia* const coming = comingMediaOf(track)) coming->behind.swap(snapshot.behind);
+  if (ComingMedia* const coming = (*track)->edits.coming) coming->behind.swap(snapshot.behind);
   editedTrackSegment_priv(track, 0, snapshot.duration);
   trimEditList_priv(track);
   TrackMatrixChanged_priv(track);
@@ -182,7 +182,7 @@ OSErr findTracks(const EditState& state, std::vector<Track>* all) {
                  [](const TrackSnapshot& snapshot) { return snapshot.track; });
   const MovieType& movie = **state.movie;
   std::copy_if(movie.tracks, movie.tracks + movie.trackCount, std::back_inserter(*all),
-               [&](Track track) { return !holds(state, track) && comingMediaOf(track); });
+               [&](Track track) { return !holds(state, track) && (*track)->edits.coming; });
   return makeRoomForTracks(state.movie, all->size());
 }
 

@@ -34,7 +34,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset);
 OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,
                              TimeValue* foundTime);
 
-// The edit list after its first slot, which belongs to editing: edit n is at [n - 1].
+// The edit list after its first slot: edit n is at [n - 1].
 TrackEditEntry* trackEdits(Track track);
 
 // A time of one scale in another. An edit plays its media at a rate; 0 counts as normal speed. Of the results

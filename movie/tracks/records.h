@@ -18,6 +18,8 @@ struct TrackEdits {
   std::int32_t cacheIndex;  // the edit that was found last, with its start and end
   TimeValue cacheStart, cacheEnd;
 
+  struct ComingMedia* coming;  // what its importer still brings, see editing/coming_media.h
+
   // After any change of the list.
   void changed() { cacheIndex = 0; }
 };
