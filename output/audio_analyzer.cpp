@@ -11,6 +11,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "output/audio_engine.h"
 #include "output/channel_layouts.h"
 #include "output/fft_processor.h"
@@ -77,7 +78,7 @@ std::vector<float> chooseEdges(std::uint32_t bands, double step) {
 
 OSErr send(const AudioAnalyzer& analyzer, OSType message, std::uint32_t flags, void* data) {
   constexpr AudioContextElement ofMovie{sizeof ofMovie, 0, 2, 0};
-  return KMAudioContextSendMessage(analyzer.context, 'aelp', message, flags, nullptr,
+  return KMAudioContextSendMessage(analyzer.context, audioSettings, message, flags, nullptr,
                                    analyzer.isOfMovie ? &ofMovie : nullptr, data);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kinemo/audio_contexts.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 
 // NULL when the movie has none; the movie keeps the reference that is read, and takes one of what is set.
 OSErr GetMovieAudioContext_priv(Movie movie, KMAudioContext* context);
@@ -31,7 +32,7 @@ ComponentInstance audioComponentOf(KMAudioContext context);
 // Reads or sets a value of a part of the context, which is NULL for the context itself.
 inline OSErr sendToElement(KMAudioContext context, OSType message, std::uint32_t flags,
                            const AudioContextElement* element, void* value) {
-  return KMAudioContextSendMessage(context, 'aelp', message, flags, nullptr, element, value);
+  return KMAudioContextSendMessage(context, audioSettings, message, flags, nullptr, element, value);
 }
 
 // Under this key, a movie's context notes the UID of its device; the second string stands for the default

@@ -13,6 +13,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/messages.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "output/audio_context_manager.h"
 
 struct AudioEngine : RetiredLate {
@@ -35,10 +36,10 @@ void store(std::uint32_t* count, std::uint32_t value) {
 
 OSErr checkMessage(OSType messageClass, std::uint32_t flags, const std::int64_t* parameter) {
   if (messageClass == 'aelb') return notImplementedYet;
-  if (messageClass != 'aelc' && messageClass != 'aelp') return noErr;
+  if (messageClass != audioLevels && messageClass != audioSettings) return noErr;
   if (flags & 0xC) return paramErr;
   if (flags & 0xF && (flags & 0xF0) != setsAudioValue) return paramErr;
-  return parameter && messageClass != 'aelc' ? paramErr : noErr;
+  return parameter && messageClass != audioLevels ? paramErr : noErr;
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "foundation/log.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
@@ -36,7 +37,7 @@ void acknowledgeNewDevice(Movie movie, KMAudioContext context) {
   if (sendToElement(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
   const bool plays = (*movie)->rate != 0;
   if (plays) KMAudioContextStop(context, 0, 1);
-  KMAudioContextSendMessage(context, 'aelp', 'devc', setsAudioValue, nullptr, nullptr, nullptr);
+  KMAudioContextSendMessage(context, audioSettings, 'devc', setsAudioValue, nullptr, nullptr, nullptr);
   if (plays) RestartAudioContextAtCurrentTime(movie, 0x31);
 }
 
@@ -115,7 +116,8 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   constexpr AudioContextElement all{sizeof all, 0, 0, 0};
   const std::uint32_t channels = ChannelLayoutAccumulatorGetNumChannels(summary.layout);
   KMAudioContextStop(context, 0, 1);
-  OSErr error = KMAudioContextSendMessage(context, 'aelp', 'unip', setsAudioValue, nullptr, &all, nullptr);
+  OSErr error =
+      KMAudioContextSendMessage(context, audioSettings, 'unip', setsAudioValue, nullptr, &all, nullptr);
   if (error != noErr) {
     logTrouble("PrivateUpdateMovieAudioSummaryInfo: could not uninitialize Movie Mixer - %ld",
                static_cast<long>(error));
@@ -139,7 +141,7 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
     }
   }
   if (error == noErr) {
-    error = KMAudioContextSendMessage(context, 'aelp', 'inip', setsAudioValue, nullptr, &all, nullptr);
+    error = KMAudioContextSendMessage(context, audioSettings, 'inip', setsAudioValue, nullptr, &all, nullptr);
     if (error != noErr) {
       logTrouble("PrivateUpdateMovieAudioSummaryInfo: could not initialize Movie Mixer - %ld",
                  static_cast<long>(error));

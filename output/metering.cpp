@@ -6,6 +6,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
 #include "movie/movie.h"
@@ -172,7 +173,7 @@ OSErr SetMovieAudioVolumeMeteringEnabled_priv(Movie movie, OSType kind, bool isE
   if (track) {
     error = switchTrack(movie, track, oldKinds, newKinds);
   } else if (oldKinds != newKinds) {
-    error = sendToMeter(movie, wanted, 'aelp', 'metr', setsAudioValue, &isEnabled);
+    error = sendToMeter(movie, wanted, audioSettings, 'metr', setsAudioValue, &isEnabled);
   }
   if (error == noErr) (*movie)->sound.metering.volumeKinds = newKinds;
   return error;
@@ -201,8 +202,9 @@ OSErr GetMovieAudioVolumeLevels_priv(Movie movie, OSType kind, AudioVolumeLevels
     if (metering.volumeTrack) return GetTrackAudioVolumeLevels_priv(metering.volumeTrack, averages, peaks);
     if (!(*movie)->audioContext) return propertyNotAvailable;
     OSErr error = noErr;
-    if (averages) error = sendToMeter(movie, wanted, 'aelc', 'aeap', getsAudioValue, averages);
-    if (peaks && error == noErr) error = sendToMeter(movie, wanted, 'aelc', 'aeph', getsAudioValue, peaks);
+    if (averages) error = sendToMeter(movie, wanted, audioLevels, 'aeap', getsAudioValue, averages);
+    if (peaks && error == noErr)
+      error = sendToMeter(movie, wanted, audioLevels, 'aeph', getsAudioValue, peaks);
     return error;
   };
   const OSErr error = read();

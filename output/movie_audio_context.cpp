@@ -10,6 +10,7 @@
 #include "host/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -51,16 +52,18 @@ void hearFromMovie(Word, OSType propertyClass, OSType property, Word movie) {
 }
 
 void listen(Movie movie) {
-  set((*movie)->audioContext, 'aelp', 'addl',
-      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, 'aelp', 'cnfg'});
+  set((*movie)->audioContext, audioSettings, 'addl',
+      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, audioSettings,
+                           'cnfg'});
   listenToAudioDevice(movie);
   KMAddMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
 }
 void stopListening(Movie movie) {
   KMRemoveMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
   stopListeningToAudioDevice(movie);
-  set((*movie)->audioContext, 'aelp', 'reml',
-      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, 'aelp', 'cnfg'});
+  set((*movie)->audioContext, audioSettings, 'reml',
+      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, audioSettings,
+                           'cnfg'});
 }
 
 // --- Taking it away
@@ -75,7 +78,7 @@ void detach(Movie movie) {
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
   stopRootSound(movie);
   if ((*movie)->sound.ac3PlayThroughEngaged) {
-    set(context, 'aelp', 'ac3e', std::uint8_t{0});
+    set(context, audioSettings, 'ac3e', std::uint8_t{0});
     (*movie)->sound.ac3PlayThroughEngaged = false;
   }
   stopListening(movie);
@@ -124,7 +127,7 @@ OSErr addProcessors(Movie movie, KMAudioContext context) {
 OSErr setUp(Movie movie, KMAudioContext context, bool addsProcessors) {
   OSErr error = addsProcessors ? addProcessors(movie, context) : OSErr{noErr};
   constexpr AudioContextElement output{sizeof output, 10, 1, 0};
-  if (error == noErr) error = set(context, 'aelp', 'aets', std::uint8_t{1}, 0, &output);
+  if (error == noErr) error = set(context, audioSettings, 'aets', std::uint8_t{1}, 0, &output);
   if (error != noErr) return error;
   AudioStreamBasicDescription format{};
   error = KMAudioContextGetParentContextFormat_priv(context, &format, nullptr, nullptr);
@@ -156,12 +159,12 @@ void giveToMedia(Movie movie) {
 void passSettingsOn(Movie movie, KMAudioContext context) {
   constexpr std::uint32_t usualQuality = 0x8000;
   const MovieSound& sound = (*movie)->sound;
-  if (sound.quality != usualQuality) set(context, 'aelp', 'qual', sound.quality, leavesStreamAlone);
-  if (sound.pitch != 0) set(context, 'aelc', 'vpit', sound.pitch);
-  if (sound.mute) set(context, 'aelc', 'aecm', std::uint8_t{1});
+  if (sound.quality != usualQuality) set(context, audioSettings, 'qual', sound.quality, leavesStreamAlone);
+  if (sound.pitch != 0) set(context, audioLevels, 'vpit', sound.pitch);
+  if (sound.mute) set(context, audioLevels, 'aecm', std::uint8_t{1});
   if (sound.preferredVolumeGain != 1 || sound.soundCheck != 0)
-    set(context, 'aelc', audioVolume, linearVolume(movie));
-  if (sound.balance != 0) set(context, 'aelc', 'aecb', sound.balance);
+    set(context, audioLevels, audioVolume, linearVolume(movie));
+  if (sound.balance != 0) set(context, audioLevels, 'aecb', sound.balance);
   if (const Fixed rate = GetTimeBaseEffectiveRate_priv((*movie)->timeBase)) tellSoundRate(movie, rate);
 }
 
@@ -285,7 +288,8 @@ void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
   KMAudioContext const context = (*movie)->audioContext;
   const bool restarts = context && (*movie)->rate != 0;
   if (restarts) KMAudioContextStop(context, 0, 1);
-  if (context) KMAudioContextSendMessage(context, 'aelp', 'devc', setsAudioValue, nullptr, nullptr, nullptr);
+  if (context)
+    KMAudioContextSendMessage(context, audioSettings, 'devc', setsAudioValue, nullptr, nullptr, nullptr);
   // Nothing that was known of the old device holds for the new one.
   if ((*movie)->sound.summaryDeferral <= 0) {
     (*movie)->sound.summarySampleRate = 0;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
@@ -37,9 +38,9 @@ OSErr read(Movie movie, std::uint32_t flags, T MovieSound::*field, T* value) {
 template <typename T>
 OSErr tellContext(Movie movie, OSType message, T value) {
   KMAudioContext const context = (*movie)->audioContext;
-  return context
-             ? KMAudioContextSendMessage(context, 'aelc', message, setsAudioValue, nullptr, nullptr, &value)
-             : OSErr{noErr};
+  return context ? KMAudioContextSendMessage(context, audioLevels, message, setsAudioValue, nullptr, nullptr,
+                                             &value)
+                 : OSErr{noErr};
 }
 
 void tellTracks(Movie movie) {

@@ -7,6 +7,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "kinemo/messages.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 
 namespace {
 
@@ -287,7 +288,7 @@ OSErr answerMessage(AudioContext* context, ComponentMessage message, Word) {
   if (error == noErr) error = read(message, audioMessageFlags, 'ui32', &flags);
   if (error == noErr) error = read(message, audioMessageData, 'opaq', &data);
   if (error == noErr) error = read(message, audioMessageElement, 'opaq', &element);
-  if (error == noErr && messageClass != 'aelp' && messageClass != 'aelc') error = noSuchProperty;
+  if (error == noErr && messageClass != audioSettings && messageClass != audioLevels) error = noSuchProperty;
   if (error == noErr && flags & getsAudioValue) {
     error = data ? getValue(context, value, element, data) : OSErr{paramErr};
   } else if (error == noErr) {

@@ -13,6 +13,7 @@
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
@@ -102,7 +103,7 @@ void Sound::connect() {
   if (hasFrames()) {
     if (!frames_) frames_ = std::make_unique<SoundCache<std::uint8_t>>(1);
     AudioFrameSupplier supplier{sizeof supplier, 0, supplyFrame, this};
-    isConnected_ = send('aelp', 'frms', setsAudioValue, &supplier) == noErr;
+    isConnected_ = send(audioSettings, 'frms', setsAudioValue, &supplier) == noErr;
   }
   const std::uint32_t channels = source.channels();
   if (channels == 0) return;
@@ -111,13 +112,13 @@ void Sound::connect() {
   AudioChannelFormat format{};
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
-  if (send('aelp', 'cfmt', setsAudioValue, &format) != noErr) return;
+  if (send(audioSettings, 'cfmt', setsAudioValue, &format) != noErr) return;
   if (!cache_ || cache_->channels() != channels) {
     beginning_ = std::make_unique<SoundCache<float>>(channels);
     cache_ = std::make_unique<SoundCache<float>>(channels);
   }
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
-  isConnected_ = send('aelp', 'supp', setsAudioValue, &supplier) == noErr;
+  isConnected_ = send(audioSettings, 'supp', setsAudioValue, &supplier) == noErr;
 }
 
 void Sound::enable(bool isOn) {
@@ -184,8 +185,8 @@ void Sound::disconnect() {
   AudioSupplier none{};
   AudioFrameSupplier noFrames{};
   if (!std::exchange(isConnected_, false)) return;
-  send('aelp', 'supp', setsAudioValue, &none);
-  send('aelp', 'frms', setsAudioValue, &noFrames);
+  send(audioSettings, 'supp', setsAudioValue, &none);
+  send(audioSettings, 'frms', setsAudioValue, &noFrames);
 }
 
 // --- Levels
@@ -193,7 +194,7 @@ void Sound::disconnect() {
 OSErr Sound::setMetered(bool isOn) {
   constexpr AudioContextElement ownChannels{sizeof ownChannels, 5, 1, 0};
   std::uint8_t value = isMetered = isOn;
-  return send('aelp', 'metr', setsAudioValue, &value, &ownChannels);
+  return send(audioSettings, 'metr', setsAudioValue, &value, &ownChannels);
 }
 
 void Sound::setVolume(std::int16_t volume) {
@@ -207,11 +208,11 @@ void Sound::tellLevels() {
   float volume = volume_ * gain, balance = std::clamp(handler_.balance / 256.0f, -1.0f, 1.0f);
   float lowTones = bass / 32.0f, highTones = treble / 32.0f;
   std::uint8_t mute = isMute;
-  send('aelc', volumeMessage, setsAudioValue, &volume);
-  send('aelc', 'aecb', setsAudioValue, &balance);
-  send('aelc', 'aecm', setsAudioValue, &mute);
-  send('aelc', 'aebs', setsAudioValue, &lowTones);
-  send('aelc', 'aetr', setsAudioValue, &highTones);
+  send(audioLevels, volumeMessage, setsAudioValue, &volume);
+  send(audioLevels, 'aecb', setsAudioValue, &balance);
+  send(audioLevels, 'aecm', setsAudioValue, &mute);
+  send(audioLevels, 'aebs', setsAudioValue, &lowTones);
+  send(audioLevels, 'aetr', setsAudioValue, &highTones);
 }
 
 // What was read ahead has silence where data is missing.
@@ -240,7 +241,7 @@ void Sound::tellPart() {
   AudioPlayedPart part{secondsOf(start), secondsOf(end), loops};
   endWithMasters(base, goesBack_, &part);
   if (goesBack_) part = {-part.end, -part.start, part.loops};
-  if (part_ != part && send('aelp', 'part', setsAudioValue, &part) == noErr) part_ = part;
+  if (part_ != part && send(audioSettings, 'part', setsAudioValue, &part) == noErr) part_ = part;
 }
 
 // The sound that is fetched always goes forward: backward its frames count from below 0 up.

@@ -6,6 +6,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/channel_layouts.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
 
@@ -104,7 +105,7 @@ OSErr getLevels(MediaHandler* handler, const Answer& answer) {
   const Sound& sound = handler->sound;
   if (!sound.isMetered || !sound.context()) return propertyNotAvailable;
   store(answer.used, answer.size);
-  return sound.send('aelc', levels, getsAudioValue, answer.value);
+  return sound.send(audioLevels, levels, getsAudioValue, answer.value);
 }
 
 OSErr registerInsert(MediaHandler* handler, const Given& given) {

@@ -3,6 +3,7 @@
 #include "host/mirel/owned.h"
 #include "host/mutex.h"
 #include "kinemo/audio_engine.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
 #include "movie/load_state.h"
 #include "movie/media_handlers.h"
@@ -51,7 +52,7 @@ OSErr tellDevice(Movie movie, DeviceMessage message, OSType property) {
   if (!context) return noErr;
   AudioContextListener listener{sizeof listener, movie,  AudioContextIOProcListenerCallback,
                                 movie,           'perf', property};
-  return KMAudioContextSendMessage(context, 'aelp', message, setsAudioValue, 0, nullptr, &listener);
+  return KMAudioContextSendMessage(context, audioSettings, message, setsAudioValue, 0, nullptr, &listener);
 }
 
 void tellDeviceOfAll(Movie movie, DeviceMessage message) {

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/ac3.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
@@ -48,7 +49,7 @@ OSErr setPitch(const PropertyWrite& write) {
   const auto pitch = write.as<float>();
   if (!(*write.owner)->sound.pitchControl) return pitchIsNotControlled;
   if (pitch == (*write.owner)->sound.pitch) return noErr;
-  const OSErr error = tellContext(write.owner, 'aelc', 'vpit', setsAudioValue, pitch);
+  const OSErr error = tellContext(write.owner, audioLevels, 'vpit', setsAudioValue, pitch);
   if (error == noErr) (*write.owner)->sound.pitch = pitch;
   return error;
 }
@@ -56,7 +57,7 @@ OSErr setPitch(const PropertyWrite& write) {
 OSErr switchProcessors(Movie movie, bool keepsPitch) {
   KMAudioContext context = (*movie)->audioContext;
   if (keepsPitch) {
-    tellContext(movie, 'aelc', 0, setsAudioValue, 1.0f);
+    tellContext(movie, audioLevels, 0, setsAudioValue, 1.0f);
     return KMAudioContextAddProcessor(context, 1, &kAudioContextProcessorVariSpeedCP);
   }
   const OSErr error = KMAudioContextAddProcessor(context, 1, &kAudioContextProcessorVariSpeed);
@@ -83,7 +84,8 @@ OSErr setPitchControl(const PropertyWrite& write) {
 OSErr setQuality(const PropertyWrite& write) {
   const auto quality = write.as<std::uint32_t>();
   if (quality == (*write.owner)->sound.quality) return noErr;
-  const OSErr error = tellContext(write.owner, 'aelp', 'qual', setsAudioValue | leavesStreamAlone, quality);
+  const OSErr error =
+      tellContext(write.owner, audioSettings, 'qual', setsAudioValue | leavesStreamAlone, quality);
   if (error == noErr) (*write.owner)->sound.quality = quality;
   return error;
 }
@@ -104,15 +106,15 @@ OSErr getHasInsert(const PropertyRead& read) {
   } insert{};
   KMAudioContext context = (*read.owner)->audioContext;
   const OSErr error =
-      context ? KMAudioContextSendMessage(context, 'aelp', 'isrt', getsAudioValue, 0, nullptr, &insert)
+      context ? KMAudioContextSendMessage(context, audioSettings, 'isrt', getsAudioValue, 0, nullptr, &insert)
               : OSErr{noErr};
   read.answer(error == noErr && insert.process != Word());
   return error;
 }
 OSErr setInterfaceValue(const PropertyWrite& write) {
   auto value = write.as<std::uint8_t>();
-  return KMAudioContextSendMessage((*write.owner)->audioContext, 'aelp', 'itvX', setsAudioValue, 0, nullptr,
-                                   &value);
+  return KMAudioContextSendMessage((*write.owner)->audioContext, audioSettings, 'itvX', setsAudioValue, 0,
+                                   nullptr, &value);
 }
 
 // --- The mix of the sound tracks, and what the device makes of it
@@ -140,7 +142,7 @@ OSErr setDeviceLayout(const PropertyWrite& write) {
   const auto* layout = static_cast<const AudioChannelLayout*>(write.value);
   if (layout && !ValidateAudioChannelLayout(layout, write.size)) return badChannelLayout;
   if (KMAudioContext context = (*write.owner)->audioContext) {
-    const OSErr error = KMAudioContextSendMessage(context, 'aelp', 'ovly', setsAudioValue, 0, nullptr,
+    const OSErr error = KMAudioContextSendMessage(context, audioSettings, 'ovly', setsAudioValue, 0, nullptr,
                                                   const_cast<AudioChannelLayout*>(layout));
     if (error != noErr) return error;
   }

@@ -11,6 +11,7 @@
 #include "host/sound_devices.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
 #include "movie/audio_devices.h"
 #include "movie/movie_properties.h"
@@ -37,9 +38,9 @@ T valueAt(const void* from) {
 template <typename T>
 OSErr tell(Movie movie, OSType message, T value) {
   KMAudioContext const context = (*movie)->audioContext;
-  return context
-             ? KMAudioContextSendMessage(context, 'aelp', message, setsAudioValue, nullptr, nullptr, &value)
-             : OSErr{noErr};
+  return context ? KMAudioContextSendMessage(context, audioSettings, message, setsAudioValue, nullptr,
+                                             nullptr, &value)
+                 : OSErr{noErr};
 }
 
 // Clients know the codes of the host's audio services by their low half.
@@ -54,8 +55,8 @@ bool isName(MRTypeRef object) {
 MRStringRef usedDevice(Movie movie) {
   MRStringRef name = nullptr;
   KMAudioContext const context = (*movie)->audioContext;
-  if (!context ||
-      KMAudioContextSendMessage(context, 'aelp', 'adid', getsAudioValue, nullptr, nullptr, &name) != noErr)
+  if (!context || KMAudioContextSendMessage(context, audioSettings, 'adid', getsAudioValue, nullptr, nullptr,
+                                            &name) != noErr)
     return nullptr;
   return isName(name) ? name : nullptr;
 }

@@ -4,6 +4,7 @@
 #include "host/clock.h"
 #include "host/sound.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/movie_time.h"
@@ -49,8 +50,8 @@ OSErr prerollAll(Movie movie, const Start* start) {
 
 OSErr askWhetherDeviceRuns(Movie movie, bool* runs) {
   std::uint8_t answer = 0;
-  const OSErr error =
-      KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'drun', getsAudioValue, 0, nullptr, &answer);
+  const OSErr error = KMAudioContextSendMessage((*movie)->audioContext, audioSettings, 'drun', getsAudioValue,
+                                                0, nullptr, &answer);
   *runs = answer != 0;
   return error;
 }

@@ -10,6 +10,7 @@
 #include "host/service_role.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/coverage.h"
@@ -161,7 +162,7 @@ void tellSoundRate(Movie movie, Fixed rate) {
   if ((*movie)->sound.rateFixed) return;
   float speed = std::fabs(static_cast<float>(rate)) / 65536;
   const OSErr error =
-      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsAudioValue, 0, nullptr, &speed);
+      KMAudioContextSendMessage((*movie)->audioContext, audioLevels, 0, setsAudioValue, 0, nullptr, &speed);
   if (error != noErr) {
     logTrouble("movieRateCallBackProc: failed to set rate: err %ld", static_cast<long>(error));
   }
@@ -170,8 +171,8 @@ void tellSoundRate(Movie movie, Fixed rate) {
 bool readSoundOverloads(Movie movie, std::uint32_t* count) {
   const std::uint32_t request[4] = {16, 10, 1, 0};
   *count = 0;
-  if (KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'adov', getsAudioValue, 0, request, count) ==
-      noErr) {
+  if (KMAudioContextSendMessage((*movie)->audioContext, audioSettings, 'adov', getsAudioValue, 0, request,
+                                count) == noErr) {
     return true;
   }
   *count = 0;

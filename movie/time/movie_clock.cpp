@@ -3,6 +3,7 @@
 
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
@@ -29,7 +30,7 @@ ClockChoice findClock(Movie movie) {
   }
   choice.clock = nullptr;
   KMAudioContext context = (*movie)->audioContext;
-  if (context && KMAudioContextSendMessage(context, 'aelp', 'aepc', getsAudioValue, 0, nullptr,
+  if (context && KMAudioContextSendMessage(context, audioSettings, 'aepc', getsAudioValue, 0, nullptr,
                                            &choice.clock) == noErr) {
     choice.source = context;
   }

@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/track_references.h"
 #include "movie/activation.h"
@@ -45,7 +46,7 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
   if (error != noErr) return error;
   constexpr AudioContextElement output{sizeof output, 10, 1, 0};
   extraction->supplier = {sizeof(AudioSupplier), 0, nullptr, {}};
-  error = KMAudioContextSendMessage(*context, 'aelp', 'supp', getsAudioValue, nullptr, &output,
+  error = KMAudioContextSendMessage(*context, audioSettings, 'supp', getsAudioValue, nullptr, &output,
                                     &extraction->supplier);
   if (error == noErr && !extraction->supplier.procedure) error = paramErr;
   if (error != noErr) {
@@ -55,11 +56,11 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
   std::uint32_t quality = extraction->quality;
   constexpr std::uint32_t set = setsAudioValue | leavesStreamAlone;
   const OSErr ofQuality =
-      KMAudioContextSendMessage(*context, 'aelp', 'qual', set, nullptr, nullptr, &quality);
+      KMAudioContextSendMessage(*context, audioSettings, 'qual', set, nullptr, nullptr, &quality);
   if (ofQuality != noErr)
     logTrouble("SetMovieAudioRenderQuality: failed: err %ld", static_cast<long>(ofQuality));
   std::uint8_t isSynchronous = 1;
-  KMAudioContextSendMessage(*context, 'aelp', 'sync', set, nullptr, nullptr, &isSynchronous);
+  KMAudioContextSendMessage(*context, audioSettings, 'sync', set, nullptr, nullptr, &isSynchronous);
   return noErr;
 }
 
