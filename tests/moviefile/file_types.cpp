@@ -95,7 +95,9 @@ TEST(FileTypes, AreTheSameForAllWhoAsk) {
       EXPECT_TRUE(isOffered(other)) << film << " as " << other;
       const bool hasPictures =
           std::string_view(film).ends_with("mov") || std::string_view(film).ends_with("mp4");
-      if (hasPictures) EXPECT_EQ(makePreview(other), noErr) << film << " as " << other;
+      if (hasPictures) {
+        EXPECT_EQ(makePreview(other), noErr) << film << " as " << other;
+      }
       FSSpec file = specOf(other);
       FSpDelete(&file);
     }
@@ -112,7 +114,9 @@ TEST(FileTypes, OfWhatIsNoFilm) {
   write("empty.bin", "");
   for (const char* const name : {"text.txt", "words", "page.pdf", "picture.jpg", "empty.bin"}) {
     EXPECT_FALSE(isOffered(name)) << name;
-    if (std::string_view(name) != "text.txt") EXPECT_FALSE(canBeOpened(name)) << name;
+    if (std::string_view(name) != "text.txt") {
+      EXPECT_FALSE(canBeOpened(name)) << name;
+    }
   }
   EXPECT_TRUE(isOffered("text.txt", 'TEXT'));
   EXPECT_TRUE(isOffered("picture.jpg", 'JPEG'));
