@@ -346,7 +346,7 @@ bool ExportDialog::isKnown(OSType extension) {
   });
 }
 
-// Names have dots of their own: "Dr. No" and "Part 1.5" are whole.
+// Names have dots of their own: "Dr. No" and "Take 1.5" are whole.
 MRRange ExportDialog::findExtension(MRStringRef name) {
   const MRRange place = KMParseFileNameExtensionMRString(name);
   const OSType extension = KMExtractFileNameExtensionMRStringRange(name, place.location, place.length);
