@@ -68,10 +68,10 @@ OSErr setLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   if (error != noErr) error = getParameter(message, 'data', 'long', &language);
   if (error != noErr) return error;
   SetMovieLanguage_priv(object.movie(), language);
-  const auto spoken = GetMovieLanguage(object.movie());
+  const std::int32_t spoken = GetMovieLanguage(object.movie()).value_or(-1);
   // MP4 files have letters in place of the number.
-  if (!spoken ||
-      !KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(*spoken), languagePackedOrClassic,
+  if (spoken != language &&
+      !KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(spoken), languagePackedOrClassic,
                                       static_cast<std::uint16_t>(language), languagePackedOrClassic))
     return languageNotInMovie;
   object.TellMovieItHasBeenChanged(false);
