@@ -142,7 +142,9 @@ TEST_F(Compressing, GivesADurationToFramesThatAreCompletedBeforeTheNext) {
     ASSERT_EQ(recording.begin(type, 16, 16), noErr);
     for (TimeValue64 time = 0; time < 70; time += 10) {
       ASSERT_EQ(recording.add(time, 0, 0xFF000000 + static_cast<std::uint32_t>(time)), noErr);
-      if (time == 30) ASSERT_EQ(recording.complete(), noErr);
+      if (time == 30) {
+        ASSERT_EQ(recording.complete(), noErr);
+      }
     }
     ASSERT_EQ(recording.complete(70), noErr);
     EXPECT_EQ(recording.decodeDurations(), Times(7, 10));
