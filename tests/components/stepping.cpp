@@ -99,7 +99,7 @@ TEST(Stepping, ComesToEachTextOnce) {
     chapters << ";FFMETADATA1\n";
     for (int i = 0; i < 5; ++i) {
       const auto time = [](int at) {
-        char text[20];
+        char text[40];
         std::snprintf(text, sizeof text, "00:00:0%d,%03d", at / 1000, at % 1000);
         return std::string(text);
       };
