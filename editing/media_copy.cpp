@@ -17,6 +17,7 @@
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/sound_descriptions.h"
+#include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
