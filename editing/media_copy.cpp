@@ -224,11 +224,8 @@ OSErr MediaCopy::findLate(const EditPiece& piece, LateSample* late) const {
   std::int32_t shown = 0;
   TimeValue64 appears = 0;
   const OSErr error = shownAt((*from_)->handler, piece.mediaTime, &shown, &appears, nullptr);
-  // Less than that is only rounded. All that others show too early adds up.
-  const TimeValue64 unseen =
-      convertedToScale(1, (*(*(*from_)->track)->movie)->timeScale, (*from_)->timeScale);
   const TimeValue64 by = piece.mediaTime - appears;
-  if (error == noErr && by > unseen) *late = {shown, piece.mediaTime, by};
+  if (error == noErr && by > 0) *late = {shown, piece.mediaTime, by};
   return error;
 }
 

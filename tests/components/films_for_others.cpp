@@ -18,8 +18,8 @@ namespace {
 
 constexpr int rate = 8000, side = 16, seconds = 5;
 
-// Pictures and sounds that change ten times a second, and a title for most of each second.
-void makeFilm(const char* name) {
+// Pictures that change ten times a second, or so often, sounds that do, and a title for most of each second.
+void makeFilm(const char* name, const std::string& pictures = "r=10,format=gray,geq=lum=20+2*N") {
   std::string sound, titles;
   for (int i = 0; i < seconds * rate; ++i) {
     const int level = 1000 + 100 * (i * 10 / rate);
@@ -32,10 +32,9 @@ void makeFilm(const char* name) {
   }
   write("sound.pcm", sound);
   write("titles.srt", titles);
-  ASSERT_TRUE(
-      ffmpeg("-f lavfi -i \"color=black:s=16x16:r=10,format=gray,geq=lum=20+2*N\" -f s16le -ar 8000 "
-             "-ac 1 -i sound.pcm -i titles.srt -t " +
-             std::to_string(seconds) + " -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -c:s mov_text " + name));
+  ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=16x16:" + pictures +
+                     "\" -f s16le -ar 8000 -ac 1 -i sound.pcm -i titles.srt -t " + std::to_string(seconds) +
+                     " -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -c:s mov_text " + name));
 }
 
 class Played {
@@ -246,6 +245,29 @@ TEST(FilmsForOthers, PlayElsewhereAsTheyDoHere) {
             << time << where << ": " << other->sound(time) << " not " << here.sound(time);
       }
     }
+  }
+  ExitMovies();
+}
+
+// The times of pictures are rounded in the film: what begins with one begins with it for all.
+TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  makeFilm("film.mov", "r=30000/1001,format=gray,geq=lum=20+N");
+  for (const int first : {31, 32, 33}) {
+    SCOPED_TRACE(first);
+    const MovieIn clip("film.mov"), film("film.mov");
+    ASSERT_TRUE(clip.movie && film.movie);
+    const TimeScale scale = GetMovieTimeScale(film.movie);
+    const auto start = static_cast<TimeValue>(std::ceil(first * 1001 / 30000.0 * scale));
+    ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, start, scale / 2, scale), noErr);
+    const FSSpec file = specOf("flat.mov");
+    DisposeMovie(FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0,
+                                  createMovieFileDeleteCurFile));
+    ASSERT_EQ(GetMoviesError(), noErr);
+    Elsewhere elsewhere("flat.mov");
+    for (const int later : {0, 1, 10})
+      EXPECT_EQ(elsewhere.picture(1 + (later + 0.5) * 1001 / 30000), 20 + first + later) << later;
   }
   ExitMovies();
 }
