@@ -51,7 +51,12 @@ void giveBack(std::unique_ptr<MachineWindow> window) {
     window.reset();
     return SDL_DestroyWindow(gone);
   }
-  SDL_SetWindowFullscreen(window->window, 0);
+  if (SDL_GetWindowFlags(window->window) & SDL_WINDOW_FULLSCREEN) {
+    SDL_SetWindowFullscreen(window->window, 0);
+    // The desktop stays black behind it until it has got a picture of the window as it is now.
+    if (const SDL_Surface* const picture = window->pixels.get())
+      window->pixels.show({SDL_Rect{0, 0, picture->w, picture->h}});
+  }
   SDL_HideWindow(window->window);
   window->pixels.forget();
   hidden().push_back(std::move(window));
