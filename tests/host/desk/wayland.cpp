@@ -51,9 +51,9 @@ Point placeWith(const VirtualDisplay& display, std::uint32_t color) {
   return {-1, -1};
 }
 
-WindowRef show(const Rect& content, const RGBColor& color) {
+WindowRef show(const Rect& content, const RGBColor& color, WindowClass kind = documentWindow) {
   WindowRef window = nullptr;
-  EXPECT_EQ(CreateNewWindow(documentWindow, 0, &content, &window), noErr);
+  EXPECT_EQ(CreateNewWindow(kind, 0, &content, &window), noErr);
   ShowWindow(window);
   SetPortWindowPort(window);
   RGBForeColor(&color);
@@ -129,4 +129,19 @@ TEST(DesktopOnWayland, TakesClicksAfterDialogsHaveClosed) {
     EXPECT_TRUE(becomes([&] { return placeWith(display, 0x0000FF).v < 0; }));
     click(0xFF0000, film);
   }
+}
+
+TEST(DesktopOnWayland, IsSeenAgainAfterFullScreen) {
+  if (outputOf("which weston").empty()) GTEST_SKIP() << "no weston";
+  const VirtualDisplay display("800x600", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  const Compositor compositor;
+  show({50, 50, 150, 250}, {0xFFFF, 0, 0});
+  const auto isSeen = [&] { return placeWith(display, 0xFF0000).v > 0; };
+  ASSERT_TRUE(becomes(isSeen));
+  const Rect screen = (*GetMainDevice())->rect;
+  const WindowRef whole = show(screen, {0, 0, 0xFFFF}, plainWindow);
+  ASSERT_TRUE(becomes([&] { return placeWith(display, 0x0000FF).v > 0 && !isSeen(); }));
+  DisposeWindow(whole);
+  EXPECT_TRUE(becomes(isSeen));
 }
