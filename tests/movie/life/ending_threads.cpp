@@ -112,7 +112,8 @@ TEST(EndingThreads, TheLibraryIsLeftWhileProceduresSetTimesAndOthersOpenFilms) {
       viewers.emplace_back([&, hasOwnFilms] {
         if (hasOwnFilms) EnterMoviesOnThread(0);
         while (!isOver) {
-          const Movie movie = newLoop();
+          // The other's film may go at any moment with the library, and its time base with it.
+          const Movie movie = hasOwnFilms ? newLoop() : NewMovie(newMovieActive);
           opened += movie != nullptr;
           DisposeMovie(movie);
         }
