@@ -30,9 +30,10 @@ extern "C" {
 // An empty movie of time scale 600. NULL when memory is short or the library was not entered.
 Movie NewMovie(std::uint32_t flags);
 // Takes the movie's tracks and media with it. When it returns, none of the program's procedures is called for
-// the movie any more or still runs on another thread: what they use can be freed. Inside such a procedure the
-// movie may stay until that has returned, or until the next MoviesTask of its thread. Does nothing, without
-// an error, for a movie of another thread. One that belongs to no thread goes on any.
+// the movie any more or still runs on another thread: what they use can be freed. So the caller holds no lock
+// that such a procedure may wait for. Inside such a procedure the movie may stay until that has returned, or
+// until the next MoviesTask of its thread. Does nothing, without an error, for a movie of another thread. One
+// that belongs to no thread goes on any.
 void DisposeMovie(Movie movie);
 
 // --- About the movie

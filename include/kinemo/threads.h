@@ -49,6 +49,9 @@ std::int32_t KMGetThreadGuardMode();
 void KMRegisterCooperativeThread();
 void KMRegisterThreadWithGarbageCollector();
 
+// A thread that makes movies while others work with theirs calls this first: MoviesTask without a movie serves
+// all those that threads share, also one that another thread just disposes of.
+//
 // Gives the calling thread movies and errors of its own. Unless bit 0x1 is set it then accepts thread-safe
 // components only. Calls nest; the last exit gives the thread back to the shared movies. noMoviesOnThread for
 // an exit too many. Movies of such a thread are silent until they get an audio context

@@ -52,7 +52,8 @@ extern "C" {
 // NULL when the time base has no thread or no clock, when memory is short, and on another thread than the
 // time base's for a callback that stays there.
 KMCallBack NewCallBack(TimeBase base, std::int16_t type);
-// Also inside its own procedure. NULL does nothing.
+// Also inside its own procedure. On another thread this call and CancelCallBack wait while that runs: hold no
+// lock that it needs. NULL does nothing.
 void DisposeCallBack(KMCallBack callBack);
 
 // Arms the callback. paramErr when it is armed already, or has no procedure; else what its clock says.

@@ -76,6 +76,7 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
 TEST(EndingThreads, ProceduresDisposeOfEachOthersCallBacks) {
   static KMCallBack callBacks[2];
   static std::atomic<int> begun, over;
+  begun = over = 0;
   const auto disposeOfOther = [](KMCallBack callBack, Word) {
     for (++begun; begun < 2;) std::this_thread::yield();
     DisposeCallBack(callBacks[callBack == callBacks[0]]);
