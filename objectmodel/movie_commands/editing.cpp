@@ -188,14 +188,16 @@ OSErr copyFrame(KMOMovieObject& object, OSType, ComponentMessage message) {
 // ---- Turning and skewing, about the middle unless a point is given
 
 OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
-  Rect box{};
-  GetMovieBox_priv(object.movie(), &box);
-  constexpr Fixed half = 0x8000;
-  FixedPoint centre{(box.left + box.right) * half, (box.top + box.bottom) * half};
-  OSErr error = getOptionalParameter(message, 'regi', 'fpnt', &centre);
-  if (error != noErr) return error;
   MatrixRecord matrix{};
   GetMovieMatrix_priv(object.movie(), &matrix);
+  // Where that lies now, to the fraction: the box is rounded, and films of odd sizes would wander.
+  Rect bounds{};
+  GetMovieNaturalBoundsRect_priv(object.movie(), &bounds);
+  constexpr Fixed half = 0x8000;
+  FixedPoint centre{(bounds.left + bounds.right) * half, (bounds.top + bounds.bottom) * half};
+  TransformFixedPoints(&matrix, &centre, 1);
+  OSErr error = getOptionalParameter(message, 'regi', 'fpnt', &centre);
+  if (error != noErr) return error;
   if (id == 'rota') {
     Fixed degrees = 0;
     error = getParameter(message, 'data', 'fixd', &degrees);

@@ -88,14 +88,16 @@ float trebleOrBass(KMOMovieObject& object, OSType id) {
 
 void setTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
   const auto steps = static_cast<std::int16_t>(std::fmin(std::fmax(value * 32, -32768.0F), 32767.0F));
+  bool hasChanged = false;
   forEachTone(object.movie(), [&](ComponentInstance handler, Tone tone) {
     tone.of(id) = steps;
-    if (MediaSetSoundBassAndTreble(handler, tone.bass, tone.treble) != noErr) return true;
-    object.SendNotification(
-        id == 'bass' ? MovieNotification('audi', 'bass') : MovieNotification('audi', 'trbl'), {value});
-    KMSetMovieProperty_priv(object.movie(), 'auch', id, sizeof value, &value);
+    hasChanged = MediaSetSoundBassAndTreble(handler, tone.bass, tone.treble) == noErr || hasChanged;
     return true;
   });
+  if (!hasChanged) return;
+  object.SendNotification(
+      id == 'bass' ? MovieNotification('audi', 'bass') : MovieNotification('audi', 'trbl'), {value});
+  KMSetMovieProperty_priv(object.movie(), 'auch', id, sizeof value, &value);
 }
 
 OSErr getTone(KMOMovieObject& object, OSType id, ComponentMessage message) {

@@ -6,6 +6,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/controllers.h"
 #include "kinemo/data_references.h"
+#include "kinemo/editing.h"
 #include "kinemo/media.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
@@ -141,6 +142,10 @@ TEST_F(MovieCommands, TurnThePictureAboutItsMiddle) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(command('rota', {{'data', 'fixd', 4, 0, &quarter}}), noErr);
   GetMovieBox(movie, &box);
   EXPECT_EQ(box, (Rect{0, 0, 50, 100}));
+  SetTrackDimensions(track, 97 * normal, 64 * normal);  // whose middle lies between pixels
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(command('rota', {{'data', 'fixd', 4, 0, &quarter}}), noErr);
+  GetMovieBox(movie, &box);
+  EXPECT_EQ(box, (Rect{0, 0, 64, 97}));
   EXPECT_EQ(command('rota'), noSuchParameter);
 }
 
