@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <future>
+#include <memory>
 #include <random>
 #include <thread>
 #include <vector>
@@ -146,6 +147,8 @@ struct Client {
 std::array<std::atomic<Client*>, 4> seen;
 Mutex travelling;
 std::vector<Client*> travellers GUARDED_BY(travelling);
+// Also those that have ended: whoever is called too late has to find that out.
+std::vector<std::unique_ptr<Client>> clients GUARDED_BY(travelling);
 
 int chance(int outOf) {
   static std::atomic<unsigned> seeds;
@@ -187,6 +190,10 @@ void actAtRandom(KMCallBack callBack, Word refCon) {
 
 Client* newClient() {
   auto* const client = new Client{newLoop()};
+  {
+    const Lock lock(travelling);
+    clients.emplace_back(client);
+  }
   client->track = NewMovieTrack(client->movie, 0, 0, 0);
   const TimeBase base = GetMovieTimeBase(client->movie);
   callSoon(NewCallBack(base, atTimeAtOnce), actAtRandom, client);
