@@ -11,6 +11,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/load_state.h"
 #include "movie/records.h"
 #include "moviefile/arriving/playability.h"
@@ -166,6 +167,7 @@ void notifyTimeTablesOfRateOrTimeChange(Movie movie) {
   if (const KMMovieStatus status = (*movie)->loading.statusObject) statusOf(status)->monitor.mustLookAgain();
 }
 void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie movie) {
+  const MovieInUse inUse(movie);  // an importer or a client that is asked may end it
   if (const KMMovieStatus status = (*movie)->loading.statusObject) statusOf(status)->monitor.lookIfNeeded();
   if (!isMovie(movie) || (*movie)->loading.playabilityListenerCount == 0) return;
   constexpr std::uint32_t interval = 15;  // ticks
@@ -259,6 +261,7 @@ OSErr KMMovieStatusSetDataContainerProperty_priv(KMMovieStatus status, std::int3
 OSErr KMMovieStatusTask_priv(KMMovieStatus status, std::uint32_t, std::uint32_t* value) {
   store(value, 0);
   if (const OSErr error = check(status)) return error;
+  const MovieInUse inUse(statusOf(status)->monitor.movie());
   statusOf(status)->monitor.task();
   return noErr;
 }
