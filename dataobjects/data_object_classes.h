@@ -26,4 +26,4 @@ void letGoOfClass(KMDataObjectClassRecord* dataObjectClass);
 
 // Registers the classes that the library itself brings: rectangles, points, matrices and colours. After an
 // error it can be called again.
-OSErr RegisterFixedSizeTypes();
+[[nodiscard]] OSErr RegisterFixedSizeTypes();

@@ -62,4 +62,4 @@ bool isReadParameterPassedOn(ComponentMessage message, OSType name, OSType type)
 void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value);
 
 // Marks the message as replied and removes the parameters of the request.
-OSErr replyToMessage(ThingMessagePriv* message, std::int32_t status);
+[[nodiscard]] OSErr replyToMessage(ThingMessagePriv* message, std::int32_t status);

@@ -14,7 +14,7 @@ OSType typeOfCoreObject(MRTypeRef object);
 
 // Reads a parameter, converted to the type. The value stays as it was after an error.
 template <typename T>
-OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+[[nodiscard]] OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
   static_assert(std::is_trivially_copyable_v<T>, "read a reference through out()");
   T read{};
   const OSErr error =
@@ -24,7 +24,7 @@ OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value)
 }
 // A core object, which is held for the reader, also when the sender kept the only hold.
 template <typename T>
-OSErr getParameter(ComponentMessage message, OSType name, OSType type, Owned<T>* object) {
+[[nodiscard]] OSErr getParameter(ComponentMessage message, OSType name, OSType type, Owned<T>* object) {
   T value = nullptr;
   const OSErr error = getParameter(message, name, type, &value);
   if (error == noErr) object->reset(isReadParameterPassedOn(message, name, type) ? MRRetain(value) : value);
@@ -32,31 +32,31 @@ OSErr getParameter(ComponentMessage message, OSType name, OSType type, Owned<T>*
 }
 // The same for a parameter that the message need not have.
 template <typename T>
-OSErr getOptionalParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+[[nodiscard]] OSErr getOptionalParameter(ComponentMessage message, OSType name, OSType type, T* value) {
   const OSErr error = getParameter(message, name, type, value);
   return error == noSuchParameter ? noErr : error;
 }
 
 // An answer that the receiver leaves in the message.
 template <typename T>
-OSErr setReplyParameter(ComponentMessage message, OSType name, OSType type, const T& value) {
+[[nodiscard]] OSErr setReplyParameter(ComponentMessage message, OSType name, OSType type, const T& value) {
   return SetNamedComponentMessageParameter(message, 0, name, type, sizeof value, &value, replyParameter);
 }
 
 // The result, 'rslt'.
 template <typename T>
-OSErr setResult(ComponentMessage message, OSType type, const T& value) {
+[[nodiscard]] OSErr setResult(ComponentMessage message, OSType type, const T& value) {
   return setReplyParameter(message, 'rslt', type, value);
 }
 // A core object, of which the message gets a hold of its own.
 template <typename T>
-OSErr setResult(ComponentMessage message, OSType type, const Owned<T>& object) {
+[[nodiscard]] OSErr setResult(ComponentMessage message, OSType type, const Owned<T>& object) {
   const T value = object;
   return SetNamedComponentMessageParameter(message, 0, 'rslt', type, sizeof value, &value,
                                            replyParameter | coreObjectParameter);
 }
 // Text, with a closing zero.
-inline OSErr setResult(ComponentMessage message, const std::string& text) {
+[[nodiscard]] inline OSErr setResult(ComponentMessage message, const std::string& text) {
   return SetNamedComponentMessageParameter(
       message, 0, 'rslt', 'cstr', static_cast<std::uint32_t>(text.size() + 1), text.c_str(), replyParameter);
 }

@@ -4,6 +4,6 @@
 #include "kinemo/property_listeners.h"
 
 // A collection that has its slots for deferred notifications from the start.
-OSErr KMComponentPropertyListenerCollectionCreateWithDeferred(
+[[nodiscard]] OSErr KMComponentPropertyListenerCollectionCreateWithDeferred(
     MRAllocatorRef allocator, const KMComponentPropertyListenerCollectionContext* context,
     std::int32_t slotCount, KMComponentPropertyListenerCollection* collection);

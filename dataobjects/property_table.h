@@ -24,12 +24,13 @@ struct ReadOf {
   void* value;
   std::uint32_t* sizeUsed;  // may be NULL
 
+  // These succeed; they answer it for those that end with them.
   template <typename T>
   OSErr put(T answer) const {
     std::memcpy(value, static_cast<const void*>(&answer), sizeof answer);
     return noErr;
   }
-  // The same, telling the size.
+  // Also tells the size.
   template <typename T>
   OSErr answer(T answer) const {
     if (sizeUsed) *sizeUsed = sizeof answer;
@@ -98,7 +99,8 @@ const PropertyRow<Owner>* findProperty(PropertyTables<Owner> tables, OSType prop
 
 // The calls below take the row that was found, or NULL for a property that is not there.
 template <typename Owner>
-OSErr informOfProperty(const PropertyRow<Owner>* row, Owner owner, OSType property, PropertyInfo* info) {
+[[nodiscard]] OSErr informOfProperty(const PropertyRow<Owner>* row, Owner owner, OSType property,
+                                     PropertyInfo* info) {
   if (!row) return noSuchProperty;
   *info = row->info;
   return row->inform ? row->inform(owner, property, info) : OSErr{noErr};
@@ -106,8 +108,8 @@ OSErr informOfProperty(const PropertyRow<Owner>* row, Owner owner, OSType proper
 
 // For the Info calls, where each address may be NULL.
 template <typename Owner>
-OSErr getPropertyInfo(const PropertyRow<Owner>* row, Owner owner, OSType property, OSType* type,
-                      std::uint32_t* size, std::uint32_t* flags) {
+[[nodiscard]] OSErr getPropertyInfo(const PropertyRow<Owner>* row, Owner owner, OSType property, OSType* type,
+                                    std::uint32_t* size, std::uint32_t* flags) {
   PropertyInfo info{};
   if (const OSErr error = informOfProperty(row, owner, property, &info)) return error;
   if (type) *type = info.type;
@@ -117,7 +119,8 @@ OSErr getPropertyInfo(const PropertyRow<Owner>* row, Owner owner, OSType propert
 }
 
 template <typename Owner>
-OSErr getProperty(const PropertyRow<Owner>* row, const ReadOf<Owner>& read, const PropertyRules& rules = {}) {
+[[nodiscard]] OSErr getProperty(const PropertyRow<Owner>* row, const ReadOf<Owner>& read,
+                                const PropertyRules& rules = {}) {
   PropertyInfo info{};
   if (const OSErr error = informOfProperty(row, read.owner, read.property, &info)) return error;
   const bool isReadable = info.flags & propertyIsReadable;
@@ -129,8 +132,8 @@ OSErr getProperty(const PropertyRow<Owner>* row, const ReadOf<Owner>& read, cons
 
 // `tell(owner, class, property)` reaches the listeners. It comes last, since they may dispose of the owner.
 template <typename Owner, typename Tell>
-OSErr setProperty(const PropertyRow<Owner>* row, const WriteOf<Owner>& write, Tell tell,
-                  const PropertyRules& rules = {}) {
+[[nodiscard]] OSErr setProperty(const PropertyRow<Owner>* row, const WriteOf<Owner>& write, Tell tell,
+                                const PropertyRules& rules = {}) {
   PropertyInfo info{};
   if (const OSErr error = informOfProperty(row, write.owner, write.property, &info)) return error;
   const bool isWritable = info.flags & propertyIsWritable;

@@ -9,6 +9,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
@@ -115,8 +116,9 @@ bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
 Movie LocalCopyMovieSelection_priv(Movie movie, ProgressOperation operation) {
   if (!isValid(movie)) return nullptr;
   const TimeValue start = (*movie)->selectionTime, duration = (*movie)->selectionDuration;
-  const ProgressRun progress(
-      movie, operation, [&](std::int64_t* size) { GetMovieDataSize64_priv(movie, start, duration, size); });
+  const ProgressRun progress(movie, operation, [&](std::int64_t* size) {
+    dropError("only the progress is shown by it", GetMovieDataSize64_priv(movie, start, duration, size));
+  });
   const Movie copy = NewMovie_priv(0);
   if (!copy) return nullptr;
   MoviesErrorScope steps;
@@ -137,7 +139,7 @@ Movie CopyMovieSelection_priv(Movie movie) { return LocalCopyMovieSelection_priv
 
 Movie CutMovieSelection_priv(Movie movie) {
   const Movie copy = LocalCopyMovieSelection_priv(movie, progressCut);
-  if (copy) ClearMovieSelection_priv(movie);
+  if (copy) dropError("the call records it", ClearMovieSelection_priv(movie));
   return copy;
 }
 
@@ -190,9 +192,10 @@ void PasteMovieSelection_priv(Movie movie, Movie source) {
   if (!isValid(movie) || !isValid(source)) return;
   const MovieInUse inUse(source);
   const ProgressRun progress(movie, progressPaste, [&](std::int64_t* size) {
-    GetMovieDataSize64_priv(source, 0, (*source)->duration, size);
+    dropError("only the progress is shown by it",
+              GetMovieDataSize64_priv(source, 0, (*source)->duration, size));
   });
-  editAsWhole(movie, [&] { return replaceSelection(movie, source); });
+  dropError("the call records it", editAsWhole(movie, [&] { return replaceSelection(movie, source); }));
 }
 
 // --- Movies on the clipboard
@@ -239,6 +242,6 @@ OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreati
 
 Movie NewMovieFromScrap_priv(std::uint32_t flags) {
   Movie movie = nullptr;
-  NewMovieFromScrapPriv(&movie, flags, nullptr);
+  dropError("the call records it", NewMovieFromScrapPriv(&movie, flags, nullptr));
   return movie;
 }

@@ -61,7 +61,7 @@ TrackEditEntry restOfPlace(Track track, const TrackEditEntry& place, TimeValue64
 
 // How many edits the track may get by showPlacesUntil, for which there must be room, and room for those that
 // go back behind its end.
-OSErr countPlacesBehind(Track track, std::int32_t edits, std::int32_t* count);
+[[nodiscard]] OSErr countPlacesBehind(Track track, std::int32_t edits, std::int32_t* count);
 // Makes the track as long as an edit needs it.
 void showPlacesUntil(Track track, TimeValue time);
 // Lets the last edit of a track, which plays nothing, wait behind its end.

@@ -2,6 +2,7 @@
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/media_handlers.h"
@@ -30,8 +31,10 @@ void copyWhatPlays(Track from, Track to) {
 void copySound(Track from, Track to) {
   float gain = 1;
   bool isMute = false;
-  if (GetTrackAudioGain_priv(from, &gain, 0) == noErr) SetTrackAudioGain_priv(to, gain, 0);
-  if (GetTrackAudioMute_priv(from, &isMute, 0) == noErr) SetTrackAudioMute_priv(to, isMute, 0);
+  if (GetTrackAudioGain_priv(from, &gain, 0) == noErr)
+    dropError("a track without sound has none", SetTrackAudioGain_priv(to, gain, 0));
+  if (GetTrackAudioMute_priv(from, &isMute, 0) == noErr)
+    dropError("a track without sound has none", SetTrackAudioMute_priv(to, isMute, 0));
   std::int16_t bass = 0, treble = 0;
   const ComponentInstance handler = GetTrackMediaComponent_priv(from);
   if (handler && MediaGetSoundBassAndTreble(handler, &bass, &treble) == noErr)

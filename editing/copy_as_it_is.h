@@ -9,4 +9,4 @@
 // Stores the movie and opens it again, with these wishes besides. What is not stored is taken along: the data
 // that a name would not lead to, which tracks are on, how they sound, the time and the selection. The copy
 // chooses no tracks by itself.
-OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* copy);
+[[nodiscard]] OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* copy);

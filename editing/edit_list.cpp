@@ -7,6 +7,7 @@
 #include "editing/coming_media.h"
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
@@ -330,7 +331,8 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
   // Long films are copied in many short pieces.
   const std::int32_t first = GetTrackEditIndex_priv(track, limitedTimeValue(start));
   TimeValue editsStart = 0;
-  GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr);
+  dropError("a track without edits begins at 0",
+            GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr));
   TimeValue64 editStart = editsStart;
   for (std::int32_t i = std::max(first - 1, 0); i < (*track)->edits.count && editStart < end; ++i) {
     const TrackEditEntry edit = trackEdits(track)[i];
@@ -385,6 +387,8 @@ DeferredEditNotice::DeferredEditNotice(Track track) : track_(track) {
 DeferredEditNotice::~DeferredEditNotice() {
   const bool wasEdited = (*track_)->stateFlags & trackWasEdited;
   (*track_)->stateFlags &= static_cast<std::uint16_t>(~(trackDefersEditNotice | trackWasEdited));
-  if (wasEdited) editedTrackSegment_priv(track_, 0, (*track_)->duration);
+  if (wasEdited)
+    dropError("the edits are made, whatever the media says of them",
+              editedTrackSegment_priv(track_, 0, (*track_)->duration));
   InternalDisposeTrack_priv(track_);
 }

@@ -15,7 +15,7 @@
 TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, Fixed rate);
 
 // Room for so many edits more.
-OSErr addSplitSpace_priv(Track track, std::int32_t count);
+[[nodiscard]] OSErr addSplitSpace_priv(Track track, std::int32_t count);
 // Gives back the room that the track is not going to need soon.
 void trimEditList_priv(Track track);
 
@@ -35,12 +35,13 @@ void consolidateLastEdits(Track track);
 
 // One edit more, with all three steps; a media time of -1 makes it an empty one. Behind the track's end the
 // time up to the edit is empty too.
-OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue64 mediaTime,
-                           Fixed rate);
+[[nodiscard]] OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration,
+                                         TimeValue64 mediaTime, Fixed rate);
 
 // Lets a stretch of the track last longer or shorter, with all that plays there at another rate. Of a stretch
 // that reaches beyond the track's end only the part inside is there to be scaled.
-OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration);
+[[nodiscard]] OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration,
+                                         TimeValue newDuration);
 
 // How long a track is in another time scale of its movie. Nothing that plays is too short for a scale.
 TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to);

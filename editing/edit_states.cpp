@@ -12,6 +12,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/kept.h"
 #include "host/lasting.h"
@@ -141,7 +142,8 @@ void restore(TrackSnapshot& snapshot) {
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
   if (ComingMedia* const coming = (*track)->edits.coming) coming->behind.swap(snapshot.behind);
-  editedTrackSegment_priv(track, 0, snapshot.duration);
+  dropError("the edits are made, whatever the media says of them",
+            editedTrackSegment_priv(track, 0, snapshot.duration));
   trimEditList_priv(track);
   TrackMatrixChanged_priv(track);
 }
@@ -317,7 +319,7 @@ OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit) {
     reserve.reset();
     if (error != noErr) withoutExceptions([&] { return UseMovieEditState_priv(movie, before); });
   }
-  if (before) DisposeMovieEditState_priv(before);
+  if (before) dropError("it was just made", DisposeMovieEditState_priv(before));
   steps.forget();
   return recorded(error);
 }

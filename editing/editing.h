@@ -7,54 +7,60 @@
 #include "kinemo/editing.h"
 #include "kinemo/types.h"
 
-OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
-OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
-OSErr SetTrackID_priv(Track track, std::int32_t trackID);
+[[nodiscard]] OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
+[[nodiscard]] OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
+[[nodiscard]] OSErr SetTrackID_priv(Track track, std::int32_t trackID);
 
-OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale);
-OSErr SetMediaTimeScale_priv(Media media, TimeScale scale);
+[[nodiscard]] OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale);
+[[nodiscard]] OSErr SetMediaTimeScale_priv(Media media, TimeScale scale);
 // The movie's duration is that of its longest track.
 void AdjustMovieDuration_priv(Movie movie);
 
-OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, std::int64_t* size);
+[[nodiscard]] OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration,
+                                            std::int64_t* size);
 std::int32_t GetTrackDataSize_priv(Track track, TimeValue start, TimeValue duration);
 
 // --- Tracks
 
-OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 mediaTime,
-                                TimeValue64 mediaDuration, Fixed mediaRate);
-OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
-OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
-OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration, TimeValue newDuration);
+[[nodiscard]] OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 mediaTime,
+                                              TimeValue64 mediaDuration, Fixed mediaRate);
+[[nodiscard]] OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
+[[nodiscard]] OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
+[[nodiscard]] OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration,
+                                           TimeValue newDuration);
 // What follows every change of a track's edits: the movie, whoever asks for changes, and the media handler,
 // whose error is answered, hear of it.
-OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration);
+[[nodiscard]] OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration);
 
-OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
+[[nodiscard]] OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
+                                            TimeValue time);
 // The same for whoever has checked the arguments and tells everybody afterwards, see DeferredEditNotice.
-OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
-                                     TimeValue time);
+[[nodiscard]] OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
+                                                   TimeValue time);
 // Inserts what plays from one time of a track to another. The samples go through `copy`, which belongs to the
 // media of the two and may be used for several segments; neither track is the other.
-OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
-                          class MediaCopy* copy);
+[[nodiscard]] OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
+                                        class MediaCopy* copy);
 
 // --- Movies
 
-OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time);
+[[nodiscard]] OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration,
+                                            TimeValue time);
 // With `copiesSettings`, for a new movie, the tracks keep their numbers and dates.
-OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration,
-                                     TimeValue time, bool copiesSettings);
-OSErr InsertEmptyMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
-OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
-OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration);
-OSErr AddMovieSelection_priv(Movie to, Movie from);
+[[nodiscard]] OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration,
+                                                   TimeValue time, bool copiesSettings);
+[[nodiscard]] OSErr InsertEmptyMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
+[[nodiscard]] OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
+[[nodiscard]] OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration,
+                                           TimeValue newDuration);
+[[nodiscard]] OSErr AddMovieSelection_priv(Movie to, Movie from);
 
 // --- Copies of tracks
 
-OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack);
-OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack);
-OSErr CopyTrackSettings_priv(Track from, Track to);
+[[nodiscard]] OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType,
+                                              Track* newTrack);
+[[nodiscard]] OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack);
+[[nodiscard]] OSErr CopyTrackSettings_priv(Track from, Track to);
 // Whether what one track plays can as well be played by the other.
 bool CompareTracks_priv(Track a, Track b);
 // The same, where only these of the tracks' flags need to be equal.
@@ -63,14 +69,14 @@ bool areTracksAlike(Track a, Track b, std::uint32_t flags);
 // --- Snapshots
 
 TrackEditState NewTrackEditState_priv(Track track);
-OSErr UseTrackEditState_priv(Track track, TrackEditState state);
-OSErr DisposeTrackEditState_priv(TrackEditState state);
+[[nodiscard]] OSErr UseTrackEditState_priv(Track track, TrackEditState state);
+[[nodiscard]] OSErr DisposeTrackEditState_priv(TrackEditState state);
 MovieEditState NewMovieEditState_priv(Movie movie);
-OSErr UseMovieEditState_priv(Movie movie, MovieEditState state);
-OSErr DisposeMovieEditState_priv(MovieEditState state);
+[[nodiscard]] OSErr UseMovieEditState_priv(Movie movie, MovieEditState state);
+[[nodiscard]] OSErr DisposeMovieEditState_priv(MovieEditState state);
 // Changes several tracks, or none: after an error, also when memory is short, the movie is as before. What is
 // only told or drawn after an edit does not make it fail. The answer is recorded.
-OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit);
+[[nodiscard]] OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit);
 // Takes the tracks of a movie that goes back from all snapshots.
 void forgetEditStates(Movie movie);
 

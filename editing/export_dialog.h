@@ -36,9 +36,11 @@ class SaveReply {
 // is given, or NULL; then it is what the user has chosen, and a new instance is the caller's to close.
 // userCanceledErr when the user has cancelled, noHandlerFound when there is nothing to offer. The default
 // target may be NULL.
-OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescription* description,
-                                Handle defaultRef, OSType defaultType, ComponentInstance* choice,
-                                bool allowMovieFiles, Handle* target, OSType* targetType, SaveReply* reply);
+[[nodiscard]] OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescription* description,
+                                              Handle defaultRef, OSType defaultType,
+                                              ComponentInstance* choice, bool allowMovieFiles, Handle* target,
+                                              OSType* targetType, SaveReply* reply);
 // The same for a file, which comes with the name that is proposed.
-OSErr DoExportFileDialog_priv(Movie movie, Track onlyTrack, ComponentDescription* description, FSSpec* file,
-                              ComponentInstance* choice, bool allowMovieFiles, SaveReply* reply);
+[[nodiscard]] OSErr DoExportFileDialog_priv(Movie movie, Track onlyTrack, ComponentDescription* description,
+                                            FSSpec* file, ComponentInstance* choice, bool allowMovieFiles,
+                                            SaveReply* reply);

@@ -4,7 +4,7 @@
 #include "host/grevel/pixels.h"
 
 // memFullErr leaves NULL in `copy`.
-OSErr CopyMatte_priv(PixMapHandle matte, PixMapHandle* copy);
+[[nodiscard]] OSErr CopyMatte_priv(PixMapHandle matte, PixMapHandle* copy);
 // Whether they hide the same; NULL only equals NULL.
 bool EqualMatte(PixMapHandle a, PixMapHandle b);
 // NULL does nothing.

@@ -30,7 +30,7 @@ class MediaCopy {
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
   // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
-  OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr add(const EditPiece& piece, TimeValue64* mediaTime);
 
   // The speed at which the edit played the piece that its samples now have themselves: then it plays them as
   // they are. Other programs know no other speeds. Of sound that would be another pitch.
@@ -41,17 +41,17 @@ class MediaCopy {
 
   // The same for a piece of a gap. In a file of its own plain sound has silence there, and text nothing to read:
   // many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
-  OSErr addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime);
 
   // In a file of its own texts last as long as they are read, one after the other, so that one edit plays all of
   // them: other programs cut them wrongly. Their data lies where their edit begins.
   bool writesTexts() const;
-  OSErr addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime);
 
   // Before anything else, when all of the track is going to be copied into a file of its own. Behind a picture
   // there may be others, which are seen in its gaps: so these stay. Where the codec is known to have black, the
   // media begins with that, which no edit shows.
-  OSErr beginWhole();
+  [[nodiscard]] OSErr beginWhole();
 
  private:
   // Many programs leave out a picture of which an edit plays only the end, and show all that follows too early.
@@ -74,29 +74,30 @@ class MediaCopy {
     std::int32_t first, last;
   };
 
-  OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
-  OSErr findLate(const EditPiece& piece, LateSample* late) const;
+  [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
+  [[nodiscard]] OSErr findLate(const EditPiece& piece, LateSample* late) const;
   bool standsStill() const;
-  OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
-                     const EditPiece& piece);
-  OSErr copySamples(std::int32_t first, std::int32_t last, Fixed speed, const LateSample& late,
-                    std::int32_t* firstThere);
-  OSErr chooseDataRef(SampleDescriptionHandle description);
-  OSErr placeData(KMSampleTable table);
-  OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
-  OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset, std::uint32_t size,
-                  std::int64_t* newOffset);
-  OSErr addFilling(std::uint32_t size, int byte, std::int16_t index, std::int64_t* place);
-  OSErr addSilence(TimeValue64 duration, TimeValue64* mediaTime);
-  OSErr addTable(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
-                 TimeValue64 duration, TimeValue64* time);
-  OSErr addEmptyText(TimeValue64 duration);
-  OSErr addText(std::int32_t sample, TimeValue64 duration);
-  OSErr playTexts(const PieceLength& length, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
+                                   const EditPiece& piece);
+  [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, Fixed speed, const LateSample& late,
+                                  std::int32_t* firstThere);
+  [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);
+  [[nodiscard]] OSErr placeData(KMSampleTable table);
+  [[nodiscard]] OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
+  [[nodiscard]] OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
+                                std::uint32_t size, std::int64_t* newOffset);
+  [[nodiscard]] OSErr addFilling(std::uint32_t size, int byte, std::int16_t index, std::int64_t* place);
+  [[nodiscard]] OSErr addSilence(TimeValue64 duration, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr addTable(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
+                               TimeValue64 duration, TimeValue64* time);
+  [[nodiscard]] OSErr addEmptyText(TimeValue64 duration);
+  [[nodiscard]] OSErr addText(std::int32_t sample, TimeValue64 duration);
+  [[nodiscard]] OSErr playTexts(const PieceLength& length, TimeValue64* mediaTime);
   void closeStretch();
-  static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size, std::int64_t* offset);
-  OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
-  OSErr report(std::int64_t amount) const;
+  [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
+                                    std::int64_t* offset);
+  [[nodiscard]] OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
+  [[nodiscard]] OSErr report(std::int64_t amount) const;
 
   Media from_, to_;
   Mode mode_;

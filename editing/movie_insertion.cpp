@@ -13,6 +13,7 @@
 #include "editing/editing.h"
 #include "editing/progress.h"
 #include "editing/track_pairs.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "movie/apertures.h"
 #include "movie/data_size.h"
@@ -221,7 +222,7 @@ OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue d
   if (!isValid(from) || !isValid(to)) return invalidMovie;
   const MovieInUse inUse(to);
   const ProgressRun progress(from, progressInsertMovieSegment, [&](std::int64_t* size) {
-    GetMovieDataSize64_priv(from, start, duration, size);
+    dropError("only the progress is shown by it", GetMovieDataSize64_priv(from, start, duration, size));
   });
   return editAsWhole(to,
                      [&] { return PrivateInsertMovieSegment_priv(from, to, start, duration, time, false); });
@@ -232,8 +233,9 @@ OSErr AddMovieSelection_priv(Movie to, Movie from) {
   const TimeValue duration = (*from)->duration;
   const MovieInUse inUse(from);
   if (const OSErr error = finishImport(from, duration)) return recorded(error);
-  const ProgressRun progress(to, progressAddMovieSelection,
-                             [&](std::int64_t* size) { GetMovieDataSize64_priv(from, 0, duration, size); });
+  const ProgressRun progress(to, progressAddMovieSelection, [&](std::int64_t* size) {
+    dropError("only the progress is shown by it", GetMovieDataSize64_priv(from, 0, duration, size));
+  });
   return editAsWhole(to, [&] {
     const OSErr error =
         MovieInsertion(from, to, 0, duration, (*to)->selectionTime, false).addAll((*to)->selectionDuration);

@@ -9,11 +9,11 @@
 
 void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word refCon);
 void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon);
-OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount);
+[[nodiscard]] OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount);
 
 // Between these two the progress of an operation is reported; `amount` is what there is to do, in bytes.
 // paramErr when the movie is in the middle of another operation, which goes on.
-OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount);
+[[nodiscard]] OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount);
 void CloseProgressProc_priv(Movie movie);
 
 // Reports for as long as it lives, when somebody wants to hear of it and the movie is not part of a larger
@@ -46,8 +46,8 @@ struct FileProgress {
   Word refCon;
   ComponentInstance component;  // 0 at first
 };
-OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
-                          Word fileProgress);
+[[nodiscard]] OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
+                                        Word fileProgress);
 
 // Lets an importer or exporter report to a client for as long as this lives. `set` is the component's call.
 class ComponentProgress {

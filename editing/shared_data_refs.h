@@ -6,4 +6,5 @@
 // The destination's data reference for what lies behind one of the source. A file is the same one for both
 // from now on, whoever deletes or replaces it: its name alone could lead to something else when it is first
 // read.
-OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to, std::int16_t* there);
+[[nodiscard]] OSErr shareDataRef(ComponentInstance from, std::int16_t index, ComponentInstance to,
+                                 std::int16_t* there);

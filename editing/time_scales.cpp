@@ -5,6 +5,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
@@ -59,7 +60,7 @@ OSErr adjustTrackMovieTimeScale(Track track, Word) {
   if ((*track)->media && (*(*track)->media)->mediaType == 'soun') {
     constexpr std::int16_t fullVolume = 0xFF;
     (*track)->width = (*track)->height = 0;
-    SetTrackVolume_priv(track, fullVolume);
+    dropError("the call records it", SetTrackVolume_priv(track, fullVolume));
   }
   return noErr;
 }
@@ -101,7 +102,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
     convertPreload(&(*record.tracks[i])->preload, old, scale);
   }
   record.timeScale = scale;
-  ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0);
+  dropError("each track records what fails", ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0));
   AdjustMovieDuration_priv(movie);
   ++(*movie)->changeSeed;
   return error;

@@ -5,6 +5,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "editing/mattes.h"
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -196,8 +197,8 @@ OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
 bool haveSameApertures(Track a, Track b) {
   return std::all_of(std::begin(storedApertures), std::end(storedApertures), [&](OSType identifier) {
     TrackDimensions ofA{}, ofB{};
-    GetTrackApertureDimensionsValue(a, identifier, &ofA);
-    GetTrackApertureDimensionsValue(b, identifier, &ofB);
+    dropError("0 for what a track does not say", GetTrackApertureDimensionsValue(a, identifier, &ofA));
+    dropError("0 for what a track does not say", GetTrackApertureDimensionsValue(b, identifier, &ofB));
     return ofA.width == ofB.width && ofA.height == ofB.height;
   });
 }

@@ -8,6 +8,7 @@
 #include "editing/editing.h"
 #include "editing/media_copy.h"
 #include "editing/progress.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
@@ -114,7 +115,7 @@ static void prepareScale(Media from, Media to) {
   const TimeScale scale = (*from)->timeScale;
   const bool isEmpty = (*to)->displayEndTime <= (*to)->displayStartTime;
   if ((*to)->mediaType == 'soun' && isEmpty && (*to)->timeScale % scale != 0)
-    SetMediaTimeScale_priv(to, scale);
+    dropError("in its own scale the sound is rounded a little", SetMediaTimeScale_priv(to, scale));
 }
 
 static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
@@ -179,7 +180,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     const MovieInUse inUse((*to)->movie);
     const DeferredEditNotice notice(to);
     const ProgressRun progress((*from)->movie, progressInsertTrackSegment, [&](std::int64_t* size) {
-      GetTrackDataSize64_priv(from, start, duration, size);
+      dropError("only the progress is shown by it", GetTrackDataSize64_priv(from, start, duration, size));
     });
     error = PrivateInsertTrackSegment_priv(from, to, start, duration, time);
   }

@@ -18,7 +18,7 @@ std::int32_t FindMovieInGlobals(Movie movie);
 AppGlobals* GetAppGlobals();
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);
 std::int32_t GetMovieVersion(Movie movie);
-OSErr InstallKinemoExtensionRequest(Word request);
+[[nodiscard]] OSErr InstallKinemoExtensionRequest(Word request);
 bool KMIsValidUUID(const KMUUID* uuid);
 void KMSetUUID(KMUUID* destination, const KMUUID* source);
 void SetMovieDrawingCompleteProcOld(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon);

@@ -5,9 +5,9 @@
 
 #include "kinemo/access_keys.h"
 
-OSErr KMRegisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handle key);
-OSErr KMUnregisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handle key);
-OSErr KMGetAccessKeys_priv(ConstStr255Param type, std::uint32_t flags, KMAtomContainer* keys);
+[[nodiscard]] OSErr KMRegisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handle key);
+[[nodiscard]] OSErr KMUnregisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handle key);
+[[nodiscard]] OSErr KMGetAccessKeys_priv(ConstStr255Param type, std::uint32_t flags, KMAtomContainer* keys);
 
 // The store lies under an atom: for each key type 'ackt' with its name and, with the same ID, 'acks' with its
 // keys. The answer is the 'acks' atom, or 0. The first form compares names as the host does, the second

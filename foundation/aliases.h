@@ -4,32 +4,34 @@
 #include "host/dialogs.h"
 #include "kinemo/aliases.h"
 
-OSErr KMNewAlias_priv(const FSSpec* file, Handle* alias, bool minimal);
+[[nodiscard]] OSErr KMNewAlias_priv(const FSSpec* file, Handle* alias, bool minimal);
 // The alias of the file behind an open fork.
-OSErr PiltAliasFromOpenFile_priv(std::int16_t reference, Handle* alias);
+[[nodiscard]] OSErr PiltAliasFromOpenFile_priv(std::int16_t reference, Handle* alias);
 
-OSErr DorvikResolveAlias_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
-                              bool* changed, Media media, std::int16_t dataRefIndex);
-OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
-                                       bool* changed, Media media, std::int16_t dataRefIndex,
-                                       std::uint32_t flags);
-OSErr DorvikResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target, bool* changed,
-                               Media media, std::int16_t dataRefIndex);
-OSErr DorvikResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target,
-                                        bool* changed, Media media, std::int16_t dataRefIndex,
-                                        std::uint32_t flags);
-OSErr DorvikFSResolveAlias_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
-                                bool* changed, Media media, std::int16_t dataRefIndex);
-OSErr DorvikFSResolveAliasWithFlags_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
-                                         bool* changed, Media media, std::int16_t dataRefIndex,
-                                         std::uint32_t flags);
-OSErr DorvikFSResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target, bool* changed,
-                                 Media media, std::int16_t dataRefIndex);
-OSErr DorvikFSResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target,
-                                          bool* changed, Media media, std::int16_t dataRefIndex,
-                                          std::uint32_t flags);
-OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed, Media media,
-                          std::int16_t dataRefIndex);
+[[nodiscard]] OSErr DorvikResolveAlias_priv(Handle alias, const FSSpec* from, std::uint32_t rules,
+                                            FSSpec* target, bool* changed, Media media,
+                                            std::int16_t dataRefIndex);
+[[nodiscard]] OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules,
+                                                     FSSpec* target, bool* changed, Media media,
+                                                     std::int16_t dataRefIndex, std::uint32_t flags);
+[[nodiscard]] OSErr DorvikResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target,
+                                             bool* changed, Media media, std::int16_t dataRefIndex);
+[[nodiscard]] OSErr DorvikResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules,
+                                                      FSSpec* target, bool* changed, Media media,
+                                                      std::int16_t dataRefIndex, std::uint32_t flags);
+[[nodiscard]] OSErr DorvikFSResolveAlias_priv(Handle alias, const FSRef* from, std::uint32_t rules,
+                                              FSRef* target, bool* changed, Media media,
+                                              std::int16_t dataRefIndex);
+[[nodiscard]] OSErr DorvikFSResolveAliasWithFlags_priv(Handle alias, const FSRef* from, std::uint32_t rules,
+                                                       FSRef* target, bool* changed, Media media,
+                                                       std::int16_t dataRefIndex, std::uint32_t flags);
+[[nodiscard]] OSErr DorvikFSResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target,
+                                               bool* changed, Media media, std::int16_t dataRefIndex);
+[[nodiscard]] OSErr DorvikFSResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules,
+                                                        FSRef* target, bool* changed, Media media,
+                                                        std::int16_t dataRefIndex, std::uint32_t flags);
+[[nodiscard]] OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed,
+                                        Media media, std::int16_t dataRefIndex);
 
 // Dialogs say the name of the alias's file for ^0.
 void nameInDialogs(Handle alias);

@@ -13,6 +13,7 @@
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/service_role.h"
 #include "kinemo/bandwidth_cache.h"
@@ -150,7 +151,7 @@ void exitWithNextTurn() {
                                            while (exits-- > 0) ExitMovies_priv();
                                          }};
   ++processRecord().exitsWithNextTurn;
-  QueueSyncTask_priv(&task);
+  dropError("it waits in the queue already", QueueSyncTask_priv(&task));
 }
 
 void forget(AppGlobals* globals) {

@@ -121,12 +121,12 @@ std::uint32_t GetAppID();
 AppGlobals* GetAppGlobals_priv();
 AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID);
 
-OSErr EnterMovies_priv();
+[[nodiscard]] OSErr EnterMovies_priv();
 void ExitMovies_priv();
 std::uint32_t GetDorvikVersion_priv();
 
 // Reads the library's version from the resource file that is open under this reference.
-OSErr HereIsDorvikResFile(std::int16_t reference);
+[[nodiscard]] OSErr HereIsDorvikResFile(std::int16_t reference);
 
 // The first pass takes everything down that the application has, the second frees its globals.
 void destroyOneApp_priv(AppGlobals* globals, bool firstPass);

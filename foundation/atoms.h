@@ -4,15 +4,16 @@
 
 #include "kinemo/atoms.h"
 
-OSErr KMNewAtomContainer_priv(KMAtomContainer* container);
+[[nodiscard]] OSErr KMNewAtomContainer_priv(KMAtomContainer* container);
 OSErr KMDisposeAtomContainer_priv(KMAtomContainer container);
-OSErr KMLockContainer_priv(KMAtomContainer container);
-OSErr KMUnlockContainer_priv(KMAtomContainer container);
+[[nodiscard]] OSErr KMLockContainer_priv(KMAtomContainer container);
+[[nodiscard]] OSErr KMUnlockContainer_priv(KMAtomContainer container);
 std::int16_t KMCountChildrenOfType_priv(KMAtomContainer container, KMAtom parent, KMAtomType type);
 std::int16_t KMCountChildrenOfTypeWithSizeCheck_priv(KMAtomContainer container, KMAtom parent,
                                                      KMAtomType type);
 KMAtomType KMGetNextChildType_priv(KMAtomContainer container, KMAtom parent, KMAtomType type);
-OSErr KMNextChildAnyType_priv(KMAtomContainer container, KMAtom parent, KMAtom child, KMAtom* next);
+[[nodiscard]] OSErr KMNextChildAnyType_priv(KMAtomContainer container, KMAtom parent, KMAtom child,
+                                            KMAtom* next);
 KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, std::int16_t index,
                                KMAtomID* id);
 KMAtom KMFindChildByID_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
@@ -22,32 +23,37 @@ KMAtom findAtomByIndexIgnoreAliases_priv(KMAtomContainer container, KMAtom paren
 KMAtom findAtomByIDIgnoreAliases_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
                                       std::int16_t* index);
 KMAtom KMGetAtomParent_priv(KMAtomContainer container, KMAtom atom);
-OSErr KMGetAtomTypeAndID_priv(KMAtomContainer container, KMAtom atom, KMAtomType* type, KMAtomID* id);
-OSErr KMGetAtomDataPtr_priv(KMAtomContainer container, KMAtom atom, std::int32_t* size, void** data);
-OSErr KMCopyAtomDataToHandle_priv(KMAtomContainer container, KMAtom atom, Handle target);
-OSErr KMCopyAtomDataToPtr_priv(KMAtomContainer container, KMAtom atom, bool sizeOrLessOkay,
-                               std::int32_t bufferSize, void* buffer, std::int32_t* actualSize);
+[[nodiscard]] OSErr KMGetAtomTypeAndID_priv(KMAtomContainer container, KMAtom atom, KMAtomType* type,
+                                            KMAtomID* id);
+[[nodiscard]] OSErr KMGetAtomDataPtr_priv(KMAtomContainer container, KMAtom atom, std::int32_t* size,
+                                          void** data);
+[[nodiscard]] OSErr KMCopyAtomDataToHandle_priv(KMAtomContainer container, KMAtom atom, Handle target);
+[[nodiscard]] OSErr KMCopyAtomDataToPtr_priv(KMAtomContainer container, KMAtom atom, bool sizeOrLessOkay,
+                                             std::int32_t bufferSize, void* buffer, std::int32_t* actualSize);
 std::uint32_t getAtomSize_priv(KMAtomContainer container, KMAtom atom);
-OSErr KMInsertChild_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
-                         std::int16_t index, std::int32_t size, const void* data, KMAtom* atom);
-OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomContainer source);
-OSErr KMSetAtomData_priv(KMAtomContainer container, KMAtom atom, std::int32_t size, const void* data);
-OSErr KMSetAtomID_priv(KMAtomContainer container, KMAtom atom, KMAtomID id);
-OSErr KMRemoveAtom_priv(KMAtomContainer container, KMAtom atom);
-OSErr KMRemoveChildren_priv(KMAtomContainer container, KMAtom atom);
-OSErr KMReplaceAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer source, KMAtom sourceAtom);
-OSErr KMSwapAtoms_priv(KMAtomContainer container, KMAtom a, KMAtom b);
-OSErr KMCopyAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer* copy);
-OSErr setAtomAlias_priv(KMAtomContainer container, KMAtom atom, std::uint32_t value);
-OSErr setAtomDataFlags_priv(KMAtomContainer container, std::uint16_t flags);
+[[nodiscard]] OSErr KMInsertChild_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                                       std::int16_t index, std::int32_t size, const void* data, KMAtom* atom);
+[[nodiscard]] OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomContainer source);
+[[nodiscard]] OSErr KMSetAtomData_priv(KMAtomContainer container, KMAtom atom, std::int32_t size,
+                                       const void* data);
+[[nodiscard]] OSErr KMSetAtomID_priv(KMAtomContainer container, KMAtom atom, KMAtomID id);
+[[nodiscard]] OSErr KMRemoveAtom_priv(KMAtomContainer container, KMAtom atom);
+[[nodiscard]] OSErr KMRemoveChildren_priv(KMAtomContainer container, KMAtom atom);
+[[nodiscard]] OSErr KMReplaceAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer source,
+                                       KMAtom sourceAtom);
+[[nodiscard]] OSErr KMSwapAtoms_priv(KMAtomContainer container, KMAtom a, KMAtom b);
+[[nodiscard]] OSErr KMCopyAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer* copy);
+[[nodiscard]] OSErr setAtomAlias_priv(KMAtomContainer container, KMAtom atom, std::uint32_t value);
+[[nodiscard]] OSErr setAtomDataFlags_priv(KMAtomContainer container, std::uint16_t flags);
 std::uint16_t getAtomDataFlags_priv(KMAtomContainer container);
 
 // These take whole trees of atoms, made with an AtomWriter. The first inserts an atom that holds them, as
 // KMInsertChild does; the second replaces all that an atom holds. After an error nothing has changed.
 class AtomWriter;
-OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
-                             std::int16_t index, const AtomWriter& children, KMAtom* atom);
-OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& children);
+[[nodiscard]] OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type,
+                                           KMAtomID id, std::int16_t index, const AtomWriter& children,
+                                           KMAtom* atom);
+[[nodiscard]] OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& children);
 
 // Disposes of a container at the end. `out()` is for calls that answer a new one.
 class OwnedContainer {

@@ -9,7 +9,7 @@ extern const OSType gKMGenericFileTypes[6];
 bool KMIsGenericFileType(OSType type);
 
 // 0 when the file has a type that says what it is. Always answers 0.
-OSErr KMGetFileNameExtensionMRString(MRStringRef name, OSType fileType, OSType* extension);
+[[nodiscard]] OSErr KMGetFileNameExtensionMRString(MRStringRef name, OSType fileType, OSType* extension);
 
 // The code of an extension that stands in the name from its "." on, and where that is. Without an extension
 // the place is the end of the name.

@@ -16,8 +16,8 @@ OSErr KMIdleManagerSetNextIdleTimeNow_priv(KMIdleManager manager);
 OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager);
 // While it sleeps it wants no service, whatever it and its children wish. NULL does nothing.
 void letSleep(KMIdleManager manager, bool sleeps);
-OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time);
-OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne);
+[[nodiscard]] OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time);
+[[nodiscard]] OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne);
 
 // The manager at the top of a movies block, made when it is missing. NULL when idle managers are switched
 // off.
@@ -25,8 +25,8 @@ KMIdleManager AssureThreadTopLevelIdleManagerExists(IdleThreadState* state);
 
 // Hang a manager under the top of the calling thread, or take it from there, when a movie changes threads.
 // paramErr when it hangs elsewhere.
-OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager);
-OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager);
+[[nodiscard]] OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager);
+[[nodiscard]] OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager);
 
 // Called when a movies block is made and destroyed.
 void SetUpIdleManagerThreadGlobals(MoviesPerThreadStorage* block);

@@ -21,10 +21,11 @@ void DorvikOpenRFTailPatch_priv(FileCallResult* block);
 void DorvikMountVolTailPatch_priv(std::int16_t volume);
 void DorvikGimmeTime_priv();
 void DorvikGetDispatchTables();
-OSErr InstallKinemoExtensionRequest_priv(Word request);
+[[nodiscard]] OSErr InstallKinemoExtensionRequest_priv(Word request);
 void KinemoExtensionLoaded_priv(OSType code);
 
 // The converter for the dialog slider and knob.
-OSErr GenericControlCNTLToCollection(const Rect* bounds, std::int16_t value, bool visible,
-                                     std::int16_t maximum, std::int16_t minimum, std::int16_t procedureID,
-                                     std::int32_t refCon, ConstStr255Param title, Collection collection);
+[[nodiscard]] OSErr GenericControlCNTLToCollection(const Rect* bounds, std::int16_t value, bool visible,
+                                                   std::int16_t maximum, std::int16_t minimum,
+                                                   std::int16_t procedureID, std::int32_t refCon,
+                                                   ConstStr255Param title, Collection collection);

@@ -17,7 +17,7 @@ class LibraryResourcesInUse {
 
   // One file may be open although there was an error with the other.
   bool areOpen() const { return error_ == noErr || reference_ != -1; }
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
 
  private:
   const CurrentResourceFile clients_;

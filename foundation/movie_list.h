@@ -10,7 +10,7 @@ struct MovieListEntry {
 };
 
 // Appends the movie to the calling thread's list; the error of the memory call when there is no room.
-OSErr AddMovieToGlobals_priv(Movie movie);
+[[nodiscard]] OSErr AddMovieToGlobals_priv(Movie movie);
 void RemoveMovieFromGlobals_priv(Movie movie);
 
 // The movie's place in the list, from 1; 0 when it is not there.
@@ -23,10 +23,10 @@ Handle GetMovieListFromGlobals_priv(std::int32_t* count);
 // One entry, from 0; an empty one past the end.
 MovieListEntry movieListEntry(std::int32_t index);
 
-OSErr KMInstallFrequentTimer_priv();
-OSErr KMRemoveFrequentTimer_priv();
-OSErr PrivateKMInstallFrequentTimer();
-OSErr PrivateKMRemoveFrequentTimer();
+[[nodiscard]] OSErr KMInstallFrequentTimer_priv();
+[[nodiscard]] OSErr KMRemoveFrequentTimer_priv();
+[[nodiscard]] OSErr PrivateKMInstallFrequentTimer();
+[[nodiscard]] OSErr PrivateKMRemoveFrequentTimer();
 // The timer comes every 0.02 seconds while a movie plays, else once a second. A movie that begins to play, or
 // goes elsewhere, calls this so that it need not wait for that.
 void wakeFrequentTimer();

@@ -20,7 +20,7 @@ void ZeroOutMoviesError();
 
 // The current error; the second form also clears it.
 std::int32_t RGetMoviesError_priv();
-OSErr GetMoviesError_priv();
+[[nodiscard]] OSErr GetMoviesError_priv();
 
 // Keeps the current error while the client's procedures are called, whose own calls of the library clear it.
 // Around plug-ins the component registry does that.
@@ -45,7 +45,7 @@ class MoviesErrorScope {
   MoviesErrorScope& operator=(const MoviesErrorScope&) = delete;
 
   // The first failure of the steps so far.
-  OSErr error() const { return static_cast<OSErr>(RGetMoviesError_priv()); }
+  [[nodiscard]] OSErr error() const { return static_cast<OSErr>(RGetMoviesError_priv()); }
   // Another way worked: what failed in this scope is no error, nor a sticky one.
   void forget();
 
@@ -53,7 +53,7 @@ class MoviesErrorScope {
   OSErr before_, stickyBefore_;
 };
 
-OSErr GetMoviesStickyError_priv();
+[[nodiscard]] OSErr GetMoviesStickyError_priv();
 void ClearMoviesStickyError_priv();
 // Puts a saved sticky error back.
 void ResetMoviesStickyError(OSErr value);

@@ -3,5 +3,5 @@
 
 #include "host/files.h"
 
-OSErr PiltFSSpecFromOpenFile_priv(std::int16_t reference, FSSpec* file);
-OSErr PiltFSRefFromOpenFile_priv(std::int16_t reference, FSRef* file);
+[[nodiscard]] OSErr PiltFSSpecFromOpenFile_priv(std::int16_t reference, FSSpec* file);
+[[nodiscard]] OSErr PiltFSRefFromOpenFile_priv(std::int16_t reference, FSRef* file);

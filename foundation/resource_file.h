@@ -13,6 +13,7 @@ void InitDorvikResFile();
 Handle KMGetDorvikResource_priv(OSType type, std::int16_t id, std::int32_t reserved, OSErr* error);
 Handle KMGetDorvikIndResource_priv(OSType type, std::int16_t index, std::int32_t reserved, OSErr* error);
 std::int16_t KMCountDorvikResources_priv(OSType type, std::int32_t reserved, OSErr* error);
-OSErr KMGetDorvikIndString_priv(std::int16_t id, std::int16_t index, std::int32_t reserved, Str255 text);
-OSErr StartUsingDorvikResFile_priv(std::int16_t* reference);
+[[nodiscard]] OSErr KMGetDorvikIndString_priv(std::int16_t id, std::int16_t index, std::int32_t reserved,
+                                              Str255 text);
+[[nodiscard]] OSErr StartUsingDorvikResFile_priv(std::int16_t* reference);
 void StopUsingDorvikResFile_priv(std::int16_t reference);

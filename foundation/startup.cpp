@@ -9,6 +9,7 @@
 #include "foundation/resource_file.h"
 #include "foundation/thread_storage.h"
 #include "host/controls.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/file_types.h"
 #include "host/memory.h"
@@ -105,14 +106,14 @@ OSErr INIT_KinemoLib() {
   ZeroOutMoviesError();
   const std::int16_t currentFile = CurResFile();
   const OSErr result = withoutExceptions(startUp);
-  _INIT_KinemoStreamingLib(0);
+  dropError("films play without it", _INIT_KinemoStreamingLib(0));
   UseResFile(currentFile);
   isStartingHere = false;
   hasStarted = result == noErr;
   return result;
 }
 
-void TERM_KinemoLib() { CloseCodecManager(); }
+void TERM_KinemoLib() { dropError("it ends with the program", CloseCodecManager()); }
 
 OSErr HereIsDorvikResFile(std::int16_t reference) {
   CurrentResourceFile use(reference);

@@ -23,7 +23,7 @@ class TaskSoonerCallbacks {
   };
 
   // Takes the place of the one with the same procedure and reference constant. memFullErr.
-  OSErr install(const Entry& entry);
+  [[nodiscard]] OSErr install(const Entry& entry);
   // No other thread runs it any more when this returns, so that what it refers to can go.
   void uninstall(KMNextTaskNeededSoonerProc procedure, Word refCon);
   void uninstallAll();

@@ -3,11 +3,11 @@
 
 #include "kinemo/text_encodings.h"
 
-OSErr ConvertBufferToHandle(const void* bytes, TextEncoding source, TextEncoding destination, Size length,
-                            Handle* text);
+[[nodiscard]] OSErr ConvertBufferToHandle(const void* bytes, TextEncoding source, TextEncoding destination,
+                                          Size length, Handle* text);
 
 // A new handle with the two bytes of each unit exchanged; an odd last byte is dropped.
-OSErr KMFlipUnicodeTextBufferToHandle(const void* bytes, Size length, Handle* text);
+[[nodiscard]] OSErr KMFlipUnicodeTextBufferToHandle(const void* bytes, Size length, Handle* text);
 
 void KMGetTextEncodingFromLangCode_priv(std::uint16_t language, std::uint32_t* encoding,
                                         std::uint32_t* windowsEncoding, std::int16_t* script);

@@ -66,5 +66,5 @@ void keepReleasedBlock();
 
 void KMSetComponentsThreadMode(std::int32_t mode);
 
-OSErr EnterMoviesOnThread_priv(std::uint32_t flags);
-OSErr ExitMoviesOnThread_priv();
+[[nodiscard]] OSErr EnterMoviesOnThread_priv(std::uint32_t flags);
+[[nodiscard]] OSErr ExitMoviesOnThread_priv();

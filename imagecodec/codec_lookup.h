@@ -17,7 +17,7 @@ Component FindCodecComponent(Component which, OSType codecType, bool isCompresso
 Component FindNextCodecComponent(Component previous, OSType codecType, bool isCompressor,
                                  CodecFlags flags = {});
 
-OSErr CachedGetCodecInfo(Component codec, OSType codecType, bool isCompressor, CodecInfo* info);
+[[nodiscard]] OSErr CachedGetCodecInfo(Component codec, OSType codecType, bool isCompressor, CodecInfo* info);
 
 // An instance of the codec; when it does not open and was not named, of another one of the type. `opened`
 // says whether the instance is new, and the caller closes it then: an instance that is given is answered as

@@ -33,7 +33,7 @@ struct CodecManager {
 // Starts the codec manager once. All its exported calls begin with this, so that it serves clients that call
 // it first. Other threads wait meanwhile; the thread that starts it passes.
 CodecManager* InitCodecManager();
-OSErr CloseCodecManager();
+[[nodiscard]] OSErr CloseCodecManager();
 
 // Frees the colour tables that codecs have shared; none of them is in use any more.
 void disposeRemapTables();

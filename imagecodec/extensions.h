@@ -42,5 +42,5 @@ Size extensionStart(ImageDescriptionHandle description);
 std::optional<std::string_view> extensionData(ImageDescriptionHandle description, OSType type);
 
 // Adds an extension with these bytes, or puts it in place of the first one of its type.
-OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes);
-OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes);
+[[nodiscard]] OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes);
+[[nodiscard]] OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes);

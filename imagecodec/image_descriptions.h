@@ -25,5 +25,6 @@ struct CompressedFormat {
 };
 
 // Makes the handle the description of an image from this compressor, whose data size is not known yet.
-OSErr FillImageDescriptor(const CompressedFormat& format, const CodecInfo& compressor, std::int16_t width,
-                          std::int16_t height, Fixed hRes, Fixed vRes, ImageDescriptionHandle description);
+[[nodiscard]] OSErr FillImageDescriptor(const CompressedFormat& format, const CodecInfo& compressor,
+                                        std::int16_t width, std::int16_t height, Fixed hRes, Fixed vRes,
+                                        ImageDescriptionHandle description);

@@ -16,13 +16,14 @@ struct DVFormat {
 // NULL for any other codec type.
 const DVFormat* dvFormatOf(ImageDescriptionHandle description);
 
-OSErr getCleanAperture(ImageDescriptionHandle description, CleanAperture* aperture);
+[[nodiscard]] OSErr getCleanAperture(ImageDescriptionHandle description, CleanAperture* aperture);
 PixelAspectRatio pixelAspectRatioOf(ImageDescriptionHandle description);
 std::int32_t encodedWidthOf(ImageDescriptionHandle description);
 
 // The size at which the image is shown: its clean aperture, or all of it. Either address may be NULL.
-OSErr icmGetCleanOrProductionApertureDisplayDimensions(ImageDescriptionHandle description, bool production,
-                                                       Fixed* width, Fixed* height);
+[[nodiscard]] OSErr icmGetCleanOrProductionApertureDisplayDimensions(ImageDescriptionHandle description,
+                                                                     bool production, Fixed* width,
+                                                                     Fixed* height);
 
 // The clean aperture in encoded pixels, and the matrix that brings it to its size on display.
 FixedRect cleanApertureRectOf(ImageDescriptionHandle description);

@@ -25,7 +25,7 @@ struct BandWorld {
   std::uint32_t flags;
   bool mayBeLarger;
 };
-OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& wanted);
+[[nodiscard]] OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& wanted);
 
 // Fills in a copy of the record for a codec, with the plain address of its pixels, which are locked. The
 // answer gives them back their state afterwards; it is -1 when there is none to give back.
@@ -58,7 +58,7 @@ struct MaskBitMap : BitMap {
 void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect);
 
 // A world over pixels that are there already, with the colours that the transfer modes of the current port need.
-OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world);
+[[nodiscard]] OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world);
 
 // Copies through a codec where one can do it, else with Grevel, or with a bits procedure. The mode may have
 // 0x80: lower accuracy will do. Pixels of any registered format will do; GVError tells of errors.

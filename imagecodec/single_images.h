@@ -31,7 +31,7 @@ struct ImageDrawing {
 
 // Decompresses into the pixels of the current port, also while it records a picture. An image of which
 // nothing shows is no error.
-OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& drawing);
+[[nodiscard]] OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& drawing);
 
 // An open codec for as long as the object lives. The client's own instances stay open.
 class CodecInUse {
@@ -48,7 +48,7 @@ class CodecInUse {
   operator ComponentInstance() const { return instance_; }
   operator Word() const { return instance_; }
   Component asComponent() const { return Word(instance_).to<Component>(); }  // for calls that take either
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
 
  private:
   ComponentInstance instance_;

@@ -20,4 +20,4 @@ struct CompressionWork {
   const BandFiller* fillBand = nullptr;
 };
 // Leaves the size of the data and the similarity in the shared record, and reports the frame as completed.
-OSErr DoBandedCompress(ICMSequence sequence, const CompressionWork& work);
+[[nodiscard]] OSErr DoBandedCompress(ICMSequence sequence, const CompressionWork& work);

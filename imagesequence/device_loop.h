@@ -51,10 +51,11 @@ constexpr bool isToTryAgain(OSErr error) {
 // Runs the action once for each screen under the rectangle, which is in the port's coordinates, or once for
 // an offscreen destination. `data` is the frame's data, or the buffer for it. emptyImage when none of it
 // shows. A completion procedure is called once, also after a failure.
-OSErr ICMDeviceLoop(SequenceAction* action, ActionCode code, ICMSequence sequence, RgnHandle mask,
-                    const Rect& rect, PixMapHandle pixels, const void* data, std::uint32_t flags);
+[[nodiscard]] OSErr ICMDeviceLoop(SequenceAction* action, ActionCode code, ICMSequence sequence,
+                                  RgnHandle mask, const Rect& rect, PixMapHandle pixels, const void* data,
+                                  std::uint32_t flags);
 
 // The action itself. The region is where it may draw, NULL for everywhere in the destination; `pixels` are
 // those of the device, in the port's coordinates.
-OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, RgnHandle region,
-                PixMap* pixels, const void* data);
+[[nodiscard]] OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, RgnHandle region,
+                              PixMap* pixels, const void* data);

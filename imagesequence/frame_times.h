@@ -8,7 +8,7 @@ ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given);
 
 // Whether a frame can wait. Those that do must share a clock and come in its order, unless the codec sorts
 // them.
-OSErr checkFrameTime(ICMSequence root, const ICMFrameTimeRecord& next);
+[[nodiscard]] OSErr checkFrameTime(ICMSequence root, const ICMFrameTimeRecord& next);
 
 // A session shows its frames itself, and needs them before it is time.
 void comeEarlier(const SessionDestination& session, ICMFrameTimeRecord* time);

@@ -252,7 +252,7 @@ Kept<ICMSequenceRecord> keepForFrame(ICMSequence sequence);
 // A new record; NULL when memory is short.
 ICMSequence newChannel();
 // paramErr: no sequence, or one that has ended.
-OSErr RemoveChannel(ICMSequence sequence);
+[[nodiscard]] OSErr RemoveChannel(ICMSequence sequence);
 
 // Begins a sequence that serves another one, which may be NULL. The first preparation does not fail the call:
 // its result goes to `prepared`.
@@ -270,13 +270,14 @@ struct DecompressionStart {
   std::uint32_t accuracy;
   Component codec;
 };
-OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
-                                     ICMSequence parent, OSErr* prepared);
+[[nodiscard]] OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
+                                                   ICMSequence parent, OSErr* prepared);
 // The same for the frames of a session, whose destination must live as long as the sequence. NULL for none.
-OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const DecompressionStart& start,
-                                      ICMSequence parent, OSErr* prepared, SessionDestination* destination);
+[[nodiscard]] OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const DecompressionStart& start,
+                                                    ICMSequence parent, OSErr* prepared,
+                                                    SessionDestination* destination);
 // The same without any preparation, for a single image.
-OSErr beginSingleDecompression(ICMSequence* sequence, const DecompressionStart& start);
+[[nodiscard]] OSErr beginSingleDecompression(ICMSequence* sequence, const DecompressionStart& start);
 
 // Fits the matrix to the source rectangle once more.
 void fitMatrixAnew(ICMSequence sequence);

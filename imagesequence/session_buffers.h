@@ -10,8 +10,8 @@ bool hasPixelBuffers(OSType format);
 Rect withoutMargins(const SessionDestination& session, Rect bounds);
 
 // Makes the session's pools when its codecs have changed.
-OSErr renewSessionPools(ICMSequence root);
+[[nodiscard]] OSErr renewSessionPools(ICMSequence root);
 
 // Gives the last stage's image buffer the memory of another pixel buffer, for one frame. Nothing changes when
 // there are no buffers of its format.
-OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence lastStage);
+[[nodiscard]] OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence lastStage);

@@ -35,8 +35,8 @@ void disposeSources(ICMSequence sequence);
 void setSourceAccuracy(ICMSequence sequence, std::uint32_t accuracy);
 
 // Converts the data of a source, or of all that have changed.
-OSErr CDSequenceTranslateSource(DataSource* source);
-OSErr translateChangedSources(ICMSequence sequence);
+[[nodiscard]] OSErr CDSequenceTranslateSource(DataSource* source);
+[[nodiscard]] OSErr translateChangedSources(ICMSequence sequence);
 void emptySourceConversionFields(DataSource* source);
 
 // Gives a codec a source's data in another form: the procedure in each source's record, which is also the
@@ -46,7 +46,7 @@ ComponentResult ICMConvertDataFormat(Word source, Word flags, Word wanted, Word 
 
 // Lets the codec of the next stage make the pixels of the image buffer that it reads. When it takes them
 // back, the stage loses the buffer, and the codecs are chosen anew.
-OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters);
+[[nodiscard]] OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters);
 
 // Gives back all memory that the codec has lent. A client who goes on with the sequence has to be told.
 void disposeCodecMemory(ICMSequence sequence, bool tellsClient);

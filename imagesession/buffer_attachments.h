@@ -34,13 +34,13 @@ AspectRatios icmGetPixelBufferPixelAndPictureAspectRatio(VIPixelBufferRef buffer
                                                          std::int32_t height);
 
 // Of the attachments that propagate.
-OSErr icmPropagateBufferAttachmentsExcept(VIPixelBufferRef source, VIPixelBufferRef destination,
-                                          std::span<const MRStringRef> keys);
+[[nodiscard]] OSErr icmPropagateBufferAttachmentsExcept(VIPixelBufferRef source, VIPixelBufferRef destination,
+                                                        std::span<const MRStringRef> keys);
 
 double usualGammaOf(OSType format);
 
 // ICMUpdateImageDescriptionForVIPixelBuffer. A buffer that states no gamma may be described with the usual
 // one.
-OSErr icmUpdateImageDescriptionForVIPixelBufferInternal(VIPixelBufferRef buffer,
-                                                        ImageDescriptionHandle description, bool* changed,
-                                                        bool withUsualGamma);
+[[nodiscard]] OSErr icmUpdateImageDescriptionForVIPixelBufferInternal(VIPixelBufferRef buffer,
+                                                                      ImageDescriptionHandle description,
+                                                                      bool* changed, bool withUsualGamma);

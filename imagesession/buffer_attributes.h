@@ -13,8 +13,8 @@ bool icmAndVistrelBothKnowPixelFormat(OSType format);
 
 bool icmIsPixelFormatCompatibleWithAttributes(MRNumberRef format, MRDictionaryRef attributes);
 // Those formats of a number or an array that the attributes allow; NULL for none.
-OSErr icmCopyCompatiblePixelFormatList(MRAllocatorRef allocator, MRTypeRef formats,
-                                       MRDictionaryRef attributes, MRTypeRef* compatible);
+[[nodiscard]] OSErr icmCopyCompatiblePixelFormatList(MRAllocatorRef allocator, MRTypeRef formats,
+                                                     MRDictionaryRef attributes, MRTypeRef* compatible);
 
 // A first aperture that is not complete matches every other.
 bool icmCleanAperturesMatch(MRDictionaryRef first, MRDictionaryRef second);

@@ -5,12 +5,10 @@
 #include "kinemo/image_sequences.h"
 
 // ICMCompressionSessionEncodeFrame, which can also copy a buffer that the compressor could keep.
-OSErr icmCompressionSessionEncodeFrameInternal(ICMCompressionSessionRef session, VIPixelBufferRef buffer,
-                                               TimeValue64 displayTimeStamp, TimeValue64 displayDuration,
-                                               std::uint32_t validTimeFlags,
-                                               ICMCompressionFrameOptionsRef frameOptions,
-                                               const ICMSourceTrackingCallbackRecord* tracking,
-                                               Word frameRefCon, bool copiesAlways);
+[[nodiscard]] OSErr icmCompressionSessionEncodeFrameInternal(
+    ICMCompressionSessionRef session, VIPixelBufferRef buffer, TimeValue64 displayTimeStamp,
+    TimeValue64 displayDuration, std::uint32_t validTimeFlags, ICMCompressionFrameOptionsRef frameOptions,
+    const ICMSourceTrackingCallbackRecord* tracking, Word frameRefCon, bool copiesAlways);
 
 // Where a frame of a compression sequence goes: the reference constant of such a frame is the address of
 // this.
@@ -24,5 +22,5 @@ struct EncodedFrameTransfer {
 };
 // The output procedure for them. Its reference constant is the sequence's description, which becomes that of
 // the frames.
-OSErr icmCopyEncodedFrameToClientBuffer(Word description, ICMCompressionSessionRef session, OSErr error,
-                                        ICMEncodedFrame frame, void* reserved);
+[[nodiscard]] OSErr icmCopyEncodedFrameToClientBuffer(Word description, ICMCompressionSessionRef session,
+                                                      OSErr error, ICMEncodedFrame frame, void* reserved);

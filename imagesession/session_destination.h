@@ -102,8 +102,8 @@ std::int32_t icmDecompressionSessionGetOutputAheadAdjustTime(const SessionDestin
                                                              TimeScale scale, Fixed rate);
 
 // Makes the pools for images of this size. A pool that cannot be made leaves the old one in its place.
-OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* destination, std::int32_t width,
-                                                std::int32_t height);
+[[nodiscard]] OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* destination,
+                                                              std::int32_t width, std::int32_t height);
 
 // Tells the client of a frame. The buffer is what its decompressor has completed it with; without one the
 // picture lies in the sequence's image buffer.

@@ -5,7 +5,7 @@
 #include "kinemo/types.h"
 
 // Sets one of the movie properties 'ac3p', 'ac3m', 'ac3l', 'ac3d' and 'AC3E' of class 'audi'.
-OSErr setAC3Property(Movie movie, OSType property, const void* value);
+[[nodiscard]] OSErr setAC3Property(Movie movie, OSType property, const void* value);
 
 // Both answer 0, an error number or a code of the host's audio services.
 

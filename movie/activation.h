@@ -21,9 +21,9 @@ TimeValue activeSegmentEnd(Movie movie);
 void movieDurationChanged(Movie movie);
 void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* duration);
 
-OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
+[[nodiscard]] OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
 // The same, but records nothing.
-OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
-OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCompleteUPP completion,
-                           Word refCon);
+[[nodiscard]] OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
+[[nodiscard]] OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate,
+                                         PrePrerollCompleteUPP completion, Word refCon);
 void AbortPrePrerollMovie_priv(Movie movie, OSErr error);

@@ -9,14 +9,14 @@ inline bool hasNoHandler(Media media) { return isMedia(media) && !(*media)->hand
 
 // Checks the media, hands the arguments on to its handler, and records what that answers.
 template <typename Call, typename... Arguments>
-OSErr askHandler(Media media, Call call, Arguments... arguments) {
+[[nodiscard]] OSErr askHandler(Media media, Call call, Arguments... arguments) {
   if (!isValid(media)) return invalidMedia;
   return recorded(static_cast<OSErr>(call((*media)->handler, arguments...)));
 }
 
 // The same for calls that change the media when they succeed.
 template <typename Call, typename... Arguments>
-OSErr changeByHandler(Media media, Call call, Arguments... arguments) {
+[[nodiscard]] OSErr changeByHandler(Media media, Call call, Arguments... arguments) {
   const OSErr error = askHandler(media, call, arguments...);
   if (error == noErr) BumpMediaSeed_priv(media);
   return error;

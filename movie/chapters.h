@@ -6,7 +6,7 @@
 
 // Dictionaries with "Name", "StartTime" and "EndTime", in the order of their times. The caller owns the list;
 // NULL after an error.
-OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters);
+[[nodiscard]] OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters);
 
 // Other programs also find chapters in a list that a film's user data has. Nobody here changes the times in it,
 // so it goes when an edit has made them wrong.

@@ -7,22 +7,25 @@
 
 ComponentInstance NewMovieController_priv(Movie movie, const Rect* rect, std::uint32_t flags);
 void DisposeMovieController_priv(ComponentInstance controller);
-OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, ComponentInstance controller);
+[[nodiscard]] OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie,
+                                                                          ComponentInstance controller);
 
-OSErr AddMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActionsUPP procedure, Word refCon);
-OSErr RemoveMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActionsUPP procedure,
-                                              Word refCon);
-OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomContainer actions);
+[[nodiscard]] OSErr AddMovieExecuteWiredActionsProc_priv(Movie movie, MovieExecuteWiredActionsUPP procedure,
+                                                         Word refCon);
+[[nodiscard]] OSErr RemoveMovieExecuteWiredActionsProc_priv(Movie movie,
+                                                            MovieExecuteWiredActionsUPP procedure,
+                                                            Word refCon);
+[[nodiscard]] OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomContainer actions);
 
-OSErr SetMovieParentTrack_priv(Movie movie, Track track);
-OSErr GetMovieParentTrack_priv(Movie movie, Track* track);
-OSErr GetMovieKMList_priv(Movie movie, KMList* list);
+[[nodiscard]] OSErr SetMovieParentTrack_priv(Movie movie, Track track);
+[[nodiscard]] OSErr GetMovieParentTrack_priv(Movie movie, Track* track);
+[[nodiscard]] OSErr GetMovieKMList_priv(Movie movie, KMList* list);
 void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon);
 
-OSErr KMTempNewHandle_priv(Size size, Handle* handle);
-OSErr GetKMContextPropertyInfo_priv(Word context, OSType propertyClass, OSType property, OSType* type,
-                                    std::uint32_t* size, std::uint32_t* flags);
-OSErr GetKMContextProperty_priv(Word context, OSType propertyClass, OSType property, std::uint32_t size,
-                                void* value, std::uint32_t* sizeUsed);
-OSErr SetKMContextProperty_priv(Word context, OSType propertyClass, OSType property, std::uint32_t size,
-                                const void* value);
+[[nodiscard]] OSErr KMTempNewHandle_priv(Size size, Handle* handle);
+[[nodiscard]] OSErr GetKMContextPropertyInfo_priv(Word context, OSType propertyClass, OSType property,
+                                                  OSType* type, std::uint32_t* size, std::uint32_t* flags);
+[[nodiscard]] OSErr GetKMContextProperty_priv(Word context, OSType propertyClass, OSType property,
+                                              std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr SetKMContextProperty_priv(Word context, OSType propertyClass, OSType property,
+                                              std::uint32_t size, const void* value);

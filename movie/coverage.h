@@ -32,7 +32,7 @@ struct CoverageBlock {
   bool needsComposite;
 };
 // Finds out whether the track hides others, and when that may change next. Always 0.
-OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block);
+[[nodiscard]] OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block);
 
 // The track's media hears with the next task where it draws now.
 void drawingPlaceChanged(Track track);
@@ -41,14 +41,14 @@ void drawingPlaceChanged(Track track);
 
 // Makes it, or lets it be when it still fits. The movie's regions must be current. The result is recorded; a
 // buffer that does not fit into memory is no error: the movie then draws without one.
-OSErr MakeCompositeBuffer_priv(Movie movie);
+[[nodiscard]] OSErr MakeCompositeBuffer_priv(Movie movie);
 void DisposeCompositeBuffer_priv(Movie movie, bool tellMedia);
 // Does one or the other, as the tracks need it.
 void chooseCompositeBuffer(Movie movie);
 // Disposes of it, but hands the world over unless `keep` is NULL.
 void DisposeCompositeBuffer2(Movie movie, bool tellMedia, GWorldPtr* keep);
-OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags);
-OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags);
+[[nodiscard]] OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags);
+[[nodiscard]] OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags);
 void SetMovieBufferGWorld_priv(Movie movie, GWorldPtr world, GDHandle device);
 
 // --- Where tracks are drawn
@@ -61,7 +61,7 @@ struct DrawingPlace {
 };
 DrawingPlace drawingPlace(Track track);
 // Tells a media handler where to draw. The two are the same.
-OSErr CallMediaGWorldChanged(Media media, Word movie);
+[[nodiscard]] OSErr CallMediaGWorldChanged(Media media, Word movie);
 OSErr TellMediaGWorldChanged_priv(Media media, Movie movie);
 void SetTrackGWorld_priv(Track track, GWorldPtr world, GDHandle device, TrackTransferUPP transfer,
                          Word refCon);
@@ -76,11 +76,12 @@ using EraseProc = void (*)(Word area);
 void CoolErase_priv(Movie movie, CGrafPtr port, EraseProc erase, Word area);
 
 void SetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP uncover, MovieRgnCoverUPP cover, Word refCon);
-OSErr GetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP* uncover, MovieRgnCoverUPP* cover, Word* refCon);
+[[nodiscard]] OSErr GetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP* uncover, MovieRgnCoverUPP* cover,
+                                            Word* refCon);
 void SetMovieDrawingCompleteProc_priv(Movie movie, std::uint32_t flags, MovieDrawingCompleteUPP procedure,
                                       Word refCon);
 // Calls the procedure whenever the movie was served.
 void SetMovieDrawingCompleteProcOld_priv(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon);
 
-OSErr SetMovieColorTable_priv(Movie movie, CTabHandle colors);
-OSErr GetMovieColorTable_priv(Movie movie, CTabHandle* colors);
+[[nodiscard]] OSErr SetMovieColorTable_priv(Movie movie, CTabHandle colors);
+[[nodiscard]] OSErr GetMovieColorTable_priv(Movie movie, CTabHandle* colors);

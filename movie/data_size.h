@@ -4,7 +4,8 @@
 #include "kinemo/types.h"
 
 std::int32_t GetMovieDataSize_priv(Movie movie, TimeValue start, TimeValue duration);
-OSErr GetMovieDataSize64_priv(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size);
+[[nodiscard]] OSErr GetMovieDataSize64_priv(Movie movie, TimeValue start, TimeValue duration,
+                                            std::int64_t* size);
 enum : std::uint32_t { enabledTracksOnly = 0x1 };
-OSErr GetMovieDataSize64WithFlags(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size,
-                                  std::uint32_t flags);
+[[nodiscard]] OSErr GetMovieDataSize64WithFlags(Movie movie, TimeValue start, TimeValue duration,
+                                                std::int64_t* size, std::uint32_t flags);

@@ -14,8 +14,9 @@ TimeValue64 mediaTimeInWholeTrack(Track track, TimeValue64 time);
 
 std::int32_t GetTrackEditCount_priv(Track track);
 std::int32_t GetTrackEditIndex_priv(Track track, TimeValue time);
-OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
-                            TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate);
+[[nodiscard]] OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start,
+                                          TimeValue* duration, TimeValue* mediaTime, TimeValue* mediaDuration,
+                                          Fixed* rate);
 // What that call tells, with media times of any length.
 struct TrackEdit {
   TimeValue start, duration;
@@ -23,7 +24,7 @@ struct TrackEdit {
   Fixed rate;
   TimeValue64 end() const { return TimeValue64{start} + duration; }
 };
-OSErr getTrackEdit(Track track, std::int32_t index, TrackEdit* edit);
+[[nodiscard]] OSErr getTrackEdit(Track track, std::int32_t index, TrackEdit* edit);
 Fixed GetTrackEditRate_priv(Track track, TimeValue time);
 Fixed GetTrackEditRate64_priv(Track track, TimeValue64 time);
 TimeValue GetTrackOffset_priv(Track track);
@@ -31,8 +32,8 @@ void SetTrackOffset_priv(Track track, TimeValue offset);
 
 // When the track presents a sample: the nearest time from `trackTime` on, backward when the direction is
 // below 0. -1 when it does not.
-OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,
-                             TimeValue* foundTime);
+[[nodiscard]] OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime,
+                                           std::int32_t direction, TimeValue* foundTime);
 
 // The edit list after its first slot: edit n is at [n - 1].
 TrackEditEntry* trackEdits(Track track);

@@ -14,8 +14,8 @@ enum FlashControlState : std::uint32_t {
 };
 
 // Around the opening of a movie: the first notes that it goes on, the second settles what was found.
-OSErr initializeFlashSecurityControlState(Movie movie);
-OSErr updateFlashSecurityControlState(Movie movie);
+[[nodiscard]] OSErr initializeFlashSecurityControlState(Movie movie);
+[[nodiscard]] OSErr updateFlashSecurityControlState(Movie movie);
 
 // What the user prefers. There is nothing to choose.
 std::int32_t getFlashControlPreference();

@@ -6,14 +6,14 @@
 
 bool EqualHandles_priv(Handle a, Handle b);
 bool SizedDataHEqual_priv(Handle a, Handle b);
-OSErr CopyHandleData_priv(Handle from, Handle to);
+[[nodiscard]] OSErr CopyHandleData_priv(Handle from, Handle to);
 
 Handle NewTypedHandleClear_priv(Size size, OSType type);
 Handle KMNewTypedHandle_priv(Size size, OSType type, OSErr* error);
 Handle KMNewTypedHandleClear_priv(Size size, OSType type, OSErr* error);
 
 // A new empty region; a failure is answered and recorded.
-OSErr CoolNewRgn_priv(RgnHandle* region);
+[[nodiscard]] OSErr CoolNewRgn_priv(RgnHandle* region);
 RgnHandle CloneRgn_priv(RgnHandle region);
 // NULL only equals NULL.
 bool AreRegionsEqual_priv(RgnHandle a, RgnHandle b);

@@ -6,4 +6,5 @@
 #include "host/types.h"
 
 // The text as a string, which the caller owns; NULL after an error.
-OSErr copyTextOfLanguage(const void* bytes, Size size, std::int16_t language, MRStringRef* string);
+[[nodiscard]] OSErr copyTextOfLanguage(const void* bytes, Size size, std::int16_t language,
+                                       MRStringRef* string);

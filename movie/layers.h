@@ -23,7 +23,7 @@ void PrivateSetTrackMatrix_priv(Track track, const MatrixRecord* matrix);
 void TrackMatrixChanged_priv(Track track);
 // Where the tracks are on the display is no longer known.
 void MovieTracksDisplayChanged(Movie movie);
-OSErr GetTrackDisplayMatrix_priv(Track track, MatrixRecord* matrix);
+[[nodiscard]] OSErr GetTrackDisplayMatrix_priv(Track track, MatrixRecord* matrix);
 // Brings the track's display matrices up to date, with what its media handler says now.
 void refreshDisplayMatrix(Track track);
 

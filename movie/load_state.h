@@ -15,6 +15,6 @@ std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie);
 
 // Whether importers know all of the movie, which must be so before it is saved: dataStillArriving while they
 // wait for data, or why that will never come. They take what is there now.
-OSErr finishImport(Movie movie);
+[[nodiscard]] OSErr finishImport(Movie movie);
 // ... or until this time of it, before that is copied.
-OSErr finishImport(Movie movie, TimeValue64 end);
+[[nodiscard]] OSErr finishImport(Movie movie, TimeValue64 end);

@@ -14,14 +14,20 @@ enum : std::uint32_t {
   loadForCopying = 0x80000000,  // whoever asks reads all of the data next
 };
 
-OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags);
-OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
-OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags);
+[[nodiscard]] OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration,
+                                          std::uint32_t flags);
+[[nodiscard]] OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration,
+                                          std::uint32_t flags);
+[[nodiscard]] OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration,
+                                          std::uint32_t flags);
 
 // A part of the track or media, without reporting progress.
-OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
-OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue64 time, TimeValue64 duration, std::uint32_t flags);
+[[nodiscard]] OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration,
+                                                 std::uint32_t flags);
+[[nodiscard]] OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue64 time, TimeValue64 duration,
+                                                 std::uint32_t flags);
 // Tells the media that all of its parts have been asked for.
 OSErr LoadMediaIntoRamComplete_priv(Media media);
 
-OSErr KMGetMovieMissingComponents_priv(Movie movie, MRDictionaryRef options, MRArrayRef* missing);
+[[nodiscard]] OSErr KMGetMovieMissingComponents_priv(Movie movie, MRDictionaryRef options,
+                                                     MRArrayRef* missing);

@@ -35,19 +35,19 @@ std::int16_t GetMediaQuality_priv(Media media);
 void SetMediaQuality_priv(Media media, std::int16_t quality);
 
 TimeValue GetMediaDuration_priv(Media media);
-OSErr SetMediaDuration_priv(Media media, TimeValue duration);
+[[nodiscard]] OSErr SetMediaDuration_priv(Media media, TimeValue duration);
 TimeValue64 GetMediaDecodeDuration_priv(Media media);
 TimeValue64 GetMediaDisplayStartTime_priv(Media media);
 TimeValue64 GetMediaDisplayEndTime_priv(Media media);
 TimeValue64 GetMediaDisplayDuration_priv(Media media);
 TimeValue64 GetMediaAdvanceDecodeTime_priv(Media media);
 bool MediaContainsDisplayOffsets_priv(Media media);
-OSErr SetMediaBoundaryTimes_priv(Media media, TimeValue64 decodeDuration, TimeValue64 displayStartTime,
-                                 TimeValue64 displayEndTime, TimeValue64 advanceDecodeTime,
-                                 bool hasDisplayOffsets);
-OSErr GetMediaBoundaryTimes_priv(Media media, TimeValue64* decodeDuration, TimeValue64* displayStartTime,
-                                 TimeValue64* displayEndTime, TimeValue64* advanceDecodeTime,
-                                 bool* hasDisplayOffsets);
+[[nodiscard]] OSErr SetMediaBoundaryTimes_priv(Media media, TimeValue64 decodeDuration,
+                                               TimeValue64 displayStartTime, TimeValue64 displayEndTime,
+                                               TimeValue64 advanceDecodeTime, bool hasDisplayOffsets);
+[[nodiscard]] OSErr GetMediaBoundaryTimes_priv(Media media, TimeValue64* decodeDuration,
+                                               TimeValue64* displayStartTime, TimeValue64* displayEndTime,
+                                               TimeValue64* advanceDecodeTime, bool* hasDisplayOffsets);
 
 // Bumping counts for the media, its track and its movie. It does nothing while the movie's seeds are frozen.
 std::uint32_t GetMediaSeed_priv(Media media);

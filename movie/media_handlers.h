@@ -10,33 +10,38 @@
 
 // Finds, opens and initialises a handler for the type. The media gets this description instead of the
 // component's own when there is one.
-OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
-                                  const HandlerDescription* description);
+[[nodiscard]] OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
+                                                const HandlerDescription* description);
 // What a media keeps of its handler's component: the description and the name.
-OSErr describeHandler(Component component, HandlerDescription* description, OwnedHandle* name);
+[[nodiscard]] OSErr describeHandler(Component component, HandlerDescription* description, OwnedHandle* name);
 // Opens a handler that belongs to no media. noHandlerFound when there is none for the type, handlerNotOpened
 // when it does not open, componentNotThreadSafeErr when this thread may not have it.
-OSErr InitMediaProcs(OSType type, ComponentInstance* handler);
+[[nodiscard]] OSErr InitMediaProcs(OSType type, ComponentInstance* handler);
 
 // Tells the handler that its movie is complete, with all that it needs to know of it. A handler whose data is
 // not found answers 0: its track is disabled and marked as unresolved.
-OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
+[[nodiscard]] OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
 
 // Gives the handler of an active movie's track the movie's audio context when it needs one.
-OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media);
+[[nodiscard]] OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media);
 
-OSErr SetMediaHandler_priv(Media media, Component component);
-OSErr GetMediaHandlerDescription_priv(Media media, OSType* mediaType, Str255 name, OSType* manufacturer);
+[[nodiscard]] OSErr SetMediaHandler_priv(Media media, Component component);
+// 0 for none.
+OSType mediaTypeOf(Media media);
+OSType mediaTypeOf(Track track);
+[[nodiscard]] OSErr GetMediaHandlerDescription_priv(Media media, OSType* mediaType, Str255 name,
+                                                    OSType* manufacturer);
 // The same of a component.
-OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name, OSType* manufacturer);
+[[nodiscard]] OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name,
+                                          OSType* manufacturer);
 
-OSErr GetMediaPropertyAtom_priv(Media media, KMAtomContainer* properties);
-OSErr SetMediaPropertyAtom_priv(Media media, KMAtomContainer properties);
-OSErr GetMediaInputMap_priv(Media media, KMAtomContainer* map);
-OSErr SetMediaInputMap_priv(Media media, KMAtomContainer map);
+[[nodiscard]] OSErr GetMediaPropertyAtom_priv(Media media, KMAtomContainer* properties);
+[[nodiscard]] OSErr SetMediaPropertyAtom_priv(Media media, KMAtomContainer properties);
+[[nodiscard]] OSErr GetMediaInputMap_priv(Media media, KMAtomContainer* map);
+[[nodiscard]] OSErr SetMediaInputMap_priv(Media media, KMAtomContainer map);
 
 // The fill procedure of a read state that has everything in memory.
-OSErr getNoDataMH(PublicMovieReadState* state, std::uint32_t size);
+[[nodiscard]] OSErr getNoDataMH(PublicMovieReadState* state, std::uint32_t size);
 
 // The movie's listener on its audio context: hands changes on to the movie's own listeners.
 void AudioContextIOProcListenerCallback(KMAudioContext source, OSType propertyClass, OSType property,

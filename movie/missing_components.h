@@ -12,4 +12,4 @@ struct MissingComponentsReport {
 };
 
 // Adds what one media says to the report. Always 0.
-OSErr getMediaMissingComponents(Media media, Word report);
+[[nodiscard]] OSErr getMediaMissingComponents(Media media, Word report);

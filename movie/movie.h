@@ -40,11 +40,11 @@ void DisposeMovie_priv(Movie movie);
 // answers the first error and records it.
 using TrackProc = OSErr (*)(Track track, Word refCon);
 using MediaProc = OSErr (*)(Media media, Word refCon);
-OSErr ForEachTrack_priv(Movie movie, TrackProc procedure, Word refCon);
-OSErr ForEachMedia_priv(Movie movie, MediaProc procedure, Word refCon);
+[[nodiscard]] OSErr ForEachTrack_priv(Movie movie, TrackProc procedure, Word refCon);
+[[nodiscard]] OSErr ForEachMedia_priv(Movie movie, MediaProc procedure, Word refCon);
 // For ForEachTrack_priv: tells the media of an enabled track whether its movie is active (a bool in the
 // Word).
-OSErr tellMediaActiveChanged(Track track, Word active);
+[[nodiscard]] OSErr tellMediaActiveChanged(Track track, Word active);
 
 Track GetMovieIndTrack_priv(Movie movie, std::int32_t index);
 Track GetMovieTrack_priv(Movie movie, std::int32_t trackID);

@@ -7,7 +7,8 @@
 
 OSErr InvalidateMovieRegion_priv(Movie movie, RgnHandle region);
 OSErr UpdateMovie_priv(Movie movie);
-OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t flags, std::uint32_t* outFlags);
+[[nodiscard]] OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t flags,
+                                        std::uint32_t* outFlags);
 
 PicHandle GetMoviePict_priv(Movie movie, TimeValue time);
 PicHandle GetMoviePosterPict_priv(Movie movie);

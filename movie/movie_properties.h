@@ -6,15 +6,15 @@
 #include "kinemo/movie_properties.h"
 #include "kinemo/types.h"
 
-OSErr KMGetMoviePropertyInfo_priv(Movie movie, OSType propertyClass, OSType property, OSType* type,
-                                  std::uint32_t* size, std::uint32_t* flags);
-OSErr KMGetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
-                              void* value, std::uint32_t* sizeUsed);
-OSErr KMSetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
-                              const void* value);
+[[nodiscard]] OSErr KMGetMoviePropertyInfo_priv(Movie movie, OSType propertyClass, OSType property,
+                                                OSType* type, std::uint32_t* size, std::uint32_t* flags);
+[[nodiscard]] OSErr KMGetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property,
+                                            std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr KMSetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property,
+                                            std::uint32_t size, const void* value);
 
-OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
-                                      KMMoviePropertyListenerUPP listener, Word refCon);
+[[nodiscard]] OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
+                                                    KMMoviePropertyListenerUPP listener, Word refCon);
 OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
                                          KMMoviePropertyListenerUPP listener, Word refCon);
 // Tells those who listen to a property of the movie that it has changed. Other threads than the movie's own
@@ -28,21 +28,21 @@ void listenToAudioDevice(Movie movie);
 void stopListeningToAudioDevice(Movie movie);
 
 // The movie's work context, with the movie's identifier; made when there is none.
-OSErr assureMovieWorkContext(Movie movie);
+[[nodiscard]] OSErr assureMovieWorkContext(Movie movie);
 
 // What the movie's metadata says under a common key. Of texts in several languages the one that a script
 // would get, which suits the user.
-OSErr copyMetaDataText(Movie movie, OSType commonKey, MRStringRef* text);
+[[nodiscard]] OSErr copyMetaDataText(Movie movie, OSType commonKey, MRStringRef* text);
 
-OSErr KMCopyMovieProfileInformation_priv(Movie movie, MRTypeRef* information);
-OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information);
-OSErr KMCopyTrackProfileInformation_priv(Track track, MRTypeRef* information);
-OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information);
-OSErr GetMoviePropertyAtom_priv(Movie movie, KMAtomContainer* properties);
-OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties);
+[[nodiscard]] OSErr KMCopyMovieProfileInformation_priv(Movie movie, MRTypeRef* information);
+[[nodiscard]] OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information);
+[[nodiscard]] OSErr KMCopyTrackProfileInformation_priv(Track track, MRTypeRef* information);
+[[nodiscard]] OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information);
+[[nodiscard]] OSErr GetMoviePropertyAtom_priv(Movie movie, KMAtomContainer* properties);
+[[nodiscard]] OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties);
 // Whether the handle is that of a live movie, track or media: also for one that may be gone.
 bool rValidateMovie(Movie movie);
 bool rValidateTrack(Track track);
 bool rValidateMedia(Media media);
-OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer);
-OSErr KMSetMoviePrivateInfo_priv(OSType selector, Word owner, std::uint32_t value);
+[[nodiscard]] OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer);
+[[nodiscard]] OSErr KMSetMoviePrivateInfo_priv(OSType selector, Word owner, std::uint32_t value);

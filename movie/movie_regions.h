@@ -18,7 +18,7 @@ enum RegionMode : std::int16_t {
 RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, std::int16_t mode);
 
 // Maps the region in place. One that would become too complicated becomes the rectangle around it.
-OSErr mapArea(const MatrixRecord& matrix, RgnHandle region);
+[[nodiscard]] OSErr mapArea(const MatrixRecord& matrix, RgnHandle region);
 
 // What the tracks of a usage cover on the display within a stretch of the movie. With `update` everything
 // that the movie and its tracks keep of their regions is brought up to date as well.
@@ -33,9 +33,9 @@ void UpdateMovieFinalBounds_priv(Movie movie);
 void leaveDisplay(Track track);
 
 void GetMovieBox_priv(Movie movie, Rect* box);
-OSErr SetMovieBox_priv(Movie movie, const Rect* box);
+[[nodiscard]] OSErr SetMovieBox_priv(Movie movie, const Rect* box);
 // Only the matrix changes. The pictures end exactly where the box does.
-OSErr fitMovie(Movie movie, const Rect& box);
+[[nodiscard]] OSErr fitMovie(Movie movie, const Rect& box);
 void GetMovieNaturalBoundsRect_priv(Movie movie, Rect* bounds);
 void GetPosterBox_priv(Movie movie, Rect* box);
 void SetPosterBox_priv(Movie movie, const Rect* box);

@@ -4,7 +4,7 @@
 
 #include "kinemo/types.h"
 
-OSErr CopyMovieSettings_priv(Movie from, Movie to);
+[[nodiscard]] OSErr CopyMovieSettings_priv(Movie from, Movie to);
 
 // Moves selection, preview and poster into a movie that has become shorter.
 void keepTimesInMovie(Movie movie);

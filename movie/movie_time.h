@@ -26,7 +26,8 @@ void ChooseMovieClock_priv(Movie movie, std::int32_t flags);
 void replaceLostMaster(Movie movie);
 void SetMovieMasterClock_priv(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero);
 void SetMovieMasterTimeBase_priv(Movie movie, TimeBase master, const TimeRecord* slaveZero);
-OSErr GetMovieRateChangeConstraints_priv(Movie movie, TimeRecord* minimumDelay, TimeRecord* maximumDelay);
+[[nodiscard]] OSErr GetMovieRateChangeConstraints_priv(Movie movie, TimeRecord* minimumDelay,
+                                                       TimeRecord* maximumDelay);
 
 // What the movie does when the rate or the time of its time base has changed. They can also be called
 // directly, with NULL for the callback.

@@ -3,7 +3,8 @@
 
 #include "kinemo/next_task.h"
 
-OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale);
-OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, TimeScale scale,
-                                                 std::uint32_t flags, Word refCon);
+[[nodiscard]] OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale);
+[[nodiscard]] OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure,
+                                                               TimeScale scale, std::uint32_t flags,
+                                                               Word refCon);
 OSErr KMUninstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, Word refCon);

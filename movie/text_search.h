@@ -6,7 +6,7 @@
 #include "kinemo/types.h"
 
 // The same for a string, whatever the languages of the tracks.
-OSErr searchMovieForString(Movie movie, MRStringRef text, std::uint32_t flags, Track* track, TimeValue* time,
-                           std::int32_t* offset);
-OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32_t flags, Track* track,
-                           TimeValue* time, std::int32_t* offset);
+[[nodiscard]] OSErr searchMovieForString(Movie movie, MRStringRef text, std::uint32_t flags, Track* track,
+                                         TimeValue* time, std::int32_t* offset);
+[[nodiscard]] OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32_t flags,
+                                         Track* track, TimeValue* time, std::int32_t* offset);

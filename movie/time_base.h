@@ -51,21 +51,22 @@ std::int32_t GetTimeBaseFlags_priv(TimeBase base);
 void SetTimeBaseFlags_priv(TimeBase base, std::int32_t flags);
 
 std::int32_t GetTimeBaseStatus_priv(TimeBase base, TimeRecord* unpinned);
-OSErr GetTimeBaseRateChangeStatus_priv(TimeBase base, TimeScale scale, Fixed* rate, std::int32_t* status,
-                                       TimeRecord* timeAtChange, TimeRecord* sourceTimeAtChange,
-                                       TimeRecord* unpinned);
+[[nodiscard]] OSErr GetTimeBaseRateChangeStatus_priv(TimeBase base, TimeScale scale, Fixed* rate,
+                                                     std::int32_t* status, TimeRecord* timeAtChange,
+                                                     TimeRecord* sourceTimeAtChange, TimeRecord* unpinned);
 
 ComponentInstance GetTimeBaseMasterClock_priv(TimeBase base);
 void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const TimeRecord* slaveZero);
 TimeBase GetTimeBaseMasterTimeBase_priv(TimeBase base);
 void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero);
-OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset);
+[[nodiscard]] OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset);
 TimeBase GetTimeBaseMasterOffsetTimeBase_priv(TimeBase base);
 
-OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base);
+[[nodiscard]] OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base);
 // Whether time bases of other movies would leave the thread with this one.
 bool leadsOtherMovies(TimeBase base);
-OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base);
-OSErr GetTimeBaseThreadAttachState_priv(TimeBase base, bool* attachedHere, bool* attachedAnywhere);
+[[nodiscard]] OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base);
+[[nodiscard]] OSErr GetTimeBaseThreadAttachState_priv(TimeBase base, bool* attachedHere,
+                                                      bool* attachedAnywhere);
 
-OSErr KMGetWallClockTimeBase_priv(TimeBase* base);
+[[nodiscard]] OSErr KMGetWallClockTimeBase_priv(TimeBase* base);

@@ -7,22 +7,22 @@ struct MoviesPerThreadStorage;
 
 KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type);
 void DisposeCallBack_priv(KMCallBack callBack);
-OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon, Word param1, Word param2,
-                      Word param3);
+[[nodiscard]] OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon, Word param1,
+                                    Word param2, Word param3);
 void CancelCallBack_priv(KMCallBack callBack);
 void ExecuteCallBack_priv(KMCallBack callBack);
 std::int32_t GetCallBackType_priv(KMCallBack callBack);
 TimeBase GetCallBackTimeBase_priv(KMCallBack callBack);
 
-OSErr AddCallBackToTimeBase_priv(KMCallBack callBack);
-OSErr RemoveCallBackFromTimeBase_priv(KMCallBack callBack);
+[[nodiscard]] OSErr AddCallBackToTimeBase_priv(KMCallBack callBack);
+[[nodiscard]] OSErr RemoveCallBackFromTimeBase_priv(KMCallBack callBack);
 KMCallBack GetFirstCallBack_priv(TimeBase base);
 KMCallBack GetNextCallBack_priv(KMCallBack callBack);
 
-OSErr QueueSyncTask_priv(KMSyncTask task);
-OSErr DequeueSyncTask_priv(KMSyncTask task);
-OSErr QueueSyncTaskOnTimeBaseThread_priv(KMSyncTask task, TimeBase base);
-OSErr DequeueSyncTaskFromTimeBaseThread_priv(KMSyncTask task, TimeBase base);
+[[nodiscard]] OSErr QueueSyncTask_priv(KMSyncTask task);
+[[nodiscard]] OSErr DequeueSyncTask_priv(KMSyncTask task);
+[[nodiscard]] OSErr QueueSyncTaskOnTimeBaseThread_priv(KMSyncTask task, TimeBase base);
+[[nodiscard]] OSErr DequeueSyncTaskFromTimeBaseThread_priv(KMSyncTask task, TimeBase base);
 void KMDoCallBacks_priv();
 
 // Runs what has fired on a thread; nothing for NULL. The pass chooses which: 0 first the sync tasks, then the

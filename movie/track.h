@@ -10,7 +10,7 @@ Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t vo
 // The track alone, without dimensions and volume.
 Track PrivateNewMovieTrack_priv(Movie movie);
 // Lets the movie's list of tracks hold so many.
-OSErr makeRoomForTracks(Movie movie, std::size_t count);
+[[nodiscard]] OSErr makeRoomForTracks(Movie movie, std::size_t count);
 // The ID for a new track: the next one, or behind the largest one any that is unused.
 std::int32_t takeTrackID(Movie movie);
 void DisposeMovieTrack_priv(Track track);
@@ -51,4 +51,4 @@ void BumpTrackSeed_priv(Track track);
 
 // For ForEachTrack_priv: does what the track's load settings ask for. The first pass starts loading, the
 // second, with true in the Word, ends it.
-OSErr preloadTrack(Track track, Word complete);
+[[nodiscard]] OSErr preloadTrack(Track track, Word complete);

@@ -5,18 +5,19 @@
 #include "kinemo/track_properties.h"
 #include "kinemo/types.h"
 
-OSErr KMGetTrackPropertyInfo_priv(Track track, OSType propertyClass, OSType property, OSType* type,
-                                  std::uint32_t* size, std::uint32_t* flags);
+[[nodiscard]] OSErr KMGetTrackPropertyInfo_priv(Track track, OSType propertyClass, OSType property,
+                                                OSType* type, std::uint32_t* size, std::uint32_t* flags);
 // The same, if wanted without asking the media handler.
-OSErr KMGetTrackPropertyInfo_Internal(Track track, OSType propertyClass, OSType property, OSType* type,
-                                      std::uint32_t* size, std::uint32_t* flags, bool askHandler);
-OSErr KMGetTrackProperty_priv(Track track, OSType propertyClass, OSType property, std::uint32_t size,
-                              void* value, std::uint32_t* sizeUsed);
-OSErr KMSetTrackProperty_priv(Track track, OSType propertyClass, OSType property, std::uint32_t size,
-                              const void* value);
+[[nodiscard]] OSErr KMGetTrackPropertyInfo_Internal(Track track, OSType propertyClass, OSType property,
+                                                    OSType* type, std::uint32_t* size, std::uint32_t* flags,
+                                                    bool askHandler);
+[[nodiscard]] OSErr KMGetTrackProperty_priv(Track track, OSType propertyClass, OSType property,
+                                            std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr KMSetTrackProperty_priv(Track track, OSType propertyClass, OSType property,
+                                            std::uint32_t size, const void* value);
 
-OSErr KMAddTrackPropertyListener_priv(Track track, OSType propertyClass, OSType property,
-                                      KMTrackPropertyListenerUPP listener, Word refCon);
+[[nodiscard]] OSErr KMAddTrackPropertyListener_priv(Track track, OSType propertyClass, OSType property,
+                                                    KMTrackPropertyListenerUPP listener, Word refCon);
 OSErr KMRemoveTrackPropertyListener_priv(Track track, OSType propertyClass, OSType property,
                                          KMTrackPropertyListenerUPP listener, Word refCon);
 
@@ -24,10 +25,10 @@ OSErr KMRemoveTrackPropertyListener_priv(Track track, OSType propertyClass, OSTy
 OSErr notifyTrackListeners(Track track, OSType propertyClass, OSType property);
 
 // Whether the track's pictures can be shown just as its samples are: upright, whole, in plain copy mode.
-OSErr areTrackVideoSamplesSufficientForVisualRendering(Track track, bool* answer);
+[[nodiscard]] OSErr areTrackVideoSamplesSufficientForVisualRendering(Track track, bool* answer);
 
 // A track that takes no space is left out when the movie is drawn.
-OSErr SetTrackNoSpatialContribution(Track track, bool takesNoSpace);
+[[nodiscard]] OSErr SetTrackNoSpatialContribution(Track track, bool takesNoSpace);
 bool GetTrackNoSpatialContribution(Track track);
 
 // Answers component messages that are sent to the track as a scriptable object.

@@ -12,14 +12,14 @@ struct TrackReferenceAtom {
 };
 static_assert(sizeof(TrackReferenceAtom) == 8);
 
-OSErr AddTrackReference_priv(Track track, Track referred, OSType type, std::int32_t* index);
-OSErr SetTrackReference_priv(Track track, Track referred, OSType type, std::int32_t index);
-OSErr DeleteTrackReference_priv(Track track, OSType type, std::int32_t index);
+[[nodiscard]] OSErr AddTrackReference_priv(Track track, Track referred, OSType type, std::int32_t* index);
+[[nodiscard]] OSErr SetTrackReference_priv(Track track, Track referred, OSType type, std::int32_t index);
+[[nodiscard]] OSErr DeleteTrackReference_priv(Track track, OSType type, std::int32_t index);
 Track GetTrackReference_priv(Track track, OSType type, std::int32_t index);
 std::int32_t GetTrackReferenceCount_priv(Track track, OSType type);
 OSType GetNextTrackReferenceType_priv(Track track, OSType type);
-OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, Track* referring,
-                                 OSType* referenceType, std::int32_t* referenceIndex);
+[[nodiscard]] OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, Track* referring,
+                                               OSType* referenceType, std::int32_t* referenceIndex);
 
 // Calls `action(type, index)` for each reference of a track, as long as it answers true.
 template <typename Action>

@@ -5,6 +5,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/preview_maker.h"

@@ -4,6 +4,7 @@
 
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "moviefile/open/can_open.h"
 #include "moviefile/open/contents.h"
@@ -15,7 +16,8 @@ constexpr OSType film = 'MooV';
 OSType typeByName(const FSSpec& file, OSType storedType) {
   OSType extension = 0, type = 0;
   KMGetFileNameExtension(file.name, storedType, &extension);
-  if (extension != 0) KMFileExtensionToFileType_priv(extension, &type, nullptr);
+  if (extension != 0)
+    dropError("the stored type stays then", KMFileExtensionToFileType_priv(extension, &type, nullptr));
   return type != 0 ? type : storedType;
 }
 

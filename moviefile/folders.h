@@ -3,5 +3,5 @@
 
 #include "host/types.h"
 
-OSErr KMFindFolder_priv(std::int16_t where, OSType kind, bool create, std::int16_t* volume,
-                        std::int32_t* folder);
+[[nodiscard]] OSErr KMFindFolder_priv(std::int16_t where, OSType kind, bool create, std::int16_t* volume,
+                                      std::int32_t* folder);

@@ -13,7 +13,7 @@
 std::int32_t dataSourceOf(ComponentInstance data);
 std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 // Lets the media read that. Its data reference stays as it is.
-OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
+[[nodiscard]] OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
 
 // The files of a movie that was stored by their names. They stay open for those who read what was stored, so
 // that these find what was there at that time.

@@ -7,4 +7,4 @@
 struct PublicMovieReadState;
 
 // Reads the stored movie into this one.
-OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie);
+[[nodiscard]] OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie);

@@ -4,12 +4,13 @@
 
 #include "kinemo/types.h"
 
-OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type);
-OSErr GetMovieDefaultDataRef_priv(Movie movie, Handle* dataRef, OSType* type);
-OSErr SetMovieAnchorDataRef_priv(Movie movie, Handle dataRef, OSType type);
-OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type, std::uint32_t* flags);
+[[nodiscard]] OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type);
+[[nodiscard]] OSErr GetMovieDefaultDataRef_priv(Movie movie, Handle* dataRef, OSType* type);
+[[nodiscard]] OSErr SetMovieAnchorDataRef_priv(Movie movie, Handle dataRef, OSType type);
+[[nodiscard]] OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type,
+                                               std::uint32_t* flags);
 
-OSErr KMGetMovieFileTypePublicHandle_priv(Movie movie, Handle* atom);
-OSErr KMSetMovieFileTypePublicHandle_priv(Movie movie, Handle atom);
-OSErr KMIsMovieFileTypeInfoEnabled_priv(Movie movie, bool* enabled);
-OSErr KMEnableMovieFileTypeInfo_priv(Movie movie, bool enabled);
+[[nodiscard]] OSErr KMGetMovieFileTypePublicHandle_priv(Movie movie, Handle* atom);
+[[nodiscard]] OSErr KMSetMovieFileTypePublicHandle_priv(Movie movie, Handle atom);
+[[nodiscard]] OSErr KMIsMovieFileTypeInfoEnabled_priv(Movie movie, bool* enabled);
+[[nodiscard]] OSErr KMEnableMovieFileTypeInfo_priv(Movie movie, bool enabled);

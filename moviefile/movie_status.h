@@ -30,30 +30,34 @@ enum class Supply : std::int32_t {
 Supply supplyOf(Movie movie);
 
 // Why some of its data does not come, if it was found missing before; noErr once the server is back.
-OSErr whyMovieDoesNotArrive(Movie movie);
+[[nodiscard]] OSErr whyMovieDoesNotArrive(Movie movie);
 
 // Whether it is known that nothing of the movie's data is missing.
 bool isMovieAllThere(Movie movie);
 
-OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs);
-OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs);
-OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time);
-OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
-                                          ComponentInstance exceptImporter);
-OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset);
-OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime, bool* canPlayThrough);
-OSErr SetMovieUseTrackForTimeTableCallBack_priv(Movie movie, UseThisTrackForTimeTableUPP procedure,
-                                                Word refCon);
-OSErr MakeTrackTimeTable_priv(Track track, Handle offsets, TimeValue start, TimeValue end,
-                              TimeValue increment, std::int16_t first, std::int16_t last,
-                              std::int32_t* rowLength);
-OSErr MakeMediaTimeTable_priv(Media media, Handle offsets, TimeValue start, TimeValue end,
-                              TimeValue increment, std::int16_t first, std::int16_t last,
-                              std::int32_t* rowLength);
+[[nodiscard]] OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs);
+[[nodiscard]] OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs);
+[[nodiscard]] OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time);
+[[nodiscard]] OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
+                                                        ComponentInstance exceptImporter);
+[[nodiscard]] OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef,
+                                                   std::int32_t* offset);
+[[nodiscard]] OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime,
+                                               bool* canPlayThrough);
+[[nodiscard]] OSErr SetMovieUseTrackForTimeTableCallBack_priv(Movie movie,
+                                                              UseThisTrackForTimeTableUPP procedure,
+                                                              Word refCon);
+[[nodiscard]] OSErr MakeTrackTimeTable_priv(Track track, Handle offsets, TimeValue start, TimeValue end,
+                                            TimeValue increment, std::int16_t first, std::int16_t last,
+                                            std::int32_t* rowLength);
+[[nodiscard]] OSErr MakeMediaTimeTable_priv(Media media, Handle offsets, TimeValue start, TimeValue end,
+                                            TimeValue increment, std::int16_t first, std::int16_t last,
+                                            std::int32_t* rowLength);
 // The part around a time that is loaded; NULL is the movie's present time. Start -1 when there is none.
-OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord* time, TimeValue* start,
-                                                   TimeValue* duration, std::uint32_t flags,
-                                                   ComponentInstance exceptImporter);
+[[nodiscard]] OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord* time,
+                                                                 TimeValue* start, TimeValue* duration,
+                                                                 std::uint32_t flags,
+                                                                 ComponentInstance exceptImporter);
 
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
@@ -65,23 +69,30 @@ KMMovieStatus mvGetMovieStatusObject(Movie movie);
 KMMovieStatus mvCopyMovieStatusObject(Movie movie);
 void mvReleaseMovieStatusObject(Movie movie);
 
-OSErr KMMovieStatusGetPropertyInfo_priv(KMMovieStatus status, OSType propertyClass, OSType property,
-                                        OSType* type, std::uint32_t* size, std::uint32_t* flags);
-OSErr KMMovieStatusGetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
-                                    std::uint32_t size, void* value, std::uint32_t* sizeUsed);
-OSErr KMMovieStatusSetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
-                                    std::uint32_t size, const void* value);
-OSErr KMMovieStatusAddPropertyListener_priv(KMMovieStatus status, OSType propertyClass, OSType property,
-                                            KMMovieStatusPropertyListenerUPP listener, Word refCon);
-OSErr KMMovieStatusRemovePropertyListener_priv(KMMovieStatus status, OSType propertyClass, OSType property,
-                                               KMMovieStatusPropertyListenerUPP listener, Word refCon);
-OSErr KMMovieStatusGetDataContainerPropertyInfo_priv(KMMovieStatus status, std::int32_t index,
-                                                     OSType propertyClass, OSType property, OSType* type,
-                                                     std::uint32_t* size, std::uint32_t* flags);
-OSErr KMMovieStatusGetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
-                                                 OSType propertyClass, OSType property, std::uint32_t size,
-                                                 void* value, std::uint32_t* sizeUsed);
-OSErr KMMovieStatusSetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
-                                                 OSType propertyClass, OSType property, std::uint32_t size,
-                                                 const void* value);
-OSErr KMMovieStatusTask_priv(KMMovieStatus status, std::uint32_t flags, std::uint32_t* value);
+[[nodiscard]] OSErr KMMovieStatusGetPropertyInfo_priv(KMMovieStatus status, OSType propertyClass,
+                                                      OSType property, OSType* type, std::uint32_t* size,
+                                                      std::uint32_t* flags);
+[[nodiscard]] OSErr KMMovieStatusGetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr KMMovieStatusSetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, const void* value);
+[[nodiscard]] OSErr KMMovieStatusAddPropertyListener_priv(KMMovieStatus status, OSType propertyClass,
+                                                          OSType property,
+                                                          KMMovieStatusPropertyListenerUPP listener,
+                                                          Word refCon);
+[[nodiscard]] OSErr KMMovieStatusRemovePropertyListener_priv(KMMovieStatus status, OSType propertyClass,
+                                                             OSType property,
+                                                             KMMovieStatusPropertyListenerUPP listener,
+                                                             Word refCon);
+[[nodiscard]] OSErr KMMovieStatusGetDataContainerPropertyInfo_priv(KMMovieStatus status, std::int32_t index,
+                                                                   OSType propertyClass, OSType property,
+                                                                   OSType* type, std::uint32_t* size,
+                                                                   std::uint32_t* flags);
+[[nodiscard]] OSErr KMMovieStatusGetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
+                                                               OSType propertyClass, OSType property,
+                                                               std::uint32_t size, void* value,
+                                                               std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr KMMovieStatusSetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
+                                                               OSType propertyClass, OSType property,
+                                                               std::uint32_t size, const void* value);
+[[nodiscard]] OSErr KMMovieStatusTask_priv(KMMovieStatus status, std::uint32_t flags, std::uint32_t* value);

@@ -5,4 +5,4 @@
 
 // Writes the atom 'moov' to the state's target, see write_target.h. Dates and the current time in the movie
 // are those of now.
-OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state);
+[[nodiscard]] OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state);

@@ -7,6 +7,7 @@
 #include "foundation/debug_keys.h"
 #include "foundation/movie_list.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/runtime.h"
@@ -134,7 +135,8 @@ void addRulesOfProcess(Policy& policy) {
   policy.isCombined = true;
   Rules& rules = policy.rules;
   KMSecurityPolicy process = nullptr;
-  KMGetProcessProperty_priv('ctxt', 'cops', sizeof process, &process, nullptr);
+  dropError("the process has none",
+            KMGetProcessProperty_priv('ctxt', 'cops', sizeof process, &process, nullptr));
   if (process) {
     const Rules& more = record(process)->rules;
     rules.zone |= more.zone;
@@ -229,7 +231,8 @@ struct Parent {
   Parent(const Policy& policy, Handle given, OSType givenType) : dataRef(given), type(givenType) {
     if (given) return;
     const Movie movie = FindMovieInGlobalsByMediaContextID(&policy.movie);
-    if (movie) GetMovieAnchorDataRef_priv(movie, own.out(), &type, nullptr);
+    if (movie)
+      dropError("a movie from memory has none", GetMovieAnchorDataRef_priv(movie, own.out(), &type, nullptr));
     dataRef = own;
   }
   Place place() const { return dataRef ? placeOf(dataRef, type) : Place{}; }

@@ -23,7 +23,7 @@ extern "C" {
 
 MRTypeID KMSecurityPolicyGetTypeID();
 // Allows everything.
-OSErr KMSecurityPolicyCreate(MRAllocatorRef allocator, KMSecurityPolicy* policy);
+[[nodiscard]] OSErr KMSecurityPolicyCreate(MRAllocatorRef allocator, KMSecurityPolicy* policy);
 // NULL when there is nothing to copy or no memory. `error` may be NULL.
 KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurityPolicy policy, OSErr* error);
 // NULL is ignored by both.
@@ -31,12 +31,14 @@ KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);
 
 // The addresses of answers may be NULL, that of a value not.
-OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass, OSType property,
-                                      OSType* type, std::uint32_t* size, std::uint32_t* flags);
-OSErr KMSecurityPolicyGetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
-                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed);
-OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
-                                  std::uint32_t size, const void* value);
+[[nodiscard]] OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass,
+                                                    OSType property, OSType* type, std::uint32_t* size,
+                                                    std::uint32_t* flags);
+[[nodiscard]] OSErr KMSecurityPolicyGetProperty(KMSecurityPolicy policy, OSType propertyClass,
+                                                OSType property, std::uint32_t size, void* value,
+                                                std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass,
+                                                OSType property, std::uint32_t size, const void* value);
 
 // The movie's own policy, which stays the movie's. `error` may be NULL.
 KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error);

@@ -9,6 +9,7 @@
 //   a file            the file reference and the start position
 //   a data handler    the same, with the handler and the file reference -1
 // The buffer of the last two, and a new handle, is the caller's to dispose of. A limit may be set afterwards.
-OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool isResource, std::int16_t fileReference);
+[[nodiscard]] OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool isResource,
+                                          std::int16_t fileReference);
 // Writes out what is buffered.
-OSErr CleanupPutPartials_priv(PublicMovieWriteState* state);
+[[nodiscard]] OSErr CleanupPutPartials_priv(PublicMovieWriteState* state);

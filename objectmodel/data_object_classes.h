@@ -4,5 +4,5 @@
 
 #include "host/errors.h"
 
-OSErr KMRegisterMovieDataObject();
-OSErr KMRegisterImageDataObject();
+[[nodiscard]] OSErr KMRegisterMovieDataObject();
+[[nodiscard]] OSErr KMRegisterImageDataObject();

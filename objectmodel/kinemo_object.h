@@ -12,35 +12,35 @@ class KMOMovieObject;
 class KMOKinemoObject : public KMOGenericObject {
  public:
   KMOKinemoObject();
-  OSErr Init();
+  [[nodiscard]] OSErr Init();
 
   KMObjectTokenTable& tokens() { return tokens_; }
 
   std::shared_ptr<KMOMovieObject> findMovieObject(Movie movie) const;  // NULL when there is none yet
   // The movie's object, which is made when it has none. paramErr for what is no movie.
-  OSErr GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObject>* object);
+  [[nodiscard]] OSErr GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObject>* object);
   // Takes the movie's object away, if it has one, and everything below it.
   OSErr DisposeMovieObject(Movie movie);
 
   // Images that are made as data objects are children for as long as those live.
-  OSErr AddImage(const std::shared_ptr<KMOImageObject>& image);
+  [[nodiscard]] OSErr AddImage(const std::shared_ptr<KMOImageObject>& image);
   void RemoveImage(const std::shared_ptr<KMOImageObject>& image);
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SendCommand(OSType command, ComponentMessage message) override;
-  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
-  OSErr CreateChildObject(ComponentMessage message, OSType childClass) override;
-  OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
-  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SendCommand(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  [[nodiscard]] OSErr CreateChildObject(ComponentMessage message, OSType childClass) override;
+  [[nodiscard]] OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
+  [[nodiscard]] OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
   const InterfaceDescription& description() const override;
 
  private:
-  OSErr ResolveMovie(KMObjectToken* child, const ChildKey& key);
-  OSErr ResolveExporter(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveMovie(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveExporter(KMObjectToken* child, const ChildKey& key);
   // An importer that is no object yet becomes one.
-  OSErr ResolveImage(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveImage(KMObjectToken* child, const ChildKey& key);
 
   template <typename Object>
   std::vector<Object> copyOf(std::vector<Object> KMOKinemoObject::*children) const {
@@ -59,10 +59,10 @@ class KMOKinemoObject : public KMOGenericObject {
 };
 
 // A failure to make it comes back every time.
-OSErr GetKinemoObject(KMOKinemoObject** object);
+[[nodiscard]] OSErr GetKinemoObject(KMOKinemoObject** object);
 
 // The movie has another controller, or none any more: its object, if it has one, follows.
 void movieControllerHasChanged(Movie movie);
 
 // What the table has for a token; invalidObject.
-OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record);
+[[nodiscard]] OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record);

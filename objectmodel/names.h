@@ -9,4 +9,4 @@
 bool isSameName(MRStringRef one, MRStringRef other);
 
 // Leaves a name as the result, with all of its letters.
-OSErr setNameResult(ComponentMessage message, const Owned<MRStringRef>& name);
+[[nodiscard]] OSErr setNameResult(ComponentMessage message, const Owned<MRStringRef>& name);

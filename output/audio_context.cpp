@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "foundation/log.h"
+#include "host/drop_error.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/runtime.h"
 #include "kinemo/calls/audio_context.h"
@@ -98,7 +99,7 @@ OSErr WrapAudioContext(MRAllocatorRef allocator, ComponentInstance instance, KMA
     logTrouble("<WrapAudioContext: FAILED (%ld)", static_cast<long>(memFullErr));
     return memFullErr;
   }
-  holdAudioContext(instance);
+  dropError("one that does not count lives as long as its reference", holdAudioContext(instance));
   reference->instance = instance;
   *context = reinterpret_cast<KMAudioContext>(reference);
   return noErr;

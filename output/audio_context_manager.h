@@ -13,24 +13,25 @@ class AudioContextManager : public IAudioContextManagerPrivate {
   static AudioContextManager& instance();
   ~AudioContextManager();
 
-  OSErr RegisterContext(ComponentInstance context, const ComponentDescription* description,
-                        const AudioProcessorDescription* processor, AudioContextProxy* parent) override;
-  OSErr UnregisterContext(AudioContextProxy* context) override;
-  OSErr Invoke(AudioContextProxy* context, Procedure procedure, std::uint32_t target, void* a,
-               void* b) override;
+  [[nodiscard]] OSErr RegisterContext(ComponentInstance context, const ComponentDescription* description,
+                                      const AudioProcessorDescription* processor,
+                                      AudioContextProxy* parent) override;
+  [[nodiscard]] OSErr UnregisterContext(AudioContextProxy* context) override;
+  [[nodiscard]] OSErr Invoke(AudioContextProxy* context, Procedure procedure, std::uint32_t target, void* a,
+                             void* b) override;
   OSErr ManagerEnterCriticalSection() override;
   OSErr ManagerLeaveCriticalSection() override;
 
   // `device` may be NULL. The caller owns one hold on the instance.
-  OSErr createContext(const ComponentDescription* description, const AudioProcessorDescription* device,
-                      ComponentInstance* context);
+  [[nodiscard]] OSErr createContext(const ComponentDescription* description,
+                                    const AudioProcessorDescription* device, ComponentInstance* context);
 
  private:
   AudioContextManager();
 
   bool isKnown(const AudioContextProxy* context) const REQUIRES(mutex_);
   ComponentInstance retainShared(const AudioProcessorDescription& device);
-  OSErr openContext(const AudioProcessorDescription& device, ComponentInstance* context);
+  [[nodiscard]] OSErr openContext(const AudioProcessorDescription& device, ComponentInstance* context);
 
   RecursiveMutex mutex_;
   // In the order in which they were entered.

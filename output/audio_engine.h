@@ -7,4 +7,4 @@
 inline constexpr ComponentDescription kAudioContextChannel{'acca', 'chnl', 'vlmr', 0, 0};
 
 // Gives the calling application its hold on the engine. noMoviesOnThread when it has not entered the library.
-OSErr initializeAudioEngine();
+[[nodiscard]] OSErr initializeAudioEngine();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/standard.h"
@@ -73,7 +74,8 @@ OSErr describeMedia(Media media, NewDescription* description) {
   const OwnedHandle stored(QRMemNewHandle(0));
   if (!stored) return memFullErr;
   const MoviesErrorScope steps;
-  GetMediaSampleDescription_priv(media, 1, reinterpret_cast<SampleDescriptionHandle>(Handle(stored)));
+  dropError("the scope has it", GetMediaSampleDescription_priv(
+                                    media, 1, reinterpret_cast<SampleDescriptionHandle>(Handle(stored))));
   if (const OSErr error = steps.error()) return error;
   const auto sound = reinterpret_cast<SoundDescriptionHandle>(Handle(stored));
   AudioStreamBasicDescription decoded{}, own{};

@@ -3,5 +3,5 @@
 
 #include "kinemo/audio_info.h"
 
-OSErr KMInternalGetAudioInfo_priv(Media media, SoundDescriptionHandle description, OSType question,
-                                  void* value, std::uint32_t* size);
+[[nodiscard]] OSErr KMInternalGetAudioInfo_priv(Media media, SoundDescriptionHandle description,
+                                                OSType question, void* value, std::uint32_t* size);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/log.h"
+#include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
@@ -127,7 +128,8 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
   error = layout ? ChannelLayoutAccumulatorGetLayout(summary.layout, &size, layout.get()) : OSErr{memFullErr};
   if (error == noErr) {
     std::uint8_t isStereo = layout->tag == audioLayoutStereo;
-    sendToElement(context, 'stpr', setsAudioValue, nullptr, &isStereo);
+    dropError("a device that cannot tell takes what comes",
+              sendToElement(context, 'stpr', setsAudioValue, nullptr, &isStereo));
     const bool deviceHasFewer = device.layout && device.channels < channels;
     AudioChannelFormat format{{},
                               summary.mixingRate,

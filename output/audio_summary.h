@@ -7,7 +7,7 @@
 #include "kinemo/types.h"
 
 // Renews the summary, or notes that it is due while somebody holds it back.
-OSErr updateAudioSummary(Movie movie);
+[[nodiscard]] OSErr updateAudioSummary(Movie movie);
 
 // Holds it back for as long as it lives. The movie may end meanwhile.
 class DeferredAudioSummary {

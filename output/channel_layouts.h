@@ -5,8 +5,10 @@
 
 // What comes out of a context on the side of the device. Each address may be NULL. The caller frees the
 // layout with free().
-OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context, AudioStreamBasicDescription* format,
-                                                AudioChannelLayout** layout, std::uint32_t* layoutSize);
+[[nodiscard]] OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context,
+                                                              AudioStreamBasicDescription* format,
+                                                              AudioChannelLayout** layout,
+                                                              std::uint32_t* layoutSize);
 
 // Works out anew what the movie's sound tracks are mixed to.
-OSErr PrivateUpdateMovieAudioSummaryInfo(Movie movie);
+[[nodiscard]] OSErr PrivateUpdateMovieAudioSummaryInfo(Movie movie);

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
@@ -264,7 +265,9 @@ void updateFrequencyMetering(Movie movie) {
   // A movie that has no sound just now gets its channels later.
   const bool isKnown = bands != 0 && !metering.frequencyTrack && (*movie)->audioContext &&
                        findLayout(movie, metering.frequencyKind, &layout) == noErr && !layout.bytes.empty();
-  if (isKnown) SetMovieAudioFrequencyMeteringNumBands_priv(movie, metering.frequencyKind, &bands);
+  if (isKnown)
+    dropError("levels read 0 without it",
+              SetMovieAudioFrequencyMeteringNumBands_priv(movie, metering.frequencyKind, &bands));
 }
 
 OSErr GetMovieAudioFrequencyMeteringNumBands_priv(Movie movie, OSType kind, std::uint32_t* bands) {

@@ -8,6 +8,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/log.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
@@ -56,7 +57,8 @@ void listen(Movie movie) {
       AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, audioSettings,
                            'cnfg'});
   listenToAudioDevice(movie);
-  KMAddMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
+  dropError("without it changes are heard late",
+            KMAddMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie));
 }
 void stopListening(Movie movie) {
   KMRemoveMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
@@ -73,8 +75,10 @@ constexpr OSType volumeMeteringKinds[] = {'dcly', 'clay'};
 void detach(Movie movie) {
   KMAudioContext const context = (*movie)->audioContext;
   if (!context) return;
-  SetMovieAudioFrequencyMeteringNumBands_priv(movie, (*movie)->sound.metering.frequencyKind, nullptr);
-  for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
+  dropError("levels read 0 without it", SetMovieAudioFrequencyMeteringNumBands_priv(
+                                            movie, (*movie)->sound.metering.frequencyKind, nullptr));
+  for (OSType kind : volumeMeteringKinds)
+    dropError("levels read 0 without it", SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false));
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
   stopRootSound(movie);
   if ((*movie)->sound.ac3PlayThroughEngaged) {
@@ -82,7 +86,7 @@ void detach(Movie movie) {
     (*movie)->sound.ac3PlayThroughEngaged = false;
   }
   stopListening(movie);
-  ForEachTrack_priv(movie, unsetupTrackAudioSubContext, nullptr);
+  dropError("each track leaves in any case", ForEachTrack_priv(movie, unsetupTrackAudioSubContext, nullptr));
   (*movie)->audioContext = nullptr;
   (*movie)->output.audioContextGiven = false;
   (*movie)->output.ownsAudioContext = true;
@@ -142,13 +146,15 @@ OSErr setUp(Movie movie, KMAudioContext context, bool addsProcessors) {
 
 void giveToMedia(Movie movie) {
   bool isNeeded = false;
-  if ((*movie)->active) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
+  if ((*movie)->active)
+    dropError("the flag is the answer", ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded));
   if (isNeeded) {
     {
       const DeferredAudioSummary deferred(movie);
-      ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+      dropError("each track is silent without its own",
+                ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr));
     }
-    if (isMovie(movie)) updateAudioSummary(movie);
+    if (isMovie(movie)) dropError("it is made again with the next change", updateAudioSummary(movie));
     if (!isMovie(movie)) return;
   }
   const MovieClock& clock = (*movie)->clock;
@@ -172,14 +178,21 @@ void passSettingsOn(Movie movie, KMAudioContext context) {
 class Meters {
  public:
   explicit Meters(Movie movie) : frequencyKind_((*movie)->sound.metering.frequencyKind) {
-    if (frequencyKind_) GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_);
+    if (frequencyKind_)
+      dropError("off without a context",
+                GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_));
     for (std::size_t i = 0; i < std::size(measuresVolume_); ++i)
-      GetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], &measuresVolume_[i]);
+      dropError("off without a context",
+                GetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], &measuresVolume_[i]));
   }
   void setAgain(Movie movie) {
-    if (bands_) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_);
+    if (bands_)
+      dropError("levels read 0 without it",
+                SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind_, &bands_));
     for (std::size_t i = 0; i < std::size(measuresVolume_); ++i) {
-      if (measuresVolume_[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);
+      if (measuresVolume_[i])
+        dropError("levels read 0 without it",
+                  SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true));
     }
   }
 
@@ -193,7 +206,8 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   Word client;
   if (KMAudioContextGetClientID(context, &client) != noErr || client != Word()) return paramErr;
   Meters meters(movie);
-  for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
+  for (OSType kind : volumeMeteringKinds)
+    dropError("levels read 0 without it", SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false));
 
   // The device of the new context runs before that of the old one stops.
   if ((*movie)->audioContext) {
@@ -282,7 +296,7 @@ void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags) {
 void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
   if (!isMovie(movie)) return;
   if (notification != 'devc') {
-    updateAudioSummary(movie);
+    dropError("it is made again with the next change", updateAudioSummary(movie));
     return;
   }
   KMAudioContext const context = (*movie)->audioContext;
@@ -295,7 +309,7 @@ void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
     (*movie)->sound.summarySampleRate = 0;
     ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
   }
-  updateAudioSummary(movie);
+  dropError("it is made again with the next change", updateAudioSummary(movie));
   if (restarts && isMovie(movie)) RestartAudioContextAtCurrentTime(movie, 0x31);
   if (isMovie(movie)) notifyMovieListeners(movie, 'audi', 'dcly');
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
 #include "movie/movie.h"
@@ -44,7 +45,8 @@ OSErr tellContext(Movie movie, OSType message, T value) {
 }
 
 void tellTracks(Movie movie) {
-  ForEachTrack_priv(movie, tellTrackVolumeChanged_IfNoAudioContext, signedMovieVolume(movie));
+  dropError("the handlers are only told",
+            ForEachTrack_priv(movie, tellTrackVolumeChanged_IfNoAudioContext, signedMovieVolume(movie)));
 }
 
 }  // namespace
@@ -101,9 +103,10 @@ void SetMovieVolume_priv(Movie movie, std::int16_t volume) {
   const int loudness = std::abs(int{volume});
   const float gain = loudness == 255 ? 1 : static_cast<float>(loudness) / 256;
   // Silence comes first and goes last, so that nothing is heard in between.
-  if (isMute) SetMovieAudioMute_priv(movie, true, 0);
-  SetMovieAudioGain_priv(movie, gain, 0);
-  if (!isMute && isMovie(movie)) SetMovieAudioMute_priv(movie, false, 0);
+  if (isMute) dropError("without a context the tracks are told", SetMovieAudioMute_priv(movie, true, 0));
+  dropError("without a context the tracks are told", SetMovieAudioGain_priv(movie, gain, 0));
+  if (!isMute && isMovie(movie))
+    dropError("without a context the tracks are told", SetMovieAudioMute_priv(movie, false, 0));
 }
 
 std::int16_t GetMoviePreferredVolume_priv(Movie movie) {

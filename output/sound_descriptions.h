@@ -22,23 +22,27 @@ struct SoundAtomOf : SoundAtom {
 
 // --- Extensions
 
-OSErr GetSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle* extension, OSType type);
-OSErr AddSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle extension, OSType type);
-OSErr RemoveSoundDescriptionExtension_priv(SoundDescriptionHandle description, OSType type);
-OSErr GetUUIDSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle* extension,
-                                            MRUUIDRef uuid);
-OSErr GetMP4ASBDfromESDS_priv(std::uint32_t size, const void* descriptor,
-                              AudioStreamBasicDescription* format);
+[[nodiscard]] OSErr GetSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle* extension,
+                                                      OSType type);
+[[nodiscard]] OSErr AddSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle extension,
+                                                      OSType type);
+[[nodiscard]] OSErr RemoveSoundDescriptionExtension_priv(SoundDescriptionHandle description, OSType type);
+[[nodiscard]] OSErr GetUUIDSoundDescriptionExtension_priv(SoundDescriptionHandle description,
+                                                          Handle* extension, MRUUIDRef uuid);
+[[nodiscard]] OSErr GetMP4ASBDfromESDS_priv(std::uint32_t size, const void* descriptor,
+                                            AudioStreamBasicDescription* format);
 
 // A type of 0 replaces nothing.
-OSErr AddSoundDescriptionExtensionFromBuffer(SoundDescriptionHandle description, const void* bytes,
-                                             std::uint32_t size, OSType type);
+[[nodiscard]] OSErr AddSoundDescriptionExtensionFromBuffer(SoundDescriptionHandle description,
+                                                           const void* bytes, std::uint32_t size,
+                                                           OSType type);
 // Where the run of extensions lies; its size may be 0.
-OSErr GetSoundDescriptionExtensionsOffsetAndSize(SoundDescriptionHandle description, std::uint32_t* offset,
-                                                 std::uint32_t* size);
+[[nodiscard]] OSErr GetSoundDescriptionExtensionsOffsetAndSize(SoundDescriptionHandle description,
+                                                               std::uint32_t* offset, std::uint32_t* size);
 // Appends the source's extensions. The settings of an uncompressed format only hold for the form that the
 // source has, and stay behind.
-OSErr copyExtensionsCarefully(SoundDescriptionHandle source, SoundDescriptionHandle destination);
+[[nodiscard]] OSErr copyExtensionsCarefully(SoundDescriptionHandle source,
+                                            SoundDescriptionHandle destination);
 
 // --- What the extensions say
 
@@ -46,26 +50,27 @@ OSErr copyExtensionsCarefully(SoundDescriptionHandle source, SoundDescriptionHan
 bool hasOnlyByteOrder(OSType format);
 
 // What a codec needs to know, as a new handle; an empty one, or NULL, when there is nothing.
-OSErr GetSoundDescriptionMagicCookie(SoundDescriptionHandle description, Handle* cookie);
+[[nodiscard]] OSErr GetSoundDescriptionMagicCookie(SoundDescriptionHandle description, Handle* cookie);
 // Replaces the contents of the handle by the layout.
-OSErr GetSoundDescriptionChannelLayout(SoundDescriptionHandle description, Handle layout);
+[[nodiscard]] OSErr GetSoundDescriptionChannelLayout(SoundDescriptionHandle description, Handle layout);
 // Takes the elementary stream descriptor, as a new handle, and the quality of the source out of the settings
 // of an AAC codec. Either address may be NULL; what is not there is NULL, and the quality stays as it was.
-OSErr ParseAACCodecSettings(Handle settings, Handle* descriptor, std::uint32_t* sourceQuality);
+[[nodiscard]] OSErr ParseAACCodecSettings(Handle settings, Handle* descriptor, std::uint32_t* sourceQuality);
 
 // --- What a description means
 
 // Whether the handle holds one at all, of a version that is known.
-OSErr checkSoundDescription(SoundDescriptionHandle description);
-OSErr getSoundDescriptionBasicProperties(SoundDescriptionHandle description,
-                                         SoundBasicProperties* properties);
+[[nodiscard]] OSErr checkSoundDescription(SoundDescriptionHandle description);
+[[nodiscard]] OSErr getSoundDescriptionBasicProperties(SoundDescriptionHandle description,
+                                                       SoundBasicProperties* properties);
 // Version 1 when `highestVersion` is 1 and it can hold the format, else 2, unless it has to be 1 exactly.
-OSErr createSoundDescriptionFromBasicProperties(const SoundBasicProperties* properties,
-                                                SoundDescriptionHandle* description,
-                                                std::int32_t highestVersion, bool isExact);
+[[nodiscard]] OSErr createSoundDescriptionFromBasicProperties(const SoundBasicProperties* properties,
+                                                              SoundDescriptionHandle* description,
+                                                              std::int32_t highestVersion, bool isExact);
 // A text for users; the kind is a property of class 'audi' or 'sdes'. The description may be NULL.
-OSErr createTextualDescriptionFromBasicProperties(const SoundBasicProperties* properties, MRStringRef* text,
-                                                  OSType kind, SoundDescriptionHandle description);
+[[nodiscard]] OSErr createTextualDescriptionFromBasicProperties(const SoundBasicProperties* properties,
+                                                                MRStringRef* text, OSType kind,
+                                                                SoundDescriptionHandle description);
 
 void StreamBasicDescriptionToSoundBasicProperties(const AudioStreamBasicDescription* format,
                                                   SoundBasicProperties* properties);
@@ -75,6 +80,7 @@ void SoundBasicPropertiesToStreamBasicDescription(const SoundBasicProperties* pr
 // Whether the format is one of those that hold plain samples.
 bool isUncompressedSound(OSType format);
 
-OSErr KMConvertSoundDescription_priv(const void* input, void* output, OSType inputKind, OSType outputKind,
-                                     std::uint32_t inputSize, std::uint32_t* outputSize);
-OSErr KMGetAudioPacketInfo_priv(SoundBasicProperties* properties, Handle settings);
+[[nodiscard]] OSErr KMConvertSoundDescription_priv(const void* input, void* output, OSType inputKind,
+                                                   OSType outputKind, std::uint32_t inputSize,
+                                                   std::uint32_t* outputSize);
+[[nodiscard]] OSErr KMGetAudioPacketInfo_priv(SoundBasicProperties* properties, Handle settings);

@@ -10,7 +10,7 @@
 #include "kinemo/visual_contexts.h"
 
 // A movie keeps its state from its creation to its end.
-OSErr movieVisualContextAllocateState(Movie movie);
+[[nodiscard]] OSErr movieVisualContextAllocateState(Movie movie);
 void movieVisualContextRelease(Movie movie);
 void trackVisualContextRelease(Track track);
 
@@ -24,9 +24,9 @@ void leaveClosedPort(Movie movie);
 // The same for whoever reads only what this track needs, and comes to the others later.
 void leaveClosedPort(Movie movie, Track track);
 // Lets the movie draw into a small world of its own, which nobody sees.
-OSErr usePlaceholder(Movie movie);
-OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
-OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context);
+[[nodiscard]] OSErr usePlaceholder(Movie movie);
+[[nodiscard]] OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
+[[nodiscard]] OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context);
 
 // Whoever shows a movie in a place of its own, such as a view.
 class MovieViewer {
@@ -53,7 +53,7 @@ void movieVisualContextEndDelayRecalc(Movie movie);
 
 // The same around changes of where the movie is.
 void movieVisualContextBeginSpatialChanges(Movie movie);
-OSErr movieVisualContextEndSpatialChanges(Movie movie);
+[[nodiscard]] OSErr movieVisualContextEndSpatialChanges(Movie movie);
 
 // Things that a pass over a movie may still draw in: they go at its end.
 struct RetiredVisuals {
@@ -93,25 +93,27 @@ void trackVisualContextUpdateActiveState(Track track, Fixed rate, TimeValue time
 void movieVisualContextMovieUserDataChanged(Movie movie);
 
 // Builds the chain that composes the pictures anew.
-OSErr movieVisualContextRecalc(Movie movie);
+[[nodiscard]] OSErr movieVisualContextRecalc(Movie movie);
 
 // The properties of class 'visu' that movies and tracks leave to what shows them: the arguments are those of
 // the property calls. noSuchProperty for an unknown identifier. The setter of movies tells their listeners
 // itself.
-OSErr movieVisualContextGetPropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
-                                        std::uint32_t* size, std::uint32_t* flags);
-OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
-                                    void* value, std::uint32_t* sizeUsed);
-OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
-                                    const void* value);
-OSErr trackVisualContextGetPropertyInfo(Track track, OSType propertyClass, OSType property, OSType* type,
-                                        std::uint32_t* size, std::uint32_t* flags);
-OSErr trackVisualContextGetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
-                                    void* value, std::uint32_t* sizeUsed);
-OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
-                                    const void* value);
+[[nodiscard]] OSErr movieVisualContextGetPropertyInfo(Movie movie, OSType propertyClass, OSType property,
+                                                      OSType* type, std::uint32_t* size,
+                                                      std::uint32_t* flags);
+[[nodiscard]] OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, const void* value);
+[[nodiscard]] OSErr trackVisualContextGetPropertyInfo(Track track, OSType propertyClass, OSType property,
+                                                      OSType* type, std::uint32_t* size,
+                                                      std::uint32_t* flags);
+[[nodiscard]] OSErr trackVisualContextGetProperty(Track track, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+[[nodiscard]] OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType property,
+                                                  std::uint32_t size, const void* value);
 
 // The movie time of the picture that was shown last; a scale of 0 when there was none. -1 when nobody knows.
-OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);
+[[nodiscard]] OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);
 // The movie's time has jumped: the picture that is seen belongs to another one.
 void movieVisualContextTimeChanged(Movie movie);

@@ -8,8 +8,8 @@
 Component FindSpecificComponent(OSType type, OSType subtype, OSType manufacturer, std::uint32_t flags,
                                 std::uint32_t flagsMask);
 // invalidComponentErr when there is none.
-OSErr OpenMoreSpecificComponent(OSType type, OSType subtype, OSType manufacturer,
-                                ComponentInstance* instance);
+[[nodiscard]] OSErr OpenMoreSpecificComponent(OSType type, OSType subtype, OSType manufacturer,
+                                              ComponentInstance* instance);
 // Both are 0 when it is no component.
 OSType GetComponentType(ComponentInstance instance, OSType* subtype);
 
@@ -18,7 +18,7 @@ bool GetComponentName(OSType type, OSType subtype, Str255 name);
 bool GetVideoCodecName(OSType codecType, Str255 name);
 
 // Atoms behind the fields of a sample description. atomNotFound when the description has none of this type.
-OSErr AddAtomToSampleDesc(SampleDescriptionHandle description, OSType type, const void* data,
-                          std::uint32_t size);
-OSErr GetAtomInSampleDesc(SampleDescriptionHandle description, OSType type, const void** data,
-                          std::uint32_t* size);
+[[nodiscard]] OSErr AddAtomToSampleDesc(SampleDescriptionHandle description, OSType type, const void* data,
+                                        std::uint32_t size);
+[[nodiscard]] OSErr GetAtomInSampleDesc(SampleDescriptionHandle description, OSType type, const void** data,
+                                        std::uint32_t* size);

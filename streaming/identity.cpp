@@ -8,6 +8,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -38,7 +39,7 @@ enum Piece : std::int16_t {
 std::string piece(Piece index) {
   constexpr std::int16_t strings = -18213;
   Str255 text{};
-  KMGetDorvikIndString_priv(strings, index, 0, text);
+  dropError("without its text a piece is empty", KMGetDorvikIndString_priv(strings, index, 0, text));
   return stringOf(text);
 }
 

@@ -5,4 +5,4 @@
 
 #include "kinemo/streaming_identity.h"
 
-OSErr networkAppName(std::string* name);
+[[nodiscard]] OSErr networkAppName(std::string* name);

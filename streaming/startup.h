@@ -3,4 +3,4 @@
 
 #include "host/types.h"
 
-OSErr _INIT_KinemoStreamingLib(std::int32_t reserved);
+[[nodiscard]] OSErr _INIT_KinemoStreamingLib(std::int32_t reserved);

@@ -9,6 +9,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "kinemo/error_numbers.h"
 #include "streaming/statistics.h"
@@ -20,7 +21,7 @@ enum UnitsText : std::int16_t { percent = 1, framesPerSecond, bits, kilobits, me
 std::string unitsText(UnitsText index) {
   constexpr std::int16_t strings = -18226;
   Str255 text{};
-  KMGetDorvikIndString_priv(strings, index, 0, text);
+  dropError("without its text a piece is empty", KMGetDorvikIndString_priv(strings, index, 0, text));
   return stringOf(text);
 }
 

@@ -4,4 +4,4 @@
 #include "kinemo/streaming_statistics.h"
 
 // Adds what the memory of streaming components comes to.
-OSErr KMSMemAllocGetStats(const KMSStatRequest* request);
+[[nodiscard]] OSErr KMSMemAllocGetStats(const KMSStatRequest* request);

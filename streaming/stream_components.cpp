@@ -12,6 +12,7 @@
 #include "kinemo/calls/streaming.h"
 #include "kinemo/errors.h"
 #include "movie/media.h"
+#include "movie/media_handlers.h"
 #include "movie/media_samples.h"
 #include "movie/track.h"
 #include "streaming/track_capabilities.h"

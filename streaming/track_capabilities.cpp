@@ -77,12 +77,6 @@ bool isChapterTrack(Track track) {
   return false;
 }
 
-OSType mediaTypeOf(Media media) {
-  OSType type = 0;
-  GetMediaHandlerDescription_priv(media, &type, nullptr, nullptr);
-  return type;
-}
-
 void findCapabilities(Track track, KMSPacketizerSearchInfo* info) {
   const ComponentInstance handler = GetMediaHandler_priv(GetTrackMedia_priv(track));
   info->capabilities = findTimeCapabilities(track);

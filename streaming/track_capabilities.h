@@ -5,7 +5,6 @@
 
 // Whether another track of the movie has its chapters in this one.
 bool isChapterTrack(Track track);
-OSType mediaTypeOf(Media media);
 void findCapabilities(Track track, KMSPacketizerSearchInfo* info);
 // The user holds it down to get all packetizers.
 bool isOptionKeyDown();

@@ -14,7 +14,7 @@ class ControllerIdler {
   explicit constexpr ControllerIdler(TimeValue usualWait) : usualWait_(usualWait) {}
 
   // Nothing is changed after an error.
-  OSErr add(ComponentInstance controller);
+  [[nodiscard]] OSErr add(ComponentInstance controller);
   void remove(ComponentInstance controller);
   bool has(ComponentInstance controller) const;
 
@@ -22,7 +22,7 @@ class ControllerIdler {
   void end();
 
  private:
-  OSErr begin();
+  [[nodiscard]] OSErr begin();
   void serve();
   void wakeAfter(TimeValue milliseconds);
   static void isDueSooner(TimeValue milliseconds, std::uint32_t flags, Word idler);

@@ -8,8 +8,8 @@ void KMCloseDialog_priv(DialogRef dialog);
 bool KMStdDialogFilterProc_priv(DialogRef dialog, EventRecord* event, std::int16_t* item);
 void KMFrameGrayRect_priv(const Rect* rect);
 void KMDrawGrayDialogBox_priv(DialogRef dialog, std::int16_t item);
-OSErr KMInstallDialogEventHandlers_priv(DialogRef dialog, KMDialogEventProc procedure, Word refCon,
-                                        EventTargetRef target);
+[[nodiscard]] OSErr KMInstallDialogEventHandlers_priv(DialogRef dialog, KMDialogEventProc procedure,
+                                                      Word refCon, EventTargetRef target);
 bool KMIsSheet_priv(const KMSheetDescriptor* sheet);
-OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
-OSErr KMHideSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
+[[nodiscard]] OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
+[[nodiscard]] OSErr KMHideSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);

@@ -6,4 +6,4 @@
 
 // Carries the command out, or enables its menu item when the controller can do it now. eventNotHandledErr for
 // all other commands and events.
-OSErr handleEditCommand(ComponentInstance controller, EventRef event);
+[[nodiscard]] OSErr handleEditCommand(ComponentInstance controller, EventRef event);

@@ -11,6 +11,7 @@
 #include "host/clock.h"
 #include "host/cut.h"
 #include "host/dialogs.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel.h"
 #include "host/lists.h"
@@ -67,12 +68,14 @@ KMAtom atomOf(KMAtomContainer list, KMAtomType type, std::int32_t index) {
 void readText(KMAtomContainer list, KMAtomType type, std::int32_t index, Str255 text) {
   std::int32_t size = 0;
   text[0] = 0;
-  KMCopyAtomDataToPtr_priv(list, atomOf(list, type, index), true, 256, text, &size);
+  dropError("empty when there is none",
+            KMCopyAtomDataToPtr_priv(list, atomOf(list, type, index), true, 256, text, &size));
   text[0] = static_cast<std::uint8_t>(std::clamp<std::int32_t>(size - 1, 0, text[0]));
 }
 std::int32_t readNumber(KMAtomContainer list, KMAtomType type, std::int32_t index) {
   Big<std::int32_t> value{};
-  KMCopyAtomDataToPtr_priv(list, atomOf(list, type, index), false, sizeof value, &value, nullptr);
+  dropError("0 when there is none",
+            KMCopyAtomDataToPtr_priv(list, atomOf(list, type, index), false, sizeof value, &value, nullptr));
   return value;
 }
 ErrorTexts readError(KMAtomContainer list, std::int32_t index) {
@@ -90,8 +93,10 @@ void finishTexts(ErrorDialogRecord& record, ConstStr255Param fileName) {
     ErrorTexts error = readError(record.errors, i);
     PerformStandardReplacements(error.message, fileName, error.number);
     PerformStandardReplacements(error.details, fileName, error.number);
-    KMSetAtomData_priv(record.errors, atomOf(record.errors, 'errs', i), error.message[0] + 1, error.message);
-    KMSetAtomData_priv(record.errors, atomOf(record.errors, 'erre', i), error.details[0] + 1, error.details);
+    dropError("the text stays as it was", KMSetAtomData_priv(record.errors, atomOf(record.errors, 'errs', i),
+                                                             error.message[0] + 1, error.message));
+    dropError("the text stays as it was", KMSetAtomData_priv(record.errors, atomOf(record.errors, 'erre', i),
+                                                             error.details[0] + 1, error.details));
     if (i == 1) record.overallKind = error.kind;
     if (error.kind != record.overallKind) record.overallKind = severalKinds;
   }

@@ -3,5 +3,5 @@
 
 #include "kinemo/movie_control.h"
 
-OSErr CreateMovieControl_priv(WindowRef window, const Rect* bounds, Movie movie, std::uint32_t options,
-                              ControlRef* control);
+[[nodiscard]] OSErr CreateMovieControl_priv(WindowRef window, const Rect* bounds, Movie movie,
+                                            std::uint32_t options, ControlRef* control);

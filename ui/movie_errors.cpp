@@ -8,6 +8,7 @@
 #include "foundation/resource_file.h"
 #include "foundation/thread_storage.h"
 #include "host/big.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "kinemo/errors.h"
@@ -109,7 +110,9 @@ template <typename Value>
 Value valueAt(KMAtomContainer list, KMAtomType type, std::int16_t index) {
   Value value{};
   const KMAtom atom = KMFindChildByIndex_priv(list, rootAtom, type, index, nullptr);
-  if (atom) KMCopyAtomDataToPtr_priv(list, atom, false, sizeof value, &value, nullptr);
+  if (atom)
+    dropError("0 when it has another size",
+              KMCopyAtomDataToPtr_priv(list, atom, false, sizeof value, &value, nullptr));
   return value;
 }
 
@@ -146,7 +149,8 @@ OSErr add(KMAtomContainer list, const ErrorText& text, const Reporter& reporter,
   for (const auto& part : parts) {
     if (KMCountChildrenOfType_priv(list, rootAtom, part.type) == count) break;
     const std::int16_t place = index ? index : static_cast<std::int16_t>(count + 1);
-    KMRemoveAtom_priv(list, KMFindChildByIndex_priv(list, rootAtom, part.type, place, nullptr));
+    dropError("it was just made",
+              KMRemoveAtom_priv(list, KMFindChildByIndex_priv(list, rootAtom, part.type, place, nullptr)));
   }
   return error;
 }

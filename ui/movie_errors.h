@@ -15,12 +15,12 @@ std::optional<ErrorText> findErrorText(Component* component, std::int32_t number
                                        const ErrorReplacements* replacements);
 
 // Adds a text of one's own to a list.
-OSErr addErrorText(KMAtomContainer list, MovieErrorKind kind, ConstStr255Param message);
+[[nodiscard]] OSErr addErrorText(KMAtomContainer list, MovieErrorKind kind, ConstStr255Param message);
 
 KMAtomContainer KMGetMovieErrorList_priv(Movie movie);
-OSErr KMClearMovieErrorList_priv(Movie movie);
-OSErr KMAddMovieError_priv(Movie movie, Component component, std::int32_t number,
-                           const ErrorReplacements* replacements);
-OSErr KMAddMovieErrorWithFlags_priv(Movie movie, Component component, std::int32_t number,
-                                    const ErrorReplacements* replacements, std::uint32_t flags);
+[[nodiscard]] OSErr KMClearMovieErrorList_priv(Movie movie);
+[[nodiscard]] OSErr KMAddMovieError_priv(Movie movie, Component component, std::int32_t number,
+                                         const ErrorReplacements* replacements);
+[[nodiscard]] OSErr KMAddMovieErrorWithFlags_priv(Movie movie, Component component, std::int32_t number,
+                                                  const ErrorReplacements* replacements, std::uint32_t flags);
 std::int32_t KMCountMovieErrorsOfType_priv(Movie movie, std::int32_t kind);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/closed_port.h"
 #include "host/grevel/geometry.h"
 #include "host/windows.h"
@@ -21,7 +22,7 @@ void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
   isOwn_ = isOwn;
   cameActive_ = givenActive_ = GetMovieActive_priv(movie);
   GetMovieGWorld_priv(movie, &port_, nullptr);
-  GetMovieVisualContext_priv(movie, &context_);
+  dropError("none without pictures", GetMovieVisualContext_priv(movie, &context_));
   isPortGiven_ = wasElsewhere_ = false;
   activeWhenBack_ = {};
   setViewer(movie, this);

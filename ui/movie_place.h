@@ -49,8 +49,8 @@ class MoviePlace final : MovieViewer {
   void usePort();
   void usePort(CGrafPtr port);
   // Draws through the context of the view. NULL: nowhere, until it gets a port again.
-  OSErr useContext(KMVisualContext context);
-  OSErr setBox(const Rect& box);
+  [[nodiscard]] OSErr useContext(KMVisualContext context);
+  [[nodiscard]] OSErr setBox(const Rect& box);
   void setActive(bool isActive);
   // Limits the movie to what can be seen of the view. Answers whether that is another region than before.
   bool followView();

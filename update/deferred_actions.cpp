@@ -8,6 +8,7 @@
 #include "host/aliases.h"
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "update/other_applications.h"
@@ -88,7 +89,7 @@ OSErr addAction(KMAtomContainer list, const DeferredActionInfo& info) {
   add('locd', info.locator.data(), info.locator.size());
   addNumber('prmt', info.parameterKind);
   if (info.parameterKind) add('prmd', info.parameter.data(), info.parameter.size());
-  if (error != noErr && action) KMRemoveAtom_priv(list, action);
+  if (error != noErr && action) dropError("it was just made", KMRemoveAtom_priv(list, action));
   return error;
 }
 
@@ -235,7 +236,7 @@ void runDeferredActions() {
     KMAtomContainer& list = updateState().deferredActions;
     if (!list) return;
     std::vector<DeferredActionInfo> actions = readActions(list);
-    KMRemoveChildren_priv(list, rootAtom);
+    dropError("a root has none that cannot go", KMRemoveChildren_priv(list, rootAtom));
     OwnedInstance instance;
     std::optional<DeferredActionInfo> last;
     for (;;) {
@@ -301,7 +302,7 @@ OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data) {
   if (error != noErr) {
     PreferenceAtoms left('updt', Preferences::toChange);
     left.remove('run!');
-    left.store();
+    dropError("the first error is told", left.store());
   }
   return error;
 }

@@ -7,13 +7,13 @@
 #include "kinemo/missing_software.h"
 #include "update/missing/missing_list.h"
 
-OSErr KMAddDeferredAction_priv(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
-                               Word parameter);
+[[nodiscard]] OSErr KMAddDeferredAction_priv(std::uint32_t flags, OSType locatorKind, Word locator,
+                                             OSType parameterKind, Word parameter);
 // Runs those that are there, and removes them. What is added meanwhile waits for the next time.
 void runDeferredActions();
 
 // Leaves an operation for the updater application, and opens that. fnfErr: it is not installed. The data of
 // 'inpf' are FSSpecs.
-OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data);
+[[nodiscard]] OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data);
 // The files of such an operation that are still there, as a new handle of FSSpecs.
-OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* files);
+[[nodiscard]] OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* files);

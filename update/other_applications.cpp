@@ -8,6 +8,7 @@
 #include "host/aliases.h"
 #include "host/clock.h"
 #include "host/descriptors.h"
+#include "host/drop_error.h"
 #include "host/launching.h"
 #include "host/mirel/mirel.h"
 #include "host/system.h"
@@ -94,7 +95,8 @@ void noteOpening() {
   std::uint32_t now = 0;
   GetDateTime(&now);
   PreferenceAtoms updater('updt', Preferences::toChange);
-  if (updater.error() == noErr && updater.set('upd!', Big<std::uint32_t>(now)) == noErr) updater.store();
+  if (updater.error() == noErr && updater.set('upd!', Big<std::uint32_t>(now)) == noErr)
+    dropError("the opening is noted with the next one", updater.store());
 }
 
 OSErr openSystemUpdater() {

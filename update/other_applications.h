@@ -5,15 +5,15 @@
 #include "host/processes.h"
 #include "kinemo/other_applications.h"
 
-OSErr KMOpenControlPanel_priv(OSType tab);
-OSErr KMOpenSelection_priv(const FSSpec* file);
-OSErr KMOpenUpdater_priv(std::uint32_t flags);
-OSErr KMOpenURLInPlayer_priv(const char* url);
+[[nodiscard]] OSErr KMOpenControlPanel_priv(OSType tab);
+[[nodiscard]] OSErr KMOpenSelection_priv(const FSSpec* file);
+[[nodiscard]] OSErr KMOpenUpdater_priv(std::uint32_t flags);
+[[nodiscard]] OSErr KMOpenURLInPlayer_priv(const char* url);
 
 // Opens the item of that name in a folder of the system: as a program, or with its program.
-OSErr FerrowOpenSystemApp(OSType folder, MRStringRef name, bool isApplication);
+[[nodiscard]] OSErr FerrowOpenSystemApp(OSType folder, MRStringRef name, bool isApplication);
 
-OSErr SendGURLEventToProcess(OSType signature, const char* url);
+[[nodiscard]] OSErr SendGURLEventToProcess(OSType signature, const char* url);
 
 // The first running program of this signature or type; 0 stands for none. noSuchProcessErr.
-OSErr findProcess(OSType signature, OSType type, ProcessSerialNumber* process);
+[[nodiscard]] OSErr findProcess(OSType signature, OSType type, ProcessSerialNumber* process);

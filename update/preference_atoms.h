@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 
 class PreferenceAtoms {
  public:
@@ -14,7 +15,7 @@ class PreferenceAtoms {
     error_ = GetKinemoPreference_priv(type, container_.out());
     if (error_ == noErr) parent_ = KMFindChildByID_priv(container_, rootAtom, type, 1, nullptr);
   }
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
   bool exists() const { return parent_ != 0; }
   KMAtomContainer container() const { return container_; }
   KMAtom atom() const { return parent_; }
@@ -27,27 +28,27 @@ class PreferenceAtoms {
   }
 
   template <typename Value>
-  OSErr set(KMAtomType name, const Value& value) {
+  [[nodiscard]] OSErr set(KMAtomType name, const Value& value) {
     return set(name, &value, sizeof value);
   }
   // Replaces the value, or makes it.
-  OSErr set(KMAtomType name, const void* data, std::int32_t size, KMAtom* made = nullptr) {
+  [[nodiscard]] OSErr set(KMAtomType name, const void* data, std::int32_t size, KMAtom* made = nullptr) {
     OSErr error = makeAtom();
     if (error == noErr) remove(name);
     if (error == noErr) error = KMInsertChild_priv(container_, parent_, name, 1, 0, size, data, made);
     return error;
   }
   // The atom itself, when there is none.
-  OSErr makeAtom() {
+  [[nodiscard]] OSErr makeAtom() {
     if (error_ != noErr || parent_) return error_;
     return KMInsertChild_priv(container_, rootAtom, type_, 1, 0, 0, nullptr, &parent_);
   }
   void remove(KMAtomType name) {
     const KMAtom old = parent_ ? KMFindChildByID_priv(container_, parent_, name, 1, nullptr) : 0;
-    if (old) KMRemoveAtom_priv(container_, old);
+    if (old) dropError("it was just found", KMRemoveAtom_priv(container_, old));
   }
 
-  OSErr store() {
+  [[nodiscard]] OSErr store() {
     const OSErr error = SetKinemoPreference_priv(type_, container_);
     held_.reset();
     return error;

@@ -33,7 +33,7 @@ std::u16string unitsOf(std::string_view text, TextEncoding encoding);  // empty 
 Owned<MRStringRef> stringOf(std::u16string_view text);
 
 std::string_view textOf(Handle handle);
-OSErr makeTextHandle(std::string_view text, Handle* handle);
+[[nodiscard]] OSErr makeTextHandle(std::string_view text, Handle* handle);
 
 inline std::string_view textOf(ConstStr255Param text) { return charactersOf(text); }
 

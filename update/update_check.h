@@ -15,14 +15,14 @@ void doMovieUpdateCheckSync(KMMissingSoftwareRequest* request);
 // The server's list of packages. It may be NULL without an error, when there is no connection. Flag 1: the
 // wait has a limit, and no dialog.
 inline constexpr std::uint32_t updateListMustComeSoon = 0x1;
-OSErr getUpdateXML(Handle* text, KMMissingSoftwareRequest* request, std::uint32_t flags);
+[[nodiscard]] OSErr getUpdateXML(Handle* text, KMMissingSoftwareRequest* request, std::uint32_t flags);
 
 // Installs all that is newer there. The user's answer whether to be told of updates goes through the flag,
 // which may be NULL.
-OSErr performFullUpdateFromServer(bool* dontNotify, KMMissingSoftwareRequest* request);
+[[nodiscard]] OSErr performFullUpdateFromServer(bool* dontNotify, KMMissingSoftwareRequest* request);
 
 // Whether there is a connection, or the user wants to make one. Without a request the operation, if there is
 // one, is left for the updater application.
 inline constexpr std::uint32_t connectionErrorsAreQuiet = 0x2;
-OSErr GuaranteeConnectedToNetwork(bool* connected, KMMissingSoftwareRequest* request, OSType operation,
-                                  bool* notifies, std::uint32_t flags);
+[[nodiscard]] OSErr GuaranteeConnectedToNetwork(bool* connected, KMMissingSoftwareRequest* request,
+                                                OSType operation, bool* notifies, std::uint32_t flags);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "context.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/calls/standard.h"
@@ -142,14 +143,14 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
 
 // What was set goes with the processor: another movie may use the context next.
 void resetSetting(AudioContext* context, OSType processor) {
-  context->tree->change([&] {
+  dropError("the change itself cannot fail", context->tree->change([&] {
     Channel& channel = context->channel;
     if (processor == 'acmu') channel.isMute = false;
     if (processor == 'acba') channel.balance = 0;
     if (processor == 'acvl') channel.volume = 1;
     if (processor == 'acvs') channel.speed = 1;
     return noErr;
-  });
+  }));
 }
 
 OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* removed) {

@@ -25,10 +25,10 @@ struct AudioContext {
 };
 
 // Answers a message of the class 'aelp' or 'aelc'.
-OSErr answerMessage(AudioContext* context, ComponentMessage message, Word flags);
+[[nodiscard]] OSErr answerMessage(AudioContext* context, ComponentMessage message, Word flags);
 
 // How a context starts and stops; a root's is that of its device.
-OSErr startContext(AudioContext* context, Word time, std::uint32_t flags);
-OSErr stopContext(AudioContext* context, Word time, std::uint32_t flags);
-OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uint32_t flags);
-OSErr resetTo(AudioContext* context, const AudioTimeStamp* time, std::uint32_t flags);
+[[nodiscard]] OSErr startContext(AudioContext* context, Word time, std::uint32_t flags);
+[[nodiscard]] OSErr stopContext(AudioContext* context, Word time, std::uint32_t flags);
+[[nodiscard]] OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uint32_t flags);
+[[nodiscard]] OSErr resetTo(AudioContext* context, const AudioTimeStamp* time, std::uint32_t flags);

@@ -63,13 +63,13 @@ class SoundTree {
   void add(Channel* channel);
   void remove(Channel* channel);
   // Changes settings, and lets them be heard.
-  OSErr change(const std::function<OSErr()>& change);
-  OSErr read(const std::function<OSErr()>& read) const;
+  [[nodiscard]] OSErr change(const std::function<OSErr()>& change);
+  [[nodiscard]] OSErr read(const std::function<OSErr()>& read) const;
 
   // --- Where the sound goes. The name is NULL for the device that plays by default.
   void useDevice(MRStringRef name);
-  OSErr start();
-  OSErr stop();
+  [[nodiscard]] OSErr start();
+  [[nodiscard]] OSErr stop();
   bool hasDevice() const { return hasDevice_; }
   // Whether it was started and plays nothing yet.
   bool waitsForDevice() const;
@@ -82,7 +82,7 @@ class SoundTree {
     mutex_.isHeld();
     return sampleRate_;
   }
-  OSErr setSampleRate(double rate);
+  [[nodiscard]] OSErr setSampleRate(double rate);
   // Of the device, or what a client asked for.
   std::uint32_t channels() const;
   // What each channel of the device is for, by the wish of a context if that fits the device.
@@ -93,7 +93,7 @@ class SoundTree {
   // The next movie has the device for itself, until it sends no frames any more or goes.
   void makeExclusive();
   // Lets the wire carry the frames of a movie, or samples again. paramErr when the device cannot do it.
-  OSErr sendFrames(Channel* movie, bool isOn);
+  [[nodiscard]] OSErr sendFrames(Channel* movie, bool isOn);
 
   std::uint32_t lateCount() const { return late_; }
   // What the movies' clock shows now, in microseconds.
@@ -114,7 +114,7 @@ class SoundTree {
   static void play(Word tree, const AudioTimeStamp* time, std::uint32_t frames, AudioBufferList* buffers);
   static void playFrame(Word tree, const AudioTimeStamp* time, void* frame, std::uint32_t* size);
   static void hardwareChanged(Word tree);
-  OSErr switchWire(bool carriesFrames) REQUIRES(mutex_);
+  [[nodiscard]] OSErr switchWire(bool carriesFrames) REQUIRES(mutex_);
   void letGo(Channel* movie) REQUIRES(mutex_);
   void follow(const AudioTimeStamp& time, std::uint32_t frames, double sampleRate);
   OSType followDevice() REQUIRES(mutex_);

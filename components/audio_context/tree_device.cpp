@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "tree.h"
 
@@ -210,7 +211,7 @@ OSErr SoundTree::sendFrames(Channel* movie, bool isOn) {
 }
 
 void SoundTree::letGo(Channel* movie) {
-  if (std::exchange(movie->sendsFrames, false)) switchWire(false);
+  if (std::exchange(movie->sendsFrames, false)) dropError("it is only turned off", switchWire(false));
   if (owner_ != movie) return;
   owner_ = nullptr;
   isExclusive_ = false;

@@ -57,5 +57,5 @@ extern const EffectKind blend, blur;
 
 // What ImageCodecGetParameterList and ImageCodecGetParameterListHandle answer; see formats.md and the page
 // about effects in kinemo/effects.h.
-OSErr describeParameters(const EffectKind& kind, KMAtomContainer* description);
+[[nodiscard]] OSErr describeParameters(const EffectKind& kind, KMAtomContainer* description);
 std::string describeEffect(const EffectKind& kind);

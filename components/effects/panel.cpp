@@ -9,6 +9,7 @@
 
 #include "effect.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/events.h"
 #include "host/grevel.h"
@@ -210,7 +211,8 @@ Frame EffectPanel::preview(int width, int height, double progress) const {
   Frame shown = from[0];
   OwnedHandle now;
   if (KMNewAtomContainer(now.out()) != noErr) return shown;
-  if (store(now) == noErr) renderEffect(type, now, from, progress, &shown);
+  if (store(now) == noErr)
+    dropError("the first picture is shown as it is", renderEffect(type, now, from, progress, &shown));
   return shown;
 }
 

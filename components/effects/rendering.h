@@ -4,5 +4,5 @@
 #include "effect.h"
 
 // The sources have the size of the picture. The values get the effect's progress.
-OSErr renderEffect(OSType effect, KMAtomContainer values, std::span<const Frame> sources, double progress,
-                   Frame* picture);
+[[nodiscard]] OSErr renderEffect(OSType effect, KMAtomContainer values, std::span<const Frame> sources,
+                                 double progress, Frame* picture);

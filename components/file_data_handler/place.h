@@ -12,14 +12,14 @@ struct Place {
 
 // Finds the file, also near the place that the alias records, and brings the alias up to date. `from` is the
 // file that refers to it, or NULL.
-OSErr findFile(const FSRef* from, Handle alias, FSRef* file);
+[[nodiscard]] OSErr findFile(const FSRef* from, Handle alias, FSRef* file);
 
 // Where the file is or would be; dirNFErr when its folder is missing too.
-OSErr findPlace(Handle alias, Place* place);
+[[nodiscard]] OSErr findPlace(Handle alias, Place* place);
 
 // An alias of the item of that name, which may be missing.
-OSErr aliasOfPlace(const Place& place, Handle* alias);
+[[nodiscard]] OSErr aliasOfPlace(const Place& place, Handle* alias);
 
 // "file:" URLs, as 'url ' references have them. A relative one begins at the file `from`.
-OSErr aliasFromURL(const FSRef* from, Handle url, Handle* alias);
-OSErr urlFromAlias(Handle alias, Handle* url);
+[[nodiscard]] OSErr aliasFromURL(const FSRef* from, Handle url, Handle* alias);
+[[nodiscard]] OSErr urlFromAlias(Handle alias, Handle* url);

@@ -7,4 +7,4 @@
 std::span<const ComponentOperation> compressorOperations();
 std::span<const ComponentOperation> decompressorOperations();
 
-OSErr describeCodec(Word, CodecInfo* info);
+[[nodiscard]] OSErr describeCodec(Word, CodecInfo* info);

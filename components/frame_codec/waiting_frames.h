@@ -32,13 +32,13 @@ class WaitingFrames {
   WaitingFrames& operator=(const WaitingFrames&) = delete;
 
   // Comes before the frame is drawn. frameNotScheduled: it cannot wait.
-  OSErr prepare(const CodecDecompressParams& parameters, List* frame);
+  [[nodiscard]] OSErr prepare(const CodecDecompressParams& parameters, List* frame);
   // The frame is drawn. Its client may hear of it, and of others, before this returns.
   void add(List frame);
   void drop();
 
  private:
-  OSErr watch(TimeBase base);
+  [[nodiscard]] OSErr watch(TimeBase base);
   void show(const WaitingFrame* frame);
   void showDue();
 

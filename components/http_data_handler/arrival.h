@@ -69,7 +69,7 @@ class Arrival {
   void add(std::int64_t start, std::int64_t end) REQUIRES(lock);
   enum Reader { waits, looks };
   // noErr: all of them are there; dataStillArriving: they are on their way; else why they do not come.
-  OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader) REQUIRES(lock);
+  [[nodiscard]] OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader) REQUIRES(lock);
   // After an error: whether the server is asked again, since somebody needs more. That begins here, unless the
   // error was told just now. Those who wait for the answer get it sooner than those who look again and again.
   bool isAskedAgain(Reader reader) REQUIRES(lock);

@@ -18,13 +18,13 @@ class ArrivingFile {
 
   void expect(std::int64_t size) { expected_ = size; }
   // Leaves a tenth of the room that was free at first to others: dskFulErr.
-  OSErr write(std::int64_t offset, const char* bytes, std::int64_t count);
+  [[nodiscard]] OSErr write(std::int64_t offset, const char* bytes, std::int64_t count);
   // All is there. From now on it takes no open file, of which a program can have few.
   void finish(std::int64_t size);
 
   // --- For everybody
 
-  OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
+  [[nodiscard]] OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
   // Whether so many more bytes could be taken now.
   bool hasRoomFor(std::int64_t count) const;
   // See dataHandlerSource in kinemo/own_plug_ins/data_sources.h.
@@ -37,7 +37,7 @@ class ArrivingFile {
   struct Place;
   std::shared_ptr<const Place> place() const;
   void setPlace(std::shared_ptr<const Place> place);
-  OSErr findRoom(std::int64_t size);
+  [[nodiscard]] OSErr findRoom(std::int64_t size);
 
   const std::int32_t number_;
   std::int64_t expected_ = 0;

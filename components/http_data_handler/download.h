@@ -15,8 +15,8 @@ class Arrival;
 class Download {
  public:
   // Those who want the same address at the same time, or soon after a download was left halfway, share it.
-  static OSErr begin(const std::string& url, const Route& route, const Wishes& wishes,
-                     std::unique_ptr<Download>* begun);
+  [[nodiscard]] static OSErr begin(const std::string& url, const Route& route, const Wishes& wishes,
+                                   std::unique_ptr<Download>* begun);
   // A part in what somebody else has begun. NULL when there is none: what is known to come from the address,
   // unless it is too old to be taken without a question ...
   static std::unique_ptr<Download> join(const std::string& url);
@@ -66,13 +66,13 @@ class Download {
 
   // Whether these bytes are there: noErr, dataStillArriving while they are on their way, or why they never
   // come. Where the server can send parts, what is asked for comes first.
-  OSErr has(std::int64_t offset, std::int64_t count) const;
+  [[nodiscard]] OSErr has(std::int64_t offset, std::int64_t count) const;
   // After an error: whether the server is just being asked again, as happens when somebody needs more.
   bool isAskedAgain() const;
   // Until where there is no gap from this place on.
   std::int64_t endFrom(std::int64_t offset) const;
   // Waits for them.
-  OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
+  [[nodiscard]] OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
 
  private:
   static std::unique_ptr<Download> joinAlways(std::shared_ptr<Arrival> found);

@@ -14,7 +14,7 @@ class Receiver final : AnswerReader {
 
  private:
   void learnFromArrival();
-  OSErr receive();
+  [[nodiscard]] OSErr receive();
   bool begin(const AnswerHead& head) override;
   bool take(const char* bytes, std::size_t count) override;
   bool isWaiting() override;

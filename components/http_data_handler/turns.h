@@ -6,6 +6,6 @@
 
 #include "arrival.h"
 
-OSErr receiveInTurn(std::shared_ptr<Arrival> arrival, std::shared_ptr<ArrivingFile> file);
+[[nodiscard]] OSErr receiveInTurn(std::shared_ptr<Arrival> arrival, std::shared_ptr<ArrivingFile> file);
 // Somebody needs what has not come.
 void hurry(Arrival& arrival);

@@ -25,9 +25,9 @@ class FrameSource {
   FrameSource(const char* data, std::int64_t size, const ICMDataProcRecord& procedure)
       : at_(data), left_(size > 0 ? size : unknown), procedure_(procedure) {}
 
-  OSErr read(void* to, std::size_t size);
+  [[nodiscard]] OSErr read(void* to, std::size_t size);
   // The next strip's code, good until the next call.
-  OSErr readStrip(std::size_t longest, std::string_view* code);
+  [[nodiscard]] OSErr readStrip(std::size_t longest, std::string_view* code);
 
  private:
   static constexpr std::int64_t unknown = INT64_MAX;
@@ -44,9 +44,9 @@ class FrameTarget {
   FrameTarget(char* data, std::int32_t size, const ICMFlushProcRecord& procedure)
       : data_(data), size_(size), procedure_(procedure) {}
 
-  OSErr write(const void* bytes, std::size_t size);
-  OSErr writeStrip(std::string_view code);
-  OSErr flush();
+  [[nodiscard]] OSErr write(const void* bytes, std::size_t size);
+  [[nodiscard]] OSErr writeStrip(std::string_view code);
+  [[nodiscard]] OSErr flush();
   std::int32_t written() const { return written_; }
 
  private:

@@ -56,4 +56,4 @@ inline constexpr ImageKind kindAt = kinds[number];
 std::span<const ComponentOperation> compressorOperations(std::size_t kind);
 std::span<const ComponentOperation> decompressorOperations(std::size_t kind);
 
-OSErr describeCodec(const ImageKind& kind, CodecInfo* info);
+[[nodiscard]] OSErr describeCodec(const ImageKind& kind, CodecInfo* info);

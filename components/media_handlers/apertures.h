@@ -4,4 +4,4 @@
 #include "render.h"
 
 // In the aperture mode 'clea' only what the clean aperture holds.
-OSErr renderAperture(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+[[nodiscard]] OSErr renderAperture(MediaHandler* handler, const ShownSample& shown, Picture* picture);

@@ -20,10 +20,10 @@ class ContextOutput {
 
   // Shows a copy of the picture, which may have no pixels, from now on; opaque when its alpha values mean
   // nothing. The movie may be gone afterwards, and this with it.
-  OSErr show(const Picture& picture, bool isOpaque, const TimeRecord& time);
+  [[nodiscard]] OSErr show(const Picture& picture, bool isOpaque, const TimeRecord& time);
 
  private:
-  OSErr copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image);
+  [[nodiscard]] OSErr copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image);
 
   KMVisualContext context_ = nullptr;
   KMImageQueue queue_ = nullptr;

@@ -17,23 +17,24 @@ class MediaData {
 
   std::int16_t count() const { return static_cast<std::int16_t>(places_.size()); }
   // One that is there already is not added again.
-  OSErr add(Handle dataRef, OSType type, std::int16_t* index);
-  OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
+  [[nodiscard]] OSErr add(Handle dataRef, OSType type, std::int16_t* index);
+  [[nodiscard]] OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
   // The same with the name that the data has now.
-  OSErr getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
-  OSErr set(std::int16_t index, Handle dataRef, OSType type);
-  OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
+  [[nodiscard]] OSErr getCurrent(std::int16_t index, Handle* copy, OSType* type,
+                                 std::uint32_t* attributes) const;
+  [[nodiscard]] OSErr set(std::int16_t index, Handle dataRef, OSType type);
+  [[nodiscard]] OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
-  OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
+  [[nodiscard]] OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   // Whether there is a file behind the alias that has so many bytes.
   bool isFileWith(std::int64_t size, Handle alias) const;
 
   // See kinemo/own_plug_ins/media_copies.h.
   bool needsCopy(std::int16_t index) const;
-  OSErr flush(std::int16_t index);
-  OSErr setCopies(std::int16_t index, Handle copies);
+  [[nodiscard]] OSErr flush(std::int16_t index);
+  [[nodiscard]] OSErr setCopies(std::int16_t index, Handle copies);
   Handle copies(std::int16_t index) const;
-  OSErr setStoredIn(std::int16_t index, std::optional<std::uint64_t> file);
+  [[nodiscard]] OSErr setStoredIn(std::int16_t index, std::optional<std::uint64_t> file);
   bool isStoredAsCopy(std::int16_t index) const;
   // Whether its name will do, also when that leads nowhere.
   bool isStoredByName(std::int16_t index) const;
@@ -49,27 +50,27 @@ class MediaData {
 
   // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the
   // media's.
-  OSErr handler(std::int16_t index, ComponentInstance* instance);
+  [[nodiscard]] OSErr handler(std::int16_t index, ComponentInstance* instance);
   // Lets the instance serve the data reference, and takes it over when that succeeds.
-  OSErr setHandler(std::int16_t index, ComponentInstance instance);
+  [[nodiscard]] OSErr setHandler(std::int16_t index, ComponentInstance instance);
 
-  OSErr beginEdits(std::int16_t index);
-  OSErr endEdits(std::int16_t index);
-  OSErr append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset);
+  [[nodiscard]] OSErr beginEdits(std::int16_t index);
+  [[nodiscard]] OSErr endEdits(std::int16_t index);
+  [[nodiscard]] OSErr append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset);
   // Waits until the data is there.
-  OSErr read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size);
+  [[nodiscard]] OSErr read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size);
   // Whether a stretch is here, without waiting: noErr; dataStillArriving while it is on its way; any other
   // error when it will never come. Whoever plays asks before reading. Handlers that cannot tell have it.
-  OSErr availability(std::int16_t index, std::int64_t offset, std::int64_t size);
+  [[nodiscard]] OSErr availability(std::int16_t index, std::int64_t offset, std::int64_t size);
   // Whether any of it has come: noErr; dataStillArriving; or why it does not. Unlike the others this hurries no
   // server.
-  OSErr hasBegun(std::int16_t index);
+  [[nodiscard]] OSErr hasBegun(std::int16_t index);
   // Whether there will never be so much of it, as far as is known now.
   bool endsBefore(std::int16_t index, std::int64_t size);
   // How often a file has got longer after something was wanted from behind its end, as while it is copied.
   int timesGrown();
   // For whoever makes room for it and waits: only what will never come is an error.
-  OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
+  [[nodiscard]] OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
 
  private:
   struct Place {
@@ -82,10 +83,10 @@ class MediaData {
     std::optional<std::uint64_t> storedIn;
   };
   // Data that was not found, or that a policy refused, is left alone.
-  OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
-  OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
-  OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
-  OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
+  [[nodiscard]] OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
+  [[nodiscard]] OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
+  [[nodiscard]] OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
+  [[nodiscard]] OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
   // Another handler: nothing is known of its data.
   static void serve(Place& place, ComponentInstance instance);
   // NULL for a place that there is not. 0 counts as the first.

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "handler.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "render.h"
@@ -176,7 +177,8 @@ class Walk {
     if (samples_.count() == 0 || time < start) return false;
     if (byDisplay_) {
       std::int64_t last = 0;
-      STContextGetTimeInfo(samples_.search(), nullptr, nullptr, &last, nullptr, nullptr, nullptr);
+      dropError("0 without samples",
+                STContextGetTimeInfo(samples_.search(), nullptr, nullptr, &last, nullptr, nullptr, nullptr));
       time = std::min(time, last);
       return !STContextDisplayTimeToSampleNum(samples_.search(), &time, &sample_, &time_, nullptr);
     }
@@ -190,7 +192,8 @@ class Walk {
   bool step(bool forward, bool toSync) {
     if (byDisplay_) {
       std::uint32_t next = 0;
-      STContextSampleNumToNextDisplayTime(samples_.search(), sample_.sampleNum, forward, &time_, &next);
+      dropError("0 when there is none", STContextSampleNumToNextDisplayTime(
+                                            samples_.search(), sample_.sampleNum, forward, &time_, &next));
       sample_.sampleNum = next;
       return next != 0;
     }
@@ -198,7 +201,8 @@ class Walk {
     if (next < 1 || next > samples_.count()) return false;
     if (toSync) next = forward ? samples_.syncSampleAtOrBehind(next) : samples_.syncSampleAtOrBefore(next);
     if (next == 0) return false;
-    STContextSampleNumToDecodeTime(samples_.search(), static_cast<std::uint32_t>(next), &sample_);
+    dropError("the number was just checked",
+              STContextSampleNumToDecodeTime(samples_.search(), static_cast<std::uint32_t>(next), &sample_));
     time_ = sample_.decodeTime;
     return true;
   }

@@ -100,8 +100,8 @@ bool needsData(MediaHandler* handler, std::int16_t index);
 bool hasAllData(MediaHandler* handler);
 
 // The property 'kmim'/'miss'; noSuchProperty for any other.
-OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
-                           void* value, std::uint32_t* used);
+[[nodiscard]] OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property,
+                                         std::uint32_t size, void* value, std::uint32_t* used);
 // Whether a decoder is there for any of its sound.
 bool isHeard(MediaHandler* handler);
 

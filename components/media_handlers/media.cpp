@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "handler.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
@@ -83,7 +84,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.matrix = record->matrix;
   display.port = record->port;
   display.device = record->gdevice;
-  display.matte.set(record->matte);
+  dropError("a movie without memory for it shows all of the picture", display.matte.set(record->matte));
   display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
   return hasAllData(handler) ? OSErr{noErr} : unresolvedDataRef;

@@ -46,10 +46,11 @@ class Picture {
 
   // Pixels of this size, the same as before if there are such; what they are is not known yet. Those of any
   // format but 32 can only be placed and scaled.
-  OSErr create(std::int16_t width, std::int16_t height, OSType format = 32);
-  OSErr copy(const Picture& other);
+  [[nodiscard]] OSErr create(std::int16_t width, std::int16_t height, OSType format = 32);
+  [[nodiscard]] OSErr copy(const Picture& other);
   // Over pixels that somebody else keeps.
-  OSErr createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes);
+  [[nodiscard]] OSErr createOver(std::int16_t width, std::int16_t height, void* pixels,
+                                 std::int32_t rowBytes);
   void clear();
 
   // Shows the other one's pixels, which must stay for as long. That one can hand them over instead.
@@ -63,17 +64,18 @@ class Picture {
   OSType format() const;
   std::uint8_t* row(std::int32_t index) const;  // for as long as the pixels are locked
 
-  OSErr draw(const Placement& place) const;
+  [[nodiscard]] OSErr draw(const Placement& place) const;
 
  private:
   void removePixels();
-  OSErr drawWithMatte(const Placement& place) const;
+  [[nodiscard]] OSErr drawWithMatte(const Placement& place) const;
   // Smooth: with colours that lie between those of the picture, where it gets another size.
-  OSErr drawPlain(const Placement& place, bool isSmooth) const;
-  OSErr drawWithAlpha(const Placement& place) const;
+  [[nodiscard]] OSErr drawPlain(const Placement& place, bool isSmooth) const;
+  [[nodiscard]] OSErr drawWithAlpha(const Placement& place) const;
   // A part of the port as the picture covers it, with straight alpha values, and so many pixels for each of the port's,
   // across and down.
-  OSErr scaleWithAlpha(const Placement& place, const Rect& part, int fineness, Picture* scaled) const;
+  [[nodiscard]] OSErr scaleWithAlpha(const Placement& place, const Rect& part, int fineness,
+                                     Picture* scaled) const;
 
   // Pictures that are made of this one to draw it. The next frame needs them again.
   struct Parts;

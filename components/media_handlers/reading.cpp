@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "handler.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -293,7 +294,8 @@ OSErr getDisplaySize(MediaHandler* handler, const std::int64_t* start, const std
                      std::int64_t* size) {
   Samples& samples = handler->samples();
   std::int64_t lastAppears = 0;
-  STContextGetTimeInfo(samples.search(), nullptr, nullptr, &lastAppears, nullptr, nullptr, nullptr);
+  dropError("0 without samples", STContextGetTimeInfo(samples.search(), nullptr, nullptr, &lastAppears,
+                                                      nullptr, nullptr, nullptr));
   const std::int64_t from = std::max(*start, samples.displayStart());
   std::int64_t to = 0;
   if (__builtin_add_overflow(*start, *duration, &to)) to = INT64_MAX;

@@ -15,38 +15,38 @@ struct StoredSample {
 };
 // Finds a sample whose data is here. Where it is on its way, the answer is dataStillArriving, unless the
 // caller waits for it in reading.
-OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found);
+[[nodiscard]] OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found);
 // The same for samples of one run.
-OSErr findSamples(MediaHandler* handler, std::int64_t first, std::int64_t count, bool waits,
-                  StoredSample* found);
+[[nodiscard]] OSErr findSamples(MediaHandler* handler, std::int64_t first, std::int64_t count, bool waits,
+                                StoredSample* found);
 
 // Everything that has to be decoded for a range of display times: from the sync sample, or the packets
 // before, that the first sample needs, up to the last sample.
-OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
-                 std::int64_t* decodeStart, std::int64_t* decodeDuration);
+[[nodiscard]] OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
+                               std::int64_t* decodeStart, std::int64_t* decodeDuration);
 
 // The caller disposes of the copy.
-OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);
+[[nodiscard]] OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);
 // The same, and the sample's data, in a new handle unless there is one to use again. The caller disposes of
 // both, also after an error.
-OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
-                 bool waits = true);
+[[nodiscard]] OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
+                               bool waits = true);
 
 // The text of a sample; the caller releases it.
-OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);
+[[nodiscard]] OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);
 // Properties of text media, with their chapters, 'chap' 'clst'.
-OSErr getTextPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property, OSType* type,
-                          std::uint32_t* size, std::uint32_t* flags);
-OSErr getTextProperty(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
-                      void* value, std::uint32_t* used);
+[[nodiscard]] OSErr getTextPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property,
+                                        OSType* type, std::uint32_t* size, std::uint32_t* flags);
+[[nodiscard]] OSErr getTextProperty(MediaHandler* handler, OSType propertyClass, OSType property,
+                                    std::uint32_t size, void* value, std::uint32_t* used);
 
 // Properties of video, with its frame rate: 'time' 'frte', and 'rrte' as it plays now.
-OSErr getVideoPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property, OSType* type,
-                           std::uint32_t* size, std::uint32_t* flags);
-OSErr getVideoProperty(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
-                       void* value, std::uint32_t* used);
+[[nodiscard]] OSErr getVideoPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property,
+                                         OSType* type, std::uint32_t* size, std::uint32_t* flags);
+[[nodiscard]] OSErr getVideoProperty(MediaHandler* handler, OSType propertyClass, OSType property,
+                                     std::uint32_t size, void* value, std::uint32_t* used);
 
-OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
-OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);
-OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+[[nodiscard]] OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+[[nodiscard]] OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+[[nodiscard]] OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 bool spritesMove(const MediaHandler& handler);

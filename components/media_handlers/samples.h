@@ -52,14 +52,14 @@ class Samples {
   EntryRange entries() const { return EntryRange(table_); }
 
   // Takes over the samples of another media, without their descriptions, into one that has none.
-  OSErr copyFrom(const Samples& source);
+  [[nodiscard]] OSErr copyFrom(const Samples& source);
 
   // The numbers of all times stay; they only count in another scale.
   void setTimeScale(TimeScale scale);
 
   // Adds runs at the end, all or none, and answers the first one's decode time. Of the entries, what is
   // derived does not count.
-  OSErr add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime);
+  [[nodiscard]] OSErr add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime);
   // Callers count samples with 31 bits, so that a larger number was a negative one.
   static bool canAdd(const KMSampleTableEntry& run) {
     return run.numberOfSamples > 0 && run.numberOfSamples <= INT32_MAX && run.decodeDuration > 0;
@@ -70,9 +70,9 @@ class Samples {
 
   // For searches in the order of display.
   STContext* search() { return &search_; }
-  OSErr find(std::int64_t sampleNum, Run* run) const;
+  [[nodiscard]] OSErr find(std::int64_t sampleNum, Run* run) const;
   // The run that is decoded at a time, at its beginning.
-  OSErr findAt(std::int64_t decodeTime, Run* run) const;
+  [[nodiscard]] OSErr findAt(std::int64_t decodeTime, Run* run) const;
   // Goes on to the beginning of the next run; false behind the last one.
   bool next(Run* run) const {
     run->position = 0;
@@ -95,8 +95,10 @@ class Samples {
 
   // The sample that is shown at a time, when it appeared and how long it stays, and the samples that a range
   // of display times needs. Every output may be NULL.
-  OSErr findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears, std::int64_t* stays);
-  OSErr findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first, std::uint32_t* last);
+  [[nodiscard]] OSErr findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears,
+                                std::int64_t* stays);
+  [[nodiscard]] OSErr findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first,
+                                     std::uint32_t* last);
 
   // When a sample appears.
   std::int64_t displayTimeOf(std::int64_t sampleNum) const;
@@ -120,7 +122,7 @@ class Samples {
   bool haveDisplayOffsets() const { return totals_.displayOffsets; }
 
   // Each answers whether there was anything to do.
-  OSErr extendDecodeDurationToDisplayEnd(bool* changed);
+  [[nodiscard]] OSErr extendDecodeDurationToDisplayEnd(bool* changed);
   bool endDisplayWithDecoding();
   // As it was stored; adding samples works it out anew.
   void setDisplayEnd(std::int64_t time) { totals_.displayEnd = time; }
@@ -151,10 +153,10 @@ class Samples {
   void entriesChange();
   std::int64_t syncSampleNear(std::int64_t sampleNum, bool forward);
   void count(const KMSampleTableEntry& entry);
-  static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
-                            std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
-                            std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,
-                            std::uint32_t* sampleCount);
+  [[nodiscard]] static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
+                                          std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
+                                          std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,
+                                          std::uint32_t* sampleCount);
 
   KMSampleTable table_ = nullptr;
   Totals totals_{};

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "handler.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/service_role.h"
 #include "host/sound_samples.h"
@@ -67,7 +68,7 @@ OSErr Sound::setParent(KMAudioContext parent) {
   }
   part_.reset();
   setVolume(GetTrackVolume(track_));
-  setMetered(isMetered);
+  dropError("levels read 0 without it", setMetered(isMetered));
   connect();
   readAhead();  // the context does not know yet which part plays
   return noErr;
@@ -185,8 +186,8 @@ void Sound::disconnect() {
   AudioSupplier none{};
   AudioFrameSupplier noFrames{};
   if (!std::exchange(isConnected_, false)) return;
-  send(audioSettings, 'supp', setsAudioValue, &none);
-  send(audioSettings, 'frms', setsAudioValue, &noFrames);
+  dropError("a context that is gone asks nobody", send(audioSettings, 'supp', setsAudioValue, &none));
+  dropError("a context that is gone asks nobody", send(audioSettings, 'frms', setsAudioValue, &noFrames));
 }
 
 // --- Levels
@@ -208,11 +209,15 @@ void Sound::tellLevels() {
   float volume = volume_ * gain, balance = std::clamp(handler_.balance / 256.0f, -1.0f, 1.0f);
   float lowTones = bass / 32.0f, highTones = treble / 32.0f;
   std::uint8_t mute = isMute;
-  send(audioLevels, volumeMessage, setsAudioValue, &volume);
-  send(audioLevels, 'aecb', setsAudioValue, &balance);
-  send(audioLevels, 'aecm', setsAudioValue, &mute);
-  send(audioLevels, 'aebs', setsAudioValue, &lowTones);
-  send(audioLevels, 'aetr', setsAudioValue, &highTones);
+  const auto tell = [&](OSType level, void* value) {
+    dropError("a context that does not know a level does without it",
+              send(audioLevels, level, setsAudioValue, value));
+  };
+  tell(volumeMessage, &volume);
+  tell('aecb', &balance);
+  tell('aecm', &mute);
+  tell('aebs', &lowTones);
+  tell('aetr', &highTones);
 }
 
 // What was read ahead has silence where data is missing.

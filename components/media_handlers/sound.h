@@ -20,7 +20,7 @@ class Sound {
   Sound& operator=(const Sound&) = delete;
 
   // The movie's context, or NULL for none any more.
-  OSErr setParent(KMAudioContext parent);
+  [[nodiscard]] OSErr setParent(KMAudioContext parent);
   KMAudioContext context() const { return context_; }
 
   // A track that is switched off, or whose movie stands aside, is silent at once.
@@ -50,9 +50,9 @@ class Sound {
   void setSynchronous(bool isOn);
   bool isSynchronous() const { return isSynchronous_; }
   void tellLevels();
-  OSErr setMetered(bool isOn);
-  OSErr send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
-             const AudioContextElement* element = nullptr) const;
+  [[nodiscard]] OSErr setMetered(bool isOn);
+  [[nodiscard]] OSErr send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
+                           const AudioContextElement* element = nullptr) const;
 
   SoundSource source;
   float gain = 1;

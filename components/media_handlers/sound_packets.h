@@ -41,7 +41,8 @@ class SoundPackets {
 
   // Puts frames of the media, which count in this format's rate, into the channels. Those that are not in
   // packets of this description stay as they are. Without waiting, data on its way is dataStillArriving.
-  OSErr read(std::int64_t first, std::uint32_t frames, bool waits, std::vector<std::vector<float>>* channels);
+  [[nodiscard]] OSErr read(std::int64_t first, std::uint32_t frames, bool waits,
+                           std::vector<std::vector<float>>* channels);
 
  private:
   // Samples that are stored together, and can only be decoded so.
@@ -61,8 +62,8 @@ class SoundPackets {
   double framesInUnit() const;
   void goTo(std::int64_t frame);
   std::int64_t stretchFrom(const Packet& packet) const;
-  OSErr readPacket(const Packet& packet, bool waits);
-  OSErr decodeNext(bool waits);
+  [[nodiscard]] OSErr readPacket(const Packet& packet, bool waits);
+  [[nodiscard]] OSErr decodeNext(bool waits);
   bool decode(const Packet& packet);
   void fitInto(const Packet& packet, std::int64_t made);
   void beSilentUntil(std::int64_t frame);

@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 
 namespace {
@@ -121,7 +122,7 @@ OSErr SpriteScene::readActors() {
     if (error != noErr) return;
     actors_.push_back(std::move(actor));
     const auto index = static_cast<std::int32_t>(actors_.size());
-    set(index, spriteImageIndex, 1);
+    dropError("a sprite keeps what a damaged sample does not say", set(index, spriteImageIndex, 1));
     forEach(sample(), atom, 'prop', [&](KMAtom property, KMAtomID number) {
       readProperty(index, static_cast<std::int16_t>(number), property);
     });
@@ -141,13 +142,13 @@ void SpriteScene::readProperty(std::int32_t index, std::int16_t property, KMAtom
   if (property == spriteMatrix) {
     if (!read(sample(), atom, &stored)) return;
     const MatrixRecord matrix = native(stored);
-    set(index, property, &matrix);
+    dropError("a sprite keeps what a damaged sample does not say", set(index, property, &matrix));
   } else if (property == spriteGraphicsMode) {
     if (!read(sample(), atom, &mode)) return;
     const TweenedMode value{mode.mode, mode.red, mode.green, mode.blue};
-    set(index, property, &value);
+    dropError("a sprite keeps what a damaged sample does not say", set(index, property, &value));
   } else if (read(sample(), atom, &number)) {
-    set(index, property, number);
+    dropError("a sprite keeps what a damaged sample does not say", set(index, property, number));
   }
 }
 
@@ -215,13 +216,15 @@ void SpriteScene::setTweened(const Move& move, Handle value) {
       matrix.tx = point.h * 0x10000;
       matrix.ty = point.v * 0x10000;
     }
-    set(move.actor, spriteMatrix, &matrix);
+    dropError("a sprite keeps what a damaged sample does not say", set(move.actor, spriteMatrix, &matrix));
   } else if (move.property == spriteGraphicsMode) {
-    if (size == sizeof(TweenedMode)) set(move.actor, spriteGraphicsMode, bytes);
+    if (size == sizeof(TweenedMode))
+      dropError("a sprite keeps what a damaged sample does not say",
+                set(move.actor, spriteGraphicsMode, bytes));
   } else if (size == sizeof(std::int16_t)) {
     std::int16_t number;
     std::memcpy(&number, bytes, size);
-    set(move.actor, move.property, number);
+    dropError("a sprite keeps what a damaged sample does not say", set(move.actor, move.property, number));
   }
 }
 

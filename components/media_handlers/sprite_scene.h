@@ -31,14 +31,14 @@ class SpriteScene {
   SpriteScene& operator=(const SpriteScene&) = delete;
 
   void clear();
-  OSErr load(std::int64_t number, OwnedHandle sample, std::int16_t width, std::int16_t height);
+  [[nodiscard]] OSErr load(std::int64_t number, OwnedHandle sample, std::int16_t width, std::int16_t height);
   // Whether this is in it.
   bool shows(std::int64_t number, std::int16_t width, std::int16_t height) const;
 
   // Moves everything to where it is so long after the sample's beginning, in the media's time.
-  OSErr showTime(TimeValue passed);
+  [[nodiscard]] OSErr showTime(TimeValue passed);
   bool moves() const { return !moves_.empty() || wantsMore_; }
-  OSErr copyTo(Picture* picture) const;
+  [[nodiscard]] OSErr copyTo(Picture* picture) const;
 
   std::int64_t number() const { return number_; }
   SpriteWorld world() const { return world_; }
@@ -47,8 +47,8 @@ class SpriteScene {
   // From 1; NULL when there is none.
   const Actor* actor(std::int32_t index) const;
   std::int16_t indexOf(KMAtomID id) const;  // 0: none
-  OSErr set(std::int32_t index, std::int16_t property, Word value);
-  OSErr get(std::int32_t index, std::int16_t property, void* value) const;
+  [[nodiscard]] OSErr set(std::int32_t index, std::int16_t property, Word value);
+  [[nodiscard]] OSErr get(std::int32_t index, std::int16_t property, void* value) const;
 
  private:
   struct Move {
@@ -56,8 +56,8 @@ class SpriteScene {
     std::int16_t property;
     KMTween tween;
   };
-  OSErr readImages();
-  OSErr readActors();
+  [[nodiscard]] OSErr readImages();
+  [[nodiscard]] OSErr readActors();
   void readProperty(std::int32_t index, std::int16_t property, KMAtom atom);
   void setTweened(const Move& move, Handle value);
   KMAtomContainer sample() const { return sample_; }

@@ -6,7 +6,7 @@
 class TrackMatte {
  public:
   // Keeps a copy; NULL: the whole track is seen.
-  OSErr set(PixMapHandle matte);
+  [[nodiscard]] OSErr set(PixMapHandle matte);
   bool isSet() const { return pixels_.world(); }
   // The matte of a track of that size; NULL when there is none, or no memory for it. What lies beside the
   // pixels that were set is not seen.

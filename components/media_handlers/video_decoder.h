@@ -23,7 +23,7 @@ class VideoDecoder {
   // Where not all of its data is there, or its picture can come later and takes long, the answer is
   // dataStillArriving, and the next call goes on. A film that plays gets the latest picture on the way there
   // when it has stood still for long.
-  OSErr render(const ShownSample& shown, Picture* picture);
+  [[nodiscard]] OSErr render(const ShownSample& shown, Picture* picture);
   // The sample that was decompressed last.
   std::int64_t latest() const { return last_.sample; }
   // The samples are other ones now. New ones behind the last change nothing.
@@ -40,15 +40,15 @@ class VideoDecoder {
   using Frames = std::list<Frame>;
 
   void goTo(std::int64_t sample);
-  OSErr decodeUpTo(const ShownSample& wanted);
+  [[nodiscard]] OSErr decodeUpTo(const ShownSample& wanted);
   bool goesBackTo(std::int64_t sample) const;
   bool isKeptFor(std::int64_t sample, std::int64_t wanted) const;
   bool isLatestWanted(std::int64_t wanted) const;
   bool isSkipped(std::int64_t sample, std::int64_t wantedTime) const;
   bool onlyLeadsOn(std::int64_t sample, const ShownSample& wanted) const;
-  OSErr decode(std::int64_t sample, bool waits, bool needsPicture);
-  OSErr decompress(Handle description, std::uint16_t flags);
-  OSErr begin(Handle description);
+  [[nodiscard]] OSErr decode(std::int64_t sample, bool waits, bool needsPicture);
+  [[nodiscard]] OSErr decompress(Handle description, std::uint16_t flags);
+  [[nodiscard]] OSErr begin(Handle description);
   std::int64_t timeOf(std::int64_t sample) const;
 
   Frames::iterator findKept(std::int64_t sample);
@@ -56,7 +56,7 @@ class VideoDecoder {
   void drop(Frames::iterator frame);
   void dropUnneeded();
 
-  OSErr hand(const Frame& frame, Picture* picture);
+  [[nodiscard]] OSErr hand(const Frame& frame, Picture* picture);
   void keepShownPicture();
   void endLoan(Picture* owner);
   void keepMemory(Picture* picture);

@@ -5,6 +5,7 @@
 #include "atoms.h"
 #include "handler.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
@@ -53,7 +54,7 @@ void addWayFrom(const FSRef& movie, Handle alias) {
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
   OSType firstType = 0;
-  data.get(1, nullptr, &firstType, nullptr);
+  dropError("no type without a reference", data.get(1, nullptr, &firstType, nullptr));
   FSRef file;
   const bool isInFile = movie.dataRef && movie.dataRefType == 'alis' &&
                         FSResolveAlias(nullptr, movie.dataRef, &file, nullptr) == noErr;

@@ -41,19 +41,19 @@ struct Controller : KeptRecord {
 };
 
 // controller.cpp
-OSErr isPointInside(Controller* controller, Point where, bool* isInside);
+[[nodiscard]] OSErr isPointInside(Controller* controller, Point where, bool* isInside);
 
 // input.cpp: what the user sees and does.
 OSErr idle(Controller* controller);
-OSErr draw(Controller* controller, Word window);
-OSErr drawWithContext(Controller* controller, const PVRect* area, PVContextRef context);
+[[nodiscard]] OSErr draw(Controller* controller, Word window);
+[[nodiscard]] OSErr drawWithContext(Controller* controller, const PVRect* area, PVContextRef context);
 OSErr activate(Controller* controller, Word window, bool isActive);
 bool click(Controller* controller, Word window, Point where, Word when, Word modifiers);
 bool key(Controller* controller, std::uint8_t character, Word modifiers);
 bool isPlayerEvent(Controller* controller, const EventRecord* event);
-OSErr handleEvent(Controller* controller, OSType kind, EventRef event, std::uint32_t which);
+[[nodiscard]] OSErr handleEvent(Controller* controller, OSType kind, EventRef event, std::uint32_t which);
 bool adjustCursor(Controller* controller, WindowRef window, Point where, Word modifiers);
 
 // menus.cpp: the edit menu.
-OSErr setUpEditMenu(Controller* controller, Word modifiers, MenuRef menu);
+[[nodiscard]] OSErr setUpEditMenu(Controller* controller, Word modifiers, MenuRef menu);
 bool getMenuString(Controller* controller, Word modifiers, std::int16_t item, unsigned char* text);

@@ -1,6 +1,7 @@
 // How the standard movie controller edits its movie.
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/events.h"
 #include "host/scrap.h"
 #include "kinemo/clipboard.h"
@@ -38,7 +39,7 @@ OSErr Player::editSelection(Edit change) {
 Movie Player::copy() const { return selection().duration > 0 ? CopyMovieSelection(movie()) : nullptr; }
 Movie Player::cut() {
   Movie part = nullptr;
-  editSelection([&] { part = CutMovieSelection(movie()); });
+  dropError("the piece is the answer", editSelection([&] { part = CutMovieSelection(movie()); }));
   return part;
 }
 OSErr Player::paste(Movie source) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "controller.h"
+#include "host/drop_error.h"
 #include "host/event_handlers.h"
 #include "host/events.h"
 #include "host/grevel/cursor.h"
@@ -139,7 +140,7 @@ bool isPlayerEvent(Controller* controller, const EventRecord* event) {
                                          : key(controller, character, event->modifiers);
     }
     case eventUpdate:
-      if (isOwn) draw(controller, nullptr);
+      if (isOwn) dropError("the event is answered in any case", draw(controller, nullptr));
       return false;
     case eventActivate:
       if (isOwn) activate(controller, nullptr, event->modifiers & modifierActive);

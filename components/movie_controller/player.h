@@ -52,10 +52,10 @@ class Player {
   // NULL where nothing is selected, and nothing changes then.
   Movie copy() const;
   Movie cut();
-  OSErr paste(Movie source);  // NULL: what is on the clipboard
-  OSErr clear();
-  OSErr trim();  // leaves nothing but the selection
-  OSErr undo();  // the last edit, or the last undoing
+  [[nodiscard]] OSErr paste(Movie source);  // NULL: what is on the clipboard
+  [[nodiscard]] OSErr clear();
+  [[nodiscard]] OSErr trim();  // leaves nothing but the selection
+  [[nodiscard]] OSErr undo();  // the last edit, or the last undoing
 
  private:
   struct Selection {
@@ -64,7 +64,7 @@ class Player {
 
   void tellChanges();
   void beginToWait(Fixed rate);
-  OSErr waitForData();
+  [[nodiscard]] OSErr waitForData();
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
   bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
@@ -79,9 +79,9 @@ class Player {
   Selection selection() const;
   void select(TimeValue start, TimeValue duration);
   template <typename Edit>
-  OSErr edit(Edit edit);
+  [[nodiscard]] OSErr edit(Edit edit);
   template <typename Edit>
-  OSErr editSelection(Edit edit);
+  [[nodiscard]] OSErr editSelection(Edit edit);
 
   ComponentInstance controller_ = nullptr;  // as which it notifies others; NULL: closed
   LentHandle movie_;

@@ -11,9 +11,9 @@ struct Exporter : KeptRecord {
   Word progressRefCon;
 };
 
-OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
-                          const void* value);
-inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, Word refCon) {
+[[nodiscard]] OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
+                                        const void* value);
+[[nodiscard]] inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, Word refCon) {
   exporter->progress = progress;
   exporter->progressRefCon = refCon;
   return noErr;
@@ -21,11 +21,11 @@ inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, 
 
 // Where something is already that the caller did not want to be replaced, an export would damage it:
 // dupFNErr.
-OSErr checkPlace(Handle dataRef, OSType type);
+[[nodiscard]] OSErr checkPlace(Handle dataRef, OSType type);
 
 // The part as a movie of its own, which refers to the same data. Of the movie, or of its only track, which is on
 // then: who asks for a language by itself wants it, whichever one the movie plays.
-OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part);
+[[nodiscard]] OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part);
 
 // Of the movie, or of its only track.
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType);

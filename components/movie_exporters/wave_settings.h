@@ -11,11 +11,11 @@ struct WaveSettings {
 };
 
 // As an atom container. Equal settings are equal bytes.
-OSErr storeWaveSettings(const WaveSettings& settings, KMAtomContainer* container);
-OSErr readWaveSettings(KMAtomContainer container, WaveSettings* settings);
+[[nodiscard]] OSErr storeWaveSettings(const WaveSettings& settings, KMAtomContainer* container);
+[[nodiscard]] OSErr readWaveSettings(KMAtomContainer container, WaveSettings* settings);
 
 // The presets, which others read without opening the exporter.
 std::span<const ComponentResource> wavePresets();
 
 // Lets the user change them; userCanceledErr when he does not want to, or nobody is there.
-OSErr askForWaveSettings(WaveSettings* settings);
+[[nodiscard]] OSErr askForWaveSettings(WaveSettings* settings);

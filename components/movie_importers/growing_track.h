@@ -26,16 +26,16 @@ class GrowingTrack {
   TimeValue64 duration() const { return duration_; }
   TimeValue64 mediaScale() const { return mediaScale_; }
 
-  OSErr add(const TrackFragment& fragment);
+  [[nodiscard]] OSErr add(const TrackFragment& fragment);
   // A last sample without a duration waits for the next fragment. This adds it when none follows.
-  OSErr finish();
+  [[nodiscard]] OSErr finish();
   // Plays what the media has got since the last time.
-  OSErr play();
+  [[nodiscard]] OSErr play();
 
  private:
-  OSErr addWhole(const TrackFragment& fragment);
-  OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
-  OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
+  [[nodiscard]] OSErr addWhole(const TrackFragment& fragment);
+  [[nodiscard]] OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
+  [[nodiscard]] OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
   void goOnAt(TimeValue64 fileTime);
   TimeValue64 lengthenFirst(std::vector<SampleRun>* runs) const;
   void followFirstEdit(std::int32_t editCount);

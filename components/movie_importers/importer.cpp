@@ -4,6 +4,7 @@
 #include <string>
 
 #include "host/contents_lock.h"
+#include "host/drop_error.h"
 #include "host/files.h"
 #include "host/fixed.h"
 #include "kinemo/data_handlers.h"
@@ -54,7 +55,8 @@ bool Input::isWritten() const {
 
 std::int64_t Input::sizeWithin(std::int64_t most) {
   char last;
-  if (size_ == openSize && most > 0 && !read(most - 1, &last)) measure();
+  if (size_ == openSize && most > 0 && !read(most - 1, &last))
+    dropError("the size that was known stays", measure());
   return std::min(size_, most);
 }
 

@@ -15,9 +15,9 @@ class Input {
  public:
   Input(Handle dataRef, OSType type, bool waits = true) : dataRef(dataRef), type(type), waits_(waits) {}
 
-  OSErr open();
+  [[nodiscard]] OSErr open();
   // How much there is, and how much of it has arrived. Both may grow until it is measured again.
-  OSErr measure();
+  [[nodiscard]] OSErr measure();
   std::int64_t size() const { return size_; }
   std::int64_t available() const { return available_; }
   // Where the data ends, as far as anybody knows.
@@ -68,7 +68,7 @@ bool readContents(const Input& input, const AtomPlace& atom, std::string* conten
 struct ImporterState {
   bool waits = true;
 };
-OSErr setDontBlock(ImporterState* state, bool dontBlock);
+[[nodiscard]] OSErr setDontBlock(ImporterState* state, bool dontBlock);
 
 // What an importer gets, and what it answers: the track, and how much longer that is.
 struct ImportCall {
@@ -82,12 +82,13 @@ struct ImportCall {
 };
 
 // Plays the whole media from the start on. The track goes again after an error.
-OSErr finishTrack(const ImportCall& call, Track track, OSErr error);
+[[nodiscard]] OSErr finishTrack(const ImportCall& call, Track track, OSErr error);
 
 using ImportFunction = OSErr (*)(const ImportCall& call);
 template <ImportFunction import>
-OSErr importDataRef(ImporterState* state, Handle dataRef, OSType type, Movie movie, Word, Track* usedTrack,
-                    TimeValue start, TimeValue* added, Word, std::uint32_t* did) {
+[[nodiscard]] OSErr importDataRef(ImporterState* state, Handle dataRef, OSType type, Movie movie, Word,
+                                  Track* usedTrack, TimeValue start, TimeValue* added, Word,
+                                  std::uint32_t* did) {
   if (did) *did = 0;
   if (!dataRef || !movie) return paramErr;
   return import({dataRef, type, movie, usedTrack, start, added, state->waits});
@@ -96,7 +97,8 @@ OSErr importDataRef(ImporterState* state, Handle dataRef, OSType type, Movie mov
 // How sure an importer is that the data is of its kind; 0: it is not.
 using ValidateFunction = std::uint8_t (*)(Input& input);
 template <ValidateFunction validate>
-OSErr validateDataRef(ImporterState* state, Handle dataRef, OSType type, std::uint8_t* sureness) {
+[[nodiscard]] OSErr validateDataRef(ImporterState* state, Handle dataRef, OSType type,
+                                    std::uint8_t* sureness) {
   if (!dataRef || !sureness) return paramErr;
   Input input(dataRef, type, state->waits);
   const OSErr error = input.open();
@@ -106,21 +108,23 @@ OSErr validateDataRef(ImporterState* state, Handle dataRef, OSType type, std::ui
 
 // The types by which servers name the data.
 template <const auto& types>
-OSErr getMIMETypes(Word, KMAtomContainer* list) {
+[[nodiscard]] OSErr getMIMETypes(Word, KMAtomContainer* list) {
   return list ? declareTypes(types, list) : OSErr{paramErr};
 }
 
-OSErr importText(const ImportCall& call);
-OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
-                           TimeValue* added, std::uint32_t flags, std::uint32_t* did);
+[[nodiscard]] OSErr importText(const ImportCall& call);
+[[nodiscard]] OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack,
+                                         TimeValue start, TimeValue* added, std::uint32_t flags,
+                                         std::uint32_t* did);
 std::uint8_t validateText(Input& input);
-OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
-                            TimeValue* added, std::uint32_t flags, std::uint32_t* did);
-OSErr importWave(const ImportCall& call);
+[[nodiscard]] OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack,
+                                          TimeValue start, TimeValue* added, std::uint32_t flags,
+                                          std::uint32_t* did);
+[[nodiscard]] OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(Input& input);
-OSErr importImage(const ImportCall& call);
-OSErr importPictureFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
-                              TimeValue* added, Word, std::uint32_t* did);
+[[nodiscard]] OSErr importImage(const ImportCall& call);
+[[nodiscard]] OSErr importPictureFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack,
+                                            TimeValue start, TimeValue* added, Word, std::uint32_t* did);
 
 // Movies of other programs, with their fragments, and the fragments of the library's own.
 std::span<const ComponentOperation> mp4Operations();

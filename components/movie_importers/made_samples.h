@@ -19,4 +19,4 @@ struct MadeTrack {
 
 // They go into the movie's own file if it has one that may be written, else into memory; never into a file
 // that was imported.
-OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made);
+[[nodiscard]] OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made);

@@ -15,8 +15,9 @@ std::uint8_t validateMP4(Input& input);
 std::uint8_t validateNamedMP4(Input& input);
 
 // Opens a movie atom in place of the movie, or adds it to the tracks that this has.
-OSErr addStoredMovie(Handle stored, Handle dataRef, OSType type, Movie movie, std::uint32_t flags);
+[[nodiscard]] OSErr addStoredMovie(Handle stored, Handle dataRef, OSType type, Movie movie,
+                                   std::uint32_t flags);
 
 // Reads the movie without the fragments that may follow it. The flags are those of new movies. What remains
 // in `openEdits` is still without samples.
-OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdits);
+[[nodiscard]] OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdits);

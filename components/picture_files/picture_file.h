@@ -18,7 +18,7 @@ struct FilePart {
   std::int64_t start, end;
 
   std::int64_t size() const { return end - start; }
-  OSErr read(std::int64_t offset, void* to, std::int64_t count) const {
+  [[nodiscard]] OSErr read(std::int64_t offset, void* to, std::int64_t count) const {
     return offset < 0 || count < 0 || count > size() || offset > size() - count
                ? OSErr{eofErr}
                : reader.read(start + offset, to, count);
@@ -39,13 +39,13 @@ extern const PictureFormat pictureFiles;
 extern const PictureFormat taggedFiles;
 
 // What is in the world, as a picture.
-OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture);
+[[nodiscard]] OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture);
 
 // Each kind needs a function of its own, since a component cannot ask which one it is.
-OSErr openImporter(ComponentInstance instance, const PictureFormat& format);
+[[nodiscard]] OSErr openImporter(ComponentInstance instance, const PictureFormat& format);
 std::vector<ComponentOperation> importerOperations(ComponentOperation opening);
 template <const PictureFormat& format>
-OSErr openImporterOf(Word, ComponentInstance instance) {
+[[nodiscard]] OSErr openImporterOf(Word, ComponentInstance instance) {
   return openImporter(instance, format);
 }
 template <const PictureFormat& format>

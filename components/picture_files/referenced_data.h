@@ -9,15 +9,15 @@ struct DataPlace {
   OwnedHandle reference;
   OSType type = 0;
 };
-OSErr copyPlace(Handle reference, OSType type, DataPlace* place);
-OSErr placeOfHandle(Handle data, DataPlace* place);
+[[nodiscard]] OSErr copyPlace(Handle reference, OSType type, DataPlace* place);
+[[nodiscard]] OSErr placeOfHandle(Handle data, DataPlace* place);
 
 class DataReader {
  public:
-  OSErr open(const DataPlace& place);
+  [[nodiscard]] OSErr open(const DataPlace& place);
   std::int64_t size() const { return size_; }
   // All of the bytes, or an error.
-  OSErr read(std::int64_t from, void* to, std::int64_t count);
+  [[nodiscard]] OSErr read(std::int64_t from, void* to, std::int64_t count);
 
  private:
   OwnedInstance handler_;
@@ -25,4 +25,4 @@ class DataReader {
 };
 
 // Makes a file with these bytes, `zeros` bytes of 0 before them.
-OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Handle bytes);
+[[nodiscard]] OSErr writeAll(const DataPlace& place, OSType fileType, std::int64_t zeros, Handle bytes);

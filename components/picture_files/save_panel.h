@@ -5,4 +5,4 @@
 #include "referenced_data.h"
 
 // Proposes the file that the data reference names. userCanceledErr when nothing was chosen.
-OSErr askWhereToSave(Handle reference, OSType type, DataPlace* chosen);
+[[nodiscard]] OSErr askWhereToSave(Handle reference, OSType type, DataPlace* chosen);

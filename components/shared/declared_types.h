@@ -13,7 +13,7 @@ struct DeclaredType {
 };
 
 // As the atom container that clients get, or NULL.
-inline OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list) {
+[[nodiscard]] inline OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list) {
   OSErr error = KMNewAtomContainer(list);
   for (const auto& [kind, text] : types) {
     if (error != noErr) break;

@@ -17,7 +17,7 @@ struct ImageForm {
 
 class ImagePool {
  public:
-  OSErr make(const ImageForm& form, VIPixelBufferRef* image) {
+  [[nodiscard]] OSErr make(const ImageForm& form, VIPixelBufferRef* image) {
     if (!pool_ || !(form == form_)) {
       Owned<VIPixelBufferPoolRef> other;
       if (const OSErr error = create(form, other.out())) return error;
@@ -30,7 +30,7 @@ class ImagePool {
   void forget() { pool_.reset(); }
 
  private:
-  static OSErr create(const ImageForm& form, VIPixelBufferPoolRef* pool) {
+  [[nodiscard]] static OSErr create(const ImageForm& form, VIPixelBufferPoolRef* pool) {
     const Owned<MRMutableDictionaryRef> attributes(
         MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
     const std::pair<MRStringRef, std::int64_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, form.format},

@@ -9,13 +9,13 @@
 #include "host/kept.h"
 
 template <typename Storage>
-OSErr makeStorage(Word, ComponentInstance instance) {
+[[nodiscard]] OSErr makeStorage(Word, ComponentInstance instance) {
   SetComponentInstanceStorage(instance, new Storage);
   return noErr;
 }
 
 template <typename Storage>
-OSErr deleteStorage(Storage* storage, ComponentInstance) {
+[[nodiscard]] OSErr deleteStorage(Storage* storage, ComponentInstance) {
   delete storage;
   return noErr;
 }
@@ -23,7 +23,7 @@ OSErr deleteStorage(Storage* storage, ComponentInstance) {
 // The same for a KeptRecord. Whoever is called back by an operation may close the instance: such an operation
 // holds its storage, in a Kept, until it returns.
 template <typename Storage>
-OSErr makeKeptStorage(Word, ComponentInstance instance) {
+[[nodiscard]] OSErr makeKeptStorage(Word, ComponentInstance instance) {
   auto* const storage = makeRecord<Storage>();
   if (!storage) return memFullErr;
   SetComponentInstanceStorage(instance, storage);
@@ -31,7 +31,7 @@ OSErr makeKeptStorage(Word, ComponentInstance instance) {
 }
 
 template <typename Storage>
-OSErr letGoOfStorage(Storage* storage, ComponentInstance) {
+[[nodiscard]] OSErr letGoOfStorage(Storage* storage, ComponentInstance) {
   letGo(storage);
   return noErr;
 }

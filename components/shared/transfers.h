@@ -73,7 +73,7 @@ class Requests {
 
 template <typename Data>
 struct Transfers {
-  static OSErr run(Data* data, const Transfer& t) {
+  [[nodiscard]] static OSErr run(Data* data, const Transfer& t) {
     if (t.kind == Transfer::size) return data->getSize(static_cast<std::int64_t*>(t.bytes));
     if (!t.bytes || t.offset < 0 || t.count < 0 || t.offset > INT64_MAX - t.count) return paramErr;
     return t.kind == Transfer::read ? data->read(t.offset, t.bytes, t.count)
@@ -81,13 +81,14 @@ struct Transfers {
   }
 
   // Now, or with a completion in the next task.
-  static OSErr start(Data* data, const Transfer& transfer, DataHCompletionUPP completion, Word refCon) {
+  [[nodiscard]] static OSErr start(Data* data, const Transfer& transfer, DataHCompletionUPP completion,
+                                   Word refCon) {
     if (!completion) return run(data, transfer);
     data->requests.add({transfer, completion, refCon});
     return noErr;
   }
 
-  static OSErr task(Data* data) {
+  [[nodiscard]] static OSErr task(Data* data) {
     data->requests.serve([](const Transfer&) { return true; },
                          [&](const Transfer& transfer) { return run(data, transfer); });
     return noErr;
@@ -96,12 +97,12 @@ struct Transfers {
   static bool isInHandle(Handle handle, Size offset, Size count) {
     return handle && *handle && offset >= 0 && count >= 0 && offset <= QRMemGetHandleSize(handle) - count;
   }
-  static OSErr getData(Data* data, Handle to, Size place, Size offset, Size count) {
+  [[nodiscard]] static OSErr getData(Data* data, Handle to, Size place, Size offset, Size count) {
     if (!isInHandle(to, place, count)) return paramErr;
     const HandleLock lock(to);
     return run(data, {Transfer::read, *to + place, offset, count});
   }
-  static OSErr putData(Data* data, Handle from, Size place, std::int32_t* offset, Size count) {
+  [[nodiscard]] static OSErr putData(Data* data, Handle from, Size place, std::int32_t* offset, Size count) {
     if (!isInHandle(from, place, count)) return paramErr;
     std::int64_t end = 0;
     if (const OSErr error = data->getSize(&end); error != noErr) return error;
@@ -111,7 +112,7 @@ struct Transfers {
     if (offset) *offset = static_cast<std::int32_t>(end);
     return error;
   }
-  static OSErr append(Data* data, const void* bytes, std::int64_t* offset, Size count) {
+  [[nodiscard]] static OSErr append(Data* data, const void* bytes, std::int64_t* offset, Size count) {
     if (!bytes || count < 0) return paramErr;
     std::int64_t place = 0;
     const OSErr error = data->append(bytes, count, &place);
@@ -119,30 +120,32 @@ struct Transfers {
     return error;
   }
 
-  static OSErr schedule(Data* data, void* to, Size offset, Size count, Word refCon, Word,
-                        DataHCompletionUPP completion) {
+  [[nodiscard]] static OSErr schedule(Data* data, void* to, Size offset, Size count, Word refCon, Word,
+                                      DataHCompletionUPP completion) {
     return start(data, {Transfer::read, to, offset, count}, completion, refCon);
   }
-  static OSErr schedule64(Data* data, void* to, const std::int64_t* offset, Size count, Word refCon, Word,
-                          DataHCompletionUPP completion) {
+  [[nodiscard]] static OSErr schedule64(Data* data, void* to, const std::int64_t* offset, Size count,
+                                        Word refCon, Word, DataHCompletionUPP completion) {
     return offset ? start(data, {Transfer::read, to, *offset, count}, completion, refCon) : paramErr;
   }
-  static OSErr readAsync(Data* data, void* to, Size count, const std::int64_t* offset,
-                         DataHCompletionUPP completion, Word refCon) {
+  [[nodiscard]] static OSErr readAsync(Data* data, void* to, Size count, const std::int64_t* offset,
+                                       DataHCompletionUPP completion, Word refCon) {
     return schedule64(data, to, offset, count, refCon, {}, completion);
   }
-  static OSErr write(Data* data, void* from, Size offset, Size count, DataHCompletionUPP completion,
-                     Word refCon) {
+  [[nodiscard]] static OSErr write(Data* data, void* from, Size offset, Size count,
+                                   DataHCompletionUPP completion, Word refCon) {
     return start(data, {Transfer::write, from, offset, count}, completion, refCon);
   }
-  static OSErr write64(Data* data, void* from, const std::int64_t* offset, Size count,
-                       DataHCompletionUPP completion, Word refCon) {
+  [[nodiscard]] static OSErr write64(Data* data, void* from, const std::int64_t* offset, Size count,
+                                     DataHCompletionUPP completion, Word refCon) {
     return offset ? start(data, {Transfer::write, from, *offset, count}, completion, refCon) : paramErr;
   }
 
   // All data is there from the start, so this is also how much has arrived.
-  static OSErr getSize64(Data* data, std::int64_t* size) { return size ? data->getSize(size) : paramErr; }
-  static OSErr getSize(Data* data, std::int32_t* size) {
+  [[nodiscard]] static OSErr getSize64(Data* data, std::int64_t* size) {
+    return size ? data->getSize(size) : paramErr;
+  }
+  [[nodiscard]] static OSErr getSize(Data* data, std::int32_t* size) {
     std::int64_t whole = 0;
     if (!size) return paramErr;
     if (const OSErr error = data->getSize(&whole); error != noErr) return error;
@@ -150,11 +153,14 @@ struct Transfers {
     *size = static_cast<std::int32_t>(whole);
     return noErr;
   }
-  static OSErr getSizeAsync(Data* data, std::int64_t* size, DataHCompletionUPP completion, Word refCon) {
+  [[nodiscard]] static OSErr getSizeAsync(Data* data, std::int64_t* size, DataHCompletionUPP completion,
+                                          Word refCon) {
     return size ? start(data, {Transfer::size, size, 0, 0}, completion, refCon) : paramErr;
   }
-  static OSErr setSize(Data* data, Size size) { return size >= 0 ? data->setSize(size) : paramErr; }
-  static OSErr setSize64(Data* data, const std::int64_t* size) {
+  [[nodiscard]] static OSErr setSize(Data* data, Size size) {
+    return size >= 0 ? data->setSize(size) : paramErr;
+  }
+  [[nodiscard]] static OSErr setSize64(Data* data, const std::int64_t* size) {
     return size && *size >= 0 ? data->setSize(*size) : paramErr;
   }
 
@@ -180,8 +186,8 @@ struct Transfers {
 
 // --- What all of them take and need not know: there is nothing to plan.
 
-inline OSErr acceptTimeBase(Word, Word) { return noErr; }
-inline OSErr acceptTimeHints(Word, Word, Word, Word, Word, Word) { return noErr; }
+[[nodiscard]] inline OSErr acceptTimeBase(Word, Word) { return noErr; }
+[[nodiscard]] inline OSErr acceptTimeHints(Word, Word, Word, Word, Word, Word) { return noErr; }
 inline constexpr std::array acceptedOperations = {
     ComponentOperation{DataHSetTimeBaseSelector, receiveCall<acceptTimeBase>},
     ComponentOperation{DataHSetTimeHintsSelector, receiveCall<acceptTimeHints>},

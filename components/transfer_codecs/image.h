@@ -14,8 +14,9 @@ constexpr bool isDepth(OSType format) { return format <= 40; }
 bool isKnownImage(const ImageDescription& image);
 // What GetCompressedImageSize asks: no codec has changed how long the rows are, so the data need not be read,
 // unless it has planes, which say themselves where they lie.
-OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
-                     const ICMDataProcRecord* dataProc, std::int32_t* size);
+[[nodiscard]] OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data,
+                                   std::int32_t dataSize, const ICMDataProcRecord* dataProc,
+                                   std::int32_t* size);
 
 // The format of pixels in memory: a depth or a four-character code.
 OSType formatOf(const PixMap& map);
@@ -38,13 +39,14 @@ struct Rows {
 class SourceImage {
  public:
   // damagedFrame: there is less data than the image needs.
-  OSErr open(const CodecDecompressParams& parameters);
+  [[nodiscard]] OSErr open(const CodecDecompressParams& parameters);
   // Goes on with this image in its place.
   void replace(OSType format, std::vector<std::uint8_t> pixels, int width, int height);
   const Rows& rows() const { return rows_; }
   // The same for Grevel, with the colours that it needs; of formats that it does not know the part, in one of
   // four bytes that it takes for 32.
-  OSErr makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format, PixMapHandle* map);
+  [[nodiscard]] OSErr makePixMap(ImageDescriptionHandle description, const Rect& part, OSType format,
+                                 PixMapHandle* map);
 
  private:
   void setRows(OSType format, const void* data, std::ptrdiff_t rowBytes, int width, int height);

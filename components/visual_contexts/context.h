@@ -32,16 +32,16 @@ class VisualContext {
  public:
   explicit VisualContext(OSType subtype) : subtype_(subtype) {}
 
-  OSErr initialize(KMVisualContext self, MRDictionaryRef attributes);
+  [[nodiscard]] OSErr initialize(KMVisualContext self, MRDictionaryRef attributes);
   MRStringRef describe();
 
-  OSErr getAttribute(MRStringRef key, MRTypeRef* value);
-  OSErr setAttribute(MRStringRef key, MRTypeRef value);
+  [[nodiscard]] OSErr getAttribute(MRStringRef key, MRTypeRef* value);
+  [[nodiscard]] OSErr setAttribute(MRStringRef key, MRTypeRef value);
   // Tells the side that puts images in.
   void attributeChanged(MRStringRef key);
 
   bool isNewImageAvailable(const VITimeStamp* time);
-  OSErr copyImage(MRAllocatorRef allocator, const VITimeStamp* time, VIPixelBufferRef* image);
+  [[nodiscard]] OSErr copyImage(MRAllocatorRef allocator, const VITimeStamp* time, VIPixelBufferRef* image);
   // Tells the side that takes them out.
   void newImageAvailable(const VITimeStamp* time);
 
@@ -69,7 +69,7 @@ class VisualContext {
   Owned<MRTypeRef> ownAttribute(MRStringRef key);
   Owned<MRDictionaryRef> wantedBuffers();
   // What is to be seen when there is no image.
-  OSErr copyBackground(VIPixelBufferRef* image);
+  [[nodiscard]] OSErr copyBackground(VIPixelBufferRef* image);
   bool passesImagesOn() const { return subtype_ == 'port'; }
 
   const OSType subtype_;

@@ -1,6 +1,7 @@
 // Visual contexts that give out pixel buffers ('pixb') or images for graphics hardware ('oglt'), which lie in
 // memory too, and those through which visual units get images from each other ('port').
 #include "context.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
@@ -34,7 +35,7 @@ OSErr copyDescription(VisualContext* context, MRStringRef* text) {
 template <typename Object>
 Object attribute(VisualContext* context, MRStringRef key, MRTypeID type) {
   MRTypeRef value = nullptr;
-  context->getAttribute(key, &value);
+  dropError("NULL when it has none", context->getAttribute(key, &value));
   return MRGetTypeID(value) == type ? static_cast<Object>(value) : nullptr;
 }
 

@@ -10,7 +10,8 @@
 class WantedImages {
  public:
   // The image itself when it meets the attributes, which may be NULL, or one that was made of it.
-  OSErr get(VIPixelBufferRef image, MRDictionaryRef attributes, Owned<VIPixelBufferRef>* wanted);
+  [[nodiscard]] OSErr get(VIPixelBufferRef image, MRDictionaryRef attributes,
+                          Owned<VIPixelBufferRef>* wanted);
 
  private:
   struct Maker;  // makes images of one form

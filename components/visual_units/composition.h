@@ -13,13 +13,13 @@ class Composition {
   virtual ~Composition() = default;
 
   // Fills the image with the colours behind the tracks.
-  virtual OSErr begin(VIPixelBufferRef onto, const Layout& layout) = 0;
+  [[nodiscard]] virtual OSErr begin(VIPixelBufferRef onto, const Layout& layout) = 0;
   // The port of the place is the composition's own.
-  virtual OSErr add(VIPixelBufferRef image, Placement place) = 0;
+  [[nodiscard]] virtual OSErr add(VIPixelBufferRef image, Placement place) = 0;
   virtual void finish() {}
 };
 
 std::shared_ptr<Composition> newDeepComposition();
 
 // The alpha values of a mask: black where all of it counts.
-OSErr openMatte(VIPixelBufferRef mask, Picture* matte);
+[[nodiscard]] OSErr openMatte(VIPixelBufferRef mask, Picture* matte);

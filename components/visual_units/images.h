@@ -9,9 +9,9 @@
 // Makes images, and keeps what it needs for that until other ones are wanted.
 class ImageMaker {
  public:
-  OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
+  [[nodiscard]] OSErr make(std::int32_t width, std::int32_t height, Image* image, std::int32_t format = 32);
   // The image itself when it has pixels of this format, or a copy that has.
-  OSErr convert(VIPixelBufferRef from, Image* image, std::int32_t format = 32);
+  [[nodiscard]] OSErr convert(VIPixelBufferRef from, Image* image, std::int32_t format = 32);
 
  private:
   Mutex mutex_;
@@ -33,7 +33,7 @@ inline bool isDeep(VIPixelBufferRef image) {
 }
 
 // An image of 32 bits as something to draw, or to draw into.
-OSErr openPicture(VIPixelBufferRef image, Picture* picture);
+[[nodiscard]] OSErr openPicture(VIPixelBufferRef image, Picture* picture);
 
 // What travels with an image goes along, with its movie time.
 void copyAttachments(VIPixelBufferRef from, VIPixelBufferRef to);

@@ -21,7 +21,7 @@ struct PortLayout {
   bool wasActive = false, isActive = false;
   std::uint64_t changes = 0;
 
-  OSErr set(OSType property, std::uint32_t size, const void* value);
+  [[nodiscard]] OSErr set(OSType property, std::uint32_t size, const void* value);
   bool isActiveAt(std::uint64_t hostTime) const { return hostTime < changes ? wasActive : isActive; }
   bool operator==(const PortLayout&) const;
 };
@@ -33,11 +33,12 @@ struct Layout {
   bool drawsBox = false;
   std::vector<PortLayout> ports;  // those behind first
 
-  OSErr set(OSType propertyClass, OSType property, std::uint32_t size, const void* value);
+  [[nodiscard]] OSErr set(OSType propertyClass, OSType property, std::uint32_t size, const void* value);
   void sort();
   std::vector<bool> activeAt(std::uint64_t hostTime) const;
   bool operator==(const Layout&) const;
 };
 
 // Puts the images, one for each port or none, into one as large as the box. None when there are none.
-OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMakers* makers, Image* composed);
+[[nodiscard]] OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMakers* makers,
+                            Image* composed);

@@ -12,7 +12,7 @@ inline bool isHint(OSType propertyClass, OSType property) {
 }
 
 template <typename Value>
-OSErr readProperty(std::uint32_t size, const void* from, Value* value) {
+[[nodiscard]] OSErr readProperty(std::uint32_t size, const void* from, Value* value) {
   if (size != sizeof *value) return bufferTooSmall;
   std::memcpy(static_cast<void*>(value), from, sizeof *value);
   return noErr;

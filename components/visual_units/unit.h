@@ -22,27 +22,27 @@ class Unit : public std::enable_shared_from_this<Unit> {
   virtual ~Unit() = default;
 
   // The image to be seen at a time, or none.
-  virtual OSErr makeImage(const VITimeStamp* time, Image* image) = 0;
+  [[nodiscard]] virtual OSErr makeImage(const VITimeStamp* time, Image* image) = 0;
   // Whether that is another one than the last that was made.
   virtual bool hasNewImage(const VITimeStamp* time) = 0;
 
   // NULL disconnects the unit.
   OSErr connect(KMVisualContext output);
   Owned<KMVisualContext> output() const;
-  OSErr createInput(KMVisualContext* input);
+  [[nodiscard]] OSErr createInput(KMVisualContext* input);
   virtual void releaseInput(KMVisualContext input);
   // Takes the unit out of all contexts, which others may keep.
   virtual void close();
 
   // To the output, which may be NULL now.
   void tellOfImage(const VITimeStamp* time);
-  OSErr getAttribute(MRStringRef key, MRTypeRef* value) const;
+  [[nodiscard]] OSErr getAttribute(MRStringRef key, MRTypeRef* value) const;
   // To the inputs.
   void tellOfAttribute(MRStringRef key);
 
-  virtual OSErr setProperty(OSType, OSType, std::uint32_t, const void*);
-  virtual OSErr getProperty(OSType, OSType, std::uint32_t, void*, std::uint32_t*);
-  virtual OSErr setPortProperty(KMVisualContext, OSType, OSType, std::uint32_t, const void*);
+  [[nodiscard]] virtual OSErr setProperty(OSType, OSType, std::uint32_t, const void*);
+  [[nodiscard]] virtual OSErr getProperty(OSType, OSType, std::uint32_t, void*, std::uint32_t*);
+  [[nodiscard]] virtual OSErr setPortProperty(KMVisualContext, OSType, OSType, std::uint32_t, const void*);
 
  protected:
   // The context that images come from; one that has none must make its own.

@@ -9,12 +9,12 @@
 
 class ReferencedBytes {
  public:
-  OSErr open(Handle reference, OSType type);
+  [[nodiscard]] OSErr open(Handle reference, OSType type);
   std::string_view all() const { return all_; }
 
  private:
-  OSErr openMemory(Handle reference);
-  OSErr read(Handle reference, OSType type);
+  [[nodiscard]] OSErr openMemory(Handle reference);
+  [[nodiscard]] OSErr read(Handle reference, OSType type);
 
   std::optional<HandleLock> lock_;
   std::string read_;

@@ -23,8 +23,9 @@ ValueCoercion CoerceValue2Handle, CoerceValue2MRNumber, CoerceValue2MRString, Co
     CoerceValue2MRTypeRef;
 
 // A source of type 'mrty': converts the object as what it is.
-OSErr CoerceValueFromMRTypeRef(OSType destinationType, std::uint32_t destinationSize, void* destination,
-                               const void* source, std::uint32_t* actualSize);
+[[nodiscard]] OSErr CoerceValueFromMRTypeRef(OSType destinationType, std::uint32_t destinationSize,
+                                             void* destination, const void* source,
+                                             std::uint32_t* actualSize);
 
 // Asks the components of type 'mavs', one after the other. unsupportedConversion when there is none.
 ValueCoercion coerceByComponents;

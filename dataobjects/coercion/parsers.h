@@ -11,30 +11,33 @@
 namespace coercion {
 
 // Blanks, a sign and digits.
-OSErr readWhole(std::int64_t* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr readWhole(std::int64_t* result, const char* text, std::uint32_t length, const char** end);
 
 // Limited to the range of Fixed.
-OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, const char** end);
 
 // Also "inf" and "nan".
-OSErr CharBuff2Float64(double* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr CharBuff2Float64(double* result, const char* text, std::uint32_t length,
+                                     const char** end);
 
 // "true", as much of "false" as there is, or a number.
-OSErr CharBuff2Boolean(bool* result, const char* text, std::uint32_t length);
+[[nodiscard]] OSErr CharBuff2Boolean(bool* result, const char* text, std::uint32_t length);
 
 // A number with nothing but blanks behind it, or up to four characters: "ab" is 0x00006162.
-OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, const char** end);
 
 // "#ff8000", a name, "65535, 0, 0" or "rgb(65535, 0, 0)".
-OSErr CharBuff2RGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr CharBuff2RGBColor(RGBColor* result, const char* text, std::uint32_t length,
+                                      const char** end);
 // A name or the beginning of one; of several the last counts. paramErr when there is none.
-OSErr ColorNameToRGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end);
+[[nodiscard]] OSErr ColorNameToRGBColor(RGBColor* result, const char* text, std::uint32_t length,
+                                        const char** end);
 
 // Numbers with commas between them, from `at` on. bufferTooSmall when the text ends where a fixed or a float
 // number is expected.
-OSErr readFixedList(Fixed* numbers, int count, const char*& at, const char* end);
-OSErr readFloatList(float* numbers, int count, const char* at, const char* end);
+[[nodiscard]] OSErr readFixedList(Fixed* numbers, int count, const char*& at, const char* end);
+[[nodiscard]] OSErr readFloatList(float* numbers, int count, const char* at, const char* end);
 // Limited to 16 bits.
-OSErr readShortList(std::int16_t* numbers, int count, const char* at, const char* end);
+[[nodiscard]] OSErr readShortList(std::int16_t* numbers, int count, const char* at, const char* end);
 
 }  // namespace coercion

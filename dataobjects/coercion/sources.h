@@ -18,7 +18,7 @@ T readValue(const void* source) {
 
 // Stores a result and its size.
 template <typename T>
-OSErr storeValue(void* destination, const T& value, std::uint32_t* actualSize) {
+[[nodiscard]] OSErr storeValue(void* destination, const T& value, std::uint32_t* actualSize) {
   std::memcpy(destination, &value, sizeof value);
   *actualSize = sizeof value;
   return noErr;
@@ -48,7 +48,9 @@ class SourceText {
   // A core string that does not give its characters away must fit into `room` bytes, with a closing zero.
   SourceText(OSType type, std::uint32_t size, const void* source, std::uint32_t room);
 
-  OSErr error() const { return error_; }  // bufferTooSmall, or what the handle's size query answers
+  [[nodiscard]] OSErr error() const {
+    return error_;
+  }  // bufferTooSmall, or what the handle's size query answers
   const char* begin() const { return begin_; }
   std::uint32_t length() const { return length_; }
 

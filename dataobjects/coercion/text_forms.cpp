@@ -7,6 +7,7 @@
 #include "dataobjects/coercion/sources.h"
 #include "dataobjects/text/printers.h"
 #include "dataobjects/text/scan.h"
+#include "host/drop_error.h"
 
 namespace coercion {
 
@@ -54,7 +55,8 @@ OSErr Matrix2CharBuff(std::uint32_t capacity, char* buffer, const MatrixRecord& 
       text[size++] = '\r';
     }
     std::uint32_t count = 0;
-    Float64ToCharBuff(sizeof text - size, text + size, fixedToFloat(elements[i]), &count);
+    dropError("the text is long enough",
+              Float64ToCharBuff(sizeof text - size, text + size, fixedToFloat(elements[i]), &count));
     size += count;
   }
   return place({text, size}, capacity, buffer, length);

@@ -9,12 +9,14 @@ namespace coercion {
 // Each writes a text without a closing zero and tells its length. bufferTooSmall.
 
 // "7", "2.5", "0.333": up to three digits behind the point.
-OSErr Float64ToCharBuff(std::uint32_t capacity, char* buffer, double value, std::uint32_t* length);
+[[nodiscard]] OSErr Float64ToCharBuff(std::uint32_t capacity, char* buffer, double value,
+                                      std::uint32_t* length);
 // Three rows of three numbers, each row on a line.
-OSErr Matrix2CharBuff(std::uint32_t capacity, char* buffer, const MatrixRecord& matrix,
-                      std::uint32_t* length);
+[[nodiscard]] OSErr Matrix2CharBuff(std::uint32_t capacity, char* buffer, const MatrixRecord& matrix,
+                                    std::uint32_t* length);
 // "7.0", "1.2.3 a12"
-OSErr BCDVersion2CharBuff(std::uint32_t capacity, char* buffer, std::uint32_t version, std::uint32_t* length);
+[[nodiscard]] OSErr BCDVersion2CharBuff(std::uint32_t capacity, char* buffer, std::uint32_t version,
+                                        std::uint32_t* length);
 
 // The text of a value that is no text itself.
 struct TextForm {
@@ -22,14 +24,14 @@ struct TextForm {
   std::uint32_t length = 0;
 
   // unsupportedConversion for types without a text.
-  OSErr write(OSType type, const void* value);
+  [[nodiscard]] OSErr write(OSType type, const void* value);
 
  private:
   void add(char c) { characters[length++] = c; }
   template <typename T>
   void addWhole(T number);
   void addWhole(std::initializer_list<std::int32_t> numbers);
-  OSErr addReal(std::initializer_list<double> numbers);
+  [[nodiscard]] OSErr addReal(std::initializer_list<double> numbers);
 };
 
 }  // namespace coercion

@@ -41,10 +41,10 @@ bool CString2Float32(float* out, const char* text, const char** end);
 
 // A text that begins with "true", or with as much of "false" as it has. 0 or unsupportedConversion. The
 // blanks in front are taken off the length.
-OSErr CharBuff2Boolean(bool* out, const char* text, std::uint32_t* length);
-OSErr CString2Boolean(bool* out, const char* text);
-OSErr PString2Boolean(bool* out, ConstStr255Param text);
-OSErr TextHandle2Boolean(bool* out, Handle text);
+[[nodiscard]] OSErr CharBuff2Boolean(bool* out, const char* text, std::uint32_t* length);
+[[nodiscard]] OSErr CString2Boolean(bool* out, const char* text);
+[[nodiscard]] OSErr PString2Boolean(bool* out, ConstStr255Param text);
+[[nodiscard]] OSErr TextHandle2Boolean(bool* out, Handle text);
 
 // Four characters, which may stand between quotes of either kind. Blanks are not skipped.
 bool CharBuff2OSType(OSType* out, const char* text, std::uint32_t length, const char** end);

@@ -102,23 +102,23 @@ Size TextHandle2CString(char* to, Handle text);
 std::uint8_t TextHandle2PString(unsigned char* to, Handle text);
 
 // These replace what the handle holds ...
-OSErr PString2TextHandle(Handle text, ConstStr255Param from);
-OSErr CString2TextHandle(Handle text, const char* from);
-OSErr TextHandleCopyData(Handle text, const void* bytes, std::uint32_t length);
-OSErr TextHandleCpy(Handle to, Handle from);
+[[nodiscard]] OSErr PString2TextHandle(Handle text, ConstStr255Param from);
+[[nodiscard]] OSErr CString2TextHandle(Handle text, const char* from);
+[[nodiscard]] OSErr TextHandleCopyData(Handle text, const void* bytes, std::uint32_t length);
+[[nodiscard]] OSErr TextHandleCpy(Handle to, Handle from);
 // ... and these append to it.
-OSErr PStrAndHandle(Handle text, ConstStr255Param more);
-OSErr CStrAndHandle(Handle text, const char* more);
+[[nodiscard]] OSErr PStrAndHandle(Handle text, ConstStr255Param more);
+[[nodiscard]] OSErr CStrAndHandle(Handle text, const char* more);
 // Appends a zero unless there is one at the end.
-OSErr ZeroTerminateHandle(Handle text);
+[[nodiscard]] OSErr ZeroTerminateHandle(Handle text);
 
 // ---- New copies, which belong to the caller; the handles have a closing zero.
 
 // An empty text for NULL.
-OSErr NewCStrHandleFromPStr(ConstStr255Param from, Handle* text);
-OSErr NewCStrHandleFromCStr(const char* from, Handle* text);
+[[nodiscard]] OSErr NewCStrHandleFromPStr(ConstStr255Param from, Handle* text);
+[[nodiscard]] OSErr NewCStrHandleFromCStr(const char* from, Handle* text);
 // Blocks for QRMemDisposePtr. paramErr for NULL. A length-prefixed text takes at most 255 characters.
-OSErr NewCStrPointerFromCharBuff(char** text, const void* from, std::uint32_t length);
-OSErr NewCStrPointerFromCStr(char** text, const char* from);
-OSErr NewPStrPointerFromCharBuff(unsigned char** text, const void* from, std::uint32_t length);
-OSErr NewPStrPointerFromCStr(unsigned char** text, const char* from);
+[[nodiscard]] OSErr NewCStrPointerFromCharBuff(char** text, const void* from, std::uint32_t length);
+[[nodiscard]] OSErr NewCStrPointerFromCStr(char** text, const char* from);
+[[nodiscard]] OSErr NewPStrPointerFromCharBuff(unsigned char** text, const void* from, std::uint32_t length);
+[[nodiscard]] OSErr NewPStrPointerFromCStr(unsigned char** text, const char* from);

@@ -7,6 +7,7 @@
 #include "editing/export_dialog.h"
 #include "foundation/live_set.h"
 #include "foundation/movies_error.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/valid.h"
 

@@ -22,5 +22,5 @@ struct KMExportSessionRecord : RetiredLate {
 
 // The property list of a session, and the session of a property list. The second one answers false when
 // something is missing or of another kind, or when nobody here can export that way.
-OSErr storeSession(const KMExportSessionRecord& session, Handle stored);
+[[nodiscard]] OSErr storeSession(const KMExportSessionRecord& session, Handle stored);
 bool restoreSession(Handle stored, KMExportSessionRecord* session);

@@ -31,10 +31,6 @@ std::uint32_t exporterFlags(ComponentInstance exporter) {
   return description.flags;
 }
 
-OSType mediaTypeOf(Track track) {
-  return isTrack(track) && (*track)->media ? (*(*track)->media)->mediaType : 0;
-}
-
 bool ExporterSearch::next(OwnedInstance* exporter) {
   if (error_ == componentNotThreadSafeErr) return false;
   while ((last_ = FindNextComponent(last_, &wanted_))) {

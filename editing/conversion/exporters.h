@@ -10,7 +10,7 @@
 inline bool isExporter(ComponentInstance choice) { return Word(choice).to<std::uintptr_t>() > 3; }
 
 // What a caller gives as an importer or exporter: an instance as it is, or a component to open.
-OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstance* instance);
+[[nodiscard]] OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstance* instance);
 
 // What an exporter is told before anything else: that the library has opened it, and what it will get.
 void beginExporter(ComponentInstance exporter);
@@ -18,7 +18,6 @@ void tellExporter(ComponentInstance exporter, Movie movie, Track onlyTrack);
 
 std::uint32_t exporterFlags(ComponentInstance exporter);
 // The kind of the track's media; 0 without a track.
-OSType mediaTypeOf(Track track);
 
 // Goes through the exporters of a description that can export the movie, or its only track.
 class ExporterSearch {
@@ -30,7 +29,7 @@ class ExporterSearch {
   // The next one, open; false at the end, and before one that this thread may not open.
   bool next(OwnedInstance* exporter);
   // Why the last one was passed over.
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
 
  private:
   bool takes(ComponentInstance exporter);

@@ -9,6 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
+#include "movie/media_handlers.h"
 
 namespace {
 

@@ -21,7 +21,7 @@ class ImporterSearch {
 
   // Opens the best one that has not been tried. `isMovie`: none is needed, the data is a movie.
   // noHandlerFound, or the last failure, when there is no other one.
-  OSErr next(OwnedInstance* importer, bool* isMovie);
+  [[nodiscard]] OSErr next(OwnedInstance* importer, bool* isMovie);
   void note(OSErr failure) { failure_ = failure; }
 
  private:

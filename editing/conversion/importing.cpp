@@ -7,6 +7,7 @@
 #include "foundation/aliases.h"
 #include "foundation/data_references.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/error_numbers.h"
@@ -260,7 +261,8 @@ OSErr convertDataRef(Handle input, OSType inputType, Handle output, OSType outpu
   FilewellInfo info;
   source.isFile = inputType == 'alis' && ResolveAlias(nullptr, input, &source.file, nullptr) == noErr;
   if (source.isFile && FSpGetFInfo(&source.file, &info) == noErr) source.fileType = info.type;
-  KMGetDataReferenceTargetNameExtension(input, inputType, source.fileType, &source.extension);
+  dropError("it has none then",
+            KMGetDataReferenceTargetNameExtension(input, inputType, source.fileType, &source.extension));
   return Import(source, output, outputType, settings, progress, refCon).run(importer);
 }
 

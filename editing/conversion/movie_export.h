@@ -25,4 +25,4 @@ struct MovieExport {
 
 // The exporter's progress is told meanwhile. Whoever hears of it may dispose of the movie, which is gone then
 // afterwards.
-OSErr runMovieExport(MovieExport* request);
+[[nodiscard]] OSErr runMovieExport(MovieExport* request);

@@ -2,6 +2,7 @@
 
 #include "foundation/data_handlers.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/movie_files.h"
 #include "moviefile/files/replaced_files.h"
@@ -66,7 +67,9 @@ OSErr ConversionOutput::keep(Movie movie) {
 
 ConversionOutput::~ConversionOutput() {
   const bool isOwn = !exists_ || replaces_;
-  if (isWritten_ && isOwn && !isKept_ && !isBeside_) PrivateDeleteMovieStorage_priv(target_, type_);
+  if (isWritten_ && isOwn && !isKept_ && !isBeside_)
+    dropError("what was written of it is of no use, and of no harm",
+              PrivateDeleteMovieStorage_priv(target_, type_));
 }
 
 bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB) {

@@ -13,7 +13,7 @@ class ConversionOutput {
   ConversionOutput& operator=(const ConversionOutput&) = delete;
 
   // The target stays the caller's. Nothing is touched yet.
-  OSErr begin(Handle target, OSType type, bool replaces);
+  [[nodiscard]] OSErr begin(Handle target, OSType type, bool replaces);
   // Whether something is there that nobody wants replaced.
   bool isTaken() const { return exists_ && !replaces_; }
   // Whether an old file goes before the new one is written.
@@ -25,11 +25,11 @@ class ConversionOutput {
   // Where to write, from now on. What was made there goes again at the end unless it is kept.
   Handle dataRef();
   OSType type() const { return type_; }
-  OSErr getFile(FSSpec* file);
+  [[nodiscard]] OSErr getFile(FSSpec* file);
   std::uint32_t creationFlags() const;
 
   // All that wrote to it have closed it. The movie, which may be NULL, is the one that was written.
-  OSErr keep(Movie movie);
+  [[nodiscard]] OSErr keep(Movie movie);
 
  private:
   ReplacingFile beside_;

@@ -1,6 +1,7 @@
 // Export sessions as property lists.
 #include "editing/conversion/export_session.h"
 #include "editing/conversion/exporters.h"
+#include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/property_list.h"
 #include "kinemo/apertures.h"
@@ -125,8 +126,10 @@ bool openMovie(const Reader& list, KMExportSessionRecord* session) {
 void setPictures(Movie movie) {
   const ARGBColor white{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
   const bool isOn = true;
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof white, &white);
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof isOn, &isOn);
+  dropError("a movie without pictures has no ground",
+            KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof white, &white));
+  dropError("a movie without pictures has no ground",
+            KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof isOn, &isOn));
   Big<OSType> kept = 0;
   bool hasApertures = false;
   OSType mode = classicAperture;
@@ -137,7 +140,8 @@ void setPictures(Movie movie) {
              hasApertures) {
     mode = cleanAperture;
   }
-  KMSetMovieProperty_priv(movie, 'visu', 'apmd', sizeof mode, &mode);
+  dropError("a movie without pictures has no aperture",
+            KMSetMovieProperty_priv(movie, 'visu', 'apmd', sizeof mode, &mode));
 }
 
 }  // namespace
@@ -151,7 +155,9 @@ OSErr storeSession(const KMExportSessionRecord& session, Handle stored) {
   if (!isMovie(session.movie)) return invalidMovie;
 
   bool preservesPitch = false;
-  KMGetMovieProperty_priv(session.movie, 'audi', 'aucp', sizeof preservesPitch, &preservesPitch, nullptr);
+  dropError("the usual value stays",
+            KMGetMovieProperty_priv(session.movie, 'audi', 'aucp', sizeof preservesPitch, &preservesPitch,
+                                    nullptr));
   OwnedHandle anchor, settings;
   OSType anchorType = 0;
   std::uint32_t anchorFlags = 0;
@@ -199,7 +205,8 @@ bool restoreSession(Handle stored, KMExportSessionRecord* session) {
   OwnedHandle anchor;
   OSType anchorType = 0;
   if (list.number(MRLiteral("AnchorType"), &anchorType) && list.data(MRLiteral("Anchor"), &anchor))
-    SetMovieAnchorDataRef_priv(session->movie, anchor, anchorType);
+    dropError("references that need none are found without it",
+              SetMovieAnchorDataRef_priv(session->movie, anchor, anchorType));
   setPictures(session->movie);
   std::int32_t trackID = 0;
   if (list.number(MRLiteral("OnlyTrackID"), &trackID))

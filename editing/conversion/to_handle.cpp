@@ -8,6 +8,7 @@
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/load_state.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "foundation/file_names.h"
 #include "foundation/preferences.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/pascal_text.h"
@@ -51,7 +52,8 @@ NavDialogOptions panelOptions() {
   NavDialogOptions options;
   NavGetDefaultDialogOptions(&options);
   options.flags = (options.flags & ~unwanted) | navNoTypePopup;
-  KMGetDorvikIndString_priv(exporterTexts, 3, 0, options.message);
+  dropError("without its text the panel works too",
+            KMGetDorvikIndString_priv(exporterTexts, 3, 0, options.message));
   return options;
 }
 
@@ -73,7 +75,7 @@ OSErr ExportDialog::prepare(const ComponentDescription& wanted, bool allowMovieF
   if (!settingsMenu_) return memFullErr;
   for (std::int16_t i = defaultSettings; i <= customSettings; ++i) {
     Str255 name{};
-    KMGetDorvikIndString_priv(settingsTexts, i, 0, name);
+    dropError("without its name the entry works too", KMGetDorvikIndString_priv(settingsTexts, i, 0, name));
     append(settingsMenu_, stringOf(name));
   }
   return noErr;
@@ -414,5 +416,6 @@ void ExportDialog::remember() {
   if (!chosen || GetKinemoPreferencesForWriting_priv(&preferences) != noErr) return;
   bool isChanged = hasSettings_ && saveExporterSettingsToPrefs(preferences, chosen, settings());
   isChanged = saveLastExporterToPrefs(preferences, chosen) || isChanged;
-  ReleaseKinemoPreferencesForWriting_priv(preferences, isChanged);
+  dropError("next time the dialog begins with older settings",
+            ReleaseKinemoPreferencesForWriting_priv(preferences, isChanged));
 }

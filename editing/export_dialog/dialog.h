@@ -18,15 +18,15 @@ class ExportDialog {
   ExportDialog& operator=(const ExportDialog&) = delete;
 
   // memFullErr when the menus are missing, noHandlerFound when there is nothing to offer.
-  OSErr prepare(const ComponentDescription& wanted, bool allowMovieFiles);
+  [[nodiscard]] OSErr prepare(const ComponentDescription& wanted, bool allowMovieFiles);
   // Runs the panel. The folder and the name that are proposed may be NULL.
-  OSErr run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply);
+  [[nodiscard]] OSErr run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply);
   // The same for a file whose name must fit into an FSSpec.
-  OSErr runForFile(const VEDesc* location, ConstStr255Param name, NavReplyRecord* reply);
+  [[nodiscard]] OSErr runForFile(const VEDesc* location, ConstStr255Param name, NavReplyRecord* reply);
 
   // What was chosen, configured with its settings; an instance belongs to the caller from then on, unless it
   // was given.
-  OSErr takeChoice(ComponentInstance* choice);
+  [[nodiscard]] OSErr takeChoice(ComponentInstance* choice);
   // For the next dialog.
   void remember();
 

@@ -5,6 +5,7 @@
 #include "foundation/data_references.h"
 #include "foundation/library_dialog.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/mirel/owned.h"
 #include "movie/valid.h"
 
@@ -65,7 +66,9 @@ OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescripti
                                                     : OSErr{paramErr};
   const bool hasPlace = error == noErr || error == fnfErr;
   Owned<MRStringRef> name;
-  if (defaultRef) KMGetDataReferenceTargetNameMRString_priv(defaultRef, defaultType, name.out());
+  if (defaultRef)
+    dropError("without a name the usual one is proposed",
+              KMGetDataReferenceTargetNameMRString_priv(defaultRef, defaultType, name.out()));
   SavePlace place;
   error = askUser(movie, onlyTrack, description, hasPlace ? &file : nullptr, choice, allowMovieFiles, &place,
                   reply, [&](ExportDialog& dialog, const VEDesc* location, NavReplyRecord* answer) {

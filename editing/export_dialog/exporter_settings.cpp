@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 
 namespace {
@@ -29,12 +30,14 @@ bool read(KMAtomContainer container, KMAtom parent, KMAtomType type, Record* rec
 
 void remove(KMAtomContainer container, KMAtom parent, KMAtomType type) {
   if (const KMAtom atom = KMFindChildByID_priv(container, parent, type, 1, nullptr))
-    KMRemoveAtom_priv(container, atom);
+    dropError("it was just found", KMRemoveAtom_priv(container, atom));
 }
 
 void replace(KMAtomContainer container, KMAtom parent, KMAtomType type, const void* data, std::size_t size) {
   remove(container, parent, type);
-  KMInsertChild_priv(container, parent, type, 1, 0, static_cast<std::int32_t>(size), data, nullptr);
+  dropError(
+      "next time the dialog begins with older settings",
+      KMInsertChild_priv(container, parent, type, 1, 0, static_cast<std::int32_t>(size), data, nullptr));
 }
 
 bool haveSameName(const unsigned char* a, const unsigned char* b) {
@@ -61,7 +64,7 @@ void removeThoseOfNobody(KMAtomContainer preferences, KMAtom all) {
   for (std::int16_t i = KMCountChildrenOfType_priv(preferences, all, 'expo'); i > 0; --i) {
     const KMAtom each = KMFindChildByIndex_priv(preferences, all, 'expo', i, nullptr);
     if (each && !KMFindChildByID_priv(preferences, each, 'expc', 1, nullptr))
-      KMRemoveAtom_priv(preferences, each);
+      dropError("it was just found", KMRemoveAtom_priv(preferences, each));
   }
 }
 
@@ -108,7 +111,7 @@ ExporterSettings getLastExporterSettings(Component exporter) {
       if (KMCopyAtomDataToHandle_priv(preferences, custom, settings.custom) != noErr) settings.custom.reset();
     }
   }
-  ReleaseKinemoPreferencesForReading_priv(preferences);
+  dropError("they were only read", ReleaseKinemoPreferencesForReading_priv(preferences));
   return settings;
 }
 
@@ -141,7 +144,7 @@ Component getLastExporter() {
   KMAtomContainer preferences = nullptr;
   if (GetKinemoPreferencesForReading_priv(&preferences) != noErr) return nullptr;
   const bool isKnown = read(preferences, 0, 'expc', &last);
-  ReleaseKinemoPreferencesForReading_priv(preferences);
+  dropError("they were only read", ReleaseKinemoPreferencesForReading_priv(preferences));
   if (!isKnown) return nullptr;
   const ComponentDescription wanted{'spit', last.subtype, last.manufacturer, last.flags & flagsThatCount,
                                     flagsThatCount};

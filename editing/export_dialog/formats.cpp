@@ -5,6 +5,7 @@
 #include "editing/conversion/exporters.h"
 #include "editing/export_dialog/exporter_settings.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_exporter.h"
@@ -19,7 +20,7 @@ constexpr std::int16_t movieFiles = -19101;
 
 std::string text(std::int16_t list, std::int16_t index) {
   Str255 found{};
-  KMGetDorvikIndString_priv(list, index, 0, found);
+  dropError("without its name the entry works too", KMGetDorvikIndString_priv(list, index, 0, found));
   return stringOf(found);
 }
 

@@ -47,7 +47,7 @@ Owned<MRURLRef> kmGetReferenceBaseURL(const PublicMovieReadState* source);
 Owned<MRURLRef> urlFrom(const char* bytes, std::size_t size, MRURLRef base);
 // The choice's URL, read against that; NULL for another kind of data reference.
 Owned<MRURLRef> urlOf(const MovieChoice& choice, MRURLRef base);
-OSErr kmMRURLToHandle(MRURLRef url, Handle* dataRef);
+[[nodiscard]] OSErr kmMRURLToHandle(MRURLRef url, Handle* dataRef);
 bool kmIsUrlHttpCached(MRURLRef url);
 
 // In small letters, and empty when there is none.

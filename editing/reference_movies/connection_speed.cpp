@@ -3,6 +3,7 @@
 
 #include "editing/reference_movies/choices.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/streaming_preferences.h"
 
@@ -40,7 +41,7 @@ bool kmUseAutoBandwidth() {
   if (KMNewAtomContainer_priv(preference.out()) == noErr &&
       KMInsertChild_priv(preference, rootAtom, 'acsd', 1, 0, sizeof isAutomatic, &isAutomatic, nullptr) ==
           noErr) {
-    SetKinemoPreference_priv('acsd', preference);
+    dropError("it is the usual one", SetKinemoPreference_priv('acsd', preference));
   }
   return true;
 }

@@ -16,7 +16,7 @@ std::atomic<std::uint32_t>& changesOf(KMAtomContainer container);
 
 // Makes room for `newSize` bytes where `oldSize` lie, or cuts them out. New bytes are for the caller to fill,
 // and the sizes of the atoms around them too.
-OSErr resizeContainer(KMAtomContainer container, Size offset, Size oldSize, Size newSize);
+[[nodiscard]] OSErr resizeContainer(KMAtomContainer container, Size offset, Size oldSize, Size newSize);
 
 inline void growAtoms(const AtomView& view, const std::vector<KMAtom>& atoms, Size change) {
   for (KMAtom atom : atoms) view.at(atom).size = static_cast<std::uint32_t>(view.at(atom).size + change);

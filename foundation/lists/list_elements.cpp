@@ -5,6 +5,7 @@
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
 #include "foundation/live_set.h"
+#include "host/drop_error.h"
 
 namespace {
 // Clients keep them for longer than they live.
@@ -139,7 +140,7 @@ OSErr KMListInsertNewElement_priv(KMListElementRef parent, const char* name, std
   if (error != noErr) return error;
   error = insertItem(list, children, elements, name, index, &child);
   if (error != noErr) {
-    KMRemoveAtom_priv(list, children);
+    dropError("it was just made", KMRemoveAtom_priv(list, children));
     return error;
   }
   if (made) *made = {list, child};

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/atoms.h"
+#include "host/drop_error.h"
 #include "host/text.h"
 
 KMAtom firstChildOfType(const AtomView& view, KMAtom parent, KMAtomType type) {
@@ -39,8 +40,9 @@ std::int16_t itemIndex(const AtomView& view, KMAtom parent, const ListItemKind& 
 
 std::uint32_t listFlags(KMList list) {
   Big<std::uint32_t> flags = 0;
-  KMCopyAtomDataToPtr_priv(list, KMFindChildByID_priv(list, rootAtom, 'cflg', 1, nullptr), false,
-                           sizeof flags, &flags, nullptr);
+  dropError("0 when there are none",
+            KMCopyAtomDataToPtr_priv(list, KMFindChildByID_priv(list, rootAtom, 'cflg', 1, nullptr), false,
+                                     sizeof flags, &flags, nullptr));
   return flags;
 }
 

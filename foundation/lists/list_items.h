@@ -41,21 +41,21 @@ bool splitIndexedName(std::string_view text, std::string_view* name, std::int32_
 KMAtom findNamedItem(const AtomView& view, KMAtom parent, const ListItemKind& kind, std::string_view name,
                      std::int32_t index);
 // The same for a client's name, which says which one when the index is 0.
-OSErr findNamedItem(KMList list, KMAtom parent, const ListItemKind& kind, const char* name,
-                    std::int16_t index, KMAtom* found);
+[[nodiscard]] OSErr findNamedItem(KMList list, KMAtom parent, const ListItemKind& kind, const char* name,
+                                  std::int16_t index, KMAtom* found);
 
-OSErr writeItemName(AtomWriter& writer, const ListItemKind& kind, const char* name);
-OSErr insertItem(KMList list, KMAtom parent, const ListItemKind& kind, const char* name, std::int16_t index,
-                 KMAtom* made);
-OSErr getItemName(KMList list, KMAtom item, const ListItemKind& kind, Handle name);
-OSErr setItemName(KMList list, KMAtom item, const ListItemKind& kind, const char* name);
+[[nodiscard]] OSErr writeItemName(AtomWriter& writer, const ListItemKind& kind, const char* name);
+[[nodiscard]] OSErr insertItem(KMList list, KMAtom parent, const ListItemKind& kind, const char* name,
+                               std::int16_t index, KMAtom* made);
+[[nodiscard]] OSErr getItemName(KMList list, KMAtom item, const ListItemKind& kind, Handle name);
+[[nodiscard]] OSErr setItemName(KMList list, KMAtom item, const ListItemKind& kind, const char* name);
 
 void getItemTypeAndSize(KMList list, KMAtom item, const ListItemKind& kind, OSType* type, std::int32_t* size);
 // Stores a value as it lies in a container.
-OSErr storeItemData(KMList list, KMAtom item, const ListItemKind& kind, OSType type, std::int32_t size,
-                    const void* data);
+[[nodiscard]] OSErr storeItemData(KMList list, KMAtom item, const ListItemKind& kind, OSType type,
+                                  std::int32_t size, const void* data);
 // These two take and give floats as the machine has them.
-OSErr setItemData(KMList list, KMAtom item, const ListItemKind& kind, OSType type, std::int32_t size,
-                  const void* data);
-OSErr copyItemData(KMList list, KMAtom item, const ListItemKind& kind, bool sizeOrLessOkay,
-                   std::int32_t bufferSize, void* buffer, std::int32_t* actualSize);
+[[nodiscard]] OSErr setItemData(KMList list, KMAtom item, const ListItemKind& kind, OSType type,
+                                std::int32_t size, const void* data);
+[[nodiscard]] OSErr copyItemData(KMList list, KMAtom item, const ListItemKind& kind, bool sizeOrLessOkay,
+                                 std::int32_t bufferSize, void* buffer, std::int32_t* actualSize);

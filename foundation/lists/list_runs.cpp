@@ -4,6 +4,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
+#include "host/drop_error.h"
 
 namespace {
 
@@ -109,6 +110,6 @@ OSErr KMListPasteSublist_priv(KMListElementRef from, KMListElementRef to, std::i
 
   OSErr error = KMInsertChild_priv(to->list, to->atom, elements.data, listOfElements, 1, 0, nullptr, &parent);
   if (error == noErr) error = withoutExceptions([&] { return children.replaceIn(to->list, parent); });
-  if (error != noErr && parent != noAtom) KMRemoveAtom_priv(to->list, parent);
+  if (error != noErr && parent != noAtom) dropError("it was just made", KMRemoveAtom_priv(to->list, parent));
   return error;
 }

@@ -8,6 +8,7 @@
 #include "foundation/atoms.h"
 #include "foundation/mutexes.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
@@ -73,7 +74,7 @@ OSErr removeKey(KMAtomContainer container, KMAtom parent, ConstStr255Param type,
   OSErr error = KMRemoveAtom_priv(container, atom);
   if (error != noErr || KMCountChildrenOfType_priv(container, keys, 'acky') > 0) return error;
   KMAtomID id = 0;
-  KMGetAtomTypeAndID_priv(container, keys, nullptr, &id);
+  dropError("it was just found", KMGetAtomTypeAndID_priv(container, keys, nullptr, &id));
   error = KMRemoveAtom_priv(container, keys);
   if (error != noErr) return error;
   return KMRemoveAtom_priv(container, KMFindChildByID_priv(container, parent, 'ackt', id, nullptr));

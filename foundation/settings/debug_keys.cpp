@@ -35,9 +35,7 @@ enum Mode : std::uint32_t { fromPreferences = 8, fromCopy = 9, off = 10 };
 // The mode word has a base mode, one that takes its place, and one for searches of the desktop.
 std::uint32_t chooseMode(std::uint32_t word) {
   if (const std::uint32_t forSearch = word >> 12 & 0xF) {
-    bool isSearch = false;
-    KMGetProcessProperty_priv('kges', 'spot', sizeof isSearch, &isSearch, nullptr);
-    if (isSearch) return forSearch;
+    if (processHas('spot')) return forSearch;
   }
   const std::uint32_t instead = word >> 8 & 0xF;
   return instead ? instead : word & 0xF;

@@ -8,6 +8,7 @@
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
 #include "host/contents_lock.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/files.h"
 #include "host/memory.h"
@@ -237,7 +238,8 @@ OSErr SetKinemoPreference_priv(KMAtomType type, KMAtomContainer preference) {
   } else {
     if (!atom) error = KMInsertChild_priv(all.container(), rootAtom, type, 1, 0, 0, nullptr, &atom);
     if (error == noErr) error = KMReplaceAtom_priv(all.container(), atom, preference, source);
-    if (error != noErr && isNew && atom) KMRemoveAtom_priv(all.container(), atom);
+    if (error != noErr && isNew && atom)
+      dropError("the first error is told", KMRemoveAtom_priv(all.container(), atom));
   }
   return error == noErr ? all.save() : error;
 }

@@ -5,6 +5,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
@@ -108,7 +109,7 @@ OSErr makeLanguagePreference(KMAtomType type, KMAtomContainer* preference) {
   } else if (first) {
     std::int32_t size = 0;
     void* code = nullptr;
-    KMGetAtomDataPtr_priv(list, first, &size, &code);
+    dropError("it was just found", KMGetAtomDataPtr_priv(list, first, &size, &code));
     error = KMInsertChild_priv(result, rootAtom, type, 1, 0, size, code, nullptr);
   }
   if (error == noErr) *preference = result.release();
@@ -120,6 +121,8 @@ std::int16_t languageOfUser() {
   Big<std::int16_t> language = noLanguage;
   if (GetKinemoPreference_priv('lang', preference.out()) != noErr) return noLanguage;
   const KMAtom atom = KMFindChildByID_priv(preference, rootAtom, 'lang', 1, nullptr);
-  if (atom) KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr);
+  if (atom)
+    dropError("of another size it says no language",
+              KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr));
   return language;
 }

@@ -1,4 +1,5 @@
 #include "foundation/text.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/text.h"
 
@@ -39,6 +40,7 @@ OSErr KMConvertLineFeeds_priv(Handle text) { return ConvertLineFeeds(text); }
 
 OSErr KMTextToNativeText_priv(Handle text, TextEncoding source, std::uint32_t) {
   const OSErr error = ConvertLineFeeds(text);
-  if (error == noErr && source != unknownEncoding) ReEncodeTextHandleToNative(text, source);
+  if (error == noErr && source != unknownEncoding)
+    dropError("a text that cannot be converted keeps its bytes", ReEncodeTextHandleToNative(text, source));
   return error;
 }

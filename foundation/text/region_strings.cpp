@@ -3,6 +3,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/text.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 
 namespace {
@@ -45,7 +46,7 @@ OSErr ITextAddString_priv(KMAtomContainer container, KMAtom parent, std::int16_t
   Str255 old;
   std::int16_t oldRegion = 0;
   const bool hadString = ITextGetString_priv(container, parent, region, &oldRegion, old) == noErr;
-  ITextRemoveString_priv(container, parent, region, 0);
+  dropError("there may be none", ITextRemoveString_priv(container, parent, region, 0));
   const OSErr error = insert(container, parent, idOfRegion(region), text);
   if (error != noErr && hadString && oldRegion == region) insert(container, parent, idOfRegion(region), old);
   return error;
@@ -53,6 +54,6 @@ OSErr ITextAddString_priv(KMAtomContainer container, KMAtom parent, std::int16_t
 
 OSErr ITextRemoveString_priv(KMAtomContainer container, KMAtom parent, std::int16_t region, std::uint32_t) {
   const KMAtom atom = KMFindChildByID_priv(container, parent, textType, idOfRegion(region), nullptr);
-  if (atom) KMRemoveAtom_priv(container, atom);
+  if (atom) dropError("it was just found", KMRemoveAtom_priv(container, atom));
   return noErr;
 }

@@ -8,6 +8,7 @@
 #include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "movie/time_base.h"
@@ -221,7 +222,7 @@ OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
   *needsOne = true;
   if (!manager || !wallClock()) return noErr;
   TimeRecord next{};
-  KMIdleManagerGetNextIdleTime_priv(manager, &next);
+  dropError("both are there", KMIdleManagerGetNextIdleTime_priv(manager, &next));
   // Mostly the answer needs no look at the wall clock, which all threads share.
   const bool isNever = next.scale == milliseconds && next.value >= never;
   *needsOne = next.value <= now || (!isNever && timeIn(next.scale) >= next.value);
@@ -230,7 +231,7 @@ OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
 
 KMIdleManager AssureThreadTopLevelIdleManagerExists(IdleThreadState* state) {
   TimeBase clock = nullptr;
-  KMGetWallClockTimeBase_priv(&clock);
+  dropError("without a clock nothing is due", KMGetWallClockTimeBase_priv(&clock));
   // Several threads may share the state.
   MutexHold hold(state->mutex);
   if (state->topLevel) return state->topLevel;

@@ -10,6 +10,7 @@
 #include "foundation/movie_list.h"
 #include "foundation/thread_storage.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/grevel/notifications.h"
 #include "host/system.h"
 #include "kinemo/calls/standard.h"
@@ -62,7 +63,7 @@ OSErr takeFromThread(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
   const OSErr error = leadsOtherMovies(base) ? OSErr{paramErr} : DetachTimeBaseFromCurrentThread_priv(base);
   if (error != noErr) return error;
-  DetachIdleManagerFromCurrentThread((*movie)->idleManager);
+  dropError("a movie may have none", DetachIdleManagerFromCurrentThread((*movie)->idleManager));
   setThreadMode(movie, isDetached);
   return noErr;
 }
@@ -71,7 +72,7 @@ OSErr takeFromThread(Movie movie) {
 OSErr bringTimeBase(TimeBase base) {
   const OSErr error = AttachTimeBaseToCurrentThread_priv(base);
   bool isHere = false;
-  GetTimeBaseThreadAttachState_priv(base, &isHere, nullptr);
+  dropError("it is not here then", GetTimeBaseThreadAttachState_priv(base, &isHere, nullptr));
   return isHere ? OSErr{noErr} : error;
 }
 
@@ -92,7 +93,7 @@ void giveAudioContext(Movie movie) {
   KMAudioContext context = nullptr;
   if (GetMovieAudioContext_priv(movie, &context) == noErr && context) return;
   if (KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context) != noErr) return;
-  SetMovieAudioContext_priv(movie, context);
+  dropError("the movie is silent without one", SetMovieAudioContext_priv(movie, context));
   KMAudioContextRelease(context);
 }
 
@@ -118,7 +119,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
     setThreadMode(movie, isDetached);
     return error;
   }
-  AttachIdleManagerToCurrentThread((*movie)->idleManager);
+  dropError("a movie may have none", AttachIdleManagerToCurrentThread((*movie)->idleManager));
   setThreadMode(movie, isAttached);
   giveAudioContext(movie);
   error = AddMovieToGlobals_priv(movie);

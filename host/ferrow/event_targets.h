@@ -76,6 +76,6 @@ struct EventTarget {
 // Only to this target, with what it answers by itself.
 OSErr sendTo(EventTarget& target, Event& event);
 // Only to these handlers, with what the target answers by itself.
-OSErr sendToHandlers(EventTarget& target, const Handlers& handlers, Event& event);
+[[nodiscard]] OSErr sendToHandlers(EventTarget& target, const Handlers& handlers, Event& event);
 // Upwards from this target, for events that go that way.
-OSErr sendUpwards(EventTarget& target, Event& event);
+[[nodiscard]] OSErr sendUpwards(EventTarget& target, Event& event);

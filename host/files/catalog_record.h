@@ -7,7 +7,7 @@
 #include "host/files/file_identity.h"
 
 // Fills a record, which then refers to `spec`, for the item at a canonical path.
-OSErr describeItem(const std::string& path, FSSpec* spec, CatalogRecord* record);
+[[nodiscard]] OSErr describeItem(const std::string& path, FSSpec* spec, CatalogRecord* record);
 
 // What an alias knows its target by. The identity has no number when there is no such item.
 struct ItemTraits {

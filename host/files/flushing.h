@@ -7,9 +7,9 @@
 
 #include "host/errors.h"
 
-OSErr flushFile(const std::string& path);
+[[nodiscard]] OSErr flushFile(const std::string& path);
 
 // The folders that items lie in, and their names. No error where there is no such folder, or a file system
 // that cannot wait for one.
 std::set<std::string> foldersOf(std::initializer_list<std::string> items);
-OSErr flushFolders(const std::set<std::string>& folders);
+[[nodiscard]] OSErr flushFolders(const std::set<std::string>& folders);

@@ -14,10 +14,10 @@ FSRef itemAt(const std::string& canonical);
 
 // The same path without links on the way to the item, whose folder must exist (dirNFErr). An item that is a
 // link stays one, unless it is a volume or the path ends in "/" and leads to a folder.
-OSErr canonicalPath(const std::string& path, std::string* canonical);
+[[nodiscard]] OSErr canonicalPath(const std::string& path, std::string* canonical);
 
 // The path of what a path leads to, all links followed. Everything on it must exist.
-OSErr realPath(const std::string& path, std::string* real);
+[[nodiscard]] OSErr realPath(const std::string& path, std::string* real);
 
 // Whether there is an item at a path, if only a link that leads nowhere; and whether it is a folder.
 bool itemExists(const std::string& path);

@@ -17,5 +17,5 @@ std::int32_t numberInName(std::string_view name);
 
 // The Linux name for a UTF-16 or Halden Roman name. bdNamErr for one that no item can have: empty, "." or
 // "..", or with a ":" or a zero in it. errNameTooLong for one beyond 255 bytes.
-OSErr linuxName(std::size_t length, const UniChar* name, std::string* out);
-OSErr linuxName(std::string_view roman, std::string* out);
+[[nodiscard]] OSErr linuxName(std::size_t length, const UniChar* name, std::string* out);
+[[nodiscard]] OSErr linuxName(std::string_view roman, std::string* out);

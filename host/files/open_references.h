@@ -22,7 +22,7 @@ class OpenFile {
   OpenFile& operator=(const OpenFile&) = delete;
 
   // Returns when the disk has what was written so far.
-  virtual OSErr flush() { return noErr; }
+  [[nodiscard]] virtual OSErr flush() { return noErr; }
 
   // Where the file lies now; empty when it has no name any more.
   virtual std::string path() const { return itemPath(item); }
@@ -66,7 +66,7 @@ class WritingRight {
   WritingRight& operator=(WritingRight&&) noexcept = default;
 
   // permErr when somebody else has it, or when the file may not be written.
-  static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
+  [[nodiscard]] static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
 
   // Whether it is the right to this very file. Another one may have taken the name meanwhile.
   bool isFor(const struct stat& file) const;

@@ -12,9 +12,9 @@ class Replacement {
  public:
   // Begins the new file, with the owner and permissions of the file `like`, or else of the old one, when
   // there is one. Of a link, what it leads to is replaced, or the link itself when it is not to be followed.
-  OSErr begin(const std::string& path, bool followLink = true, const std::string& like = {});
-  OSErr write(std::string_view bytes);
-  OSErr takePlace();
+  [[nodiscard]] OSErr begin(const std::string& path, bool followLink = true, const std::string& like = {});
+  [[nodiscard]] OSErr write(std::string_view bytes);
+  [[nodiscard]] OSErr takePlace();
 
   // Where the new file lies until then.
   const std::string& path() const { return path_; }

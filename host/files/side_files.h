@@ -27,7 +27,7 @@ bool isShutOut(OSErr error, const std::string& sidePath);
 // Removes a side file. No error when there is none.
 OSErr removeSideFile(const std::string& sidePath);
 // The same for who has the SideFolderLock.
-OSErr removeLockedSideFile(const std::string& sidePath);
+[[nodiscard]] OSErr removeLockedSideFile(const std::string& sidePath);
 
 // What is kept of the file at a path; all 0 when nothing is.
 struct KeptInfo {
@@ -37,4 +37,4 @@ struct KeptInfo {
 KeptInfo readKeptInfo(const std::string& path);
 
 // Sets type and creator and leaves the resource fork as it is.
-OSErr keepTypes(const std::string& path, OSType type, OSType creator);
+[[nodiscard]] OSErr keepTypes(const std::string& path, OSType type, OSType creator);

@@ -19,7 +19,7 @@ class SideFolderLock {
 
   // Waits for the folder of this side file, which is made when it is missing: whoever may write beside the
   // file may write there. permErr when something else has its name. No thread may take a folder twice.
-  OSErr take(const std::string& sidePath);
+  [[nodiscard]] OSErr take(const std::string& sidePath);
   const std::string& path() const { return path_; }
 
  private:

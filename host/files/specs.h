@@ -13,17 +13,18 @@ void describePath(const std::string& canonical, FSSpec* spec);
 void describePath(const std::string& canonical, const Volume& volume, FSSpec* spec);
 
 // The path that an FSSpec leads to. The item need not exist.
-OSErr pathOfSpec(const FSSpec& spec, std::string* path);
+[[nodiscard]] OSErr pathOfSpec(const FSSpec& spec, std::string* path);
 
 // The path of a folder by its volume and number, as FSMakeFSSpec takes them; dirNFErr when there is none.
-OSErr pathOfFolder(std::int16_t volume, std::int32_t folder, std::string* path);
+[[nodiscard]] OSErr pathOfFolder(std::int16_t volume, std::int32_t folder, std::string* path);
 
 // The path of an item by its folder and its name in Halden Roman or UTF-16.
-OSErr pathInFolder(const std::string& folder, std::string_view romanName, std::string* path);
-OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name, std::string* path);
+[[nodiscard]] OSErr pathInFolder(const std::string& folder, std::string_view romanName, std::string* path);
+[[nodiscard]] OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
+                                 std::string* path);
 
 // The root of the volume with this name in Halden Roman; fnfErr when there is none.
-OSErr pathOfVolume(std::string_view romanName, std::string* path);
+[[nodiscard]] OSErr pathOfVolume(std::string_view romanName, std::string* path);
 
 // What the name was before it was cut to fit into an FSSpec; nothing for any other one.
 std::optional<std::u16string> nameBeforeCut(std::string_view romanName);

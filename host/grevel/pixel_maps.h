@@ -11,4 +11,4 @@ PixMapHandle newPixMap(int depth, const Rect& bounds, CTabHandle colors);
 void setDepth(PixMap& map, int depth, CTabHandle colors);
 
 // A row that is too long for its field goes into the extension, which is made when there is none: memFullErr.
-OSErr setRowLength(PixMap& map, std::int32_t bytes);
+[[nodiscard]] OSErr setRowLength(PixMap& map, std::int32_t bytes);

@@ -16,4 +16,4 @@ constexpr std::size_t storedSize(std::size_t words) { return sizeof(Region) + 2 
 Rect storedBounds(RgnHandle region);
 
 // regionTooLargeErr or memFullErr; then the region is as it was.
-OSErr writeRegion(const SpanList& spans, RgnHandle region);
+[[nodiscard]] OSErr writeRegion(const SpanList& spans, RgnHandle region);

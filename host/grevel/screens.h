@@ -43,7 +43,7 @@ inline constexpr std::int16_t menuBarHeight = 22;
 // Where windows have pixels of their own: the area of all displays, and the main one. The windows' pixels are
 // lost, as those of a screen are with a new mode. The main screen gets what of its display has room. A point may
 // have several pixels of the displays, across and down.
-OSErr setDesktop(const Rect& area, const Rect& mainDisplay, int pixelsInPoint);
+[[nodiscard]] OSErr setDesktop(const Rect& area, const Rect& mainDisplay, int pixelsInPoint);
 
 // Called after screens have got other modes or places. For the one who keeps the windows.
 void setScreensChangedProcedure(void (*procedure)());

@@ -28,6 +28,6 @@ FineMemory fineMemoryOf(const void* address);
 // The first of the window's pixels to which an address belongs.
 const char* firstWindowPixel(const void* address);
 // Gives them to a pixel map of 32 bits, whose coordinates stay. Long rows need memory for its extension.
-OSErr useWindowPixels(PixMap& map, Ptr pixels);
+[[nodiscard]] OSErr useWindowPixels(PixMap& map, Ptr pixels);
 // The same for who only reads them.
 Surface windowSurface(const char* pixels);

@@ -25,4 +25,4 @@ bool beginClosing(ComponentInstance instance);
 // These do nothing, and answer nothing, for a number that is out of date.
 void setStorage(ComponentInstance instance, Word storage);
 void setInstanceError(ComponentInstance instance, OSErr error);
-OSErr instanceError(ComponentInstance instance);
+[[nodiscard]] OSErr instanceError(ComponentInstance instance);

@@ -47,14 +47,16 @@ struct ResourceFile {
 };
 
 // Reads the whole file. fnfErr when there is none, eofErr when it is no resource file or a damaged one.
-OSErr readResourceFile(const std::string& path, ResourceFile* file);
+[[nodiscard]] OSErr readResourceFile(const std::string& path, ResourceFile* file);
 
 // Reads the header alone, and how long the file is.
-OSErr readResourceFileHeader(const std::string& path, ResourceFileHeader* header, std::uint64_t* length);
+[[nodiscard]] OSErr readResourceFileHeader(const std::string& path, ResourceFileHeader* header,
+                                           std::uint64_t* length);
 
 // The whole file as bytes. dskFulErr when it would be too long for the format.
-OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes);
+[[nodiscard]] OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes);
 
 // Puts the file in the place of the old one, if there is one, and in that of a link. Whoever
 // holds the right to write the old one passes it, and has it for the new one afterwards.
-OSErr writeResourceFile(const std::string& path, const ResourceFile& file, WritingRight* right = nullptr);
+[[nodiscard]] OSErr writeResourceFile(const std::string& path, const ResourceFile& file,
+                                      WritingRight* right = nullptr);

@@ -19,15 +19,16 @@ class OpenResourceFile final : public OpenFile {
  public:
   static constexpr std::size_t none = ~std::size_t{0};
 
-  static OSErr open(const FSRef& item, std::int8_t permission, std::shared_ptr<OpenResourceFile>* file);
+  [[nodiscard]] static OSErr open(const FSRef& item, std::int8_t permission,
+                                  std::shared_ptr<OpenResourceFile>* file);
 
   std::size_t find(OSType type, std::int16_t id) const;
   std::size_t findIndexed(OSType type, std::int32_t index) const;
   std::size_t findHandle(Handle handle) const;
 
   // The resource's handle; one is made when there is none. It stays empty when it need not be loaded.
-  OSErr lend(std::size_t place, bool load, Handle* handle);
-  OSErr load(std::size_t place);
+  [[nodiscard]] OSErr lend(std::size_t place, bool load, Handle* handle);
+  [[nodiscard]] OSErr load(std::size_t place);
   // The handle is no longer the file's. What was changed in it stays with the file.
   Handle takeBack(std::size_t place);
 
@@ -46,12 +47,12 @@ class OpenResourceFile final : public OpenFile {
 
   // Others may use the resource manager while the disk writes: its lock is given up meanwhile. Where only one
   // resource is finished, the client may still be filling in others that it marked as changed: they stay so.
-  OSErr update(std::size_t finished = none);
+  [[nodiscard]] OSErr update(std::size_t finished = none);
   // Updates the file and frees its handles. After memFullErr it is still open, so that nothing is lost.
   OSErr close();
   bool isClosed() const { return closed_; }
 
-  OSErr flush() override;
+  [[nodiscard]] OSErr flush() override;
   std::string path() const override { return pathOfOpenFile(*file_, itemPath(item)); }
   bool isAt(const std::string& path) const override { return isFileAt(*file_, path); }
 
@@ -63,9 +64,9 @@ class OpenResourceFile final : public OpenFile {
 
   bool isChanged(std::size_t place) const { return lent_[place].changed; }
   OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
-  OSErr save();
-  OSErr write(const std::string& kept, ResourceFile* contents, WritingRight* right,
-              Descriptor* replaced) const;
+  [[nodiscard]] OSErr save();
+  [[nodiscard]] OSErr write(const std::string& kept, ResourceFile* contents, WritingRight* right,
+                            Descriptor* replaced) const;
 
   Descriptor file_;        // whose resources these are, whatever it is called by now
   bool isItsOwn_ = false;  // they lie in the file itself, not in its side file

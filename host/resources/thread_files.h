@@ -56,7 +56,7 @@ OSErr runResourceCall(Handle resource, Action action) {
 
 // And for one that changes the file.
 template <typename Action>
-OSErr runResourceChange(Handle resource, Action action) {
+[[nodiscard]] OSErr runResourceChange(Handle resource, Action action) {
   return runResourceCall(resource, [&](const ThreadResources::Link& link, std::size_t place) -> OSErr {
     return link.file->writable ? action(*link.file, place) : permErr;
   });

@@ -29,7 +29,8 @@ struct PixelLayout {
 };
 
 // Attributes say margins and alignment, and may be NULL. paramErr: no such size or description.
-OSErr layOutPixels(std::int32_t width, std::int32_t height, OSType format, MRDictionaryRef description,
-                   MRDictionaryRef attributes, PixelLayout* layout);
+[[nodiscard]] OSErr layOutPixels(std::int32_t width, std::int32_t height, OSType format,
+                                 MRDictionaryRef description, MRDictionaryRef attributes,
+                                 PixelLayout* layout);
 
 PixelMargins marginsIn(MRDictionaryRef attributes);

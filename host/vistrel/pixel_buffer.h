@@ -37,5 +37,5 @@ char* allocatePixels(std::size_t size);
 void freePixels(char* pixels);
 
 // Over this memory, or NULL for new one.
-OSErr createPixelBuffer(MRAllocatorRef allocator, const PixelLayout& layout, char* memory,
-                        VIPixelBufferRef* buffer);
+[[nodiscard]] OSErr createPixelBuffer(MRAllocatorRef allocator, const PixelLayout& layout, char* memory,
+                                      VIPixelBufferRef* buffer);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/pixel_formats.h"
 #include "imagecodec/extensions.h"
@@ -114,7 +115,8 @@ FixedRect cleanApertureRectOf(ImageDescriptionHandle description) {
 MatrixRecord cleanApertureMatrixOf(ImageDescriptionHandle description) {
   const FixedRect rect = cleanApertureRectOf(description);
   Fixed width, height;
-  icmGetCleanOrProductionApertureDisplayDimensions(description, false, &width, &height);
+  dropError("the description is there",
+            icmGetCleanOrProductionApertureDisplayDimensions(description, false, &width, &height));
   MatrixRecord matrix = identityMatrix;
   TranslateMatrix(&matrix, -rect.left, -rect.top);
   ScaleMatrix(&matrix, FixDiv(width, limited(std::int64_t{rect.right} - rect.left)),
@@ -124,7 +126,8 @@ MatrixRecord cleanApertureMatrixOf(ImageDescriptionHandle description) {
 
 MatrixRecord productionApertureMatrixOf(ImageDescriptionHandle description) {
   Fixed width, height;
-  icmGetCleanOrProductionApertureDisplayDimensions(description, true, &width, &height);
+  dropError("the description is there",
+            icmGetCleanOrProductionApertureDisplayDimensions(description, true, &width, &height));
   MatrixRecord matrix = identityMatrix;
   ScaleMatrix(&matrix, FixDiv(width, (*description)->width * 0x10000),
               FixDiv(height, (*description)->height * 0x10000), 0, 0);

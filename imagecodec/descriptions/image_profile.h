@@ -5,10 +5,11 @@
 #include "host/plavo.h"
 #include "kinemo/image_properties.h"
 
-OSErr getColorParameters(ImageDescriptionHandle description, ColorParameters* parameters);
+[[nodiscard]] OSErr getColorParameters(ImageDescriptionHandle description, ColorParameters* parameters);
 
 // A new ICC profile: the one that the description holds, or one made of its colour parameters and gamma. NULL
 // and noSuchProperty when it says nothing of its colours.
-OSErr icmImageDescriptionCreateICCProfile(ImageDescriptionHandle description, MRDataRef* profile);
+[[nodiscard]] OSErr icmImageDescriptionCreateICCProfile(ImageDescriptionHandle description,
+                                                        MRDataRef* profile);
 // A new colour space of that profile.
-OSErr createColorSpace(ImageDescriptionHandle description, PVColorSpaceRef* space);
+[[nodiscard]] OSErr createColorSpace(ImageDescriptionHandle description, PVColorSpaceRef* space);

@@ -16,14 +16,14 @@ struct CompressedMatte {
 
 // Compresses the rectangle of the matte, which begins at (0, 0) from then on. A matte that is compressed
 // already stays as it is.
-OSErr CompressStdPixMatte(const PixMap& matte, const Rect& rect, CompressedMatte* result);
+[[nodiscard]] OSErr CompressStdPixMatte(const PixMap& matte, const Rect& rect, CompressedMatte* result);
 
 // The same for the matte that belongs to a placement, if there is one.
-OSErr prepareMatte(const Placement& place, CompressedMatte* result);
+[[nodiscard]] OSErr prepareMatte(const Placement& place, CompressedMatte* result);
 
 // How many bytes of the image's data go into a picture.
-OSErr getDataSize(const CompressedImage& image, std::int32_t* size);
+[[nodiscard]] OSErr getDataSize(const CompressedImage& image, std::int32_t* size);
 
 // Writes the description and so much data. When the data procedure fails, zeroes follow, so that the opcode
 // has its length.
-OSErr putImage(const CompressedImage& image, std::int32_t dataSize);
+[[nodiscard]] OSErr putImage(const CompressedImage& image, std::int32_t dataSize);

@@ -35,7 +35,7 @@ bool readPicData(T& value) {
 
 // Appends that many bytes to the handle. It grows with what really comes, because the count may be anything.
 // memFullErr, or the drawing error.
-OSErr readIntoHandle(Handle handle, std::int64_t count);
+[[nodiscard]] OSErr readIntoHandle(Handle handle, std::int64_t count);
 
 // What a picture-read procedure gets in place of a buffer, with a count of 0. One that can move its source by
 // the distance does so, and says it. The numbers have the order of the machine.

@@ -11,10 +11,10 @@ class PicturePixels {
 
   // Reads what stands before the rows. After memFullErr the rows can still be passed over, after any other
   // error the picture cannot be read on.
-  OSErr readHead(std::uint16_t opcode);
+  [[nodiscard]] OSErr readHead(std::uint16_t opcode);
   // Reads the next rows, as many as there is memory for, and makes them the pixels of the record. memFullErr
   // when there is none for a single one.
-  OSErr readRows();
+  [[nodiscard]] OSErr readRows();
   // Passes over the rows that were not read. This needs no memory.
   void skipRows();
   bool isAtEnd() const { return nextRow_ >= bottom_; }
@@ -25,10 +25,10 @@ class PicturePixels {
   RgnHandle mask() const { return mask_.get(); }
 
  private:
-  OSErr readRecord(bool hasColors);
-  OSErr readColors(bool mayBeNone);
-  OSErr readMask();
-  OSErr readRow(void* row);
+  [[nodiscard]] OSErr readRecord(bool hasColors);
+  [[nodiscard]] OSErr readColors(bool mayBeNone);
+  [[nodiscard]] OSErr readMask();
+  [[nodiscard]] OSErr readRow(void* row);
   int rowLength() const { return record_.rowBytes & 0x7FFF; }
 
   PixMap record_{};

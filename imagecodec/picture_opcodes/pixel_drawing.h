@@ -50,8 +50,8 @@ class WholeRecord {
 
 // Write into the picture that the current port records: a compressed image, or pixels with the matte and the
 // matrix that Grevel does not know. After an error the picture is whole all the same.
-OSErr PutCDinPict(const CompressedImage& image, const Placement& place, bool withLegend);
-OSErr PutRDinPict(const BitMap* source, const Placement& place, BitsProcedure bits);
+[[nodiscard]] OSErr PutCDinPict(const CompressedImage& image, const Placement& place, bool withLegend);
+[[nodiscard]] OSErr PutRDinPict(const BitMap* source, const Placement& place, BitsProcedure bits);
 
 // Text in place of an image, for those who cannot decompress it; with the opcode that ends it.
 void putLegend(const ImageDescription& image, const Placement& place);

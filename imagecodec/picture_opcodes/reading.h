@@ -21,9 +21,9 @@ class OpcodeData {
   // Somebody else has read so much of it that this is left.
   void setLeft(std::int64_t left) { left_ = left; }
 
-  OSErr read(Handle to, std::int64_t count);
+  [[nodiscard]] OSErr read(Handle to, std::int64_t count);
   // Reads an image description into a new handle.
-  OSErr readDescription(OwnedHandle* description);
+  [[nodiscard]] OSErr readDescription(OwnedHandle* description);
   // Passes over the rest, also after an error.
   void skip();
 
@@ -35,7 +35,7 @@ class OpcodeData {
 // The matte that an opcode brings along, as a compressed image.
 class StoredMatte {
  public:
-  OSErr read(const MatteHead& head, OpcodeData& data);
+  [[nodiscard]] OSErr read(const MatteHead& head, OpcodeData& data);
   const PixMap* get() const { return data_ ? &record_ : nullptr; }  // NULL: there is none
 
  private:
@@ -44,4 +44,4 @@ class StoredMatte {
 };
 
 // Maps a region from the picture's frame to where it is drawn. The region may be NULL.
-OSErr mapMask(RgnHandle mask, const Rect& frame, const Rect& to);
+[[nodiscard]] OSErr mapMask(RgnHandle mask, const Rect& frame, const Rect& to);

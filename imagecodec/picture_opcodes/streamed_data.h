@@ -17,8 +17,8 @@ class PictDataReader {
 
  private:
   static ComponentResult rGetDataFromPICT(Word position, Word count, Word reader);
-  OSErr load(char** position, std::int32_t count);
-  OSErr move(std::int32_t distance);
+  [[nodiscard]] OSErr load(char** position, std::int32_t count);
+  [[nodiscard]] OSErr move(std::int32_t distance);
 
   CGrafPtr port_;
   GDHandle device_;

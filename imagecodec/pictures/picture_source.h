@@ -12,15 +12,15 @@ class PictureSource {
       : reference_(reference), dataProc_(dataProc) {}
 
   // Goes to the picture. paramErr when there is none behind the first 512 bytes.
-  OSErr open();
+  [[nodiscard]] OSErr open();
   std::int64_t length() const { return length_; }  // with those bytes
   std::int64_t position() const { return position_; }
 
-  OSErr read(void* to, std::int64_t count);
-  OSErr move(std::int64_t distance);
+  [[nodiscard]] OSErr read(void* to, std::int64_t count);
+  [[nodiscard]] OSErr move(std::int64_t distance);
 
  private:
-  OSErr callProcedure(PictureDataArgument* argument, std::int64_t count) const;
+  [[nodiscard]] OSErr callProcedure(PictureDataArgument* argument, std::int64_t count) const;
 
   std::int16_t reference_;
   const ICMDataProcRecord* dataProc_;
@@ -32,12 +32,12 @@ class SpooledPicture {
  public:
   explicit SpooledPicture(PictureSource& source) : source_(source) {}
 
-  OSErr makeBuffer();
-  OSErr read(char* to, int count);
-  OSErr seek(std::int32_t distance);
+  [[nodiscard]] OSErr makeBuffer();
+  [[nodiscard]] OSErr read(char* to, int count);
+  [[nodiscard]] OSErr seek(std::int32_t distance);
 
  private:
-  OSErr fill();
+  [[nodiscard]] OSErr fill();
 
   PictureSource& source_;
   OwnedHandle buffer_;

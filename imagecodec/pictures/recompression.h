@@ -28,7 +28,7 @@ class Recompression {
  public:
   explicit Recompression(const RecompressionWish& wish) : wish_(wish) {}
 
-  OSErr run(const PicturePlace& source, const PicturePlace& destination);
+  [[nodiscard]] OSErr run(const PicturePlace& source, const PicturePlace& destination);
 
  private:
   static void CompressStdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode,
@@ -38,22 +38,23 @@ class Recompression {
                                std::int16_t flags);
   static void SpoolOutProc(const void* bytes, std::int16_t count);
 
-  OSErr prepareCodec(const Rect& drawn);
-  OSErr record(const PicturePlace& source);
-  OSErr write(const PicturePlace& destination);
+  [[nodiscard]] OSErr prepareCodec(const Rect& drawn);
+  [[nodiscard]] OSErr record(const PicturePlace& source);
+  [[nodiscard]] OSErr write(const PicturePlace& destination);
 
   // Tells how far the work is before each image. False: there was an error, or the client said stop.
   bool beginImage(const Rect& from);
   void note(OSErr error);
 
-  OSErr compress(const BitMap* source, const Rect& from, const Rect& to, std::int16_t mode, RgnHandle mask);
+  [[nodiscard]] OSErr compress(const BitMap* source, const Rect& from, const Rect& to, std::int16_t mode,
+                               RgnHandle mask);
   // Compresses for good, or only to see whether it can be done.
   enum Purpose { forPicture, asProbe };
-  OSErr compressPixels(PixMapHandle map, const Rect& from, Purpose purpose,
-                       ImageDescriptionHandle description, SpooledData* data) const;
+  [[nodiscard]] OSErr compressPixels(PixMapHandle map, const Rect& from, Purpose purpose,
+                                     ImageDescriptionHandle description, SpooledData* data) const;
   std::int16_t chooseDepth(const PixMap& map, CTabHandle* colors) const;
-  OSErr makeWorld(const Rect& bounds, GWorldPtr* world) const;  // of the wanted depth
-  OSErr uncompress(const PixMap& source, const Placement& place);
+  [[nodiscard]] OSErr makeWorld(const Rect& bounds, GWorldPtr* world) const;  // of the wanted depth
+  [[nodiscard]] OSErr uncompress(const PixMap& source, const Placement& place);
 
   const RecompressionWish wish_;
   std::uint32_t codecDepths_ = 0;

@@ -18,7 +18,7 @@ class SpooledData {
 
   // Room for so many bytes, or else for some in `spare`, which has `smallBuffer` bytes and is locked.
   // Everything else then goes into a file beside the open one. 0 for no such file: memFullErr.
-  OSErr make(std::int32_t size, Handle spare, std::int16_t openFile);
+  [[nodiscard]] OSErr make(std::int32_t size, Handle spare, std::int16_t openFile);
   // The same for data that nobody wants.
   void makeForNothing(std::int32_t size, Handle spare);
 
@@ -27,7 +27,7 @@ class SpooledData {
   const ICMFlushProcRecord* flushProc() const { return isWhole() ? nullptr : &flushing_; }
 
   // When the image is compressed: fills the buffer with its first bytes.
-  OSErr beginReading(std::int32_t dataSize);
+  [[nodiscard]] OSErr beginReading(std::int32_t dataSize);
   const ICMDataProcRecord* dataProc() const { return isWhole() ? nullptr : &loading_; }
 
  private:
@@ -36,7 +36,7 @@ class SpooledData {
   static ComponentResult WriteTempData(Word data, Word count, Word self);
   static ComponentResult ChuckTempData(Word data, Word count, Word self);
   static ComponentResult ReadTempData(Word position, Word count, Word self);
-  OSErr load(char** position, std::int32_t count);
+  [[nodiscard]] OSErr load(char** position, std::int32_t count);
 
   OwnedHandle own_;
   std::optional<HandleLock> lock_;

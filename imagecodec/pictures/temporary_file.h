@@ -11,13 +11,13 @@ class TemporaryFile {
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
-  OSErr make(std::int16_t openFile);
-  OSErr write(std::int64_t offset, const void* bytes, std::int64_t size) const;
-  OSErr read(std::int64_t offset, void* bytes, std::int64_t size) const;
+  [[nodiscard]] OSErr make(std::int16_t openFile);
+  [[nodiscard]] OSErr write(std::int64_t offset, const void* bytes, std::int64_t size) const;
+  [[nodiscard]] OSErr read(std::int64_t offset, void* bytes, std::int64_t size) const;
 
   // Puts the file's bytes into the place of those of an open file. They are on the disk before, and so is the
   // room that they need. When the copy fails all the same, this file stays: it is the only whole one.
-  OSErr replaceContents(std::int16_t openFile);
+  [[nodiscard]] OSErr replaceContents(std::int16_t openFile);
 
  private:
   std::int16_t reference_ = 0;

@@ -21,7 +21,7 @@ class PlainPixels {
  public:
   PlainPixels(const BitMap* pixels, const Rect& rect);
 
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
   const BitMap* get() const { return copy_ ? *GetPortPixMap(copy_.get()) : pixels_; }
   bool areCopied() const { return copy_ != nullptr; }
   GWorldPtr world() const { return copy_.get(); }  // of the copy

@@ -16,7 +16,7 @@ class BufferChanges {
   BufferChanges& operator=(const BufferChanges&) = delete;
 
   // What the stage draws into. One that fits stays as it is.
-  OSErr make(ICMSequence stage, const ChainStage& step);
+  [[nodiscard]] OSErr make(ICMSequence stage, const ChainStage& step);
   void remove(ICMSequence stage);
   void accept();
 

@@ -15,7 +15,8 @@ enum ClipClass : std::int32_t {
   clippedToShape = 4,
 };
 // How the region cuts what the matrix makes of the rectangle. A drawing error when memory is short.
-OSErr classifyClipRegion(const Rect& rect, const MatrixRecord& matrix, RgnHandle region, std::int32_t* clip);
+[[nodiscard]] OSErr classifyClipRegion(const Rect& rect, const MatrixRecord& matrix, RgnHandle region,
+                                       std::int32_t* clip);
 
 struct DepthClass {
   enum : std::int16_t { unknown, grey, greyAlpha, color, colorAlpha };

@@ -105,11 +105,11 @@ class ChainSearch {
   ChainSearch(const ChainSearch&) = delete;
   ChainSearch& operator=(const ChainSearch&) = delete;
 
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
 
   // The cheapest chain that was not answered before; NULL when there is none any more, with the reason if one
   // is known.
-  OSErr findBest(const ChainStep** chain);
+  [[nodiscard]] OSErr findBest(const ChainStep** chain);
   // All chains are to begin like this one of another search for the same image. Before the first findBest.
   void require(const ChainStep* chain);
 
@@ -125,19 +125,19 @@ class ChainSearch {
 
   // Whether a chain stays as it is with another matrix, and its last step only draws somewhere else.
   bool canReplaceMatrix(const MatrixRecord& matrix) const;
-  OSErr replaceMatrix(const MatrixRecord& matrix);
+  [[nodiscard]] OSErr replaceMatrix(const MatrixRecord& matrix);
 
   // Of the buffers that the chain's first codec can fill; NULL unless it was looked for with
   // chainFillsBuffers.
   static MRDictionaryRef getPixelBufferAttributes(const ChainStep* chain);
-  OSErr getStep(const ChainStep* chain, int step, ChainStage* stage) const;
+  [[nodiscard]] OSErr getStep(const ChainStep* chain, int step, ChainStage* stage) const;
 
  private:
   friend class StepMaker;
   // Format, colours, rectangles and what is left of the matrix: two chains that agree in these go on alike.
   using State = std::array<std::int32_t, 19>;
 
-  OSErr prepare();
+  [[nodiscard]] OSErr prepare();
   bool isUsable(const ChainStep* chain) const;
   bool isRedundant(ChainStep* chain);
   void forgetRoutes(ChainStep* chain);

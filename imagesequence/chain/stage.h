@@ -5,11 +5,11 @@
 #include "imagesequence/decompression/decompression.h"
 
 // Keeps the codec that is there when it is the right one.
-OSErr openCodec(ICMSequence stage, Component codec);
+[[nodiscard]] OSErr openCodec(ICMSequence stage, Component codec);
 void closeCodec(ICMSequence stage);
 
 // Notes what the stage has to do, and what is new for its codec after these changes (SequenceChange).
 void setWork(ICMSequence stage, ChainStage& step, std::uint32_t changes);
 
 // Tells the codec, and checks its answer: codecCannotDoIt when that falls short.
-OSErr prepareCodec(ICMSequence stage, const ChainStage& step, const FrameWork& work);
+[[nodiscard]] OSErr prepareCodec(ICMSequence stage, const ChainStage& step, const FrameWork& work);

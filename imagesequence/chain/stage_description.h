@@ -11,4 +11,4 @@ struct StageImage {
   CTabHandle colors;              // NULL for the usual ones
 };
 // damagedFrame for an image without pixels.
-OSErr describeStage(const StageImage& image, OwnedHandle* description);
+[[nodiscard]] OSErr describeStage(const StageImage& image, OwnedHandle* description);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
@@ -481,7 +482,9 @@ void StepMaker::chooseRects(const Offer& offer, ChainStep* step) const {
     RectRgn(step->ownClip.get(), &step->source);
     ComplexTransformRgn(&step->remaining, step->ownClip.get());
     SectRgn(step->ownClip.get(), search_.destinationRgn_.get(), step->ownClip.get());
-    classifyClipRegion(step->destination, step->remaining, step->ownClip.get(), &step->extractionClip);
+    dropError(
+        "without memory for it the clip counts as a shape",
+        classifyClipRegion(step->destination, step->remaining, step->ownClip.get(), &step->extractionClip));
   } else if (!mustExtract_) {
     step->source = step->destination;
     step->hasExtracted = true;

@@ -10,7 +10,7 @@ class StepMaker {
   StepMaker(ChainSearch& search, ChainStep* chain);
 
   // Queues them all, but for codecs that describe themselves against the rules.
-  OSErr insertPossibleChains();
+  [[nodiscard]] OSErr insertPossibleChains();
 
  private:
   // A part of the matrix for this step, and what it leaves to others.
@@ -31,14 +31,14 @@ class StepMaker {
     CostModel costs;
   };
 
-  OSErr insertOfType(OSType type);
-  OSErr insertPossibleChainsUsingCodec(Component codec, OSType type);
-  OSErr insertPossibleChainsUsingPreDecompress(Component codec, OSType type);
+  [[nodiscard]] OSErr insertOfType(OSType type);
+  [[nodiscard]] OSErr insertPossibleChainsUsingCodec(Component codec, OSType type);
+  [[nodiscard]] OSErr insertPossibleChainsUsingPreDecompress(Component codec, OSType type);
   bool reads(const CodecAbilities& way) const;
   bool fits(const CodecAbilities& way, Component codec) const;
   bool chooseCosts(const CodecAbilities& way, CostModel* costs) const;
-  OSErr ask(ComponentInstance codec, CodecDecompressParams* answer, CodecCapabilities* capabilities,
-            OwnedHandle* description) const;
+  [[nodiscard]] OSErr ask(ComponentInstance codec, CodecDecompressParams* answer,
+                          CodecCapabilities* capabilities, OwnedHandle* description) const;
   void addShares(const std::optional<std::uint32_t>& matrices, std::vector<Share>* shares) const;
   void addWhole(std::vector<Share>* shares) const;
   void addSharesOf(const CodecDecompressParams& answer, std::vector<Share>* shares) const;

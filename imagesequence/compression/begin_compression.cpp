@@ -2,6 +2,7 @@
 #include <memory>
 #include <new>
 
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
@@ -90,7 +91,7 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
                                 (*source)->hRes.to<Fixed>(), (*source)->vRes.to<Fixed>(), description);
   }
   if (error != noErr) {
-    RemoveChannel(sequence);
+    dropError("the first error is told", RemoveChannel(sequence));
     return error;
   }
   *out = sequence;

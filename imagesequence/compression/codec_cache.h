@@ -37,7 +37,7 @@ struct CodecChoice {
 CachedCodec* CacheChannelCodecs(ICMSequence sequence, const CodecChoice& choice, OSErr* error);
 
 // Makes this codec the only choice.
-OSErr CacheCodec(ICMSequence sequence, Component codec);
+[[nodiscard]] OSErr CacheCodec(ICMSequence sequence, Component codec);
 // Forgets all codecs when one of them is no longer registered.
 void ValidateCodecs(ICMSequence sequence);
 void UncacheCodecs(ICMSequence sequence);

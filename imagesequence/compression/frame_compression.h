@@ -8,6 +8,7 @@ bool takesFramesOnly(ComponentInstance codec);
 
 // Compresses the source rectangle of the work's pixels. The parameters say how, and receive the size of the
 // data and the similarity.
-OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, CodecCompressParams* parameters);
+[[nodiscard]] OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work,
+                                       CodecCompressParams* parameters);
 
 void endFrameCompression(ICMSequence sequence);

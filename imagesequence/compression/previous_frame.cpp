@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
@@ -90,8 +91,9 @@ void keepFrame(ICMSequence sequence, const CompressedFrame& frame) {
 
 void endCompression(ICMSequence sequence) {
   CompressionState& state = sequence->compression;
-  if (state.conversion) RemoveChannel(std::exchange(state.conversion, nullptr));
-  if (state.auxiliary) RemoveChannel(std::exchange(state.auxiliary, nullptr));
+  if (state.conversion)
+    dropError("there may be none", RemoveChannel(std::exchange(state.conversion, nullptr)));
+  if (state.auxiliary) dropError("there may be none", RemoveChannel(std::exchange(state.auxiliary, nullptr)));
   if (state.previousBuffer) DisposeGWorld(std::exchange(state.previousBuffer, nullptr));
   if (state.ownColors) QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(state.ownColors, nullptr)));
 }

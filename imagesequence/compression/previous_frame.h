@@ -6,7 +6,7 @@
 Rect sizeOf(const Rect& rect);
 
 // Makes the world as it is wanted. Unless the old one stays, the sequence that draws into it has to go first.
-OSErr renewWorld(GWorldPtr* world, const BandWorld& wanted, ICMSequence* user);
+[[nodiscard]] OSErr renewWorld(GWorldPtr* world, const BandWorld& wanted, ICMSequence* user);
 
 // The frame that was just compressed, with the pixels that the compressor got.
 struct CompressedFrame {

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/regions.h"
 #include "imagecodec/codec_lookup.h"
@@ -22,7 +23,9 @@ struct EndsTranscoder {
 using OwnedTranscoder = std::unique_ptr<std::remove_pointer_t<ImageTranscodeSequence>, EndsTranscoder>;
 
 struct EndsSequence {
-  void operator()(ICMSequence sequence) const { RemoveChannel(sequence); }
+  void operator()(ICMSequence sequence) const {
+    dropError("the first error is told", RemoveChannel(sequence));
+  }
 };
 using OwnedSequence = std::unique_ptr<ICMSequenceRecord, EndsSequence>;
 
@@ -32,7 +35,8 @@ bool hasDecompressor(const DecompressionStart& start) {
 
 void reportMissing(ImageDescriptionHandle description) {
   const ComponentDescription missing{'imdc', (*description)->codec, 0, 0, 0};
-  KMReportMissingSoftware_priv(0, &missing, 0, 0);
+  dropError("whoever wants the image hears that there is no codec",
+            KMReportMissingSoftware_priv(0, &missing, 0, 0));
 }
 
 // When nobody reads such images, something may turn them into others. `converted` is then what to begin with.

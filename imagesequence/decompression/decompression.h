@@ -14,7 +14,7 @@ struct FrameWork {
   const ICMFrameTimeRecord* time;  // NULL: now
   bool onlyPrepares;               // no frame is drawn yet
 };
-OSErr DoBandedDecompress(ICMSequence sequence, const FrameWork& work);
+[[nodiscard]] OSErr DoBandedDecompress(ICMSequence sequence, const FrameWork& work);
 
 // --- Inside
 

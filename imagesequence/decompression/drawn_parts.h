@@ -8,7 +8,7 @@
 #include "imagesequence/decompression/decompression.h"
 
 // Asks for it, and keeps the answer.
-OSErr askForDrawn(ICMSequence stage, CodecDecompressParams* parameters);
+[[nodiscard]] OSErr askForDrawn(ICMSequence stage, CodecDecompressParams* parameters);
 void keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters);
 
 // What the codecs up to this stage have drawn, as it lies in the stage's own pixels. Empty: all.
@@ -16,4 +16,5 @@ OwnedRgn findDrawn(ICMSequence root, ICMSequence stage);
 
 // Tells the codec where it may draw. The mask stays, since a codec that goes on after the call still looks at
 // it.
-OSErr setMask(ICMSequence root, ICMSequence stage, const StageBand& band, CodecDecompressParams* parameters);
+[[nodiscard]] OSErr setMask(ICMSequence root, ICMSequence stage, const StageBand& band,
+                            CodecDecompressParams* parameters);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
@@ -133,7 +134,7 @@ void removeNextStages(ICMSequence sequence) {
   if (!sequence->nextStage) return;
   // Pixels of its codec go with it.
   if (sequence->bufferKind != BufferKind::own) RemoveBandWorld(sequence);
-  RemoveChannel(std::exchange(sequence->nextStage, nullptr));
+  dropError("there may be none", RemoveChannel(std::exchange(sequence->nextStage, nullptr)));
 }
 
 void RemoveChannelBandWorld(ICMSequence sequence) {

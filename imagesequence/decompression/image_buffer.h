@@ -13,14 +13,14 @@ struct ImageBufferWish {
 };
 bool hasImageBufferFor(ICMSequence sequence, const ImageBufferWish& wish);
 // Makes the buffer; keeps the one that is there, with its pixels, when it fits.
-OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
+[[nodiscard]] OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
 
 // Whether an image of this size should pass through its buffer in bands.
 bool isLargeImage(OSType format, const Rect& bounds);
 
 // Tells the stage that reads the buffer how long its rows are, which the image's size does not say. Whenever
 // the buffer has got other pixels.
-OSErr stateRowBytes(ICMSequence stage);
+[[nodiscard]] OSErr stateRowBytes(ICMSequence stage);
 
 // Only drops the buffer.
 void RemoveBandWorld(ICMSequence sequence);

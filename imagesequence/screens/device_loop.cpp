@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"
@@ -289,7 +290,8 @@ void DeviceLoop::decodeUnseen() {
   sequence_->flags |= frameUpdatesNoScreen;
   SequenceAction unseen{};
   PixMap pixels = **map_;
-  ICMAction(&unseen, decompressFrame, sequence_, nullptr, &pixels, data_);
+  dropError("the next key frame brings the picture back",
+            ICMAction(&unseen, decompressFrame, sequence_, nullptr, &pixels, data_));
   sequence_->flags = flags;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/port_state.h"
 #include "imagecodec/single_images.h"
@@ -26,11 +27,13 @@ void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
   ClipRect(&wholePlane);
   const PixMapHandle pixels = GetPortPixMap(stage->parent->imageBuffer);
   const std::int32_t size = KMGetPixMapHandleRowBytes(pixels) * (*stage->description)->height;
-  PrivateDecompressImage({stage->description, GetPixBaseAddr(pixels), size}, {.source = &stage->sourceRect,
-                                                                              .matrix = &stage->matrix,
-                                                                              .mode = ditherMode,
-                                                                              .mask = root->mask,
-                                                                              .accuracy = root->accuracy});
+  dropError("the place stays white",
+            PrivateDecompressImage({stage->description, GetPixBaseAddr(pixels), size},
+                                   {.source = &stage->sourceRect,
+                                    .matrix = &stage->matrix,
+                                    .mode = ditherMode,
+                                    .mask = root->mask,
+                                    .accuracy = root->accuracy}));
 }
 
 }  // namespace

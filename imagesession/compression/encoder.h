@@ -118,33 +118,35 @@ class CallFromCompressor {
 
 // --- Preparation
 
-OSErr icmCompressionSessionPrepareCompressor(Encoder& encoder);
+[[nodiscard]] OSErr icmCompressionSessionPrepareCompressor(Encoder& encoder);
 // Prepares a compressor once more that has thought since.
-OSErr prepareAgain(Encoder& encoder);
-OSErr icmCompressionSessionBuildPixelBufferPools(Encoder& encoder);
+[[nodiscard]] OSErr prepareAgain(Encoder& encoder);
+[[nodiscard]] OSErr icmCompressionSessionBuildPixelBufferPools(Encoder& encoder);
 // Adds what the client or the compressor said of the picture, and the description does not say yet.
-OSErr icmCompressionSessionUpdateImageDescriptionUsingEnforcedPropertiesAndSessionOptions(Encoder& encoder);
-OSErr getDescription(Encoder& encoder, ImageDescriptionHandle* description);
+[[nodiscard]] OSErr icmCompressionSessionUpdateImageDescriptionUsingEnforcedPropertiesAndSessionOptions(
+    Encoder& encoder);
+[[nodiscard]] OSErr getDescription(Encoder& encoder, ImageDescriptionHandle* description);
 
 // --- Frames
 
 // Gives a frame to the compressor. One that it does not take leaves the session again.
-OSErr icmCompressionSessionEncodeSourceFrame(Encoder& encoder, ICMCompressorSourceFrameRef frame);
-OSErr completeFrames(Encoder& encoder, bool completesAll, TimeValue64 until,
-                     TimeValue64 nextDisplayTimeStamp);
+[[nodiscard]] OSErr icmCompressionSessionEncodeSourceFrame(Encoder& encoder,
+                                                           ICMCompressorSourceFrameRef frame);
+[[nodiscard]] OSErr completeFrames(Encoder& encoder, bool completesAll, TimeValue64 until,
+                                   TimeValue64 nextDisplayTimeStamp);
 // Those up to a display number or time.
 struct FramesDue {
   bool areAll = false;
   std::optional<std::int64_t> displayNumber = {};
   std::optional<TimeValue64> displayTimeStamp = {};
 };
-OSErr icmCompressionSessionCompleteFramesUpToDisplayNumberAndDisplayTimeStamp(Encoder& encoder,
-                                                                              const FramesDue& due);
+[[nodiscard]] OSErr icmCompressionSessionCompleteFramesUpToDisplayNumberAndDisplayTimeStamp(
+    Encoder& encoder, const FramesDue& due);
 // Hands a frame to the client, if there still is one.
-OSErr deliver(Encoder& encoder, ICMEncodedFrame frame);
+[[nodiscard]] OSErr deliver(Encoder& encoder, ICMEncodedFrame frame);
 // Whether there is a frame that can last longer in place of this one: one that has not been delivered yet.
 bool canTakeTimeOf(Encoder& encoder, std::uint32_t displayNumber);
 
 // Begins the private sequence, and compresses a frame with it.
-OSErr beginSequence(Encoder& encoder, std::int32_t depth);
-OSErr encodeWithSequence(Encoder& encoder, ICMCompressorSourceFrameRef frame);
+[[nodiscard]] OSErr beginSequence(Encoder& encoder, std::int32_t depth);
+[[nodiscard]] OSErr encodeWithSequence(Encoder& encoder, ICMCompressorSourceFrameRef frame);

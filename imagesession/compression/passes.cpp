@@ -1,4 +1,5 @@
 // Several passes over a film.
+#include "host/drop_error.h"
 #include "imagesession/compression/encoder.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -10,7 +11,7 @@ bool ICMCompressionSessionSupportsMultiPassEncoding(ICMCompressionSessionRef ses
   if (!firstPassModeFlags) return encoder->hasPasses;
   *firstPassModeFlags = passEmitsFrames;
   if (encoder->hasPasses && encoder->storage) {
-    prepareAgain(*encoder);
+    dropError("the first frame tells", prepareAgain(*encoder));
     *firstPassModeFlags = passReadsOnly;
     bool isDone;
     ImageCodecProcessBetweenPasses(encoder->codec(), encoder->storage.get(), &isDone, firstPassModeFlags);

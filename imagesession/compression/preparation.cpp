@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/mirel/array.h"
 #include "host/mirel/string.h"
 #include "imagecodec/attachments.h"
@@ -186,7 +187,8 @@ OSErr icmCompressionSessionPrepareCompressor(Encoder& encoder) {
   encoder.attributes = std::move(attributes);
   encoder.isPrepared = true;
   if (encoder.isFrameBased) {
-    icmCompressionSessionUpdateImageDescriptionUsingEnforcedPropertiesAndSessionOptions(encoder);
+    dropError("the description goes without what it cannot hold",
+              icmCompressionSessionUpdateImageDescriptionUsingEnforcedPropertiesAndSessionOptions(encoder));
   }
   return noErr;
 }

@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/ports.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/string.h"
@@ -47,7 +48,7 @@ MRStringRef describeSession(MRTypeRef object) {
 void end(Encoder& encoder) {
   // Frames stay with a compressor that stays open, unless it finishes them.
   if (encoder.isFrameBased && (!encoder.compressor->isOurs || encoder.hasExtendedOptions)) {
-    completeFrames(encoder, true, 0, 0);
+    dropError("each frame has told its own", completeFrames(encoder, true, 0, 0));
   }
   if (encoder.sequence) CDSequenceEnd(std::exchange(encoder.sequence, nullptr));
   if (encoder.port) DisposePort(std::exchange(encoder.port, nullptr));
@@ -281,7 +282,8 @@ OSErr ICMCompressionSessionGetImageDescription(ICMCompressionSessionRef session,
 VIPixelBufferPoolRef ICMCompressionSessionGetPixelBufferPool(ICMCompressionSessionRef session) {
   Encoder* const encoder = validEncoder(session);
   if (!encoder) return nullptr;
-  if (!encoder->compressorPool) icmCompressionSessionBuildPixelBufferPools(*encoder);
+  if (!encoder->compressorPool)
+    dropError("then there is none to answer", icmCompressionSessionBuildPixelBufferPools(*encoder));
   return encoder->sourcePool ? encoder->sourcePool : encoder->compressorPool;
 }
 

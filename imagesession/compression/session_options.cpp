@@ -58,8 +58,8 @@ template <OwnedHandle SessionOptionsState::*handle>
 OSErr getCopy(const Read& read) {
   OwnedHandle copy;
   const OSErr error = replaceByCopy(read.owner->*handle, &copy);
-  read.answer(copy.release());
-  return error;
+  const OSErr answered = read.answer(copy.release());
+  return error == noErr ? answered : error;
 }
 template <OwnedHandle SessionOptionsState::*handle>
 OSErr setCopy(const Write& write) {

@@ -46,4 +46,4 @@ struct ICMCompressionSessionOptions : MRObject, SessionOptionsState {};
 const CompressionValues& valuesOf(ICMCompressionSessionOptionsRef options);
 
 // Puts a new copy of the handle, or none for NULL, in the place of what is there, which stays after an error.
-OSErr replaceByCopy(Handle source, OwnedHandle* place);
+[[nodiscard]] OSErr replaceByCopy(Handle source, OwnedHandle* place);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "host/drop_error.h"
 #include "imagesequence/frame_times.h"
 #include "imagesequence/sequence.h"
 #include "imagesession/decompression/session.h"
@@ -191,8 +192,9 @@ OSErr ICMDecompressionSessionSendPixelBuffer(ICMDecompressionSessionRef session,
   frame->reportsTime = time;
   // Nothing has been decoded yet.
   if (!duct.pool) {
-    ICMBuildDecompressionDuctPixelBufferPools(&duct, VIPixelBufferGetWidth(buffer),
-                                              VIPixelBufferGetHeight(buffer));
+    dropError("the next frame asks for them again",
+              ICMBuildDecompressionDuctPixelBufferPools(&duct, VIPixelBufferGetWidth(buffer),
+                                                        VIPixelBufferGetHeight(buffer)));
   }
   keepForDelivery(duct);
   icmCallDecompressionTrackingCallback(frame.get(), noErr, sourceIsDone | destinationIsDone, buffer);

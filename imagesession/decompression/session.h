@@ -31,8 +31,9 @@ struct DecompressionDuct : SessionDestination {
   std::vector<char> scratch GUARDED_BY(conversionLock);
 };
 // memFullErr, or what the sequence says.
-OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescriptionHandle description,
-                                 std::unique_ptr<DecompressionDuct>* duct);
+[[nodiscard]] OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session,
+                                               ImageDescriptionHandle description,
+                                               std::unique_ptr<DecompressionDuct>* duct);
 
 struct DecompressionSessionState {
   std::vector<std::unique_ptr<DecompressionDuct>> ducts;
@@ -56,7 +57,7 @@ struct ICMDecompressionSession : MRObject, DecompressionSessionState {};
 ComponentInstance decompressorWithFrameOptions(ICMDecompressionSessionRef session);
 
 // Lets the session go on with frames of another kind.
-OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description);
+[[nodiscard]] OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description);
 
 // A session that its client lets go of in the middle of a report, on the thread of that, is not touched
 // behind it.

@@ -77,8 +77,8 @@ OSErr setOutputAhead(const OptionWrite& write) {
 OSErr getPreferredCodecs(const OptionRead& read) {
   OwnedHandle copy;
   const OSErr error = copyHandle(read.owner->preferredCodecs, &copy);
-  read.answer(copy.release());
-  return error;
+  const OSErr answered = read.answer(copy.release());
+  return error == noErr ? answered : error;
 }
 OSErr setPreferredCodecs(const OptionWrite& write) {
   OwnedHandle copy;

@@ -17,7 +17,7 @@ class WorldAsBuffer {
   WorldAsBuffer& operator=(const WorldAsBuffer&) = delete;
 
   // An empty part stands for all of the world.
-  OSErr icmCreateVIPixelBufferWrappingGWorld(GWorldPtr world, const Rect& part);
+  [[nodiscard]] OSErr icmCreateVIPixelBufferWrappingGWorld(GWorldPtr world, const Rect& part);
   VIPixelBufferRef buffer() const { return buffer_; }
 
  private:
@@ -31,5 +31,6 @@ class WorldAsBuffer {
 };
 
 // A '2vuy' buffer from that pool with the picture of a 'syv9' world.
-OSErr icmCreate2vuyVIPixelBufferFromsyv9GWorld(VIPixelBufferPoolRef pool, GWorldPtr world, const Rect& part,
-                                               std::vector<char>* scratch, Owned<VIPixelBufferRef>* buffer);
+[[nodiscard]] OSErr icmCreate2vuyVIPixelBufferFromsyv9GWorld(VIPixelBufferPoolRef pool, GWorldPtr world,
+                                                             const Rect& part, std::vector<char>* scratch,
+                                                             Owned<VIPixelBufferRef>* buffer);

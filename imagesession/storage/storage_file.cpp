@@ -5,6 +5,7 @@
 #include <string>
 #include <tuple>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -39,7 +40,8 @@ static_assert(sizeof(AreaHead) == 16 && sizeof(LongAtomHead) == 16 && sizeof(Ind
 }  // namespace
 
 StorageFile::~StorageFile() {
-  if (fork_ && isKept_ && closeArea() == noErr) writeIndex();
+  if (fork_ && isKept_ && closeArea() == noErr)
+    dropError("without its index the file is searched", writeIndex());
   if (fork_) FSCloseFork(fork_);
   if (isOurs_ && !isKept_) FSDeleteObject(&file_);
 }

@@ -25,12 +25,12 @@ class StorageFile {
   StorageFile(const StorageFile&) = delete;
   StorageFile& operator=(const StorageFile&) = delete;
 
-  OSErr make(const FSRef& folder, std::u16string_view name);
-  OSErr open(const FSRef& folder, std::u16string_view name);
+  [[nodiscard]] OSErr make(const FSRef& folder, std::u16string_view name);
+  [[nodiscard]] OSErr open(const FSRef& folder, std::u16string_view name);
 
-  OSErr set(std::int64_t time, std::int32_t index, MRDataRef data);
-  OSErr find(std::int64_t from, ICMMultiPassStorageStep step, std::int64_t* time) const;
-  OSErr copy(std::int64_t time, std::int32_t index, MRDataRef* data) const;
+  [[nodiscard]] OSErr set(std::int64_t time, std::int32_t index, MRDataRef data);
+  [[nodiscard]] OSErr find(std::int64_t from, ICMMultiPassStorageStep step, std::int64_t* time) const;
+  [[nodiscard]] OSErr copy(std::int64_t time, std::int32_t index, MRDataRef* data) const;
 
   MRStringRef copyDescription() const;
 
@@ -43,12 +43,12 @@ class StorageFile {
 
   Pieces::const_iterator placeOf(std::int64_t time, std::int32_t index) const;
   bool isAt(Pieces::const_iterator place, std::int64_t time, std::int32_t index) const;
-  OSErr read(std::int64_t offset, void* bytes, std::size_t size) const;
-  OSErr write(std::int64_t offset, const void* bytes, std::size_t size) const;
-  OSErr readIndex();
-  OSErr readPieces(std::int64_t offset, std::int64_t size, std::int64_t dataEnd);
-  OSErr closeArea();
-  OSErr writeIndex();
+  [[nodiscard]] OSErr read(std::int64_t offset, void* bytes, std::size_t size) const;
+  [[nodiscard]] OSErr write(std::int64_t offset, const void* bytes, std::size_t size) const;
+  [[nodiscard]] OSErr readIndex();
+  [[nodiscard]] OSErr readPieces(std::int64_t offset, std::int64_t size, std::int64_t dataEnd);
+  [[nodiscard]] OSErr closeArea();
+  [[nodiscard]] OSErr writeIndex();
 
   MRAllocatorRef allocator_;
   bool isKept_, isOurs_ = false;

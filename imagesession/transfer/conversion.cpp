@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/worlds.h"
 #include "host/vistrel/rows/loops.h"
@@ -70,7 +71,8 @@ void Propagation::carryOut(bool withGamma) const {
   keep(!passesTransferFunction_, {kVIImageBufferTransferFunctionKey});
   keep(!passesPrimaries_, {kVIImageBufferColorPrimariesKey});
   keep(!withGamma, {kVIImageBufferGammaLevelKey, kVIImageBufferPVColorSpaceKey});
-  icmPropagateBufferAttachmentsExcept(source_, destination_, {kept.data(), count});
+  dropError("the pixels are right without them",
+            icmPropagateBufferAttachmentsExcept(source_, destination_, {kept.data(), count}));
 }
 
 LockedPair::LockedPair(VIPixelBufferRef source, VIPixelBufferRef destination)

@@ -92,7 +92,7 @@ class LockedPair {
   ~LockedPair();
   LockedPair(const LockedPair&) = delete;
   LockedPair& operator=(const LockedPair&) = delete;
-  OSErr error() const { return error_; }
+  [[nodiscard]] OSErr error() const { return error_; }
 
  private:
   VIPixelBufferRef source_, destination_;
@@ -109,21 +109,24 @@ inline constexpr OSErr notApplicable = -4;
 
 // Makes the destination black outside the part that is written. notApplicable: its format is not in the
 // table.
-OSErr icmFillUncleanPixels(VIPixelBufferRef destination, const TransferSide& side);
+[[nodiscard]] OSErr icmFillUncleanPixels(VIPixelBufferRef destination, const TransferSide& side);
 void correctGamma(const PixelView& view, const GammaTable& table);
 void correctGamma(const PixelArea& area, const TransferSide& side, GammaTable& table);
 
 // --- The three ways
 
 // For pairs of formats that there is a converter for; see icmCopyFromPixelBufferToPixelBuffer.
-OSErr icmCopyUsingRastra(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
-                         const TransferSide& from, const TransferSide& to, std::uint32_t flags);
+[[nodiscard]] OSErr icmCopyUsingRastra(VIPixelBufferRef source, VIPixelBufferRef destination,
+                                       PixelConversion& conversion, const TransferSide& from,
+                                       const TransferSide& to, std::uint32_t flags);
 // All rows as they are. Any answer but noErr means that nothing was copied.
-OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBufferRef destination);
-OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
-                       const TransferSide& from, const TransferSide& to, std::uint32_t flags);
+[[nodiscard]] OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source,
+                                                        VIPixelBufferRef destination);
+[[nodiscard]] OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination,
+                                     PixelConversion& conversion, const TransferSide& from,
+                                     const TransferSide& to, std::uint32_t flags);
 
 // The aspect factor multiplies the source's aspect ratio in the modes 'lett' and 'trim'.
-OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBufferRef destination,
-                                          PixelConversion& conversion, OSType scalingMode,
-                                          double aspectFactor, std::uint32_t flags);
+[[nodiscard]] OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBufferRef destination,
+                                                        PixelConversion& conversion, OSType scalingMode,
+                                                        double aspectFactor, std::uint32_t flags);

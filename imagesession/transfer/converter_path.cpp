@@ -2,6 +2,7 @@
 #include <cmath>
 #include <new>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "imagesession/buffer_attachments.h"
 #include "imagesession/numbers.h"
@@ -72,7 +73,7 @@ OSErr icmCopyUsingRastra(VIPixelBufferRef source, VIPixelBufferRef destination, 
     const bool isSameSize = from.cleanWidth == to.cleanWidth && from.cleanHeight == to.cleanHeight;
     if (from.format == 32 && to.format != 32 && (isSameSize || to.format == 'a2vy'))
       noteHalvedColors(destination);
-    icmFillUncleanPixels(destination, to);
+    dropError("nobody sees what lies outside", icmFillUncleanPixels(destination, to));
     const bool isOnly709 = sourceIs709 && propagation.includesMatrix() &&
                            icmGammaLevelHas709YCbCrMatrixDouble(sourceGamma) &&
                            areNear(destinationGamma, static_cast<double>(2.2f));

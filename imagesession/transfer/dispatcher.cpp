@@ -3,6 +3,7 @@
 #include <cmath>
 #include <new>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/vistrel/rows/loops.h"
 #include "imagesession/buffer_attachments.h"
@@ -180,7 +181,8 @@ OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBuffer
     if (from.cleanWidth == 0 || from.cleanHeight == 0 || to.cleanWidth == 0 || to.cleanHeight == 0) {
       // So long and thin a picture leaves nothing to draw.
       const LockedPair locked(source, destination);
-      if (locked.error() == noErr) icmFillUncleanPixels(destination, to);
+      if (locked.error() == noErr)
+        dropError("nobody sees what lies outside", icmFillUncleanPixels(destination, to));
       return locked.error();
     }
     if (hasConverter(from, to, changesMatrix(source, destination), flags)) {

@@ -7,14 +7,14 @@ using ScaleRoutine = OSErr (*)(const RastraBuffer& source, const RastraBuffer& d
                                std::uint32_t flags);
 
 // Rows of the same height are only stretched.
-OSErr icmImageScale_Planar8(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
-                            std::uint32_t flags);
-OSErr icmImageScale_ARGB8888(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
-                             std::uint32_t flags);
+[[nodiscard]] OSErr icmImageScale_Planar8(const RastraBuffer& source, const RastraBuffer& destination,
+                                          void* scratch, std::uint32_t flags);
+[[nodiscard]] OSErr icmImageScale_ARGB8888(const RastraBuffer& source, const RastraBuffer& destination,
+                                           void* scratch, std::uint32_t flags);
 // Pixels of 'b64a'.
-OSErr icmImageScale_ARGB16(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
-                           std::uint32_t flags);
+[[nodiscard]] OSErr icmImageScale_ARGB16(const RastraBuffer& source, const RastraBuffer& destination,
+                                         void* scratch, std::uint32_t flags);
 
 // With two fields, the even and the odd rows each on their own.
-OSErr icmScale(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
-               std::uint32_t flags, ScaleRoutine scale, bool hasTwoFields);
+[[nodiscard]] OSErr icmScale(const RastraBuffer& source, const RastraBuffer& destination, void* scratch,
+                             std::uint32_t flags, ScaleRoutine scale, bool hasTwoFields);

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "imagesequence/sequence.h"
@@ -117,7 +118,7 @@ OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversio
   }
   if (error != noErr) return error;
 
-  icmFillUncleanPixels(destination, to);
+  dropError("nobody sees what lies outside", icmFillUncleanPixels(destination, to));
   const double drawnGamma = KMGetPixMapHandleGammaLevel(map) / 65536.0;
   if (wantedGamma != 0 && std::abs(drawnGamma - wantedGamma) > 0.01) {
     conversion.gamma.update(drawnGamma, wantedGamma, to.format);

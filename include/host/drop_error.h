@@ -2,8 +2,9 @@
 //
 //   dropError("the old file stays as well", removeFile(copy));
 //
-// Inner functions that answer an error are [[nodiscard]], so nobody drops one without a word. Those are not that close,
-// dispose of or wake something: their error only says that it was none. All errors that are dropped, and why:
+// Inner functions that answer an error are [[nodiscard]], so nobody drops one without a word. Those are not that
+// close, dispose of, wake or tell something: their error only says that there was nobody. All errors that are
+// dropped, and why:
 //
 //   grep -rnA2 --include='*.cpp' --include='*.h' 'dropError('
 #pragma once

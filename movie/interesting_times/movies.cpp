@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/activation.h"
@@ -67,8 +68,9 @@ TimeValue Search::lastEnd(TimeValue time) const {
   if (isOneTrack) {
     Track track = tracks.front();
     TimeValue start = GetTrackOffset_priv(track), duration = end - start;
-    GetTrackEditInfo_priv(track, GetTrackEditIndex_priv(track, time), &start, &duration, nullptr, nullptr,
-                          nullptr);
+    dropError("a track without edits begins at 0",
+              GetTrackEditInfo_priv(track, GetTrackEditIndex_priv(track, time), &start, &duration, nullptr,
+                                    nullptr, nullptr));
     return forward() ? start + duration : start;
   }
   if (hasSegment()) return forward() ? activeSegmentEnd(movie) : (*movie)->activeSegment.start;

@@ -6,6 +6,7 @@
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/service_role.h"
 #include "movie/media.h"
@@ -169,7 +170,9 @@ void bringNextTurn(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
   const OwnerInUse thread(base);
   if (thread)
-    QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->disposals, base);
+    dropError(
+        "it waits in the queue already",
+        QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->disposals, base));
 }
 
 void disposeRecord(Movie movie) { disposeHandleOf(movie); }

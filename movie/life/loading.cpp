@@ -4,6 +4,7 @@
 
 #include "editing/editing.h"
 #include "editing/progress.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
@@ -31,7 +32,7 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
   if (!isValid(movie)) return invalidMovie;
   if (const OSErr error = finishImport(movie, TimeValue64{time} + duration)) return recorded(error);
   const ProgressRun progress(movie, progressLoadMovie, [&](std::int64_t* size) {
-    GetMovieDataSize64_priv(movie, time, duration, size);
+    dropError("only the progress is shown by it", GetMovieDataSize64_priv(movie, time, duration, size));
   });
   constexpr std::uint32_t inOnePass = 0x1E;
   const std::int64_t end = std::int64_t{time} + duration;
@@ -65,7 +66,8 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
   OSErr result = noErr;
   const std::int32_t first = GetTrackEditIndex_priv(track, limitedTimeValue(start));
   TimeValue editsStart = 0;
-  GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr);
+  dropError("a track without edits begins at 0",
+            GetTrackEditInfo_priv(track, first, &editsStart, nullptr, nullptr, nullptr, nullptr));
   std::int64_t editStart = editsStart;
   for (std::int32_t i = std::max(first - 1, 0); i < (*track)->edits.count && editStart < end; ++i) {
     const TrackEditEntry edit = trackEdits(track)[i];
@@ -94,7 +96,7 @@ OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std
     return recorded(PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass));
   }
   const ProgressRun progress((*track)->movie, progressLoadTrack, [&](std::int64_t* size) {
-    GetTrackDataSize64_priv(track, time, duration, size);
+    dropError("only the progress is shown by it", GetTrackDataSize64_priv(track, time, duration, size));
   });
   const OSErr error = PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass);
   if ((*track)->media) LoadMediaIntoRamComplete_priv((*track)->media);

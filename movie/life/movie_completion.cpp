@@ -2,6 +2,7 @@
 #include "editing/alternates.h"
 #include "editing/editing.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/flash_control.h"
@@ -33,9 +34,11 @@ void finish(Movie movie, std::uint32_t flags) {
   if (!(*movie)->alternates.autoOff) SelectMovieAlternates_priv(movie);
   if (flags & newMovieActive) SetMovieActive_priv(movie, true);
   ClearMovieChanged_priv(movie);
-  for (const bool complete : {false, true}) ForEachTrack_priv(movie, preloadTrack, complete);
+  for (const bool complete : {false, true})
+    dropError("what is not in memory is read when it plays",
+              ForEachTrack_priv(movie, preloadTrack, complete));
   if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
-  updateFlashSecurityControlState(movie);
+  dropError("without a state nothing is controlled", updateFlashSecurityControlState(movie));
 }
 
 }  // namespace
@@ -43,10 +46,10 @@ void finish(Movie movie, std::uint32_t flags) {
 OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags) {
   if (!isValid(*movie)) return invalidMovie;
   movieVisualContextBeginDelayRecalc(*movie, false);
-  initializeFlashSecurityControlState(*movie);
+  dropError("without a state nothing is controlled", initializeFlashSecurityControlState(*movie));
   KMSecurityPolicy policy = (**movie)->securityPolicy;
-  KMSetMovieProperty_priv(*movie, 'ctxt', 'cops', sizeof policy, &policy);
-  const OSErr error = flags & dontCompleteMedia ? OSErr{noErr} : completeMedia(*movie, flags);
+  OSErr error = KMSetMovieProperty_priv(*movie, 'ctxt', 'cops', sizeof policy, &policy);
+  if (error == noErr && !(flags & dontCompleteMedia)) error = completeMedia(*movie, flags);
   if (error == noErr) finish(*movie, flags);
   movieVisualContextEndDelayRecalc(*movie);
   if (error == noErr) {

@@ -6,6 +6,7 @@
 
 #include "editing/editing.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/opening.h"
@@ -62,7 +63,9 @@ OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
 void applyOptions(Movie movie, std::uint32_t flags, MovieLocation location) {
   keepCreationFlags(movie, flags);
   coverageChanged(movie);
-  if (location.dataRef) SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type);
+  if (location.dataRef)
+    dropError("the movie plays without it",
+              SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type));
 }
 
 // Other programs only say that a track belongs to the movie. When no track is meant for the poster, or for
@@ -89,7 +92,7 @@ void settleTracks(Movie movie) {
     const TimeScale scale = (*(*movie)->tracks[i])->timeScale;
     if (scale == 0 || scale == (*movie)->timeScale) continue;
     constexpr TimeScale common = 600;
-    SetMovieTimeScale_priv(movie, common);
+    dropError("a film that is too long for it keeps its own", SetMovieTimeScale_priv(movie, common));
     return;
   }
 }
@@ -102,9 +105,9 @@ OSErr moveInto(Movie existing, Movie other) {
   GetMovieSelection_priv(other, &selectionTime, &selectionDuration);
   const bool wasActive = (*existing)->active;
   SetMovieActive_priv(existing, false);
-  SetMovieTimeScale_priv(existing, (*other)->timeScale);
+  OSErr error = SetMovieTimeScale_priv(existing, (*other)->timeScale);
   SetMovieSelection_priv(other, 0, 0);
-  OSErr error = AddMovieSelection_priv(existing, other);
+  if (error == noErr) error = AddMovieSelection_priv(existing, other);
   if (error == noErr) error = CopyMovieSettings_priv(other, existing);
   SetMovieActive_priv(existing, wasActive);
   SetMovieSelection_priv(existing, selectionTime, selectionDuration);

@@ -8,6 +8,7 @@
 #include "foundation/movie_list.h"
 #include "foundation/movie_threads.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -57,7 +58,7 @@ void fillNewMovie(MovieType& movie, TimeScale timeScale) {
 // The time base, the work context and the security policy share the movie's identifier.
 OSErr identify(Movie movie, const MovieCreationOptions& options) {
   KMUUID uuid{};
-  KMCreateUUID_priv(&uuid);
+  if (const OSErr error = KMCreateUUID_priv(&uuid)) return error;
   (*movie)->movieUUID = uuid;
   KMTimeBaseSetProperty((*movie)->timeBase, 'kmim', 'uuid', sizeof uuid, &uuid);
   if (options.workContext) {
@@ -69,8 +70,8 @@ OSErr identify(Movie movie, const MovieCreationOptions& options) {
   const OSErr error = policy ? OSErr{noErr} : KMSecurityPolicyCreate(nullptr, &policy);
   if (error != noErr) return error;
   const Owned<KMSecurityPolicy> held(policy);
-  KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
-  return KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
+  const OSErr named = KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
+  return named == noErr ? KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy) : named;
 }
 
 void openIdleManager(Movie movie) {
@@ -113,7 +114,8 @@ OSErr setUpSound(Movie movie, const MovieCreationOptions& options) {
                : OSErr{noErr};
   }
   std::uint32_t architecture = 0;
-  KMGetProcessProperty_priv('kges', 'snda', sizeof architecture, &architecture, nullptr);
+  dropError("0 when nobody has chosen one",
+            KMGetProcessProperty_priv('kges', 'snda', sizeof architecture, &architecture, nullptr));
   if (architecture & 1) {
     (*movie)->output.audioSetupDisabled = true;
   } else if (threadPlaysNoSound()) {

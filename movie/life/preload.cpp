@@ -1,4 +1,5 @@
 // Loading tracks into memory when their movie opens.
+#include "host/drop_error.h"
 #include "movie/loading.h"
 #include "movie/play_hints.h"
 #include "movie/records.h"
@@ -21,9 +22,11 @@ OSErr preloadTrack(Track track, Word complete) {
   if (isComplete) {
     LoadMediaIntoRamComplete_priv(media);
   } else if (preload.time == -1) {
-    PrivateLoadTrackIntoRam_priv(track, 0, (*track)->duration, 1);
+    dropError("what is not in memory is read when it plays",
+              PrivateLoadTrackIntoRam_priv(track, 0, (*track)->duration, 1));
   } else {
-    PrivateLoadTrackIntoRam_priv(track, preload.time, preload.duration, 1);
+    dropError("what is not in memory is read when it plays",
+              PrivateLoadTrackIntoRam_priv(track, preload.time, preload.duration, 1));
   }
   return noErr;
 }

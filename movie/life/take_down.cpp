@@ -9,6 +9,7 @@
 #include "foundation/list.h"
 #include "foundation/movie_list.h"
 #include "foundation/movie_threads.h"
+#include "host/drop_error.h"
 #include "host/grevel/worlds.h"
 #include "host/kept.h"
 #include "host/memory.h"
@@ -50,7 +51,7 @@ void closeImporters(Movie movie) {
 
 void endOutput(Movie movie) {
   PrivateDetachAudioExtraction(movie);
-  PrivateSetMovieAudioContext_priv(movie, nullptr, 0);
+  dropError("the context goes with the movie", PrivateSetMovieAudioContext_priv(movie, nullptr, 0));
   ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
   KMIdleManagerClose_priv((*movie)->sound.idleManager);
   disposeMovieStompedNotification(movie);

@@ -1,5 +1,6 @@
 // Disposing of media.
 #include "foundation/idle_manager.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
@@ -24,15 +25,16 @@ void moveMetering(Movie movie, Track track) {
   if ((*movie)->sound.metering.frequencyTrack == track) {
     const OSType kind = (*movie)->sound.metering.frequencyKind;
     std::uint32_t bands = 0;
-    GetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, &bands);
+    dropError("off without a context", GetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, &bands));
     if (SetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, &bands) == propertyNotAvailable) {
-      SetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, nullptr);
+      dropError("levels read 0 without it",
+                SetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, nullptr));
     }
   }
   if ((*movie)->sound.metering.volumeTrack == track) {
     bool enabled = false;
-    GetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', &enabled);
-    SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', enabled);
+    dropError("off without a context", GetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', &enabled));
+    dropError("levels read 0 without it", SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', enabled));
   }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/ask_handler.h"
@@ -99,7 +100,7 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
 OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media) {
   if (!(*movie)->active) return noErr;
   bool isNeeded = false;
-  needsMovieAudioContext(track, &isNeeded);
+  dropError("the flag is the answer", needsMovieAudioContext(track, &isNeeded));
   if (!isNeeded) return noErr;
   // A context that the movie gets now reaches all of its media.
   if (!(*movie)->audioContext) {

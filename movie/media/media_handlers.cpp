@@ -83,6 +83,9 @@ OSErr GetMediaHandlerDescription_priv(Media media, OSType* mediaType, Str255 nam
   return noErr;
 }
 
+OSType mediaTypeOf(Media media) { return isMedia(media) ? OSType{(*media)->handlerDesc.subType} : 0; }
+OSType mediaTypeOf(Track track) { return isTrack(track) ? mediaTypeOf((*track)->media) : 0; }
+
 OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name, OSType* manufacturer) {
   HandlerDescription description;
   OwnedHandle text;

@@ -1,5 +1,6 @@
 // Making media.
 #include "foundation/idle_manager.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/coverage.h"
@@ -48,7 +49,8 @@ void copyTimes(Media media, Media source) {
 OSErr startHandler(Movie movie, Track track, Media media) {
   const OSErr error = CallMediaGetMovieComplete(media, 0);
   if (error != noErr) return error;
-  sendAudioContextToMediaHandler(movie, track, media);
+  dropError("a track without its sound still shows its pictures",
+            sendAudioContextToMediaHandler(movie, track, media));
   if ((*track)->versionFlags & trackEnabled) {
     ComponentInstance handler = (*media)->handler;
     if (handler && (*movie)->active) MediaEnable(handler, true);

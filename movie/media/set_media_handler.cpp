@@ -1,5 +1,6 @@
 // Giving a media another handler. What the old one knows of its media goes over to the new one in the form in
 // which it is stored with a movie.
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
@@ -82,7 +83,8 @@ OSErr setHandler(Media media, Component component) {
   if (old) CloseComponent(old);
   error = CallMediaGetMovieComplete(media, 0);
   if (error != noErr) return error;
-  sendAudioContextToMediaHandler(movie, track, media);
+  dropError("a track without its sound still shows its pictures",
+            sendAudioContextToMediaHandler(movie, track, media));
   const bool enabled = (*track)->versionFlags & trackEnabled && (*movie)->active;
   return static_cast<OSErr>(MediaEnable((*media)->handler, enabled));
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "kinemo/calls/media_handler.h"
@@ -87,7 +88,7 @@ void PictureCapture::restoreClip() {
     CallMediaMatrixChanged_priv(media, false, true);
     return OSErr{noErr};
   };
-  ForEachMedia_priv(movie_, tellClip, nullptr);
+  dropError("the handlers are only told", ForEachMedia_priv(movie_, tellClip, nullptr));
 }
 
 void PictureCapture::restoreWorld() {

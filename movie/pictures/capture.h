@@ -56,4 +56,4 @@ struct ShowSampleRequest {
   std::uint32_t usage;   // only tracks that are used so take part
   bool isAlone = false;  // shows also what other tracks hide
 };
-OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request);
+[[nodiscard]] OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request);

@@ -1,4 +1,5 @@
 // The poster on the screen.
+#include "host/drop_error.h"
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
 #include "movie/layers.h"
@@ -24,7 +25,8 @@ void ShowMoviePoster_priv(Movie movie) {
 
   const MatrixRecord matrix = (*movie)->matrix;
   const bool hasBox = (*movie)->space.posterBoxSet;
-  if (hasBox) fitMovie(movie, Rect((*movie)->space.posterBox));
+  if (hasBox)
+    dropError("the poster is as large as the movie then", fitMovie(movie, Rect((*movie)->space.posterBox)));
   MoviesTask_priv(movie, 0);
   if (!isMovie(movie)) return;
 

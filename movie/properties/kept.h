@@ -6,8 +6,8 @@
 #include "movie/records.h"
 
 // Stores a number. The second form is for core objects, which the work context retains.
-OSErr keep(const PropertyWrite& write);
-OSErr keepObject(const PropertyWrite& write);
+[[nodiscard]] OSErr keep(const PropertyWrite& write);
+[[nodiscard]] OSErr keepObject(const PropertyWrite& write);
 
 template <typename T>
 T keptValue(Movie movie, OSType propertyClass, OSType property, T otherwise) {

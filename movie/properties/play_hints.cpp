@@ -1,5 +1,6 @@
 #include "movie/play_hints.h"
 
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/sequence_parameters.h"
 #include "movie/movie.h"
@@ -36,7 +37,8 @@ void SetMediaPlayHints_priv(Media media, std::uint32_t flags, std::uint32_t mask
   change((*media)->playHints, flags, mask);
   if (!(*media)->handler) return;
   MediaSetPlayHints((*media)->handler, flags, mask);
-  movieVisualContextRecalc((*(*media)->track)->movie);
+  dropError("the pictures stay as they are until the next change",
+            movieVisualContextRecalc((*(*media)->track)->movie));
 }
 
 void GetMediaPlayHints_priv(Media media, std::uint32_t* hints) {

@@ -213,3 +213,8 @@ OSErr KMRemoveProcessPropertyListener_priv(OSType propertyClass, OSType property
                                            KMProcessPropertyListenerUPP, Word) {
   return find(propertyClass, property) ? noErr : noSuchProperty;
 }
+
+bool processHas(OSType property) {
+  bool value = false;
+  return KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr) == noErr && value;
+}

@@ -6,7 +6,7 @@
 
 // The caller owns what is read; NULL for a media without a language. The size of a value that is set does not
 // count: it is always a reference, and NULL removes the language.
-OSErr getLanguageTag(const ReadOf<Track>& read);
-OSErr setLanguageTag(const WriteOf<Track>& write);
-OSErr getLocale(const ReadOf<Track>& read);
-OSErr setLocale(const WriteOf<Track>& write);
+[[nodiscard]] OSErr getLanguageTag(const ReadOf<Track>& read);
+[[nodiscard]] OSErr setLanguageTag(const WriteOf<Track>& write);
+[[nodiscard]] OSErr getLocale(const ReadOf<Track>& read);
+[[nodiscard]] OSErr setLocale(const WriteOf<Track>& write);

@@ -14,8 +14,7 @@
 namespace {
 
 bool showsWholeSamples(Media media) {
-  OSType type = 0;
-  GetMediaHandlerDescription_priv(media, &type, nullptr, nullptr);
+  const OSType type = mediaTypeOf(media);
   return type == 'vide' && GetMediaSyncSampleCount_priv(media) == GetMediaSampleCount_priv(media) &&
          !MediaContainsDisplayOffsets_priv(media);
 }

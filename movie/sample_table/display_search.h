@@ -36,35 +36,42 @@ void STContextSetup(STContext* context, decltype(STContext::decodeTimeToSampleNu
 // A search over a sample table.
 STContext displaySearch(KMSampleTable table);
 
-OSErr STContextGetSampleCount(STContext* context, std::uint32_t* count);
-OSErr STContextGetDecodeDuration(STContext* context, std::int64_t* duration);
+[[nodiscard]] OSErr STContextGetSampleCount(STContext* context, std::uint32_t* count);
+[[nodiscard]] OSErr STContextGetDecodeDuration(STContext* context, std::int64_t* duration);
 // Every output may be NULL.
-OSErr STContextGetTimeInfo(STContext* context, bool* hasNonZeroDisplayOffsets, std::int64_t* minDisplayTime,
-                           std::int64_t* maxDisplayTime, std::int64_t* totalDecodeDuration,
-                           std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset);
+[[nodiscard]] OSErr STContextGetTimeInfo(STContext* context, bool* hasNonZeroDisplayOffsets,
+                                         std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
+                                         std::int64_t* totalDecodeDuration, std::int64_t* minDisplayOffset,
+                                         std::int64_t* maxDisplayOffset);
 
-OSErr STContextDecodeTimeToSampleNum(STContext* context, const std::int64_t* decodeTime, STSampleInfo* info);
-OSErr STContextSampleNumToDecodeTime(STContext* context, std::uint32_t sampleNum, STSampleInfo* info);
+[[nodiscard]] OSErr STContextDecodeTimeToSampleNum(STContext* context, const std::int64_t* decodeTime,
+                                                   STSampleInfo* info);
+[[nodiscard]] OSErr STContextSampleNumToDecodeTime(STContext* context, std::uint32_t sampleNum,
+                                                   STSampleInfo* info);
 
 // The sample shown after or before this one, and when it appears. After the last one it is sample 0, at the
 // time when the last one appears or, without display offsets, at 0.
-OSErr STContextSampleNumToNextDisplayTime(STContext* context, std::uint32_t sampleNum, bool forward,
-                                          std::int64_t* nextDisplayTime, std::uint32_t* nextSampleNum);
+[[nodiscard]] OSErr STContextSampleNumToNextDisplayTime(STContext* context, std::uint32_t sampleNum,
+                                                        bool forward, std::int64_t* nextDisplayTime,
+                                                        std::uint32_t* nextSampleNum);
 
 // The sample that is shown at a time, when it appeared and how long it stays. With display offsets no sample
 // is found after the last one has appeared.
-OSErr STContextDisplayTimeToSampleNum(STContext* context, const std::int64_t* displayTime, STSampleInfo* info,
-                                      std::int64_t* sampleDisplayTime, std::int64_t* sampleDisplayDuration);
-OSErr STContextSampleNumToDisplayTime(STContext* context, std::uint32_t sampleNum, STSampleInfo* info,
-                                      std::int64_t* displayTime, std::int64_t* displayDuration);
+[[nodiscard]] OSErr STContextDisplayTimeToSampleNum(STContext* context, const std::int64_t* displayTime,
+                                                    STSampleInfo* info, std::int64_t* sampleDisplayTime,
+                                                    std::int64_t* sampleDisplayDuration);
+[[nodiscard]] OSErr STContextSampleNumToDisplayTime(STContext* context, std::uint32_t sampleNum,
+                                                    STSampleInfo* info, std::int64_t* displayTime,
+                                                    std::int64_t* displayDuration);
 
 // The samples that have to be decoded to show a range of time.
-OSErr STContextDisplayTimeRangeToSampleNumRange(STContext* context, const std::int64_t* start,
-                                                const std::int64_t* duration, std::uint32_t* firstSampleNum,
-                                                std::uint32_t* lastSampleNum);
+[[nodiscard]] OSErr STContextDisplayTimeRangeToSampleNumRange(STContext* context, const std::int64_t* start,
+                                                              const std::int64_t* duration,
+                                                              std::uint32_t* firstSampleNum,
+                                                              std::uint32_t* lastSampleNum);
 
 // As KMSampleTableSampleNumRangeToDisplayTimeRange.
-OSErr STContextSampleNumRangeToDisplayTimeRange(STContext* context, std::uint32_t first, std::uint32_t count,
-                                                std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
-                                                std::int64_t* endDisplayTime, std::uint32_t* earliestSample,
-                                                std::uint32_t* latestSample);
+[[nodiscard]] OSErr STContextSampleNumRangeToDisplayTimeRange(
+    STContext* context, std::uint32_t first, std::uint32_t count, std::int64_t* minDisplayTime,
+    std::int64_t* maxDisplayTime, std::int64_t* endDisplayTime, std::uint32_t* earliestSample,
+    std::uint32_t* latestSample);

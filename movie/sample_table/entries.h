@@ -49,16 +49,16 @@ class SampleTableEntries {
   const KMSampleTableEntry* inARow();
 
   // What can fail answers memFullErr, or NULL, and leaves everything as it was.
-  OSErr add(const KMSampleTableEntry* entries, std::uint32_t count);
-  OSErr add(const KMSampleTableEntry& entry) { return add(&entry, 1); }
-  OSErr addFrom(SampleTableEntries& source, std::uint32_t first, std::uint32_t count);
-  OSErr addEmpty(std::uint32_t count);
+  [[nodiscard]] OSErr add(const KMSampleTableEntry* entries, std::uint32_t count);
+  [[nodiscard]] OSErr add(const KMSampleTableEntry& entry) { return add(&entry, 1); }
+  [[nodiscard]] OSErr addFrom(SampleTableEntries& source, std::uint32_t first, std::uint32_t count);
+  [[nodiscard]] OSErr addEmpty(std::uint32_t count);
   // An entry that can be written to until the next call. What is derived from it has to be marked as stale.
   KMSampleTableEntry* change(std::uint32_t index);
   void markAsStale() { isStale_ = true; }
   // Puts others in the place of those from `first` on, where a block has to begin: in the place of all, or of as
   // many, which are whole blocks or reach to the end. The others are gone then.
-  OSErr replace(std::uint32_t first, bool all, SampleTableEntries& others);
+  [[nodiscard]] OSErr replace(std::uint32_t first, bool all, SampleTableEntries& others);
   void cut(std::uint32_t count);
 
   // Where a list has to begin that takes the place of this entry.

@@ -35,10 +35,12 @@ struct OpaqueKMSampleTable : MRObject {
 // --- Operations that only the library itself sees
 
 // The entries are not numbered.
-OSErr KMSampleTableCreateMutableFromSampleRefs(MRAllocatorRef allocator, TimeScale scale, std::uint32_t count,
-                                               const SampleRefRecord* references, KMSampleTable* table);
-OSErr KMSampleTableGetAnyDataOffsetNeeds64Bits(KMSampleTable table, std::uint32_t firstEntry,
-                                               std::uint32_t entryCount, bool* result);
+[[nodiscard]] OSErr KMSampleTableCreateMutableFromSampleRefs(MRAllocatorRef allocator, TimeScale scale,
+                                                             std::uint32_t count,
+                                                             const SampleRefRecord* references,
+                                                             KMSampleTable* table);
+[[nodiscard]] OSErr KMSampleTableGetAnyDataOffsetNeeds64Bits(KMSampleTable table, std::uint32_t firstEntry,
+                                                             std::uint32_t entryCount, bool* result);
 void KMSampleTableSetMetaData(KMSampleTable table, KMMetaDataContext metaData);
 
 // --- Shared by the files of this folder
@@ -53,7 +55,8 @@ inline std::uint32_t sizePerSample(const KMSampleTableEntry& entry) {
 // Lets `change(entry, i)` write to entries, of which the first one counts from 1 and has an i of 0. After an error
 // none has changed.
 template <typename Change>
-OSErr changeEntries(OpaqueKMSampleTable& table, std::uint32_t first, std::uint32_t count, Change change) {
+[[nodiscard]] OSErr changeEntries(OpaqueKMSampleTable& table, std::uint32_t first, std::uint32_t count,
+                                  Change change) {
   const std::uint32_t begin = first - 1, end = begin + count;
   if (count == 0) return noErr;
   const std::uint32_t start = SampleTableEntries::blockStart(begin);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/idle_manager.h"
+#include "host/drop_error.h"
 #include "host/grevel/ports.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/standard.h"
@@ -51,14 +52,15 @@ void copyWiring(Movie movie, ComponentInstance controller) {
 ComponentResult giveMovie(Movie movie, ComponentInstance controller, CGrafPtr port, const Rect& rect) {
   const MatrixRecord matrix = (*movie)->matrix;
   constexpr Rect nothing{};
-  SetMovieBox_priv(movie, &nothing);
+  dropError("an empty box always fits", SetMovieBox_priv(movie, &nothing));
   const Word window = port ? GetPortOwner(port) : Word();
   const ComponentResult error = MCSetMovie(controller, movie, window, {rect.top, rect.left});
   if (error != noErr) {
     PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
     return error;
   }
-  SetMovieMovieControllerAssociationForIdleManager_priv(movie, controller);
+  dropError("the movie is served less often without it",
+            SetMovieMovieControllerAssociationForIdleManager_priv(movie, controller));
   PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
   return noErr;
 }
@@ -88,7 +90,8 @@ void takeMoviesAway(ComponentInstance controller) {
   const ComponentResult first = MCGetIndMovie(controller, 0);
   const Movie movie = isAddress(first) ? Word(first).to<Movie>() : nullptr;
   if (isMovie(movie) && (*movie)->controller.instance == controller) {
-    SetMovieMovieControllerAssociationForIdleManager_priv(movie, nullptr);
+    dropError("the movie is served less often without it",
+              SetMovieMovieControllerAssociationForIdleManager_priv(movie, nullptr));
   }
   MCRemoveAllMovies(controller);
 }

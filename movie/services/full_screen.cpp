@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/displays.h"
+#include "host/drop_error.h"
 #include "host/grevel.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/owned_rgn.h"
@@ -313,5 +314,6 @@ OSErr EndFullScreen_priv(void* ended, std::uint32_t) {
 }
 
 void endAllFullScreens() {
-  while (!allStates().empty()) EndFullScreen_priv(allStates().back(), 0);
+  while (!allStates().empty())
+    dropError("the display is given back in any case", EndFullScreen_priv(allStates().back(), 0));
 }

@@ -7,6 +7,7 @@
 #include "foundation/list.h"
 #include "foundation/preferences.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
@@ -139,7 +140,8 @@ void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
   Description description;
   if ((*movie)->userData) describe((*movie)->userData, &description);
   describeByMetaData(movie, &description);
-  KMGetDorvikIndString_priv(-19103, 5, 0, description.title);
+  dropError("without its title the dialog says the same",
+            KMGetDorvikIndString_priv(-19103, 5, 0, description.title));
   PicHandle poster = GetMoviePosterPict_priv(movie);
   NACopyrightDialog(allocator, poster, description.name, description.copyright, description.information,
                     description.title, filter, refCon);

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "host/drop_error.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -56,8 +57,7 @@ OSErr getMediaMissingComponents(Media media, Word refCon) {
   missing = withoutIgnored(missing, report.ignored);
   if (componentsIn(missing).empty()) return noErr;
 
-  OSType type = 0;
-  GetMediaHandlerDescription_priv(media, &type, nullptr, nullptr);
+  const OSType type = mediaTypeOf(media);
   const Owned<MRNumberRef> mediaType = number(static_cast<std::int32_t>(type)),
                            trackID = number((*track)->trackID);
   const void* keys[] = {MRLiteral("MediaType"), MRLiteral("TrackID"), MRLiteral("MissingComponents")};
@@ -81,7 +81,7 @@ OSErr KMGetMovieMissingComponents_priv(Movie movie, MRDictionaryRef options, MRA
         static_cast<MRDataRef>(MRDictionaryGetValue(options, MRLiteral("ComponentsToIgnore"))));
     report.ignored = ignored;
   }
-  ForEachMedia_priv(movie, getMediaMissingComponents, &report);
+  dropError("what was found is the answer", ForEachMedia_priv(movie, getMediaMissingComponents, &report));
   *missing = report.found;
   return noErr;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -80,7 +81,7 @@ OSErr SetTrackApertureMode(Track track, OSType mode) {
   if (!set && mode != 0 && mode != classicAperture) return paramErr;
   const TrackDimensions dimensions = dimensionsOf(**track, set);
   (*track)->stateFlags |= trackChangesAperture;
-  SetTrackDimensions_priv(track, dimensions.width, dimensions.height);
+  dropError("the call records it", SetTrackDimensions_priv(track, dimensions.width, dimensions.height));
   (*track)->stateFlags &= static_cast<std::uint16_t>(~trackChangesAperture);
 
   if (!set || !doesThisTrackHaveApertureModeDimensions(track)) mode = classicAperture;

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/screen_pixels.h"
@@ -111,7 +112,9 @@ GWorldPtr takeWorld(Movie movie) {
   return std::exchange((*movie)->coverage.compositeGWorld, nullptr);
 }
 
-void tellMedia(Movie movie) { ForEachMedia_priv(movie, CallMediaGWorldChanged, movie); }
+void tellMedia(Movie movie) {
+  dropError("the handlers are only told", ForEachMedia_priv(movie, CallMediaGWorldChanged, movie));
+}
 
 // The client's buffer in place of one of the movie's own. It stays the client's.
 void useClientsBuffer(Movie movie) {
@@ -193,7 +196,7 @@ void DisposeCompositeBuffer2(Movie movie, bool tellsMedia, GWorldPtr* keep) {
 void chooseCompositeBuffer(Movie movie) {
   MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.bufferWanted) {
-    MakeCompositeBuffer_priv(movie);
+    dropError("without a buffer the tracks are drawn one after the other", MakeCompositeBuffer_priv(movie));
   } else if (coverage.bufferInUse) {
     coverage.bufferInUse = false;
     replaceRegion(&(*movie)->space.compositeRgn, nullptr);
@@ -210,7 +213,7 @@ OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags) {
   if ((*movie)->coverage.bufferFlags == flags) return noErr;
   (*movie)->coverage.bufferFlags = flags;
   CheckCoverage_priv(movie, -1);
-  MakeCompositeBuffer_priv(movie);
+  dropError("without a buffer the tracks are drawn one after the other", MakeCompositeBuffer_priv(movie));
   ++(*movie)->changeSeed;
   return noErr;
 }
@@ -239,5 +242,5 @@ void SetMovieBufferGWorld_priv(Movie movie, GWorldPtr world, GDHandle device) {
   }
   if (old && old != oldOfClient) DisposeGWorld(old);
   coverageChanged(movie);  // the new one is empty
-  ForEachMedia_priv(movie, giveBuffer, nullptr);
+  dropError("the handlers are only told", ForEachMedia_priv(movie, giveBuffer, nullptr));
 }

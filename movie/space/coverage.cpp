@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
@@ -88,7 +89,7 @@ bool isChangeDue(const MovieType& movie, TimeValue time) {
 
 void askAllTracks(Movie movie, CoverageBlock* block) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    getNextTrackCoverageChange((*movie)->tracks[i], block);
+    dropError("what fails shows nothing new", getNextTrackCoverageChange((*movie)->tracks[i], block));
   }
 }
 
@@ -97,7 +98,7 @@ void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
     const TimeValue next = (*track)->coverage.nextChange;
     if (next >= 0) {
       if (block->rate < 0 ? block->time < next : block->time >= next) {
-        getNextTrackCoverageChange(track, block);
+        dropError("what fails shows nothing new", getNextTrackCoverageChange(track, block));
       } else {
         block->nextChange = nearer(block->nextChange, next, block->rate);
       }
@@ -130,7 +131,7 @@ void check(Movie movie, TimeValue time) {
   } else {
     chooseCompositeBuffer(movie);
   }
-  movieVisualContextRecalc(movie);
+  dropError("the pictures stay as they are until the next change", movieVisualContextRecalc(movie));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // What movies and tracks cover, and how clients limit it.
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
@@ -30,7 +31,7 @@ bool isActive(Track track, TimeValue time, TimeValue duration) {
 // An empty region, unless memory is short.
 RgnHandle nothing() {
   RgnHandle region = nullptr;
-  CoolNewRgn_priv(&region);
+  dropError("NULL without memory", CoolNewRgn_priv(&region));
   return region;
 }
 
@@ -129,7 +130,7 @@ RgnHandle GetTrackBoundsRgn_priv(Track track) {
 
 RgnHandle GetTrackMovieBoundsRgn_priv(Track track) {
   RgnHandle region = GetTrackBoundsRgn_priv(track);
-  if (region) mapArea((*track)->matrix, region);
+  if (region) dropError("without memory it stays where it was", mapArea((*track)->matrix, region));
   return region;
 }
 

@@ -5,6 +5,7 @@
 
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
@@ -33,13 +34,15 @@ void giveUpDisplay(Movie movie) {
 
 bool needsAudioContext(Movie movie) {
   bool isNeeded = false;
-  if (!(*movie)->output.audioSetupDisabled) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
+  if (!(*movie)->output.audioSetupDisabled)
+    dropError("the flag is the answer", ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded));
   return isNeeded;
 }
 
 // The context may be another one than before.
 void sendLevels(Movie movie) {
-  SetMovieAudioGain_priv(movie, (*movie)->sound.preferredVolumeGain, 0);
+  dropError("without a context the tracks are told",
+            SetMovieAudioGain_priv(movie, (*movie)->sound.preferredVolumeGain, 0));
   sendMovieMute(movie);
 }
 
@@ -55,14 +58,16 @@ void SetMovieActive_priv(Movie movie, bool active) {
     if ((*movie)->rate != 0) wakeFrequentTimer();
     if (needsAudioContext(movie)) {
       deferred.emplace(movie);
-      if (assureMovieAudioContext(movie)) ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+      if (assureMovieAudioContext(movie))
+        dropError("each track is silent without its own",
+                  ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr));
     }
     sendLevels(movie);
   } else {
     giveUpDisplay(movie);
   }
-  ForEachTrack_priv(movie, tellMediaActiveChanged, active);
+  dropError("the handlers are only told", ForEachTrack_priv(movie, tellMediaActiveChanged, active));
   if (!deferred) return;
   deferred.reset();
-  if (*movie) PrivateUpdateMovieAudioSummaryInfo(movie);
+  if (*movie) dropError("it is made again with the next change", PrivateUpdateMovieAudioSummaryInfo(movie));
 }

@@ -6,6 +6,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
 #include "foundation/thread_storage.h"
+#include "host/drop_error.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 
@@ -36,7 +37,7 @@ OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc proc
   if (!procedure || scale < 1) return paramErr;
   std::uint32_t hasOwnMovies = 0;
   KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &hasOwnMovies);
-  if (!hasOwnMovies) KMRemoveFrequentTimer_priv();
+  if (!hasOwnMovies) dropError("there may be none", KMRemoveFrequentTimer_priv());
 
   return idleState().taskSooner.install({procedure, refCon, scale, flags});
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/sound.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
@@ -110,7 +111,8 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
     prerollAll(movie, nullptr);
   }
   if (!isMovie(movie)) return error;
-  if ((*movie)->sound.summaryPending) PrivateUpdateMovieAudioSummaryInfo(movie);
+  if ((*movie)->sound.summaryPending)
+    dropError("it is made again with the next change", PrivateUpdateMovieAudioSummaryInfo(movie));
   if (!isMovie(movie)) return error;
   if (startedSound) {
     const OSErr ofDevice = waitForDevice(movie);

@@ -5,6 +5,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/movie_threads.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
 #include "host/screen_saver.h"
@@ -129,7 +130,7 @@ void tellScreenLock(Movie movie, bool isLocked) {
     if ((*media)->handler) MediaSetScreenLock((*media)->handler, locked.to<bool>());
     return OSErr{noErr};
   };
-  ForEachMedia_priv(movie, tell, isLocked);
+  dropError("the handlers are only told", ForEachMedia_priv(movie, tell, isLocked));
 }
 
 bool isTrackDue(Track track) {

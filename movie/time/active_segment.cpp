@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/time_bases.h"
 #include "movie/activation.h"
@@ -113,7 +114,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
   SetTimeBaseStopTime_priv((*movie)->timeBase, &last);
   coverageChanged(movie);
-  ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
+  dropError("the handlers are only told", ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment));
   rest.goOn();
 }
 

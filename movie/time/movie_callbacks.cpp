@@ -7,6 +7,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/log.h"
 #include "foundation/movie_list.h"
+#include "host/drop_error.h"
 #include "host/service_role.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -129,7 +130,8 @@ void changeSoundRate(Movie movie, Fixed old, Fixed rate) {
 }
 
 void follow(Movie movie, KMCallBack callBack, KMCallBackUPP procedure) {
-  if (callBack) CallMeWhen_priv(callBack, procedure, movie, 0, 0, 0);
+  if (callBack)
+    dropError("an error says that it is armed already", CallMeWhen_priv(callBack, procedure, movie, 0, 0, 0));
 }
 
 }  // namespace

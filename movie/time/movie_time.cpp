@@ -2,6 +2,7 @@
 // hear of each change and may dispose of the movie.
 #include "movie/movie_time.h"
 
+#include "host/drop_error.h"
 #include "host/service_role.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
@@ -60,7 +61,9 @@ void StartMovie_priv(Movie movie) {
     SetMovieActive_priv(movie, true);
     if (steps.error() != noErr) return;
   }
-  if (isMovie(movie)) PrivatePrerollMovie_priv(movie, currentTime(movie), 0);
+  if (isMovie(movie))
+    dropError("it plays all the same, a little later",
+              PrivatePrerollMovie_priv(movie, currentTime(movie), 0));
   if (isMovie(movie)) SetMovieRate_priv(movie, (*movie)->preferredRate);
 }
 
@@ -94,7 +97,8 @@ void SetMovieRate_priv(Movie movie, Fixed rate) {
   const Fixed oldRate = (*movie)->rate;
   if (oldRate == 0) {
     const Fixed prerolled = (*movie)->preroll.rate;
-    if (prerolled == 0 || prerolled != rate) PrerollMovie_priv(movie, currentTime(movie), rate);
+    if (prerolled == 0 || prerolled != rate)
+      dropError("it plays all the same, a little later", PrerollMovie_priv(movie, currentTime(movie), rate));
     if (!isMovie(movie)) return;
     (*movie)->preroll.forget();
   }

@@ -1,5 +1,6 @@
 // The thread that a time base belongs to, and its moving to another.
 #include "foundation/thread_storage.h"
+#include "host/drop_error.h"
 #include "movie/time/callbacks.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
@@ -58,8 +59,9 @@ bool wakeUp(CallBackRecord* record) {
   if (hadFired) {
     record->flags |= callBackIsArmed;  // its clock need not watch: it fires now
   } else {
-    CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2,
-                    record->param3);
+    dropError("an error says that it is armed already",
+              CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2,
+                              record->param3));
   }
   return hadFired || wasMissed(*record, currentTime(record->base));
 }

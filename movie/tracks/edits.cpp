@@ -5,6 +5,7 @@
 #include <climits>
 
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/records.h"
@@ -163,7 +164,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
     return;
   }
   if (!beginsWithNothing(track)) {
-    InsertEmptyTrackSegment_priv(track, 0, offset);
+    dropError("the call records it", InsertEmptyTrackSegment_priv(track, 0, offset));
     return;
   }
   const TimeValue64 duration = TimeValue64{(*track)->duration} + offset - old;
@@ -180,7 +181,8 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
     std::copy(edits + 1, edits + (*track)->edits.count, edits);
     --(*track)->edits.count;
   }
-  editedTrackSegment_priv(track, 0, std::max(old, offset));
+  dropError("the edit is made, whatever the media says of it",
+            editedTrackSegment_priv(track, 0, std::max(old, offset)));
 }
 
 OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,

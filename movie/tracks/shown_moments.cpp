@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
@@ -111,7 +112,7 @@ TimeValue64 playedDuration(TimeValue64 duration, TimeScale movieScale, TimeScale
 
 PlayedEdit playedEdit(Track track, std::int32_t index) {
   TrackEdit edit{};
-  getTrackEdit(track, index, &edit);
+  dropError("nothing is played by an edit that is not there", getTrackEdit(track, index, &edit));
   const Media media = (*track)->media;
   const bool hasMedia = isMedia(media);
   return {edit.start,

@@ -1,5 +1,6 @@
 // Tracks that are enabled or disabled, and where they are used.
 #include "editing/alternates.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/layers.h"
@@ -20,7 +21,8 @@ constexpr std::uint32_t keepsSeeds = 0x80000000;
 void tellHandler(Track track, ComponentInstance handler, bool enabled) {
   Movie movie = (*track)->movie;
   bool needsSound = false;
-  if (!(*movie)->output.audioSetupDisabled) needsMovieAudioContext(track, &needsSound);
+  if (!(*movie)->output.audioSetupDisabled)
+    dropError("the flag is the answer", needsMovieAudioContext(track, &needsSound));
   if (enabled && needsSound) {
     if (KMAudioContext context = assureMovieAudioContext(movie)) {
       MediaSetParentAudioContext(handler, context);

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
@@ -222,11 +223,12 @@ void noteReferencesChanged(Movie movie) { (*movie)->tasking.referencesChanged = 
 void trackRefsChanged_priv(Movie movie) {
   if (!isValid(movie) || (*movie)->disposing || !(*movie)->tasking.referencesChanged) return;
   (*movie)->tasking.referencesChanged = false;
-  ForEachMedia_priv(
-      movie,
-      [](Media media, Word) {
-        if (ComponentInstance handler = (*media)->handler) MediaReferencesChanged(handler);
-        return OSErr{noErr};
-      },
-      nullptr);
+  dropError("the handlers are only told", ForEachMedia_priv(
+                                              movie,
+                                              [](Media media, Word) {
+                                                if (ComponentInstance handler = (*media)->handler)
+                                                  MediaReferencesChanged(handler);
+                                                return OSErr{noErr};
+                                              },
+                                              nullptr));
 }

@@ -8,6 +8,7 @@
 #include "editing/editing.h"
 #include "editing/mattes.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/kept.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
@@ -102,8 +103,8 @@ Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t vo
   if (!isValid(movie)) return nullptr;
   Track track = PrivateNewMovieTrack_priv(movie);
   if (!track) return nullptr;
-  SetTrackDimensions_priv(track, width, height);
-  SetTrackVolume_priv(track, volume);
+  dropError("the call records it", SetTrackDimensions_priv(track, width, height));
+  dropError("the call records it", SetTrackVolume_priv(track, volume));
   return track;
 }
 
@@ -166,5 +167,5 @@ void DisposeMovieTrack_priv(Track track) {
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   ++(*movie)->changeSeed;
   noteReferencesChanged(movie);
-  if (wasHeard) updateAudioSummary(movie);
+  if (wasHeard) dropError("it is made again with the next change", updateAudioSummary(movie));
 }

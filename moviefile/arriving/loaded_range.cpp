@@ -1,6 +1,7 @@
 // Which part of a movie around a time is loaded, when data handlers keep parts of the data.
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/calls/standard.h"
@@ -76,7 +77,7 @@ class TrackRange {
  private:
   TrackEdit editOf(std::int32_t index) const {
     TrackEdit edit{};
-    getTrackEdit(track_, index, &edit);
+    dropError("nothing is played by an edit that is not there", getTrackEdit(track_, index, &edit));
     return edit;
   }
 

@@ -6,6 +6,7 @@
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/access_keys.h"
 #include "kinemo/calls/movie_importer.h"
@@ -194,8 +195,9 @@ PlayabilityMonitor::State PlayabilityMonitor::whenLoaded() const {
 
 bool PlayabilityMonitor::arrivesBitByBit() const {
   bool needsTimes = false, needsExtents = false;
-  KMMovieNeedsTimeTable_priv(movie_, &needsTimes);  // true also for importers that still load the movie
-  KMMovieNeedsTimeToExtentTable_priv(movie_, &needsExtents);
+  // True also for importers that still load the movie.
+  dropError("then it needs none", KMMovieNeedsTimeTable_priv(movie_, &needsTimes));
+  dropError("then it needs none", KMMovieNeedsTimeToExtentTable_priv(movie_, &needsExtents));
   return needsTimes || needsExtents;
 }
 

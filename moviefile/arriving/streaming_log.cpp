@@ -7,6 +7,7 @@
 #include <ctime>
 #include <string>
 
+#include "host/drop_error.h"
 #include "kinemo/arriving_movies.h"
 #include "movie/records.h"
 #include "movie/uuids.h"
@@ -52,8 +53,8 @@ std::string format(const char* text, ...) {
 
 StreamingLog::StreamingLog() {
   KMUUID uuid{};
-  KMCreateUUID_priv(&uuid);
-  UUIDToString(&uuid, identifier_, sizeof identifier_ - 1, nullptr);
+  dropError("a log without a name is told by its time", KMCreateUUID_priv(&uuid));
+  dropError("there is room for it", UUIDToString(&uuid, identifier_, sizeof identifier_ - 1, nullptr));
   rates_[0] = {now(), 0};
   rateMessage_ = newMessage(DOMAIN ".netrate");
   slotMessage_ = newMessage(DOMAIN ".timetable");

@@ -71,8 +71,8 @@ struct MovieArrival {
 MovieArrival& arrivalOf(Movie movie);
 
 // Bring the tables up to date.
-OSErr knowTimeTable(Movie movie);
-OSErr knowExtentTable(Movie movie);
+[[nodiscard]] OSErr knowTimeTable(Movie movie);
+[[nodiscard]] OSErr knowExtentTable(Movie movie);
 
 struct SlotScale {
   TimeValue increment;  // the length of a slot in movie time
@@ -83,14 +83,14 @@ SlotScale slotsOf(Movie movie);
 bool isInTimeTable(Movie movie, Track track);
 
 // For the data references of the track's media from `first` to `last`.
-OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue increment, std::int16_t first,
-                     std::int16_t last, SlotRows* rows);
+[[nodiscard]] OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue increment,
+                                   std::int16_t first, std::int16_t last, SlotRows* rows);
 
 // The bytes that there are in all; the handler's own result.
 ComponentResult getWholeSize(ComponentInstance dataHandler, std::int64_t* size);
 
-OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
-                                          ComponentInstance exceptImporter);
+[[nodiscard]] OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
+                                                        ComponentInstance exceptImporter);
 
 // The importers that still load the movie.
 std::vector<ComponentInstance> loadingImporters(Movie movie);

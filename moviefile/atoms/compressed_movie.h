@@ -5,4 +5,4 @@
 
 // Compresses the movie atom in the handle, which stays as it is after an error. The reader of movie atoms
 // reads either.
-OSErr compressMovieResource(Handle movie);
+[[nodiscard]] OSErr compressMovieResource(Handle movie);

@@ -5,5 +5,6 @@
 #include "kinemo/image_descriptions.h"
 
 // The caller owns what it gets. NULL after an error.
-OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle description, Handle data);
-OSErr CompressMatte_priv(PixMapHandle matte, ImageDescriptionHandle* description, Handle* data);
+[[nodiscard]] OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle description,
+                                         Handle data);
+[[nodiscard]] OSErr CompressMatte_priv(PixMapHandle matte, ImageDescriptionHandle* description, Handle* data);

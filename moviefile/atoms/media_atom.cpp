@@ -9,6 +9,7 @@
 #include <iterator>
 
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
@@ -73,7 +74,7 @@ OSErr OpenHandlerAtom_priv(OwnedInstance* handler, const HandlerDescription& sto
       if (result == noErr || result == componentNotThreadSafeErr) return result;
     }
     if (!isMissing || !isMedia || isReplaced) return result;
-    KMReportMissingSoftware_priv(nullptr, &wanted, 0, 0);
+    dropError("the next handler is tried in any case", KMReportMissingSoftware_priv(nullptr, &wanted, 0, 0));
     wanted.subtype = anyMedia;
   }
 }

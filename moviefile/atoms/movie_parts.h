@@ -25,61 +25,61 @@ struct MovieReading {
 };
 
 // --- Movie
-OSErr GetMovieHeaderAtom(PublicMovieReadState* state, Word reading);
-OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie);
-OSErr GetMovieFormatVersionAtom(PublicMovieReadState* state, Word reading);
-OSErr GetMovieColorTableAtom(PublicMovieReadState* state, Word reading);
-OSErr GetMovieBufferHintsAtom(PublicMovieReadState* state, Word reading);
-OSErr PutMovieBufferHintsAtom(PublicMovieWriteState* state, Movie movie);
-OSErr GetMoviePropertiesAtom(PublicMovieReadState* state, Word reading);
-OSErr GetMovieExtendsAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetMovieHeaderAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie);
+[[nodiscard]] OSErr GetMovieFormatVersionAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetMovieColorTableAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetMovieBufferHintsAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr PutMovieBufferHintsAtom(PublicMovieWriteState* state, Movie movie);
+[[nodiscard]] OSErr GetMoviePropertiesAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetMovieExtendsAtom(PublicMovieReadState* state, Word reading);
 
 // --- Movies that are stored in other forms
-OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word reading);
-OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word reading);
-OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word reading);
 
 // --- Track
-OSErr GetTrackAtom(PublicMovieReadState* state, Word reading);
-OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track);
-OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word track);
-OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track);
-OSErr GetEditsAtom(PublicMovieReadState* state, Word track);
-OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track);
-OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track);
-OSErr GetTrackLoadSettingsAtom(PublicMovieReadState* state, Word track);
-OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track);
-OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track);
-OSErr GetTrackApertureModeDimensionsAtom(PublicMovieReadState* state, Word track);
-OSErr PutTrackApertureModeDimensionsAtom(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetTrackAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetEditsAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetTrackLoadSettingsAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetTrackApertureModeDimensionsAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr PutTrackApertureModeDimensionsAtom(PublicMovieWriteState* state, Track track);
 
 // --- Media
-OSErr GetMediaAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetMediaAtom(PublicMovieReadState* state, Word track);
 // With a data reference, it is the one that the state has for the movie that is written.
-OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef);
+[[nodiscard]] OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef);
 // Gives the media that share the samples of a later track their source.
 void cloneFromLaterTracks(Movie movie);
 
 // --- What movies and tracks both have, and media too
-OSErr GetMovieProfileAtom(PublicMovieReadState* state, Word reading);
-OSErr GetTrackProfileAtom(PublicMovieReadState* state, Word track);
-OSErr PutMovieProfileAtom(PublicMovieWriteState* state, Movie movie);
-OSErr PutTrackProfileAtom(PublicMovieWriteState* state, Track track);
+[[nodiscard]] OSErr GetMovieProfileAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetTrackProfileAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr PutMovieProfileAtom(PublicMovieWriteState* state, Movie movie);
+[[nodiscard]] OSErr PutTrackProfileAtom(PublicMovieWriteState* state, Track track);
 
-OSErr GetMovieClipAtom(PublicMovieReadState* state, Word reading);
-OSErr GetTrackClipAtom(PublicMovieReadState* state, Word track);
-OSErr GetTrackMatteAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetMovieClipAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetTrackClipAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetTrackMatteAtom(PublicMovieReadState* state, Word track);
 // The region as 'clip' and the matte as 'matt'; NULL writes nothing.
-OSErr PutClipAtom_priv(PublicMovieWriteState* state, RgnHandle region, PixMapHandle matte);
+[[nodiscard]] OSErr PutClipAtom_priv(PublicMovieWriteState* state, RgnHandle region, PixMapHandle matte);
 
-OSErr GetMovieUserDataAtom(PublicMovieReadState* state, Word reading);
-OSErr GetTrackUserDataAtom(PublicMovieReadState* state, Word track);
-OSErr GetMediaUserDataAtom(PublicMovieReadState* state, Word media);
+[[nodiscard]] OSErr GetMovieUserDataAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetTrackUserDataAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetMediaUserDataAtom(PublicMovieReadState* state, Word media);
 
-OSErr GetMovieMetaDataAtom(PublicMovieReadState* state, Word reading);
-OSErr GetTrackMetaDataAtom(PublicMovieReadState* state, Word track);
-OSErr GetMediaMetaDataAtom(PublicMovieReadState* state, Word media);
-OSErr PutMetaDataAtom(PublicMovieWriteState* state, KMMetaDataContext metaData);
+[[nodiscard]] OSErr GetMovieMetaDataAtom(PublicMovieReadState* state, Word reading);
+[[nodiscard]] OSErr GetTrackMetaDataAtom(PublicMovieReadState* state, Word track);
+[[nodiscard]] OSErr GetMediaMetaDataAtom(PublicMovieReadState* state, Word media);
+[[nodiscard]] OSErr PutMetaDataAtom(PublicMovieWriteState* state, KMMetaDataContext metaData);
 
 // Reads the atom's data in place of what the field had. An empty atom changes nothing.
-OSErr readHandle(PublicMovieReadState* state, Handle* field);
+[[nodiscard]] OSErr readHandle(PublicMovieReadState* state, Handle* field);

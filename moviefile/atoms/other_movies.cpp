@@ -9,6 +9,7 @@
 #include "editing/reference_movies/reference_movies.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/error_numbers.h"
@@ -107,7 +108,9 @@ OSErr openChoice(PublicMovieReadState* state, MovieReading* reading, OwnedChoice
   }
   if (const OSErr error = openInstead(state, reading->movie, dataRef, type)) return error;
   const Movie opened = state->existingMovie ? state->existingMovie : state->openedMovie;
-  if (isMeasured) KMBandwidthTestPostMovieCreate(reading->movie, opened);
+  if (isMeasured)
+    dropError("without it the speed is measured again",
+              KMBandwidthTestPostMovieCreate(reading->movie, opened));
   if (state->existingMovie) SetMoviePlayHints_priv(opened, (*opened)->info.playHints, 0xFFFFFFFF);
   reading->hasAlias = reading->openedReference = true;
   return noErr;
@@ -157,9 +160,7 @@ OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word refCon) {
 
 OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
-  bool isSearch = false;
-  KMGetProcessProperty_priv('kges', 'spot', sizeof isSearch, &isSearch, nullptr);
-  if (isSearch) return refusesReferenceMovies;
+  if (processHas('spot')) return refusesReferenceMovies;
   if (reading.hasHeader || reading.hasCompressed) return badMovieAtom;
   Handle read = nullptr;
   const OSErr error = GetSizedPublic_priv(state, &read);

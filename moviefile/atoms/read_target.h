@@ -16,12 +16,12 @@ struct MovieSource {
 //   a procedure      no file reference, and the address of a MovieSource in `readRefCon`
 // Without the whole atom the buffer is a new handle, which the caller disposes of in either case, unless it
 // is the resource itself.
-OSErr SetUpGetPartials(PublicMovieReadState* state, bool isResource, bool inParts, bool* whole,
-                       std::uint32_t size, const MovieCreationOptions* options);
+[[nodiscard]] OSErr SetUpGetPartials(PublicMovieReadState* state, bool isResource, bool inParts, bool* whole,
+                                     std::uint32_t size, const MovieCreationOptions* options);
 
 // The procedures that fill the buffer.
-OSErr getFileData(PublicMovieReadState* state, std::uint32_t size);
-OSErr getResData(PublicMovieReadState* state, std::uint32_t size);
+[[nodiscard]] OSErr getFileData(PublicMovieReadState* state, std::uint32_t size);
+[[nodiscard]] OSErr getResData(PublicMovieReadState* state, std::uint32_t size);
 
 // For a movie atom in a data fork; see MovieSource. Its head is made up, since a long one has 16 bytes: the
 // position is then that of the last 8.
@@ -30,4 +30,5 @@ struct DataForkMovie {
   std::uint32_t size;
   std::int16_t fileReference;
 };
-OSErr dataForkGetFileData(std::uint32_t position, std::uint32_t count, void* destination, Word movie);
+[[nodiscard]] OSErr dataForkGetFileData(std::uint32_t position, std::uint32_t count, void* destination,
+                                        Word movie);

@@ -13,29 +13,31 @@ struct AtomHead {
 static_assert(sizeof(AtomHead) == 8);
 
 OSType GetAtomID_priv(PublicMovieReadState* state);
-OSErr SubAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
-OSErr SubLeafAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
-OSErr SubLeafAtomNoSkip_priv(PublicMovieReadState* state, std::uint32_t* end);
-OSErr SkipAtom_priv(PublicMovieReadState* state);
-OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomListEntry* entries);
-OSErr GetFixedSizeAtom_priv(PublicMovieReadState* state, Handle destination, std::uint32_t offset,
-                            std::uint32_t length);
-OSErr GetLockedFixedSizeAtom_priv(PublicMovieReadState* state, void* destination, std::uint32_t length);
-OSErr GetHandleAtom_priv(PublicMovieReadState* state, Handle* data);
-OSErr GetPublicOfSize_priv(PublicMovieReadState* state, Handle* data, std::int32_t size);
-OSErr GetSizedPublic_priv(PublicMovieReadState* state, Handle* data);
-OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData);
-OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description, Handle* name);
+[[nodiscard]] OSErr SubAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
+[[nodiscard]] OSErr SubLeafAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
+[[nodiscard]] OSErr SubLeafAtomNoSkip_priv(PublicMovieReadState* state, std::uint32_t* end);
+[[nodiscard]] OSErr SkipAtom_priv(PublicMovieReadState* state);
+[[nodiscard]] OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomListEntry* entries);
+[[nodiscard]] OSErr GetFixedSizeAtom_priv(PublicMovieReadState* state, Handle destination,
+                                          std::uint32_t offset, std::uint32_t length);
+[[nodiscard]] OSErr GetLockedFixedSizeAtom_priv(PublicMovieReadState* state, void* destination,
+                                                std::uint32_t length);
+[[nodiscard]] OSErr GetHandleAtom_priv(PublicMovieReadState* state, Handle* data);
+[[nodiscard]] OSErr GetPublicOfSize_priv(PublicMovieReadState* state, Handle* data, std::int32_t size);
+[[nodiscard]] OSErr GetSizedPublic_priv(PublicMovieReadState* state, Handle* data);
+[[nodiscard]] OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData);
+[[nodiscard]] OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description,
+                                        Handle* name);
 
 // Lets so many bytes at the offset be in the buffer, or the whole atom there.
-OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size);
-OSErr LoadLeafAtom(PublicMovieReadState* state);
+[[nodiscard]] OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size);
+[[nodiscard]] OSErr LoadLeafAtom(PublicMovieReadState* state);
 // The atom at the offset. LoadAtomOfSize or LoadLeafAtom comes first.
 AtomHead atomAt(const PublicMovieReadState* state);
 
 // Reads a record from the beginning of the atom's data and goes to the atom's end.
 template <typename Record>
-OSErr readRecord(PublicMovieReadState* state, Record* record) {
+[[nodiscard]] OSErr readRecord(PublicMovieReadState* state, Record* record) {
   return GetLockedFixedSizeAtom_priv(state, record, sizeof *record);
 }
 

@@ -22,7 +22,7 @@ struct SettingReader {
   Owner owner;
   const Setting<Owner>* setting;
 
-  static OSErr read(PublicMovieReadState* state, Word refCon) {
+  [[nodiscard]] static OSErr read(PublicMovieReadState* state, Word refCon) {
     const auto [owner, setting] = *refCon.to<const SettingReader*>();
     if (setting->isFlag) {
       *static_cast<bool*>(setting->in(owner)) = true;
@@ -37,7 +37,8 @@ struct SettingReader {
 
 // Reads what the owner consists of: the atoms of the table, whose procedures get the Word, and its settings.
 template <typename Owner, typename Part, std::size_t count>
-OSErr readParts(PublicMovieReadState* state, const Part (&parts)[count], Word refCon, Owner owner) {
+[[nodiscard]] OSErr readParts(PublicMovieReadState* state, const Part (&parts)[count], Word refCon,
+                              Owner owner) {
   return withoutExceptions([&]() -> OSErr {
     std::vector<AtomListEntry> entries;
     for (const Part& part : parts) entries.push_back({part.atom, part.flags, part.read, refCon});
@@ -54,7 +55,7 @@ OSErr readParts(PublicMovieReadState* state, const Part (&parts)[count], Word re
 }
 
 template <typename Owner>
-OSErr putSettingAtoms(PublicMovieWriteState* state, Owner owner) {
+[[nodiscard]] OSErr putSettingAtoms(PublicMovieWriteState* state, Owner owner) {
   for (const Setting<Owner>& setting : settingsOf(owner)) {
     if (setting.atom == 0) continue;
     const auto now = setting.bytesIn(owner);

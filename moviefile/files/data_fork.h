@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/open_forks.h"
+#include "host/drop_error.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_files.h"
 
@@ -20,13 +21,13 @@ class DataFork {
     }
     reference_ = opened_;
   }
-  ~DataFork() { close(); }
+  ~DataFork() { dropError("whoever writes closes it himself", close()); }
   DataFork(const DataFork&) = delete;
   DataFork& operator=(const DataFork&) = delete;
 
   std::int16_t reference() const { return reference_; }
   // Closing writes what waits, so it can fail.
-  OSErr close() { return DKClose_priv(std::exchange(opened_, std::int16_t{0})); }
+  [[nodiscard]] OSErr close() { return DKClose_priv(std::exchange(opened_, std::int16_t{0})); }
   OSErr error = noErr;
 
  private:

@@ -30,19 +30,19 @@ struct FileLayout {
   std::optional<FreeRoom> placeFor(std::int64_t size, bool takesMovies) const;
 };
 
-OSErr readLayout(MovieStorage& storage, FileLayout* layout);
+[[nodiscard]] OSErr readLayout(MovieStorage& storage, FileLayout* layout);
 
 // Gives the last atom this type, and the size that it has. paramErr when there is no room for a long one.
-OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);
+[[nodiscard]] OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);
 
 // Makes the end of the file one that something can follow, after a program that was interrupted there.
-OSErr repairEnd(MovieStorage& storage);
+[[nodiscard]] OSErr repairEnd(MovieStorage& storage);
 
 // The same for an atom of its own: whatever is open there gets the size that it has.
-OSErr closeEnd(MovieStorage& storage);
+[[nodiscard]] OSErr closeEnd(MovieStorage& storage);
 
 // A head of 8 bytes, or only its type.
-OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
-OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);
+[[nodiscard]] OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
+[[nodiscard]] OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);
 // The head of media data, of 16 bytes when the size needs them.
-OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size);
+[[nodiscard]] OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size);

@@ -43,4 +43,4 @@ bool isFileOfAnother(Movie movie, const FSRef& file);
 // A film that grows stays the same for a movie that has followed it.
 // permErr when the film is not what the movie knows, or when another program still records or copies it; fnfErr
 // when another file has taken its place. A film of which the movie knows nothing may be replaced.
-OSErr checkVersion(Movie movie, MovieStorage& storage);
+[[nodiscard]] OSErr checkVersion(Movie movie, MovieStorage& storage);

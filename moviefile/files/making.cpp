@@ -5,6 +5,7 @@
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/contents_lock.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/data_handler.h"
@@ -176,7 +177,8 @@ OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t f
   if (error == noErr) rememberFile(movie);
   if (error != noErr || flags & createMovieFileDontOpenFile || !dataHandler) return error;
   error = openStorage(dataRef, type, dataHandler);
-  if (error != noErr && isBeside) beside.takePlace();
+  if (error != noErr && isBeside)
+    dropError("the new file stays where the old one cannot come back", beside.takePlace());
   return error;
 }
 
@@ -268,8 +270,7 @@ OSErr OpenMovieFileUnicode_priv(const FSRef* file, std::int16_t* reference, std:
   *reference = 0;
   if (!file) return recorded(paramErr);
   FSRef target = *file;
-  bool takesAliasesAsTheyAre = false;
-  KMGetProcessProperty_priv('kges', 'spot', sizeof takesAliasesAsTheyAre, &takesAliasesAsTheyAre, nullptr);
+  const bool takesAliasesAsTheyAre = processHas('spot');
   OSErr error = takesAliasesAsTheyAre ? OSErr{noErr} : FSResolveAliasFile(&target, true, nullptr, nullptr);
   FSCatalogInfo info;
   if (error == noErr)

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_handlers.h"
@@ -196,7 +197,7 @@ OSErr MediaCopies::assureCopied(const std::vector<Place>& places, const FSRef& f
     if (error == noErr) error = assureCopied(each, fork);
   }
   const OSErr flushed = DKFlush_priv(fork);
-  DKClose_priv(fork);
+  dropError("all was written by DKFlush", DKClose_priv(fork));
   return error == noErr ? flushed : error;
 }
 

@@ -13,7 +13,7 @@
 
 // Returns when the disk has the data of all media, such as clips from a film that is still being recorded:
 // the saved movie is nothing without them.
-OSErr flushMediaData(Movie movie);
+[[nodiscard]] OSErr flushMediaData(Movie movie);
 
 // As long as it lives, the movie can be stored with names that lead elsewhere. Who reads that must take such
 // data from the movie itself; all other names lead to the very files that the movie has.
@@ -39,7 +39,7 @@ class MediaCopies {
 
   // Puts what the samples use behind what the file has, unless it is there from an earlier save, and lets the
   // movie be stored then: anew for whatever was replaced meanwhile.
-  OSErr putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store);
+  [[nodiscard]] OSErr putInto(const FSRef& file, Movie movie, const std::function<OSErr()>& store);
 
  private:
   struct Place {
@@ -48,8 +48,8 @@ class MediaCopies {
     bool operator==(const Place&) const = default;
   };
   std::vector<Place> missing(Movie movie) const;
-  OSErr assureCopied(const std::vector<Place>& places, const FSRef& file);
-  OSErr assureCopied(const Place& place, std::int16_t fork);
+  [[nodiscard]] OSErr assureCopied(const std::vector<Place>& places, const FSRef& file);
+  [[nodiscard]] OSErr assureCopied(const Place& place, std::int16_t fork);
 
   std::uint64_t file_ = 0;
   std::vector<Place> places_;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host/drop_error.h"
 #include "kinemo/threads.h"
 #include "moviefile/files/data_fork.h"
 #include "moviefile/files/file_layout.h"
@@ -140,5 +141,5 @@ void copyToFirstResource(MovieStorage& storage, Handle atom) {
     }
     if (resource) ReleaseResource(resource);
   }
-  DKClose_priv(reference);
+  dropError("the movie is saved; this is a copy for older programs", DKClose_priv(reference));
 }

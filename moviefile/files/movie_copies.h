@@ -11,14 +11,14 @@ bool isFirstMovie(Handle resource);
 
 // Films that were made before there were such copies have none. Their movie is put into the data fork as it
 // is, where that has none.
-OSErr copyFromFirstResource(MovieStorage& storage);
+[[nodiscard]] OSErr copyFromFirstResource(MovieStorage& storage);
 // The same for a film whose resource fork is open for writing. It can do without.
 void copyFirstResource(std::int16_t resourceFork);
 
 // Before a resource is written, or taken out. Other resources than the first have no copy, and a data fork
 // that does not belong to a movie file is left alone.
-OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource);
-OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource);
+[[nodiscard]] OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource);
+[[nodiscard]] OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource);
 
 // Whether the resource is what the data fork has, too, or all there is.
 bool isUpToDate(std::int16_t resourceFork, Handle resource);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/contents_lock.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/opening.h"
 #include "movie/load_state.h"
@@ -220,9 +221,9 @@ class Saving {
     std::int64_t fileEnd = 0;
     if (storage_.getSize(&fileEnd) != noErr) return;
     if (fileEnd <= end_ + copySize()) {
-      storage_.setSize(end_);
+      dropError("what stays behind the end is an old movie that does not count", storage_.setSize(end_));
     } else {
-      writeAtomType(storage_, end_, 'free');
+      dropError("the one before it counts", writeAtomType(storage_, end_, 'free'));
     }
   }
 
@@ -243,7 +244,7 @@ class Saving {
     if (error != noErr) return error;
     error = writeAtomHead(storage_, place.start, size(), 'moov');
     if (error == noErr) error = storage_.flush();
-    if (error != noErr) writeAtomType(storage_, place.start, 'free');
+    if (error != noErr) dropError("the first error is told", writeAtomType(storage_, place.start, 'free'));
     return error;
   }
 
@@ -252,7 +253,7 @@ class Saving {
     const std::optional<FreeRoom> place = layout_.placeFor(size());
     if (!place || putIntoFreeAtom(*place) != noErr) return;
     takeFromEnd();
-    storage_.flush();
+    dropError("the movie was written in its new place before", storage_.flush());
   }
 
   // A movie that is recorded on has new media data behind it when it is saved next, and without room there
@@ -269,7 +270,7 @@ class Saving {
     OSErr error = writeAtomHead(storage_, start, room, 'free');
     if (error == noErr) error = storage_.flush();
     if (error == noErr) error = storage_.setSize(start + room);
-    if (error != noErr) storage_.setSize(start);
+    if (error != noErr) dropError("the next save takes the rest away", storage_.setSize(start));
   }
 
   // The movie lies at the place now. The one that counted until then becomes free, and all others before the

@@ -9,15 +9,15 @@
 #include "moviefile/files/storage.h"
 
 // Puts the movie behind everything that is there.
-OSErr addMovieToStorage(Movie movie, MovieStorage& storage);
+[[nodiscard]] OSErr addMovieToStorage(Movie movie, MovieStorage& storage);
 // The same in place of the movie that is there, when it fits.
-OSErr updateMovieInStorage(Movie movie, MovieStorage& storage);
+[[nodiscard]] OSErr updateMovieInStorage(Movie movie, MovieStorage& storage);
 
 // The same with a movie atom that is saved elsewhere too: both places get the same bytes. `movie` may be
 // NULL.
-OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom);
+[[nodiscard]] OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom);
 // Its place becomes free.
-OSErr removeFirstMovieFromStorage(MovieStorage& storage);
+[[nodiscard]] OSErr removeFirstMovieFromStorage(MovieStorage& storage);
 
 // A new handle with the atom 'ftyp' of this library. `size` may be NULL.
-OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint32_t* size);
+[[nodiscard]] OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint32_t* size);

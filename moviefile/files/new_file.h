@@ -6,10 +6,10 @@
 class NewFile {
  public:
   // Finds out where an alias leads, or would lead, as DKFindPlace does.
-  OSErr begin(Handle alias);
+  [[nodiscard]] OSErr begin(Handle alias);
   // Keeps a file that is there, unless it is to be replaced. The flags are those of kinemo/movie_files.h.
-  OSErr make(OSType creator, std::uint32_t flags);
-  OSErr makeAlias(Handle* alias) const;
+  [[nodiscard]] OSErr make(OSType creator, std::uint32_t flags);
+  [[nodiscard]] OSErr makeAlias(Handle* alias) const;
   // All else has succeeded: the older file is deleted. Until then it comes back when this object goes.
   void keep();
 
@@ -19,8 +19,8 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
  private:
-  OSErr replace(OSType creator, std::uint32_t flags);
-  OSErr getItem(FSRef* item) const;
+  [[nodiscard]] OSErr replace(OSType creator, std::uint32_t flags);
+  [[nodiscard]] OSErr getItem(FSRef* item) const;
 
   FSRef folder_{};
   HFSUniStr255 name_{};

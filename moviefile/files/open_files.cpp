@@ -4,6 +4,7 @@
 #include <new>
 
 #include "foundation/app_globals.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/error_numbers.h"
@@ -74,7 +75,7 @@ OSErr OpenFiles::remove(OpenFileRecord* record) {
   while (*link && *link != record) link = &(*link)->next;
   if (!*link) return movieFileNotOpen;
   *link = record->next;
-  dropWriteBuffer(*record);
+  dropError("whoever closed the file has written it", dropWriteBuffer(*record));
   delete record;
   return noErr;
 }

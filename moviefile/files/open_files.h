@@ -44,8 +44,8 @@ class OpenFiles {
   OpenFileRecord* find(const FSRef& file, std::uint32_t flags = 0, std::uint32_t mask = 0) const;
   // Whether one is open that had this name before another file took it.
   bool hasFormer(const FSRef& file) const;
-  OSErr add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags = 0);
-  OSErr remove(OpenFileRecord* record);
+  [[nodiscard]] OSErr add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags = 0);
+  [[nodiscard]] OSErr remove(OpenFileRecord* record);
 
  private:
   AppGlobals* globals_;
@@ -53,45 +53,53 @@ class OpenFiles {
 
 // Unlinks a record from the application's list and frees it; its forks stay open. movieFileNotOpen when it is
 // not there.
-OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file);
+[[nodiscard]] OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file);
 
 // Whether anybody, in this process or another, has the fork open for writing.
 bool IsFSRefOpenForWriteSomewhere_priv(const FSRef* file, bool resourceFork);
 bool IsFileOpenForWriteSomewhere_priv(const FSSpec* file, bool resourceFork);
 
-OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name);
+[[nodiscard]] OSErr DKFindPlace_priv(Handle alias, FSRef* folder, HFSUniStr255* name);
 bool FSSpecEqual_priv(const FSSpec* a, const FSSpec* b);
-OSErr DKOpen_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed);
-OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,
-                           const FSSpec* spec, FSSpec* resolved, std::uint32_t flags);
-OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
-                                  bool* changed, const FSSpec* spec, const FSRef* file, std::uint32_t which,
-                                  const FSCatalogInfo* info, FSSpec* resolved, std::uint32_t flags);
-OSErr DKOpenRes_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed);
-OSErr DKOpenResWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,
-                              const FSSpec* spec, FSSpec* resolved, std::uint32_t flags);
-OSErr DKOpenUnicodeResWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
-                                     bool* changed, const FSSpec* spec, const FSRef* file, FSSpec* resolved,
-                                     std::uint32_t flags);
+[[nodiscard]] OSErr DKOpen_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
+                                bool* changed);
+[[nodiscard]] OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
+                                         bool* changed, const FSSpec* spec, FSSpec* resolved,
+                                         std::uint32_t flags);
+[[nodiscard]] OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission,
+                                                std::int16_t* reference, bool* changed, const FSSpec* spec,
+                                                const FSRef* file, std::uint32_t which,
+                                                const FSCatalogInfo* info, FSSpec* resolved,
+                                                std::uint32_t flags);
+[[nodiscard]] OSErr DKOpenRes_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
+                                   bool* changed);
+[[nodiscard]] OSErr DKOpenResWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
+                                            bool* changed, const FSSpec* spec, FSSpec* resolved,
+                                            std::uint32_t flags);
+[[nodiscard]] OSErr DKOpenUnicodeResWithFlags_priv(Handle alias, std::uint32_t permission,
+                                                   std::int16_t* reference, bool* changed, const FSSpec* spec,
+                                                   const FSRef* file, FSSpec* resolved, std::uint32_t flags);
 // The resource fork, or the data fork of a file that has no other or on a thread that may not read resources.
-OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* reference);
-OSErr DKOpenAgain_priv(std::int16_t reference);
-OSErr DKClose_priv(std::int16_t reference);
-OSErr DKRead_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
-                  ForkRequest* request);
-OSErr DKReadWithFlags_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
-                           ForkRequest* request, std::uint32_t flags);
-OSErr DKRead64_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
-                    ForkRequest* request);
-OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
-                             ForkRequest* request, std::uint32_t flags);
-OSErr DKWrite_priv(std::int16_t reference, Size count, const void* buffer, std::uint32_t offset,
-                   ForkRequest* request);
-OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer, std::int64_t offset,
-                     ForkRequest* request);
-OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset);
-OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset);
-OSErr DKBeginNewMediaData_priv(std::int16_t reference);
-OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size);
-OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size);
-OSErr DKFlush_priv(std::int16_t reference);
+[[nodiscard]] OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* reference);
+[[nodiscard]] OSErr DKOpenAgain_priv(std::int16_t reference);
+[[nodiscard]] OSErr DKClose_priv(std::int16_t reference);
+[[nodiscard]] OSErr DKRead_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
+                                ForkRequest* request);
+[[nodiscard]] OSErr DKReadWithFlags_priv(std::int16_t reference, Size* count, void* buffer,
+                                         std::uint32_t offset, ForkRequest* request, std::uint32_t flags);
+[[nodiscard]] OSErr DKRead64_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
+                                  ForkRequest* request);
+[[nodiscard]] OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer,
+                                           std::int64_t offset, ForkRequest* request, std::uint32_t flags);
+[[nodiscard]] OSErr DKWrite_priv(std::int16_t reference, Size count, const void* buffer, std::uint32_t offset,
+                                 ForkRequest* request);
+[[nodiscard]] OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer,
+                                   std::int64_t offset, ForkRequest* request);
+[[nodiscard]] OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer,
+                                  std::uint32_t* offset);
+[[nodiscard]] OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer,
+                                    std::int64_t* offset);
+[[nodiscard]] OSErr DKBeginNewMediaData_priv(std::int16_t reference);
+[[nodiscard]] OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size);
+[[nodiscard]] OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size);
+[[nodiscard]] OSErr DKFlush_priv(std::int16_t reference);

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "foundation/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/error_numbers.h"
@@ -83,7 +84,7 @@ OSErr openShared(OpenFiles& files, const FSRef& file, OpenPath OpenFileRecord::*
   if (!access.writes || (error != noErr && access.mayOnlyRead)) {
     error = share(&((*record)->*forReading), open, file, false, reference);
   }
-  if (error != noErr && isNew) files.remove(*record);
+  if (error != noErr && isNew) dropError("it was just added", files.remove(*record));
   return error;
 }
 
@@ -119,9 +120,9 @@ OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::i
   error = flushWriteBuffer(*record);
   if (error == noErr) {
     record->writeBehindDisabled = true;
-    dropWriteBuffer(*record);
+    dropError("nothing is left in it", dropWriteBuffer(*record));
   } else {
-    DKClose_priv(std::exchange(*reference, std::int16_t{0}));
+    dropError("the first error is told", DKClose_priv(std::exchange(*reference, std::int16_t{0})));
   }
   return error;
 }
@@ -192,7 +193,7 @@ OSErr DKClose_priv(std::int16_t reference) {
     isLast = record->dataWrite.uses == 1;
     if (isLast) {
       error = DKFlush_priv(reference);
-      dropWriteBuffer(*record);
+      dropError("DKFlush has told", dropWriteBuffer(*record));
     }
     release(&record->dataWrite);
   } else {
@@ -202,7 +203,7 @@ OSErr DKClose_priv(std::int16_t reference) {
     release(&path);
     isLast = path.uses == 0;
   }
-  if (!isOpen(*record)) files.remove(record);
+  if (!isOpen(*record)) dropError("it was just found", files.remove(record));
   if (isLast) isData ? FSCloseFork(reference) : CloseResFile(reference);
   return error;
 }

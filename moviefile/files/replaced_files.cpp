@@ -1,6 +1,7 @@
 #include "moviefile/files/replaced_files.h"
 
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "movie/records.h"
@@ -25,7 +26,7 @@ OSErr findFileOf(ComponentInstance dataHandler, FSRef* file, bool* isFile) {
 
 bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
   bool isFile = false;
-  findFileOf(dataHandler, file, &isFile);
+  dropError("then it is none", findFileOf(dataHandler, file, &isFile));
   return isFile;
 }
 

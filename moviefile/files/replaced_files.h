@@ -11,7 +11,7 @@ bool isReplaced(ComponentInstance dataHandler);
 // The file that a data handler's reference leads to; false when it is none.
 bool findFileOf(ComponentInstance dataHandler, FSRef* file);
 // memFullErr when that cannot be told.
-OSErr findFileOf(ComponentInstance dataHandler, FSRef* file, bool* isFile);
+[[nodiscard]] OSErr findFileOf(ComponentInstance dataHandler, FSRef* file, bool* isFile);
 
 // Whether the movie plays from one that had the name of this file before.
 bool playsFromFormerFile(Movie movie, const FSRef& file);

@@ -90,9 +90,11 @@ bool keepsDataOf(Movie movie, Handle dataRef, OSType type) {
   return keeps;
 }
 
-void moveDataRefs(Movie movie, Handle dataRef, OSType type) {
+OSErr moveDataRefs(Movie movie, Handle dataRef, OSType type) {
   const UncountedChanges uncounted(movie);
-  forEachDataRef(movie,
-                 [&](Media media, std::int16_t index) { SetMediaDataRef_priv(media, index, dataRef, type); });
-  SetMovieDefaultDataRef_priv(movie, dataRef, type);
+  OSErr error = noErr;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    if (error == noErr) error = SetMediaDataRef_priv(media, index, dataRef, type);
+  });
+  return error == noErr ? SetMovieDefaultDataRef_priv(movie, dataRef, type) : error;
 }

@@ -11,16 +11,16 @@ class ReplacingFile {
   // Finds a place beside what is to be replaced. dupFNErr when the data handler cannot do that; permErr when
   // the file may not be changed; fnfErr when there is nothing to replace. The data reference stays the
   // caller's.
-  OSErr begin(Handle target, OSType type);
+  [[nodiscard]] OSErr begin(Handle target, OSType type);
   // The same also where there is nothing yet: the file gets its name when it is whole.
-  OSErr beginAlsoNew(Handle target, OSType type);
+  [[nodiscard]] OSErr beginAlsoNew(Handle target, OSType type);
   // Where to write meanwhile.
   Handle dataRef() const { return dataRef_; }
   // The new file is written, and all that wrote to it have closed it.
-  OSErr takePlace();
+  [[nodiscard]] OSErr takePlace();
   // The same for a file that the movie was written into. When its own film is replaced, it keeps the old
   // data, and may be saved over the new film. permErr when somebody else has changed that film meanwhile.
-  OSErr takePlace(Movie movie);
+  [[nodiscard]] OSErr takePlace(Movie movie);
 
   ReplacingFile() = default;
   ~ReplacingFile();
@@ -28,7 +28,7 @@ class ReplacingFile {
   ReplacingFile& operator=(const ReplacingFile&) = delete;
 
  private:
-  OSErr findPlace(Handle target, OSType type);
+  [[nodiscard]] OSErr findPlace(Handle target, OSType type);
 
   Handle target_ = nullptr;
   OSType type_ = 0;
@@ -41,4 +41,4 @@ class ReplacingFile {
 bool keepsDataOf(Movie movie, Handle dataRef, OSType type);
 
 // Lets all media of the movie find their data there.
-void moveDataRefs(Movie movie, Handle dataRef, OSType type);
+[[nodiscard]] OSErr moveDataRefs(Movie movie, Handle dataRef, OSType type);

@@ -12,4 +12,4 @@ bool hasData(ComponentInstance dataHandler);
 
 // Afterwards the target has what was at the temporary place, and that place what the target had. Where there
 // is no target yet, the new file takes its name. After an error the target is as it was.
-OSErr performSafeSave(OSType type, bool useExchange, Handle target, Handle temporary);
+[[nodiscard]] OSErr performSafeSave(OSType type, bool useExchange, Handle target, Handle temporary);

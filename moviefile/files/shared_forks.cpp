@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "moviefile/files/file_layout.h"
@@ -57,7 +58,7 @@ OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char*
     if (record.writeBufferFill == 0) {
       // All of it finds its place now, so that a full disk is noticed before the data is gone.
       if (FSReserveForkRoom(reference, record.writeBufferOffset, roomInBuffer(record)) != noErr) {
-        dropWriteBuffer(record);
+        dropError("nothing is in it", dropWriteBuffer(record));
         return writeAtEnd(reference, bytes, count, written);
       }
     }

@@ -1,6 +1,7 @@
 #include "moviefile/files/storage.h"
 
 #include "foundation/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
@@ -78,7 +79,9 @@ OSErr ForkStorage::setSize(std::int64_t size) {
   const OSErr error = DKWrite64_priv(fork_, 0, "", 0, nullptr);
   return error == noErr ? FSSetForkSize(fork_, fromStart, size) : error;
 }
-void ForkStorage::movieWasWritten() { DKBeginNewMediaData_priv(fork_); }
+void ForkStorage::movieWasWritten() {
+  dropError("only forks that the library has open have media data", DKBeginNewMediaData_priv(fork_));
+}
 OSErr ForkStorage::findFile(FSRef* file, bool* isFile) {
   *isFile = true;
   return GetOpenFileInfo(fork_, nullptr, file, nullptr);

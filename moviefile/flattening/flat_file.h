@@ -19,19 +19,20 @@ class FlatFile {
 
   // Makes the file, or goes on behind what it has, and keeps so many bytes for the movie. The atom `ftyp` may
   // be NULL.
-  OSErr create(OSType creator, std::uint32_t creationFlags, Handle fileType, std::int64_t reserve);
+  [[nodiscard]] OSErr create(OSType creator, std::uint32_t creationFlags, Handle fileType,
+                             std::int64_t reserve);
   // All samples are written. Puts the movie into the file, if it is to be there. movieNeedsMore: its size in
   // `needed`, and nothing was written.
-  OSErr finish(Movie movie, bool withMovie, bool compressed, std::int64_t* needed);
+  [[nodiscard]] OSErr finish(Movie movie, bool withMovie, bool compressed, std::int64_t* needed);
   // Takes away what was written; `ftyp` stays unless the file is about to be made again.
   void cutBack(bool isMadeAgain);
 
   static constexpr OSErr movieNeedsMore = 1;
 
  private:
-  OSErr writeRest(Movie movie, bool withMovie, bool compressed, std::int64_t* needed);
-  OSErr writeDataHead(std::int64_t place, std::int64_t size);
-  OSErr fillReserve(std::int64_t movieSize, std::int64_t dataSize);
+  [[nodiscard]] OSErr writeRest(Movie movie, bool withMovie, bool compressed, std::int64_t* needed);
+  [[nodiscard]] OSErr writeDataHead(std::int64_t place, std::int64_t size);
+  [[nodiscard]] OSErr fillReserve(std::int64_t movieSize, std::int64_t dataSize);
 
   const Handle dataRef_;
   const OSType dataRefType_;

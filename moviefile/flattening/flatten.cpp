@@ -9,6 +9,7 @@
 #include "foundation/aliases.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
@@ -79,13 +80,13 @@ class Pass {
   // Every flat file says what it is.
   OSErr getFileType(OwnedHandle* fileType) {
     bool isEnabled = false;
-    KMIsMovieFileTypeInfoEnabled_priv(source_, &isEnabled);
+    dropError("the movie is there", KMIsMovieFileTypeInfoEnabled_priv(source_, &isEnabled));
     if (!isEnabled) {
       OwnedHandle own;
       const OSErr error = KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(own.out(), nullptr);
       if (error != noErr) return error;
       if (KMSetMovieFileTypePublicHandle_priv(source_, own) == noErr)
-        KMEnableMovieFileTypeInfo_priv(source_, true);
+        dropError("the movie is there", KMEnableMovieFileTypeInfo_priv(source_, true));
     }
     return KMGetMovieFileTypePublicHandle_priv(source_, fileType->out());
   }
@@ -94,8 +95,8 @@ class Pass {
     const MoviesErrorScope steps;
     if (!made->make()) return steps.error();
     Movie target = made->movie();
-    SetMovieTimeScale_priv(target, (*source_)->timeScale);
-    OSErr error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
+    OSErr error = SetMovieTimeScale_priv(target, (*source_)->timeScale);
+    if (error == noErr) error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
     MovieCopy copy(source_, target, isDry_ ? &offset_ : nullptr);
     if (error == noErr) {
       error = copy.addTracks(request_.dataRef, request_.dataRefType, request_.has(flattenActiveTracksOnly));
@@ -141,7 +142,9 @@ OSErr measure(const Request& request, std::int64_t* size) {
     bool isJournal = false;
     if (error == noErr) {
       SetMovieActive_priv(measured, false);
-      pointToItself(measured);
+      error = pointToItself(measured);
+    }
+    if (error == noErr) {
       error = PutMovieForDataRefIntoHandleWithJournal(measured, nullptr, 0, stored, &isJournal);
     }
     const bool isCompressed = request.has(flattenCompressMovieResource);
@@ -198,9 +201,9 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   if (error != noErr) return error;
   error = file.takePlace(request.movie);
   if (error != noErr) return error;
-  moveDataRefs(made, request.dataRef, request.dataRefType);
-  *flat = made.keep();
-  return noErr;
+  error = moveDataRefs(made, request.dataRef, request.dataRefType);
+  if (error == noErr) *flat = made.keep();
+  return error;
 }
 
 }  // namespace
@@ -261,7 +264,7 @@ OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, 
   // The same reference that the movie is saved with, so that its data is known to lie in the same file.
   OwnedHandle alias;
   error = PiltAliasFromOpenFile_priv(reference, alias.out());
-  if (error == noErr) moveDataRefs(flat, alias, 'alis');
+  if (error == noErr) error = moveDataRefs(flat, alias, 'alis');
   if (error == noErr) error = AddMovieResource_priv(flat, reference, id, name);
   const OSErr closed = CloseMovieFile_priv(reference);
   return error == noErr ? closed : error;

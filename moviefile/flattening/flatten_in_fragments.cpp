@@ -79,8 +79,8 @@ class Flattening {
   // With a place nothing is written, see MovieCopy.
   OSErr copyInitialPart(OwnMovie* made, std::int64_t* place) {
     if (!made->make()) return memFullErr;
-    SetMovieTimeScale_priv(*made, (*movie_)->timeScale);
-    OSErr error = SetMovieDefaultDataRef_priv(*made, dataRef_, dataRefType_);
+    OSErr error = SetMovieTimeScale_priv(*made, (*movie_)->timeScale);
+    if (error == noErr) error = SetMovieDefaultDataRef_priv(*made, dataRef_, dataRefType_);
     MovieCopy copy(movie_, *made, place);
     if (error == noErr) error = copy.addTracks(dataRef_, dataRefType_, false);
     CopySettings settings;
@@ -98,9 +98,9 @@ class Flattening {
         settings.end = std::max(settings.end, one.end);
         // The fragments count as the source does.
         if (const Media source = (*one.source)->media) {
-          SetMediaTimeScale_priv((*one.target)->media, (*source)->timeScale);
+          error = SetMediaTimeScale_priv((*one.target)->media, (*source)->timeScale);
         }
-        error = tracks_[i].addDescriptions((*one.target)->media);
+        if (error == noErr) error = tracks_[i].addDescriptions((*one.target)->media);
       }
     }
     if (error == noErr) error = copy.copyMedia(settings);
@@ -127,10 +127,10 @@ class Flattening {
       OSErr error = copyInitialPart(&measured, &end);
       if (error != noErr) return error;
       SetMovieActive_priv(measured, false);
-      pointToItself(measured);
       OwnedHandle atom;
       bool isJournal = false;
-      error = makeMovieAtom(measured, &atom, &isJournal);
+      error = pointToItself(measured);
+      if (error == noErr) error = makeMovieAtom(measured, &atom, &isJournal);
       if (error != noErr) return error;
       *size = settings_.lengthOf(atom);
       constexpr int heads = 24;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "movie/records.h"
@@ -68,4 +69,6 @@ std::int64_t FlattenSettings::lengthOf(Handle movieAtom) const {
   return ask('cfml', &atom) == noErr ? atom.length : size;
 }
 
-void FlattenSettings::complete(Handle* movieAtom) const { ask('cfma', movieAtom); }
+void FlattenSettings::complete(Handle* movieAtom) const {
+  dropError("most clients add nothing", ask('cfma', movieAtom));
+}

@@ -15,7 +15,7 @@ class FlattenSettings {
 
   std::uint32_t trackFlags(Track track) const;
   // New atoms for the beginning of the file, or NULL.
-  OSErr getAtoms(OSType property, Handle* atoms) const;
+  [[nodiscard]] OSErr getAtoms(OSType property, Handle* atoms) const;
   // How long the movie atom is going to be.
   std::int64_t lengthOf(Handle movieAtom) const;
   // May change the movie atom, or replace it.
@@ -23,7 +23,7 @@ class FlattenSettings {
 
  private:
   template <typename T>
-  OSErr ask(OSType property, T* value) const;
+  [[nodiscard]] OSErr ask(OSType property, T* value) const;
   template <typename T>
   T answer(OSType property, T usual) const;
   TimeValue duration(OSType property, std::int64_t milliseconds) const;

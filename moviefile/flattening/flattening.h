@@ -10,5 +10,5 @@ Movie FlattenMovieDataToDataRef_priv(Movie movie, std::uint32_t flags, Handle da
 void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
                        std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
                        ConstStr255Param name);
-OSErr FlattenMovieDataWithProc_priv(Movie movie, Handle dataRef, OSType dataRefType,
-                                    KMFlattenCallBackUPP procedure, Word refCon);
+[[nodiscard]] OSErr FlattenMovieDataWithProc_priv(Movie movie, Handle dataRef, OSType dataRefType,
+                                                  KMFlattenCallBackUPP procedure, Word refCon);

@@ -17,5 +17,7 @@
 #include "host/memory.h"
 #include "moviefile/flattening/fragment_track.h"
 
-OSErr addExtendsAtom(TimeValue duration, const std::vector<FragmentTrack>& tracks, Handle movieAtom);
-OSErr makeFragmentAtom(std::int32_t number, const std::vector<FragmentTrack>& tracks, OwnedHandle* atom);
+[[nodiscard]] OSErr addExtendsAtom(TimeValue duration, const std::vector<FragmentTrack>& tracks,
+                                   Handle movieAtom);
+[[nodiscard]] OSErr makeFragmentAtom(std::int32_t number, const std::vector<FragmentTrack>& tracks,
+                                     OwnedHandle* atom);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/data_handlers.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/movie_files.h"
@@ -47,7 +48,7 @@ PartHeads makePartHeads(std::int64_t rest, std::int64_t dataSize, bool allowsFre
   return heads;
 }
 
-FragmentFile::~FragmentFile() { close(); }
+FragmentFile::~FragmentFile() { dropError("whoever has made the film closes it himself", close()); }
 
 OSErr FragmentFile::create(OSType creator, OSType fileType) {
   OSErr error = OpenADataHandler_priv(dataRef_, dataRefType_, nullptr, 0, nullptr,

@@ -25,21 +25,22 @@ class FragmentFile {
   FragmentFile& operator=(const FragmentFile&) = delete;
 
   // Makes the file, or empties it. A file type of 0 sets none.
-  OSErr create(OSType creator, OSType fileType);
+  [[nodiscard]] OSErr create(OSType creator, OSType fileType);
   // While others append data, the file is closed here.
-  OSErr open();
-  OSErr close();
+  [[nodiscard]] OSErr open();
+  [[nodiscard]] OSErr close();
 
   // What goes before the first part.
-  OSErr add(Handle atoms);
+  [[nodiscard]] OSErr add(Handle atoms);
   // Keeps room for the part's atom. Its data comes from the place on that is answered.
-  OSErr beginPart(std::int64_t atomSize, std::int64_t* dataPlace);
-  OSErr copyData(ComponentInstance source, std::int64_t offset, std::int64_t size, std::int64_t place);
+  [[nodiscard]] OSErr beginPart(std::int64_t atomSize, std::int64_t* dataPlace);
+  [[nodiscard]] OSErr copyData(ComponentInstance source, std::int64_t offset, std::int64_t size,
+                               std::int64_t place);
   // Without free atoms, what is left of the room belongs to the data.
-  OSErr endPart(Handle atom, bool allowsFreeAtoms);
+  [[nodiscard]] OSErr endPart(Handle atom, bool allowsFreeAtoms);
 
   // Where the file ends now.
-  OSErr getEnd(std::int64_t* end);
+  [[nodiscard]] OSErr getEnd(std::int64_t* end);
 
  private:
   const Handle dataRef_;

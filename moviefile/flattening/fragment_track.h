@@ -56,14 +56,14 @@ class FragmentTrack {
   TimeValue initialEnd() const { return initialEnd_; }
 
   // Lets the new media have all descriptions, so that the movie atom has what the fragments need.
-  OSErr addDescriptions(Media target);
+  [[nodiscard]] OSErr addDescriptions(Media target);
 
   // The new track has the initial part now, which tells when the fragments are decoded.
   void goOnAfter(Track initial);
 
   // Goes on up to a time of the movie. The data comes to a place in the file, which is moved on; without a
   // file nothing is written.
-  OSErr collect(TimeValue64 end, FragmentFile* file, std::int64_t* place);
+  [[nodiscard]] OSErr collect(TimeValue64 end, FragmentFile* file, std::int64_t* place);
 
   // When the track goes on, or earlier.
   TimeValue64 nextTime() const;
@@ -115,7 +115,7 @@ class FragmentTrack {
   };
 
   void findDefaults();
-  OSErr getSamples(TimeValue64 time, TimeValue64 longest, Samples* samples) const;
+  [[nodiscard]] OSErr getSamples(TimeValue64 time, TimeValue64 longest, Samples* samples) const;
   bool isPlain(const Piece& piece) const;
   bool endInitialPart(TimeValue initialDuration, std::vector<Piece>& pieces, std::size_t* next);
   bool canBeTold(Piece& piece, const Piece* before, bool goesOn) const;
@@ -123,9 +123,9 @@ class FragmentTrack {
   TimeValue64 toldEnd() const;
   TimeValue64 decodedAt(TimeValue64 time) const;
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
-  OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);
+  [[nodiscard]] OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);
   TimeValue64 inStep(const Piece& piece, TimeValue64 duration) const;
-  OSErr write(std::size_t first, FragmentFile& file) const;
+  [[nodiscard]] OSErr write(std::size_t first, FragmentFile& file) const;
 
   const Track track_;
   const Media media_;

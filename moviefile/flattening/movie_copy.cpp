@@ -9,6 +9,7 @@
 #include "editing/editing.h"
 #include "editing/progress.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/edits.h"
@@ -43,11 +44,10 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled)
     copy.preload = (*track)->preload;
     copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, place_)});
   }
-  copyReferences();
-  return noErr;
+  return copyReferences();
 }
 
-void MovieCopy::copyReferences() {
+OSErr MovieCopy::copyReferences() {
   const auto copyOf = [&](Track track) {
     const auto found = std::find_if(copies_.begin(), copies_.end(),
                                     [&](const TrackCopy& one) { return one.source == track; });
@@ -58,10 +58,12 @@ void MovieCopy::copyReferences() {
       const std::int32_t count = GetTrackReferenceCount_priv(one.source, type);
       for (std::int32_t index = 1; index <= count; ++index) {
         Track referred = copyOf(GetTrackReference_priv(one.source, type, index));
-        if (referred) SetTrackReference_priv(one.target, referred, type, index);
+        if (!referred) continue;
+        if (const OSErr error = SetTrackReference_priv(one.target, referred, type, index)) return error;
       }
     }
   }
+  return noErr;
 }
 
 MovieCopy::Contents::Contents(Track track)
@@ -85,7 +87,8 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
     progress.emplace(source_, progressFlatten, [&](std::int64_t* all) {
       for (const TrackCopy& one : copies_) {
         std::int64_t size = 0;
-        GetTrackDataSize64_priv(one.source, 0, std::min((*one.source)->duration, one.end), &size);
+        dropError("only the progress is shown by it",
+                  GetTrackDataSize64_priv(one.source, 0, std::min((*one.source)->duration, one.end), &size));
         *all += size;
       }
     });
@@ -118,20 +121,23 @@ OSErr MovieCopy::copySettings() {
   return error;
 }
 
-void pointToItself(Movie movie) {
+OSErr pointToItself(Movie movie) {
   const UncountedChanges uncounted(movie);
   constexpr std::uint32_t isSelf = 1;
   const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Media media = (*(*movie)->tracks[i])->media;
     std::int16_t count = 0;
-    if (media) GetMediaDataRefCount_priv(media, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
+    OSErr error = media ? GetMediaDataRefCount_priv(media, &count) : OSErr{noErr};
+    for (std::int16_t index = 1; index <= count && error == noErr; ++index) {
       const OwnedHandle none(QRMemNewHandleClear(8));
-      SetMediaDataRef_priv(media, index, none, 'alis');
-      SetMediaDataRefAttributes_priv(media, index, isSelf);
+      if (!none) return memFullErr;
+      dropError("there is nothing yet to be found", SetMediaDataRef_priv(media, index, none, 'alis'));
+      error = SetMediaDataRefAttributes_priv(media, index, isSelf);
     }
+    if (error != noErr) return error;
   }
   // Nothing is there to be found.
   if (stickyBefore == noErr) ResetMoviesStickyError(stickyBefore);
+  return noErr;
 }

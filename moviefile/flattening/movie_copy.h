@@ -33,9 +33,9 @@ class MovieCopy {
       : source_(source), target_(target), place_(place) {}
 
   // These follow each other.
-  OSErr addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled);
-  OSErr copyMedia(const CopySettings& settings);
-  OSErr copySettings();
+  [[nodiscard]] OSErr addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled);
+  [[nodiscard]] OSErr copyMedia(const CopySettings& settings);
+  [[nodiscard]] OSErr copySettings();
 
   // In the order of the source.
   std::vector<TrackCopy>& tracks() { return copies_; }
@@ -48,9 +48,9 @@ class MovieCopy {
     explicit Contents(Track track);
   };
 
-  void copyReferences();
+  [[nodiscard]] OSErr copyReferences();
   // A client who hears of the progress may have changed it. Half of each is no movie.
-  OSErr checkContents(const std::vector<Contents>& before) const;
+  [[nodiscard]] OSErr checkContents(const std::vector<Contents>& before) const;
 
   const Movie source_, target_;
   std::int64_t* const place_;
@@ -58,4 +58,4 @@ class MovieCopy {
 };
 
 // Media data of one's own goes in by references to itself.
-void pointToItself(Movie movie);
+[[nodiscard]] OSErr pointToItself(Movie movie);

@@ -4,6 +4,7 @@
 
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/interesting_times.h"
@@ -86,9 +87,11 @@ class Copying {
 
   static void load(const TrackCopy& one, std::int64_t start, std::int64_t duration) {
     const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, (*one.source)->duration));
-    PrivateLoadTrackIntoRam_priv(one.source, from,
-                                 static_cast<TimeValue>(std::min<std::int64_t>(duration, INT32_MAX - from)),
-                                 loadForCopying);
+    dropError(
+        "what is not in memory is read when it plays",
+        PrivateLoadTrackIntoRam_priv(
+            one.source, from, static_cast<TimeValue>(std::min<std::int64_t>(duration, INT32_MAX - from)),
+            loadForCopying));
     if (Media media = (*one.source)->media) LoadMediaIntoRamComplete_priv(media);
   }
 

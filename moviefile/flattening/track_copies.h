@@ -28,4 +28,4 @@ struct CopySettings {
 };
 
 // The first error ends it.
-OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings);
+[[nodiscard]] OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings);

@@ -11,14 +11,14 @@ struct FileSizeInfo {
 
 // Some handlers only begin to load when something is read, and know no size before. dataStillArriving: this
 // one has begun, and will tell later.
-OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size);
+[[nodiscard]] OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size);
 
 // How many bytes have arrived. The call's own result: the handler may not know.
 ComponentResult getAvailableFileSize(ComponentInstance dataHandler, std::int64_t* size);
 
 // Fills in what is not known yet. The flags forget everything before, or only how much is available.
-OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool reset,
-                         bool refreshAvailable);
+[[nodiscard]] OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool reset,
+                                       bool refreshAvailable);
 
 // The size of data whose end is known only when it is there, as from servers that do not tell it.
 inline constexpr std::int64_t openSize = INT64_MAX;
@@ -27,13 +27,13 @@ inline constexpr std::int64_t openSize = INT64_MAX;
 class ArrivingStorage final : public HandlerStorage {
  public:
   ArrivingStorage(ComponentInstance dataHandler, bool waits) : HandlerStorage(dataHandler), waits_(waits) {}
-  OSErr read(std::int64_t offset, void* bytes, Size count) override;
-  OSErr getSize(std::int64_t* size) override;
+  [[nodiscard]] OSErr read(std::int64_t offset, void* bytes, Size count) override;
+  [[nodiscard]] OSErr getSize(std::int64_t* size) override;
   // Whether some of these bytes are still on their way.
   bool lacks(std::int64_t offset, std::int64_t count) const;
 
  private:
-  OSErr look();
+  [[nodiscard]] OSErr look();
 
   const bool waits_;
   FileSizeInfo info_{};

@@ -3,8 +3,9 @@
 
 #include "kinemo/importers.h"
 
-OSErr CanKinemoOpenFile_priv(const FSSpec* file, OSType fileType, OSType extension, bool* asImage,
-                             bool* asMovie, bool* betterAsImage, std::uint32_t flags);
-OSErr CanKinemoOpenDataRef_priv(Handle dataRef, OSType dataRefType, bool* asImage, bool* asMovie,
-                                bool* betterAsImage, std::uint32_t flags);
-OSErr KMFileExtensionToFileType_priv(OSType extension, OSType* fileType, OSType* creator);
+[[nodiscard]] OSErr CanKinemoOpenFile_priv(const FSSpec* file, OSType fileType, OSType extension,
+                                           bool* asImage, bool* asMovie, bool* betterAsImage,
+                                           std::uint32_t flags);
+[[nodiscard]] OSErr CanKinemoOpenDataRef_priv(Handle dataRef, OSType dataRefType, bool* asImage,
+                                              bool* asMovie, bool* betterAsImage, std::uint32_t flags);
+[[nodiscard]] OSErr KMFileExtensionToFileType_priv(OSType extension, OSType* fileType, OSType* creator);

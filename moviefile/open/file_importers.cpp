@@ -72,9 +72,7 @@ class FileImporterSearch {
   }
 
   OSErr tryImage() {
-    bool isSearch = false;
-    KMGetProcessProperty_priv('kges', 'spot', sizeof isSearch, &isSearch, nullptr);
-    if (isSearch) return goOn;
+    if (processHas('spot')) return goOn;
     OwnedInstance image;
     const OSErr error = GetGraphicsImporterForDataRefWithFlags(alias_, 'alis', image.out(), 0);
     if (error == componentNotThreadSafeErr) return error;

@@ -4,6 +4,7 @@
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/data_handler.h"
@@ -26,7 +27,8 @@ OwnedHandle aliasOfResourceFile(Handle stored) {
   OwnedHandle alias;
   if (KMGetThreadGuardMode() != 0) return alias;
   const std::int16_t file = HomeResFile(stored);
-  if (file >= 0 && ResourceError() == noErr) PiltAliasFromOpenFile_priv(file, alias.out());
+  if (file >= 0 && ResourceError() == noErr)
+    dropError("its data may lie elsewhere", PiltAliasFromOpenFile_priv(file, alias.out()));
   return alias;
 }
 
@@ -158,7 +160,7 @@ OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler,
   if (const OSErr error = opened.check()) return recorded(error);
   HandlerStorage storage(dataHandler);
   std::int64_t size = 0;
-  storage.getSize(&size);
+  dropError("reading tells", storage.getSize(&size));
   AtomHead head;
   if (offset + std::int64_t{sizeof head} > size) return recorded(eofErr);
   OSErr error = storage.read(offset, &head, sizeof head);

@@ -5,33 +5,39 @@
 #include "kinemo/opening.h"
 #include "movie/movie.h"
 
-OSErr NewMovieFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed);
-OSErr NewMovieFromHandlePriv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed,
-                             const MovieCreationOptions* options);
-OSErr NewMovieForDataRefFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed,
-                                        Handle dataRef, OSType dataRefType);
-OSErr NewMovieFromDataFork_priv(Movie* movie, std::int16_t fork, std::int32_t offset, std::uint32_t flags,
-                                bool* changed);
-OSErr NewMovieFromDataFork64_priv(Movie* movie, std::int16_t fork, std::int64_t offset, std::uint32_t flags,
-                                  bool* changed);
-OSErr NewMovieFromDataFork64Priv(Movie* movie, std::int16_t fork, std::int64_t offset, std::uint32_t flags,
-                                 bool* changed, const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed);
+[[nodiscard]] OSErr NewMovieFromHandlePriv(Movie* movie, Handle stored, std::uint32_t flags, bool* changed,
+                                           const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieForDataRefFromHandle_priv(Movie* movie, Handle stored, std::uint32_t flags,
+                                                      bool* changed, Handle dataRef, OSType dataRefType);
+[[nodiscard]] OSErr NewMovieFromDataFork_priv(Movie* movie, std::int16_t fork, std::int32_t offset,
+                                              std::uint32_t flags, bool* changed);
+[[nodiscard]] OSErr NewMovieFromDataFork64_priv(Movie* movie, std::int16_t fork, std::int64_t offset,
+                                                std::uint32_t flags, bool* changed);
+[[nodiscard]] OSErr NewMovieFromDataFork64Priv(Movie* movie, std::int16_t fork, std::int64_t offset,
+                                               std::uint32_t flags, bool* changed,
+                                               const MovieCreationOptions* options);
 // The place and size of the movie atom are known already. `alias` is the file's.
-OSErr NewMovieFromDataForkDoGuts_priv(Movie* movie, Handle alias, std::int16_t fork, std::int64_t offset,
-                                      std::uint32_t size, std::uint32_t flags, bool* changed,
-                                      const MovieCreationOptions* options);
-OSErr NewMovieFromUserProc_priv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
-                                Word refCon, Handle dataRef, OSType dataRefType);
+[[nodiscard]] OSErr NewMovieFromDataForkDoGuts_priv(Movie* movie, Handle alias, std::int16_t fork,
+                                                    std::int64_t offset, std::uint32_t size,
+                                                    std::uint32_t flags, bool* changed,
+                                                    const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieFromUserProc_priv(Movie* movie, std::uint32_t flags, bool* changed,
+                                              GetMovieUPP getData, Word refCon, Handle dataRef,
+                                              OSType dataRefType);
 // `source`: of the type of the data reference, when the movie came from elsewhere, and what is relative in it
 // counts from there.
-OSErr NewMovieFromUserProcPriv(Movie* movie, std::uint32_t flags, bool* changed, GetMovieUPP getData,
-                               Word refCon, Handle dataRef, OSType dataRefType,
-                               const MovieCreationOptions* options, Handle source = nullptr);
-OSErr NewMovieFromStorage_priv(Movie* movie, std::uint32_t flags, ComponentInstance dataHandler);
-OSErr NewMovieFromStorageOffset_priv(Movie* movie, ComponentInstance dataHandler, std::int64_t offset,
-                                     std::uint32_t flags, bool* changed);
-OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler, std::int64_t offset,
-                                    std::uint32_t flags, bool* changed, const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieFromUserProcPriv(Movie* movie, std::uint32_t flags, bool* changed,
+                                             GetMovieUPP getData, Word refCon, Handle dataRef,
+                                             OSType dataRefType, const MovieCreationOptions* options,
+                                             Handle source = nullptr);
+[[nodiscard]] OSErr NewMovieFromStorage_priv(Movie* movie, std::uint32_t flags,
+                                             ComponentInstance dataHandler);
+[[nodiscard]] OSErr NewMovieFromStorageOffset_priv(Movie* movie, ComponentInstance dataHandler,
+                                                   std::int64_t offset, std::uint32_t flags, bool* changed);
+[[nodiscard]] OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler,
+                                                  std::int64_t offset, std::uint32_t flags, bool* changed,
+                                                  const MovieCreationOptions* options);
 
 // For NewMovieFromUserProcPriv: brings what a data handler reads; the Word is the address of a StoragePlace.
 struct StoragePlace {
@@ -39,4 +45,5 @@ struct StoragePlace {
   std::int64_t position;
   std::uint32_t size = 0;  // of the movie atom, when what lies at the position does not say it
 };
-OSErr newMovieFromDataRef64GetProc(std::int32_t offset, std::int32_t size, void* destination, Word place);
+[[nodiscard]] OSErr newMovieFromDataRef64GetProc(std::int32_t offset, std::int32_t size, void* destination,
+                                                 Word place);

@@ -15,6 +15,7 @@
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
 #include "movie/movie_opening.h"
+#include "movie/process_properties.h"
 #include "movie/records.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/open_files.h"
@@ -122,7 +123,8 @@ class Opening {
     if (result != noErr) return failure(static_cast<OSErr>(result));
     if (isInPlace() && made != *movie_) {
       if (const OSErr error = moveInto(*movie_, made)) return failure(error);
-      installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
+      if (const OSErr error = installMovieStructureAvailableCallbackIfNecessary(*movie_, options_))
+        return failure(error);
     } else {
       *movie_ = made;
     }
@@ -325,7 +327,10 @@ OSErr NewMovieFromDataRefPriv_priv(Movie* movie, std::uint32_t flags, std::int16
   const OpenedMovie opened(movie, flags, options);
   OSErr error = dataRef && dataRefType != 0 ? opened.check() : OSErr{paramErr};
   if (error != noErr) return recorded(error);
-  if (flags & newMovieInPlaceOfThis) installMovieStructureAvailableCallbackIfNecessary(*movie, options);
+  if (flags & newMovieInPlaceOfThis) {
+    error = installMovieStructureAvailableCallbackIfNecessary(*movie, options);
+    if (error != noErr) return recorded(error);
+  }
   const std::int16_t wantedID = id ? *id : std::int16_t{0};
   error = openFromOneFile(movie, flags, [&](bool* isReplaced) {
     if (id) *id = wantedID;

@@ -4,5 +4,6 @@
 #include "movie/movie.h"
 
 // `id` may be NULL: the movie's resource in a file, see NewMovieFromFile. The options may be NULL.
-OSErr NewMovieFromDataRefPriv_priv(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef,
-                                   OSType dataRefType, const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieFromDataRefPriv_priv(Movie* movie, std::uint32_t flags, std::int16_t* id,
+                                                 Handle dataRef, OSType dataRefType,
+                                                 const MovieCreationOptions* options);

@@ -6,6 +6,7 @@
 #include "foundation/open_forks.h"
 #include "host/aliases.h"
 #include "host/contents_lock.h"
+#include "host/drop_error.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
 #include "kinemo/threads.h"
@@ -89,7 +90,7 @@ FilmVersion versionIn(const FSRef& file) {
   ForkStorage storage(fork);
   FoundAtom found{};
   if (findMovieAtom(storage, &found) == noErr && found.atom.type == 'moov') version.read(storage, found.atom);
-  DKClose_priv(fork);
+  dropError("it was only read", DKClose_priv(fork));
   return version;
 }
 
@@ -148,7 +149,8 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
   }
   OSType extension = 0;
-  if (!found.fileType) KMGetDataReferenceTargetNameExtension(alias, 'alis', 'TEXT', &extension);
+  if (!found.fileType)
+    dropError("it has none then", KMGetDataReferenceTargetNameExtension(alias, 'alis', 'TEXT', &extension));
   if (extension == 'MP4 ') return notAMovieFile;
   version.read(storage, found.atom);
   error =
@@ -230,7 +232,7 @@ OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, s
   // When another file has taken its place meanwhile, that one has the lock.
   error =
       IsOpenFileAt(fork, file) ? openAtoms(movie, fork, alias, flags, changed, how, options) : OSErr{fnfErr};
-  DKClose_priv(fork);
+  dropError("it was only read", DKClose_priv(fork));
   return error;
 }
 OSErr PrivateNewMovieFromDataFork_priv(Movie* movie, const FSSpec* file, std::uint32_t flags, bool* changed,
@@ -246,7 +248,7 @@ OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* i
   std::int16_t successor = 0;
   if (error == fnfErr && openSuccessor(reference, &successor) == noErr) {
     error = openFork(movie, successor, id, name, flags, changed, options);
-    DKClose_priv(successor);
+    dropError("it was only read", DKClose_priv(successor));
   }
   return recorded(error);
 }

@@ -8,6 +8,7 @@
 #include "foundation/data_references.h"
 #include "foundation/debug_keys.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "kinemo/error_numbers.h"
@@ -335,14 +336,17 @@ class Creation {
   void settle() {
     if (options_.useVisualContext) {
       KMVisualContext context = nullptr;
-      GetMovieVisualContext_priv(*movie_, &context);
-      if (context != options_.visualContext) SetMovieVisualContext_priv(*movie_, options_.visualContext);
+      dropError("none without pictures", GetMovieVisualContext_priv(*movie_, &context));
+      if (context != options_.visualContext)
+        dropError("the movie opens without it", SetMovieVisualContext_priv(*movie_, options_.visualContext));
     }
     for (const Setting& one : wishes_.forMovie) {
-      KMSetMovieProperty_priv(*movie_, one.propertyClass, one.property, one.size, one.value);
+      dropError("the movie opens without it",
+                KMSetMovieProperty_priv(*movie_, one.propertyClass, one.property, one.size, one.value));
     }
     const OSType mode = wishes_.apertureMode;
-    if (mode != 0 && mode != GetMovieApertureMode(*movie_)) SetMovieApertureMode(*movie_, mode);
+    if (mode != 0 && mode != GetMovieApertureMode(*movie_))
+      dropError("the movie opens without it", SetMovieApertureMode(*movie_, mode));
   }
 
   void answer(KMNewMovieProperty& element) const {

@@ -3,5 +3,6 @@
 
 #include "kinemo/movie_creation.h"
 
-OSErr NewMovieFromProperties_priv(std::uint32_t inputCount, KMNewMovieProperty* input,
-                                  std::uint32_t outputCount, KMNewMovieProperty* output, Movie* movie);
+[[nodiscard]] OSErr NewMovieFromProperties_priv(std::uint32_t inputCount, KMNewMovieProperty* input,
+                                                std::uint32_t outputCount, KMNewMovieProperty* output,
+                                                Movie* movie);

@@ -6,6 +6,7 @@
 
 #include "foundation/data_handlers.h"
 #include "foundation/declared_types.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
@@ -60,7 +61,7 @@ class Search {
         for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < count ? order[i] : 0;
       }
     }
-    KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension_);
+    dropError("it has none then", KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension_));
     for (int shift = 24; shift >= 0; shift -= 8) {
       const char letter = static_cast<char>(extension_ >> shift);
       if (letter == 0 || letter == ' ') break;
@@ -114,7 +115,8 @@ class Search {
     *type = stringOf(text);
     bool saysNothing = false;
     std::uint32_t size = sizeof saysNothing;
-    KMGetMIMETypeInfo_priv(type->data(), text[0], 'dumb', &saysNothing, &size);
+    dropError("most types say nothing of it",
+              KMGetMIMETypeInfo_priv(type->data(), text[0], 'dumb', &saysNothing, &size));
     if (saysNothing) type->clear();
     return noErr;
   }

@@ -19,5 +19,5 @@ enum ImporterChoiceFlags : std::uint32_t {
 // The component, which is not opened. Data handler, file type, extension and MIME type are asked, in the
 // order that the data handler wishes, and the importer that is surest of the data wins. noHandlerFound when
 // none fits, componentNotThreadSafeErr when one may not run on this thread.
-OSErr GetMovieImporterForDataRef_priv(OSType dataRefType, Handle dataRef, std::uint32_t flags,
-                                      Component* importer);
+[[nodiscard]] OSErr GetMovieImporterForDataRef_priv(OSType dataRefType, Handle dataRef, std::uint32_t flags,
+                                                    Component* importer);

@@ -8,6 +8,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
@@ -92,9 +93,10 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   if (error != noErr) return error;
   const MoviesErrorScope steps;
   if (!target.make(flags, options)) return steps.error();
-  installMovieStructureAvailableCallbackIfNecessary(*movie, options);
-  initializeFlashSecurityControlState(*movie);
-  SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType);
+  error = installMovieStructureAvailableCallbackIfNecessary(*movie, options);
+  if (error != noErr) return error;
+  dropError("without a state nothing is controlled", initializeFlashSecurityControlState(*movie));
+  dropError("the movie plays without it", SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType));
 
   tellFlags(importer, description.subtype, flags);
   if (description.flags & importsWithoutBlocking && flags & (newMovieDontBlock | newMovieAsyncOK)) {
@@ -117,7 +119,7 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   } else {
     callMovieStructureAvailableCallbackIfNecessary(*movie);
   }
-  updateFlashSecurityControlState(*movie);
+  dropError("without a state nothing is controlled", updateFlashSecurityControlState(*movie));
   ClearMovieChanged_priv(*movie);
   return target.keepAfter(error);
 }

@@ -8,30 +8,32 @@
 #include "host/files.h"
 #include "movie/movie.h"
 
-OSErr newMovieFromDataRefFromComponent(Movie* movie, Component importer, Handle dataRef, OSType dataRefType,
-                                       std::uint32_t flags, const MovieCreationOptions* options);
+[[nodiscard]] OSErr newMovieFromDataRefFromComponent(Movie* movie, Component importer, Handle dataRef,
+                                                     OSType dataRefType, std::uint32_t flags,
+                                                     const MovieCreationOptions* options);
 // Serves importers that only know files as well.
-OSErr newMovieFromFileFromComponent(Movie* movie, Component importer, const FSRef* file, std::uint32_t flags,
-                                    const MovieCreationOptions* options);
+[[nodiscard]] OSErr newMovieFromFileFromComponent(Movie* movie, Component importer, const FSRef* file,
+                                                  std::uint32_t flags, const MovieCreationOptions* options);
 
 // Tries the importers that declare one of the file's brands, in the order of the brands. `fileType` is the
 // atom 'ftyp'.
-OSErr NewMovieFromDataRefWithFileTypeAtom(Movie* movie, std::uint32_t flags, Handle dataRef,
-                                          OSType dataRefType, Handle fileType,
-                                          const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewMovieFromDataRefWithFileTypeAtom(Movie* movie, std::uint32_t flags, Handle dataRef,
+                                                        OSType dataRefType, Handle fileType,
+                                                        const MovieCreationOptions* options);
 
 // For text that begins with the subtype of its importer and 'text': the importer gets what lies between the
 // two places.
-OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t end, Handle dataRef,
-                 OSType dataRefType, std::uint32_t flags, const MovieCreationOptions* options);
+[[nodiscard]] OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t end,
+                               Handle dataRef, OSType dataRefType, std::uint32_t flags,
+                               const MovieCreationOptions* options);
 
 // Lets the component that follows movies in fragments go on with a movie that has some.
-OSErr importFragments(Movie* movie, Handle dataRef, OSType dataRefType, std::uint32_t flags,
-                      const MovieCreationOptions* options);
+[[nodiscard]] OSErr importFragments(Movie* movie, Handle dataRef, OSType dataRefType, std::uint32_t flags,
+                                    const MovieCreationOptions* options);
 
 // Tells an importer what the client wishes, as far as it can be told.
 void setMovieImportPropertiesFromMovieContext(const MovieCreationOptions* options,
                                               ComponentInstance importer);
 
 // Hands an importer that goes on loading to the movie; the variable is then empty.
-OSErr addIdlingImporter(Movie movie, OwnedInstance* importer);
+[[nodiscard]] OSErr addIdlingImporter(Movie movie, OwnedInstance* importer);

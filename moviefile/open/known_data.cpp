@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "foundation/data_handlers.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
@@ -30,7 +31,7 @@ bool hasMIMETypeOfMovies(ComponentInstance handler, bool mayArriveLate) {
 
 KnownData learnOf(ComponentInstance dataHandler, bool mayArriveLate) {
   KnownData known;
-  KMGetDataHandlerTargetNameExtension(dataHandler, 'TEXT', &known.extension);
+  dropError("it has none then", KMGetDataHandlerTargetNameExtension(dataHandler, 'TEXT', &known.extension));
   OSType type = 0;
   known.mayHoldMovie = (DataHGetHaldenOSFileType(dataHandler, &type) == noErr && type == 'MooV') ||
                        known.extension == 'MOV ' || known.extension == 'KML ' ||
@@ -55,10 +56,4 @@ OSErr askWhetherIncomplete(ComponentInstance dataHandler, bool* isIncomplete) {
   }
   const bool isAnswer = result == noErr || result == dataStillArriving || notImplemented(result);
   return isAnswer ? OSErr{noErr} : static_cast<OSErr>(result);
-}
-
-bool processHas(OSType property) {
-  bool value = false;
-  KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
-  return value;
 }

@@ -13,7 +13,4 @@ struct KnownData {
 KnownData learnOf(ComponentInstance dataHandler, bool mayArriveLate);
 
 // Whether not all of it has arrived. An error of the handler is answered.
-OSErr askWhetherIncomplete(ComponentInstance dataHandler, bool* isIncomplete);
-
-// A switch of this process, of the class 'kges'.
-bool processHas(OSType property);
+[[nodiscard]] OSErr askWhetherIncomplete(ComponentInstance dataHandler, bool* isIncomplete);

@@ -6,5 +6,5 @@
 
 // Opens it as the client's options want it, which may be NULL. The security policy may refuse the data.
 // `inPlaceOf`: the movie that the new one goes into, or NULL.
-OSErr openMovieHandler(Handle dataRef, OSType type, const MovieCreationOptions* options, Movie inPlaceOf,
-                       OwnedInstance* handler);
+[[nodiscard]] OSErr openMovieHandler(Handle dataRef, OSType type, const MovieCreationOptions* options,
+                                     Movie inPlaceOf, OwnedInstance* handler);

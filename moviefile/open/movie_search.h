@@ -22,7 +22,7 @@ enum : OSErr {
 
 // Begins at the start of the data. noMovieFound for what are no atoms, or far too many of them; errors of the
 // storage come back as they are.
-OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found);
+[[nodiscard]] OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found);
 
 // Whether the brands of an atom 'ftyp' name the library's own files.
 bool isOwnFileType(Handle fileType);

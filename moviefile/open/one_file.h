@@ -28,7 +28,7 @@ class FileWatch {
 
 // Opens again when the file was replaced: what was read of both would play one by the tables of the other.
 template <typename Open>
-OSErr openFromOneFile(Movie* movie, std::uint32_t flags, Open open) {
+[[nodiscard]] OSErr openFromOneFile(Movie* movie, std::uint32_t flags, Open open) {
   constexpr int most = 20;
   for (int tries = 1;; ++tries) {
     bool isReplaced = false;

@@ -29,7 +29,10 @@ OSErr OpenedMovie::read(PublicMovieReadState* state, bool* changed, Handle dataR
   const OSErr error =
       PrivateGetMoviePublicMovie_priv(state, movie_, flags_, changed, dataRef, dataRefType, options_);
   if (error != noErr) return error;
-  if (isInPlace()) installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
+  if (isInPlace()) {
+    if (const OSErr heard = installMovieStructureAvailableCallbackIfNecessary(*movie_, options_))
+      return heard;
+  }
   // A movie that was opened in place of the stored one is complete already.
   const bool isComplete = !state->readIntoMovie;
   return PrivateGetMoviePublicMovieComplete_priv(movie_, flags_ | (isComplete ? dontCompleteMedia : 0u));

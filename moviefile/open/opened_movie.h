@@ -15,9 +15,9 @@ class OpenedMovie {
   OpenedMovie& operator=(const OpenedMovie&) = delete;
 
   // paramErr when there is no place for the movie, or none to get the content.
-  OSErr check() const;
+  [[nodiscard]] OSErr check() const;
   // Reads and completes the movie. What the state's fill procedure brings begins with the movie atom.
-  OSErr read(PublicMovieReadState* state, bool* changed, Handle dataRef, OSType dataRefType);
+  [[nodiscard]] OSErr read(PublicMovieReadState* state, bool* changed, Handle dataRef, OSType dataRefType);
   Movie movie() const { return *movie_; }
 
  private:
@@ -32,4 +32,5 @@ class OpenedMovie {
 void takeBackTracks(Movie movie, std::int32_t countBefore);
 
 // Lets the client that opens the movie hear of it when the movie has its tracks; at most once for each movie.
-OSErr installMovieStructureAvailableCallbackIfNecessary(Movie movie, const MovieCreationOptions* options);
+[[nodiscard]] OSErr installMovieStructureAvailableCallbackIfNecessary(Movie movie,
+                                                                      const MovieCreationOptions* options);

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/opening.h"
 #include "kinemo/work_context.h"
@@ -36,20 +37,22 @@ template <typename Value>
 void passOn(KMWorkContext context, Movie movie, OSType propertyClass, OSType property) {
   Value value{};
   if (KMWorkContextGetValue(context, propertyClass, property, sizeof value, &value, nullptr) == noErr) {
-    KMSetMovieProperty_priv(movie, propertyClass, property, sizeof value, &value);
+    dropError("the movie opens without it",
+              KMSetMovieProperty_priv(movie, propertyClass, property, sizeof value, &value));
   }
 }
-void passOnWishes(const MovieCreationOptions& options, Movie movie) {
+[[nodiscard]] OSErr passOnWishes(const MovieCreationOptions& options, Movie movie) {
   if (const KMWorkContext context = options.workContext) {
     std::uint8_t caches = 1;
     KMWorkContextGetValue(context, 'cach', 'pers', sizeof caches, &caches, nullptr);
-    if (caches == 0) KMSetMovieProperty_priv(movie, 'cach', 'pers', sizeof caches, &caches);
+    if (caches == 0)
+      dropError("the movie opens without it",
+                KMSetMovieProperty_priv(movie, 'cach', 'pers', sizeof caches, &caches));
     passOn<std::uint32_t>(context, movie, 'netw', 'srto');
     for (OSType property : {'!url', '!wir', '!usr'}) passOn<std::uint8_t>(context, movie, 'wire', property);
   }
-  if (const KMSecurityPolicy policy = options.securityPolicy) {
-    KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
-  }
+  const KMSecurityPolicy policy = options.securityPolicy;
+  return policy ? KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy) : OSErr{noErr};
 }
 
 // Sound goes to one movie at a time: the client's audio context leaves the movie that is read for the one
@@ -61,12 +64,13 @@ class LentAudioContext {
     if (!options->audioContext) return;
     if (GetMovieAudioContext_priv(movie, &current) != noErr || current != options->audioContext) return;
     context_ = KMAudioContextRetain(current);
-    SetMovieAudioContext_priv(movie, nullptr);
+    dropError("it was the movie's a moment ago", SetMovieAudioContext_priv(movie, nullptr));
     options->audioContextIsShared = true;
   }
   ~LentAudioContext() {
     if (!context_) return;
-    if (!isKept) PrivateSetMovieAudioContext_priv(movie_, context_, true);
+    if (!isKept)
+      dropError("the movie is silent without it", PrivateSetMovieAudioContext_priv(movie_, context_, true));
     KMAudioContextRelease(context_);
   }
   LentAudioContext(const LentAudioContext&) = delete;
@@ -106,11 +110,14 @@ OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, 
   const std::uint32_t flags = (state->flags & ~onlyForThisFile) | (movie ? newMovieInPlaceOfThis : 0u);
   error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type,
                                        state->options ? &options : nullptr);
-  if (error != noErr) return error;
+  if (error == noErr && state->options) error = passOnWishes(*state->options, movie);
+  if (error != noErr) {
+    if (movie && lent) DisposeMovie_priv(movie);
+    return error;
+  }
   if (lent) {
     lent->isKept = true;
     state->openedMovie = movie;
   }
-  if (state->options) passOnWishes(*state->options, movie);
   return noErr;
 }

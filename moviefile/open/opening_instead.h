@@ -4,8 +4,8 @@
 #include "kinemo/stored_movies.h"
 
 // Whether the client's security policy lets the movie that is read lead to this data.
-OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type);
+[[nodiscard]] OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type);
 
 // Opens the movie that is to be had instead, when the policy allows it. It is the state's `openedMovie`, or
 // goes into its `existingMovie`.
-OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type);
+[[nodiscard]] OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type);

@@ -9,4 +9,4 @@ bool isReadByImporter(ComponentInstance dataHandler);
 
 // Before a new movie goes behind what lies at the reference already, or only its data: noMovieFound where that
 // is no movie file, dupFNErr where there is a movie, which readers would find in place of the new one.
-OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie);
+[[nodiscard]] OSErr checkRoomForMovie(Handle dataRef, OSType type, bool isWithMovie);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "foundation/atoms.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "kinemo/callbacks.h"
@@ -83,7 +84,9 @@ OSErr NewXMLMovieFromDataRef(Movie* movie, std::uint32_t flags, Handle dataRef, 
   if (const OSErr error = findMIMEType(dataRef, dataRefType, options, &type)) return error;
   bool isMovie = false;
   std::uint32_t size = sizeof isMovie;
-  KMGetMIMETypeInfo_priv(type.data(), static_cast<std::uint16_t>(type.size()), 'moov', &isMovie, &size);
+  dropError(
+      "most types say nothing of it",
+      KMGetMIMETypeInfo_priv(type.data(), static_cast<std::uint16_t>(type.size()), 'moov', &isMovie, &size));
   if (isMovie) return noMovieFound;
   const Component importer = importerForMIMEType(type);
   if (!importer) return noHandlerFound;

@@ -11,5 +11,5 @@ bool isStartOfXML(const void* bytes);
 
 // Takes the importer for the MIME type. -1 when the file names none, noMovieFound when it names that of
 // movies themselves, noHandlerFound when there is no importer for it.
-OSErr NewXMLMovieFromDataRef(Movie* movie, std::uint32_t flags, Handle dataRef, OSType dataRefType,
-                             const MovieCreationOptions* options);
+[[nodiscard]] OSErr NewXMLMovieFromDataRef(Movie* movie, std::uint32_t flags, Handle dataRef,
+                                           OSType dataRefType, const MovieCreationOptions* options);

@@ -37,12 +37,6 @@ std::vector<Track> tracksToLookAt(Movie movie, Track track) {
   return tracks;
 }
 
-OSType mediaTypeOf(Track track) {
-  OSType type = 0;
-  GetMediaHandlerDescription_priv(GetTrackMedia_priv(track), &type, nullptr, nullptr);
-  return type;
-}
-
 bool isVisual(Track track) {
   bool isVisual = false;
   ComponentInstance handler = GetTrackMediaComponent_priv(track);

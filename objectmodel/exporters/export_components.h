@@ -24,4 +24,4 @@ void CallForEachExportComponent(Movie movie, Track track, OSType subtype, const 
 PicHandle copyFrame(Movie movie, Track track);
 
 // Whether the component can export the movie, or its track if one is given.
-OSErr CanExportFromMovie(Component exporter, Movie movie, Track track, bool* can);
+[[nodiscard]] OSErr CanExportFromMovie(Component exporter, Movie movie, Track track, bool* can);

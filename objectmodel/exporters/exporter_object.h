@@ -14,14 +14,14 @@ class KMOExporterObject : public KMOComponentBackedObject {
 
   // By its format or its name; neither for none. noHandlerFound, and the old one stays, when nothing fits
   // that can export the source.
-  OSErr ChooseExporter(OSType format, const std::string& name);
+  [[nodiscard]] OSErr ChooseExporter(OSType format, const std::string& name);
   std::string name() const { return exporter_ ? exporter_->name : std::string(); }
 
  protected:
   ComponentInstance component() override { return open() == noErr ? ComponentInstance(*instance_) : nullptr; }
-  OSErr getOwnProperty(OSType property, ComponentMessage message) override;
-  OSErr setOwnProperty(OSType property, ComponentMessage message) override;
-  OSErr carryOut(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr getOwnProperty(OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr setOwnProperty(OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr carryOut(OSType command, ComponentMessage message) override;
   const InterfaceDescription& description() const override;
   OSType GetObjectSubClass() const override {
     return exporter_ ? exporter_->description.subtype : objectClass();
@@ -36,34 +36,34 @@ class KMOExporterObject : public KMOComponentBackedObject {
     Track track = nullptr;
   };
 
-  OSErr open();
+  [[nodiscard]] OSErr open();
   void checkSource();
-  OSErr SetDataSource(KMObjectToken token);
+  [[nodiscard]] OSErr SetDataSource(KMObjectToken token);
   TimeValue inSource(const TimeRecord& time) const;
   TimeValue start() const { return inSource(start_); }
   bool hasLength() const { return length_.value != -1; }
   TimeValue duration() const;
-  OSErr checkPart() const;
-  OSErr GetSettings(Owned<MRDictionaryRef>* settings);
-  OSErr SetSettings(MRDictionaryRef settings);
-  OSErr ShowSettingsDialog();
+  [[nodiscard]] OSErr checkPart() const;
+  [[nodiscard]] OSErr GetSettings(Owned<MRDictionaryRef>* settings);
+  [[nodiscard]] OSErr SetSettings(MRDictionaryRef settings);
+  [[nodiscard]] OSErr ShowSettingsDialog();
   // The path that the message names, or else the object's own; NULL without either.
-  OSErr getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type);
+  [[nodiscard]] OSErr getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type);
   // One export at a time: a second one would take the progress of the first, and its dialog.
-  OSErr runAlone(OSErr (KMOExporterObject::*run)(ComponentMessage), ComponentMessage message);
-  OSErr RunExport(ComponentMessage message);
-  OSErr ShowExportDialog(ComponentMessage message);
-  OSErr showMovieDialog(Handle dataRef, OSType type);
-  OSErr showImageDialog(Handle dataRef, OSType type);
+  [[nodiscard]] OSErr runAlone(OSErr (KMOExporterObject::*run)(ComponentMessage), ComponentMessage message);
+  [[nodiscard]] OSErr RunExport(ComponentMessage message);
+  [[nodiscard]] OSErr ShowExportDialog(ComponentMessage message);
+  [[nodiscard]] OSErr showMovieDialog(Handle dataRef, OSType type);
+  [[nodiscard]] OSErr showImageDialog(Handle dataRef, OSType type);
   // The movie, or what is to be exported of it as a movie of its own.
-  OSErr copySegment(OwnMovie* copy);
-  OSErr exportMovie(Handle dataRef, OSType type);
-  OSErr exportImage(Handle dataRef, OSType type);
+  [[nodiscard]] OSErr copySegment(OwnMovie* copy);
+  [[nodiscard]] OSErr exportMovie(Handle dataRef, OSType type);
+  [[nodiscard]] OSErr exportImage(Handle dataRef, OSType type);
 
-  static OSErr MovieExportProgressProc(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
-                                       Word object);
+  [[nodiscard]] static OSErr MovieExportProgressProc(Movie movie, std::int16_t message,
+                                                     std::int16_t operation, Fixed done, Word object);
   static ComponentResult ImageExportProgressProc(Word message, Word done, Word object);
-  OSErr reportProgress(std::int16_t message, std::int16_t operation, Fixed done);
+  [[nodiscard]] OSErr reportProgress(std::int16_t message, std::int16_t operation, Fixed done);
 
   std::optional<ExportComponent> exporter_;
   // Opened when it is needed. An export that runs keeps its own, whatever is chosen meanwhile.

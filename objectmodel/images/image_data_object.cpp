@@ -2,6 +2,7 @@
 #include <cstring>
 #include <new>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "kinemo/object_navigation.h"
 #include "objectmodel/data_object_classes.h"
@@ -33,13 +34,14 @@ OSErr applyItem(KMOImageObject& image, const KMDataObjectPropertyItem& item) {
   if (size == 0 || !item.value || item.size < size) return paramErr;
   if (item.property == 'dref') {
     const auto& from = *static_cast<const ImageFromDataRef*>(item.value);
-    image.SetDataRefAndOffset(from.dataRef, from.type, from.offset, from.limit);
+    dropError("the object is empty then, and says so",
+              image.SetDataRefAndOffset(from.dataRef, from.type, from.offset, from.limit));
   } else if (item.property == 'data') {
     const auto& from = *static_cast<const ImageFromData*>(item.value);
-    image.SetDataHandle(from.data, from.subtype);
+    dropError("the object is empty then, and says so", image.SetDataHandle(from.data, from.subtype));
   } else {
     const auto& from = *static_cast<const ImageFromImporter*>(item.value);
-    image.SetImportComponent(from.importer, from.isOwned);
+    dropError("the object is empty then, and says so", image.SetImportComponent(from.importer, from.isOwned));
   }
   return noErr;
 }

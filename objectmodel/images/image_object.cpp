@@ -1,5 +1,6 @@
 #include "objectmodel/images/image_object.h"
 
+#include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
 #include "host/text.h"
@@ -74,7 +75,7 @@ OSErr KMOImageObject::getOwnProperty(OSType property, ComponentMessage message) 
   switch (property) {
     case 'exps': {
       bool complete = false;
-      getParameter(message, 'comp', 'bool', &complete);
+      dropError("it may be left out", getParameter(message, 'comp', 'bool', &complete));
       Owned<MRDictionaryRef> list;
       const OSErr error = KMBuildListOfExportComponents(
           nullptr, nullptr, 0, complete ? listsComponents : listsOnlyImageExporters, list.out());

@@ -10,21 +10,21 @@ class KMOImageObject : public KMOComponentBackedObject {
   KMOImageObject() : KMOComponentBackedObject('imag', rootObject) {}
 
   // noSuchObject for any other component. Without `isOwned` the importer stays whose it is.
-  OSErr SetImportComponent(ComponentInstance importer, bool isOwned);
+  [[nodiscard]] OSErr SetImportComponent(ComponentInstance importer, bool isOwned);
   // Opens the importer for this file type; the data becomes the object's when there is no error.
-  OSErr SetDataHandle(Handle data, OSType subtype);
+  [[nodiscard]] OSErr SetDataHandle(Handle data, OSType subtype);
   // Only the part between the two places, which may be NULL.
-  OSErr SetDataRefAndOffset(Handle dataRef, OSType type, const std::int64_t* offset,
-                            const std::int64_t* limit);
+  [[nodiscard]] OSErr SetDataRefAndOffset(Handle dataRef, OSType type, const std::int64_t* offset,
+                                          const std::int64_t* limit);
 
   ComponentInstance importer() const { return importer_; }
   std::string name() const;
 
  protected:
   ComponentInstance component() override { return importer_; }
-  OSErr getOwnProperty(OSType property, ComponentMessage message) override;
-  OSErr setOwnProperty(OSType, ComponentMessage) override { return noSuchProperty; }
-  OSErr carryOut(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr getOwnProperty(OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr setOwnProperty(OSType, ComponentMessage) override { return noSuchProperty; }
+  [[nodiscard]] OSErr carryOut(OSType command, ComponentMessage message) override;
   const InterfaceDescription& description() const override;
 
  private:

@@ -16,5 +16,7 @@ struct MessageDescription {
 inline constexpr std::uint32_t messageIsNotification = 0x1000;
 
 // Sends either a message that there is, whose own attributes then say how it travels, or a described one.
-OSErr DispatchMessage(const ObjectRecord& target, ComponentMessage message, std::uint32_t flags);
-OSErr DispatchMessage(const ObjectRecord& target, const MessageDescription& description, std::uint32_t flags);
+[[nodiscard]] OSErr DispatchMessage(const ObjectRecord& target, ComponentMessage message,
+                                    std::uint32_t flags);
+[[nodiscard]] OSErr DispatchMessage(const ObjectRecord& target, const MessageDescription& description,
+                                    std::uint32_t flags);

@@ -6,6 +6,8 @@
 #include "kinemo/messages.h"
 
 // noSuchProperty for another aspect.
-OSErr KMMessageGetLocationProperty(ComponentMessage message, OSType name, const Rect& rect, OSType aspect);
+[[nodiscard]] OSErr KMMessageGetLocationProperty(ComponentMessage message, OSType name, const Rect& rect,
+                                                 OSType aspect);
 // Sides and corners move the rectangle; its size stays the same. After an error it is as it was.
-OSErr KMMessageSetLocationProperty(ComponentMessage message, OSType name, Rect* rect, OSType aspect);
+[[nodiscard]] OSErr KMMessageSetLocationProperty(ComponentMessage message, OSType name, Rect* rect,
+                                                 OSType aspect);

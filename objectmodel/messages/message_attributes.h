@@ -17,7 +17,7 @@ static_assert(sizeof(KMMessageAttributes) == 12 && alignof(KMMessageAttributes) 
 
 // The message gets them when it has none. They lie in the message: whoever receives it may replace its
 // parameters, so ask again afterwards.
-OSErr GetKMMsgAttributes(ComponentMessage message, KMMessageAttributes** attributes);
+[[nodiscard]] OSErr GetKMMsgAttributes(ComponentMessage message, KMMessageAttributes** attributes);
 
 // Sets the flag if the message is cancelable, or answers paramErr.
-OSErr cancel(ComponentMessage message, KMMessageAttributes::Flags flag);
+[[nodiscard]] OSErr cancel(ComponentMessage message, KMMessageAttributes::Flags flag);

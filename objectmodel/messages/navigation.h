@@ -10,9 +10,11 @@ struct ChildQuery {
   const char* name;
   std::uint32_t nameLength;
 };
-OSErr findChild(KMObjectToken* child, KMObjectToken object, const ChildQuery& query);
+[[nodiscard]] OSErr findChild(KMObjectToken* child, KMObjectToken object, const ChildQuery& query);
 
 // KMGetObjectProperty for whoever wants to know the type: '****' leaves the value as it is.
-OSErr getObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
-                        void* buffer, std::uint32_t bufferSize, OSType* actualType, std::uint32_t* actualSize,
-                        const ComponentMsgParam* parameters = nullptr, std::int32_t parameterCount = 0);
+[[nodiscard]] OSErr getObjectProperty(KMObjectToken object, OSType propertyClass, OSType property,
+                                      OSType type, void* buffer, std::uint32_t bufferSize, OSType* actualType,
+                                      std::uint32_t* actualSize,
+                                      const ComponentMsgParam* parameters = nullptr,
+                                      std::int32_t parameterCount = 0);

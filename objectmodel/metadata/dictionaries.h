@@ -6,4 +6,5 @@
 
 // Leaves a dictionary in the message: the value under each key, or with the property 'metx' a list of all
 // items, with all that is known of them.
-OSErr answerWithMetaDataDictionary(OSType property, ComponentMessage message, KMMetaDataContext metaData);
+[[nodiscard]] OSErr answerWithMetaDataDictionary(OSType property, ComponentMessage message,
+                                                 KMMetaDataContext metaData);

@@ -8,9 +8,10 @@ std::string readItemLocale(KMMetaDataContext metaData, KMMetaDataItem item);
 OSType readItemCode(KMMetaDataContext metaData, KMMetaDataItem item, OSType property);
 
 // Among items of the same key the user's languages decide, unless a locale is given.
-OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& request, KMMetaDataItem* item);
-OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
-                       const MetaDataValue& value);
+[[nodiscard]] OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& request,
+                                          KMMetaDataItem* item);
+[[nodiscard]] OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
+                                     const MetaDataValue& value);
 // Adds an item when there is none.
-OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
-                       const MetaDataValue& value);
+[[nodiscard]] OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
+                                     const MetaDataValue& value);

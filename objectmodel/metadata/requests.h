@@ -29,10 +29,11 @@ bool hasCodes(OSType keyFormat);
 
 // A property names an item, or a format in which the message has the key. `isSet`: to store a value.
 // One under a common key goes into the item that a question would find.
-OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet, MetaDataRequest* request);
+[[nodiscard]] OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet,
+                                        MetaDataRequest* request);
 // The parts of a request by themselves. One that the message lacks stays as it is.
-OSErr readStorageFormat(ComponentMessage message, OSType* storageFormat);
-OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request);
-OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale);
+[[nodiscard]] OSErr readStorageFormat(ComponentMessage message, OSType* storageFormat);
+[[nodiscard]] OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request);
+[[nodiscard]] OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale);
 
-OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value);
+[[nodiscard]] OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value);

@@ -3,6 +3,7 @@
 #include "editing/clipboard.h"
 #include "foundation/movies_error.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/events.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
@@ -55,7 +56,9 @@ OSErr select(KMOMovieObject& object, OSType, ComponentMessage message) {
   getTime(object, message, 'sels', &start);
   getTime(object, message, 'sele', &end);
   getTime(object, message, 'seld', &duration);
-  object.SetSelection(start, end, duration);  // times that are the wrong way round select nothing else
+  dropError(
+      "times that are the wrong way round select nothing else",
+      object.SetSelection(start, end, duration));  // times that are the wrong way round select nothing else
   return noErr;
 }
 

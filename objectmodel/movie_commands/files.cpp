@@ -3,6 +3,7 @@
 #include "foundation/data_references.h"
 #include "host/aliases.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_references.h"
@@ -40,9 +41,10 @@ bool operator==(const Place& one, const Place& other) {
 // Where the movie itself is stored: nothing that its pictures and sounds merely come from.
 OSErr findOwnPlace(Movie movie, Place* place) {
   constexpr OSErr movieHasNoDataRef = -2051;
-  GetMovieDefaultDataRef_priv(movie, place->dataRef.out(), &place->type);
+  dropError("none is no error", GetMovieDefaultDataRef_priv(movie, place->dataRef.out(), &place->type));
   if (Handle{place->dataRef}) return noErr;
-  GetMovieAnchorDataRef_priv(movie, place->dataRef.out(), &place->type, nullptr);
+  dropError("none is no error",
+            GetMovieAnchorDataRef_priv(movie, place->dataRef.out(), &place->type, nullptr));
   return Handle{place->dataRef} ? OSErr{noErr} : movieHasNoDataRef;
 }
 
@@ -57,7 +59,7 @@ bool holdsMediaData(Movie movie, const Place& place) {
   for (std::int32_t i = 1; i <= GetMovieTrackCount_priv(movie); ++i) {
     Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
     std::int16_t count = 0;
-    GetMediaDataRefCount_priv(media, &count);
+    dropError("0 without a media", GetMediaDataRefCount_priv(media, &count));
     for (std::int16_t index = 1; index <= count; ++index) {
       Place its;
       if (GetMediaDataRef_priv(media, index, its.dataRef.out(), &its.type, nullptr) == noErr &&
@@ -81,8 +83,8 @@ OSErr updateResource(Movie movie, const Place& place, std::int16_t id) {
   error = OpenMovieFile_priv(&file, &reference, readWrite);
   if (error != noErr) return error;
   error = UpdateMovieResource_priv(movie, reference, id, nullptr);
-  CloseMovieFile_priv(reference);
-  return error;
+  const OSErr closed = CloseMovieFile_priv(reference);
+  return error == noErr ? closed : error;
 }
 
 OSErr updateAt(const Place& place, Movie movie, ComponentMessage message) {

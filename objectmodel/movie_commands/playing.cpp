@@ -1,4 +1,5 @@
 // Playing a movie, and moving about in it.
+#include "host/drop_error.h"
 #include "host/grevel/ports.h"
 #include "movie/activation.h"
 #include "movie/movie.h"
@@ -40,7 +41,8 @@ OSErr step(KMOMovieObject& object, OSType id, ComponentMessage message) {
 }
 
 OSErr preroll(KMOMovieObject& object, OSType, ComponentMessage) {
-  PrerollMovie_priv(object.movie(), GetMovieTime_priv(object.movie(), nullptr), usualRate(object));
+  dropError("it plays all the same, a little later",
+            PrerollMovie_priv(object.movie(), GetMovieTime_priv(object.movie(), nullptr), usualRate(object)));
   return noErr;
 }
 OSErr idle(KMOMovieObject& object, OSType, ComponentMessage) {
@@ -65,18 +67,15 @@ OSErr draw(KMOMovieObject& object, OSType, ComponentMessage) {
   return noErr;
 }
 OSErr showPoster(KMOMovieObject& object, OSType, ComponentMessage) {
-  if (object.GetController()) object.Play(0);
-  object.GoToTime(GetMoviePosterTime_priv(object.movie()));
-  ShowMoviePoster_priv(object.movie());
-  return noErr;
+  if (object.GetController()) dropError("a handler may keep the movie as it is", object.Play(0));
+  const OSErr error = object.GoToTime(GetMoviePosterTime_priv(object.movie()));
+  if (error == noErr) ShowMoviePoster_priv(object.movie());
+  return error;
 }
 
 // ---- Places to go to
 
-OSErr goTo(KMOMovieObject& object, TimeValue time) {
-  object.GoToTime(time);
-  return noErr;
-}
+OSErr goTo(KMOMovieObject& object, TimeValue time) { return object.GoToTime(time); }
 
 struct Stretch {
   TimeValue start, duration;
@@ -108,7 +107,8 @@ OSErr goToPreviousSelectionPoint(KMOMovieObject& object, OSType, ComponentMessag
 }
 
 OSErr goToEnd(KMOMovieObject& object, OSType, ComponentMessage) {
-  if (!(object.controllerInfo() & (controllerIsLooping | controllerIsInPalindrome))) object.Play(0);
+  if (!(object.controllerInfo() & (controllerIsLooping | controllerIsInPalindrome)))
+    dropError("a handler may keep the movie as it is", object.Play(0));
   bool playsSelection = false;
   const OSErr error = object.MyMCDoAction(controllerGetPlaysSelection, &playsSelection);
   if (error != noErr) return error;

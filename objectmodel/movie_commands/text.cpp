@@ -1,6 +1,7 @@
 // Finding text in a movie.
 #include "dataobjects/message.h"
 #include "foundation/movies_error.h"
+#include "host/drop_error.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/text_search.h"
 #include "movie/movie.h"
@@ -28,7 +29,7 @@ OSErr getTrack(KMOMovieObject& object, ComponentMessage message, Track* track) {
 std::uint32_t getFlags(KMOMovieObject& object, ComponentMessage message) {
   constexpr std::uint32_t usesObjectFlags = 0x10, caseCounts = 0x2;
   std::uint32_t flags = object.findTextFlags | usesObjectFlags;
-  getParameter(message, 'flag', 'ui32', &flags);
+  dropError("it may be left out", getParameter(message, 'flag', 'ui32', &flags));
   const struct {
     OSType name;
     std::uint32_t flag;

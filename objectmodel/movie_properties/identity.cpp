@@ -45,7 +45,7 @@ OSErr getID(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 OSErr getName(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::string name;
-  GetPluginUserDataItem(object.movie(), "moviename", &name);
+  dropError("most movies have none", GetPluginUserDataItem(object.movie(), "moviename", &name));
   return setNameResult(message, nameFromStored(name));
 }
 OSErr setNameOrID(KMOMovieObject& object, OSType id, ComponentMessage message) {

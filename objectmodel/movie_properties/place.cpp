@@ -34,7 +34,7 @@ OSErr setPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
   Rect box = boxOf(object);
   const OSErr error = KMMessageSetLocationProperty(message, 'data', &box, id);
   if (error != noErr) return error;
-  SetMovieBox_priv(object.movie(), &box);
+  if (const OSErr failed = SetMovieBox_priv(object.movie(), &box)) return failed;
   object.TellMovieItHasBeenChanged(false);
   return noErr;
 }

@@ -100,7 +100,8 @@ OSErr getPlaying(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 OSErr setPlaying(KMOMovieObject& object, OSType, ComponentMessage message) {
   return change<bool>(message, 'bool', [&](bool plays) {
-    object.Play(plays ? GetMoviePreferredRate_priv(object.movie()) : 0);
+    dropError("a handler may keep the movie as it is",
+              object.Play(plays ? GetMoviePreferredRate_priv(object.movie()) : 0));
   });
 }
 

@@ -13,11 +13,13 @@ struct MovieProperty {
   OSErr (*set)(KMOMovieObject& object, OSType id, ComponentMessage message);
 };
 
-inline OSErr isReadOnly(KMOMovieObject&, OSType, ComponentMessage) { return propertyIsReadOnly; }
+[[nodiscard]] inline OSErr isReadOnly(KMOMovieObject&, OSType, ComponentMessage) {
+  return propertyIsReadOnly;
+}
 
 // Reads the new value of a property and hands it on, to something that may answer an error.
 template <typename T, typename Store>
-OSErr change(ComponentMessage message, OSType type, Store store) {
+[[nodiscard]] OSErr change(ComponentMessage message, OSType type, Store store) {
   T value{};
   const OSErr error = getParameter(message, 'data', type, &value);
   if (error != noErr) return error;

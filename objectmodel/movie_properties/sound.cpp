@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -95,9 +96,9 @@ void setTrebleOrBass(KMOMovieObject& object, OSType id, float value) {
     return true;
   });
   if (!hasChanged) return;
-  object.SendNotification(
-      id == 'bass' ? MovieNotification('audi', 'bass') : MovieNotification('audi', 'trbl'), {value});
-  KMSetMovieProperty_priv(object.movie(), 'auch', id, sizeof value, &value);
+  object.Tell(id == 'bass' ? MovieNotification('audi', 'bass') : MovieNotification('audi', 'trbl'), {value});
+  dropError("it is stored for the next time only",
+            KMSetMovieProperty_priv(object.movie(), 'auch', id, sizeof value, &value));
 }
 
 OSErr getTone(KMOMovieObject& object, OSType id, ComponentMessage message) {

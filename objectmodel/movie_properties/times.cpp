@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "editing/editing.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/arithmetic.h"
 #include "movie/controllers.h"
@@ -100,8 +101,8 @@ OSErr getFrameRate(KMOMovieObject& object, OSType id, ComponentMessage message) 
 OSErr getSize(KMOMovieObject& object, OSType, ComponentMessage message) {
   TimeRecord start = timeOfMovie(object.movie(), 0), length = timeOfMovie(object.movie(), 0);
   length.value = GetMovieDuration_priv(object.movie());
-  GetComponentMessageTimeParameter(message, 'strt', &start);
-  GetComponentMessageTimeParameter(message, 'endt', &length);
+  dropError("it may be left out", GetComponentMessageTimeParameter(message, 'strt', &start));
+  dropError("it may be left out", GetComponentMessageTimeParameter(message, 'endt', &length));
   std::int64_t size = 0;
   const OSErr error = GetMovieDataSize64_priv(object.movie(), static_cast<TimeValue>(start.value),
                                               static_cast<TimeValue>(length.value), &size);

@@ -9,8 +9,8 @@ class KMOChapterObject : public KMOGenericObject {
  public:
   KMOChapterObject(std::int32_t number, KMOMovieObject& movie);
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
 
  protected:
   const InterfaceDescription& description() const override;

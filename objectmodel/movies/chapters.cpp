@@ -1,5 +1,6 @@
 #include "objectmodel/movies/chapters.h"
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
 #include "host/pascal_text.h"
@@ -37,7 +38,8 @@ Owned<MRStringRef> nameInMovie(MRArrayRef chapters, TimeValue start) {
 
 Owned<MRArrayRef> chaptersOf(Movie movie) {
   Owned<MRArrayRef> all;
-  KMGetMovieProperty_priv(movie, 'chap', 'clst', sizeof(MRArrayRef), all.out(), nullptr);
+  dropError("NULL without chapters",
+            KMGetMovieProperty_priv(movie, 'chap', 'clst', sizeof(MRArrayRef), all.out(), nullptr));
   return all;
 }
 

@@ -18,8 +18,9 @@ struct MovieChapter {
 Owned<MRStringRef> GetChapterName(Movie movie, const MovieChapter& chapter);
 
 // paramErr without a controller, and when there is no such chapter.
-OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count);
-OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index, MovieChapter* chapter);
-OSErr FindTrackChapterByName(Movie movie, ComponentInstance controller, MRStringRef name,
-                             MovieChapter* chapter);
-OSErr FindCurrentChapter(Movie movie, ComponentInstance controller, MovieChapter* chapter);
+[[nodiscard]] OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count);
+[[nodiscard]] OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index,
+                                            MovieChapter* chapter);
+[[nodiscard]] OSErr FindTrackChapterByName(Movie movie, ComponentInstance controller, MRStringRef name,
+                                           MovieChapter* chapter);
+[[nodiscard]] OSErr FindCurrentChapter(Movie movie, ComponentInstance controller, MovieChapter* chapter);

@@ -3,6 +3,7 @@
 
 #include "foundation/movies_error.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/stored_names.h"
@@ -39,8 +40,7 @@ bool isOfKind(Movie movie, Track track, OSType kind) {
   if (kind == 0 || kind == '****') return true;
   if (kind == 'chap') return isChapterTrack(movie, track);
   Media media = GetTrackMedia_priv(track);
-  OSType type = 0;
-  GetMediaHandlerDescription_priv(media, &type, nullptr, nullptr);
+  const OSType type = mediaTypeOf(media);
   if (kind == 'vrtr') {
     return GetTrackEnabled_priv(track) &&
            (type == 'kmvr' || type == 'STpn' || track == KMVRGetKMVRTrack(movie, 1));
@@ -158,7 +158,7 @@ OSErr KMOMovieObject::ResolveAnyChild(KMObjectToken* child, const ChildKey& key)
     return ResolveController(child, rest);
   }
   std::int32_t chapters = 0;
-  CountMovieChapters(controller_, &chapters);
+  dropError("0 without chapters", CountMovieChapters(controller_, &chapters));
   if (rest.value <= chapters) return ResolveChapter(child, rest);
   rest.value -= chapters;
   return world_ ? ResolveNode(child, rest) : noSuchObject;

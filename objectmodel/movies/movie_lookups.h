@@ -24,9 +24,9 @@ std::optional<std::int16_t> GetMovieLanguage(Movie movie);
 
 // Where the movie's data lies: what it was made with, or else where it came from, or else its first media's.
 // The caller owns it. -2051 when there is none.
-OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type);
+[[nodiscard]] OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type);
 // As the data handler says, or else as the importer for this kind of data.
-OSErr GetMovieMIMEType(Movie movie, Str255 type);
+[[nodiscard]] OSErr GetMovieMIMEType(Movie movie, Str255 type);
 
 // The movie's time scale and no time base.
 TimeRecord timeOfMovie(Movie movie, TimeValue value);

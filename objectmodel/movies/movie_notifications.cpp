@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "kinemo/movie_status.h"
 #include "movie/load_state.h"
@@ -180,8 +181,8 @@ OSErr KMOMovieObject::rateChanged(Fixed rate) {
   const Guard guard(&rateDidChange_);
   if (!guard) return noErr;
   const OSErr result = SendNotification({'stat', 'ratd'}, {rate});
-  if (rate == 0) SendNotification({'stat', 'paus'});
-  if (old == 0) SendNotification({'stat', 'play'});
+  if (rate == 0) Tell({'stat', 'paus'});
+  if (old == 0) Tell({'stat', 'play'});
   return result;
 }
 
@@ -197,7 +198,7 @@ OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
 OSErr KMOMovieObject::movieEdited() {
   const OSErr result = SendNotification({'stat', 'edit'});
   const TimeValue duration = GetMovieDuration_priv(movie_);
-  if (std::exchange(lastDuration_, duration) != duration) SendNotification({'stat', 'dura'});
+  if (std::exchange(lastDuration_, duration) != duration) Tell({'stat', 'dura'});
   return result;
 }
 
@@ -212,16 +213,16 @@ void KMOMovieObject::MoviePropertyChangeCallback(Word notifier, OSType, OSType p
   bool isMute = false;
   switch (property) {
     case 'gain':
-      GetMovieAudioGain_priv(movie, &value, 0);
-      self.SendNotification({'audi', 'cvol'}, {value});
+      dropError("the usual value stays", GetMovieAudioGain_priv(movie, &value, 0));
+      self.Tell({'audi', 'cvol'}, {value});
       break;
     case 'mute':
-      GetMovieAudioMute_priv(movie, &isMute, 0);
-      self.SendNotification({'audi', 'mute'}, {isMute});
+      dropError("the usual value stays", GetMovieAudioMute_priv(movie, &isMute, 0));
+      self.Tell({'audi', 'mute'}, {isMute});
       break;
     case 'bala':
-      GetMovieAudioBalance_priv(movie, &value, 0);
-      self.SendNotification({'audi', 'bals'}, {value});
+      dropError("the usual value stays", GetMovieAudioBalance_priv(movie, &value, 0));
+      self.Tell({'audi', 'bals'}, {value});
       break;
     default:
       break;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/system.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_properties.h"
@@ -37,11 +38,13 @@ bool hasPanoramas() {
 OSErr KMOMovieObject::SetupForNewMovie(Movie movie) {
   ForgetOldMovie();
   if (GetToken() == noObject) return invalidObject;
-  KMSetMoviePrivateInfo_priv('omgr', movie, static_cast<std::uint32_t>(token()));
+  dropError("the movie is found by its controller then",
+            KMSetMoviePrivateInfo_priv('omgr', movie, static_cast<std::uint32_t>(token())));
   movie_ = movie;
   GetController();
   for (const OSType property : audioProperties) {
-    KMAddMoviePropertyListener_priv(movie, 'audi', property, MoviePropertyChangeCallback, this);
+    dropError("without it changes are heard late",
+              KMAddMoviePropertyListener_priv(movie, 'audi', property, MoviePropertyChangeCallback, this));
   }
   return noErr;
 }
@@ -59,7 +62,9 @@ void KMOMovieObject::ForgetOldMovie() {
     KMOKinemoObject* root = nullptr;
     const auto other = GetKinemoObject(&root) == noErr ? root->findMovieObject(movie_) : nullptr;
     const bool isKnown = other && other.get() != this;
-    KMSetMoviePrivateInfo_priv('omgr', movie_, isKnown ? static_cast<std::uint32_t>(other->token()) : 0);
+    dropError(
+        "it is a note for the next object only",
+        KMSetMoviePrivateInfo_priv('omgr', movie_, isKnown ? static_cast<std::uint32_t>(other->token()) : 0));
   }
   ForgetOldController();
   statusText.clear();
@@ -160,13 +165,13 @@ OSErr KMOMovieObject::GoToTime(TimeValue time) { return GoToTime(timeOfMovie(mov
 std::int16_t KMOMovieObject::GetOurMovieVolume() {
   if (!GetController()) return movie_ ? GetMovieVolume_priv(movie_) : std::int16_t{0};
   std::int16_t volume = 0;
-  MyMCDoAction(controllerGetVolume, &volume);
+  dropError("the controller changes nothing then", MyMCDoAction(controllerGetVolume, &volume));
   return volume;
 }
 
 void KMOMovieObject::SetOurMovieVolume(std::int16_t volume) {
   if (GetController()) {
-    MyMCDoAction(controllerSetVolume, volume);
+    dropError("the controller changes nothing then", MyMCDoAction(controllerSetVolume, volume));
   } else if (movie_) {
     SetMovieVolume_priv(movie_, volume);
   }
@@ -211,7 +216,7 @@ void KMOMovieObject::SetMovieChanged(bool changed) {
 void KMOMovieObject::TellMovieItHasBeenChanged(bool isEdited) {
   ComponentInstance controller = GetController();
   if (!controller) return;
-  if (isEdited) MyMCDoAction(controllerMovieEdited, 0);
+  if (isEdited) dropError("the controller changes nothing then", MyMCDoAction(controllerMovieEdited, 0));
   MCMovieChanged(controller, movie_);
 }
 

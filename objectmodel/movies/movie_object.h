@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "foundation/atoms.h"
+#include "host/drop_error.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/panoramas.h"
 #include "objectmodel/movies/movie_states.h"
@@ -35,7 +36,7 @@ class KMOMovieObject : public KMOGenericObject {
   ~KMOMovieObject() override { ForgetOldMovie(); }
 
   // A movie that it had is let go of first.
-  OSErr SetupForNewMovie(Movie movie);
+  [[nodiscard]] OSErr SetupForNewMovie(Movie movie);
   void ForgetOldMovie();
 
   Movie movie() const { return movie_; }
@@ -47,13 +48,13 @@ class KMOMovieObject : public KMOGenericObject {
   KMAtomContainer GetVRWorld();
 
   // noMovieController without one. What the controller answers beyond an error counts as success.
-  OSErr MyMCDoAction(ControllerAction action, Word parameter);
+  [[nodiscard]] OSErr MyMCDoAction(ControllerAction action, Word parameter);
 
   Fixed MyGetMovieRate();
-  OSErr Play(Fixed rate);
+  [[nodiscard]] OSErr Play(Fixed rate);
   bool IsPlaying();
-  OSErr GoToTime(const TimeRecord& time);
-  OSErr GoToTime(TimeValue time);
+  [[nodiscard]] OSErr GoToTime(const TimeRecord& time);
+  [[nodiscard]] OSErr GoToTime(TimeValue time);
   std::int16_t GetOurMovieVolume();
   void SetOurMovieVolume(std::int16_t volume);
 
@@ -67,19 +68,24 @@ class KMOMovieObject : public KMOGenericObject {
   // What is not given stays, but a new start or end moves the other one along where it would come to lie
   // behind it. A duration counts from the start, also from one that is set after it. paramErr when what is
   // given lies the wrong way round.
-  OSErr SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
-                     std::optional<TimeValue> duration);
+  [[nodiscard]] OSErr SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                                   std::optional<TimeValue> duration);
 
   // The pictures in a second, as the movie expects ('frte') or as it runs ('rrte').
-  OSErr GetFrameRate(OSType property, Fixed* rate) const;
-  OSErr GetMovieID(std::uint32_t* id) const;
+  [[nodiscard]] OSErr GetFrameRate(OSType property, Fixed* rate) const;
+  [[nodiscard]] OSErr GetMovieID(std::uint32_t* id) const;
 
-  OSErr SendNotification(MovieNotification notification, std::initializer_list<ToldValue> values = {}) {
+  [[nodiscard]] OSErr SendNotification(MovieNotification notification,
+                                       std::initializer_list<ToldValue> values = {}) {
     return KMOGenericObject::SendNotification(notification, values);
+  }
+  // Of what has happened already: nobody can keep it from happening.
+  void Tell(MovieNotification notification, std::initializer_list<ToldValue> values = {}) {
+    dropError("it has happened", SendNotification(notification, values));
   }
 
   // The object of a track, and the track of an object, or NULL.
-  OSErr tokenOf(Track track, KMObjectToken* token);
+  [[nodiscard]] OSErr tokenOf(Track track, KMObjectToken* token);
   Track trackOf(KMObjectToken token);
 
   // What clients have set, and what the controller last said of its doings.
@@ -88,12 +94,12 @@ class KMOMovieObject : public KMOGenericObject {
   std::string statusText;
   std::int16_t statusCode = 0;
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SendCommand(OSType command, ComponentMessage message) override;
-  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
-  OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
-  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SendCommand(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  [[nodiscard]] OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
+  [[nodiscard]] OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
   const InterfaceDescription& description() const override;
@@ -103,11 +109,11 @@ class KMOMovieObject : public KMOGenericObject {
   void SetupForNewController(ComponentInstance controller);
   void ForgetOldController();
 
-  OSErr ResolveTrack(KMObjectToken* child, const ChildKey& key);
-  OSErr ResolveController(KMObjectToken* child, const ChildKey& key);
-  OSErr ResolveChapter(KMObjectToken* child, const ChildKey& key);
-  OSErr ResolveNode(KMObjectToken* child, const ChildKey& key);
-  OSErr ResolveAnyChild(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveTrack(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveController(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveChapter(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveNode(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] OSErr ResolveAnyChild(KMObjectToken* child, const ChildKey& key);
 
   // ---- Notifications
   static ComponentResult PreControllerNotificationFilter(Word controller, Word action, Word parameter,
@@ -115,13 +121,13 @@ class KMOMovieObject : public KMOGenericObject {
   static ComponentResult PostControllerNotificationFilter(Word controller, Word action, Word parameter,
                                                           Word flags, Word outFlags, Word object);
   static void MoviePropertyChangeCallback(Word movie, OSType propertyClass, OSType property, Word object);
-  OSErr announceAction(ControllerAction action, Word parameter);
-  OSErr reportAction(ControllerAction action, Word parameter);
-  OSErr showStatus(const ControllerStatus& status);
+  [[nodiscard]] OSErr announceAction(ControllerAction action, Word parameter);
+  [[nodiscard]] OSErr reportAction(ControllerAction action, Word parameter);
+  [[nodiscard]] OSErr showStatus(const ControllerStatus& status);
   void answerQuery(const ControllerMovieQuery& query);
-  OSErr rateChanged(Fixed rate);
-  OSErr timeChanged(const TimeRecord& time);
-  OSErr movieEdited();
+  [[nodiscard]] OSErr rateChanged(Fixed rate);
+  [[nodiscard]] OSErr timeChanged(const TimeRecord& time);
+  [[nodiscard]] OSErr movieEdited();
 
   Movie movie_ = nullptr;
   ComponentInstance controller_ = nullptr;
@@ -142,4 +148,4 @@ class KMOMovieObject : public KMOGenericObject {
 };
 
 // The movie of an object; paramErr when it is no movie.
-OSErr getMovieOfObject(KMObjectToken object, Movie* movie);
+[[nodiscard]] OSErr getMovieOfObject(KMObjectToken object, Movie* movie);

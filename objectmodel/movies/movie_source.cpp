@@ -5,6 +5,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "kinemo/calls/data_handler.h"
@@ -90,7 +91,7 @@ OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type) {
   for (std::int32_t i = 1; i <= tracks; ++i) {
     Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
     std::int16_t count = 0;
-    GetMediaDataRefCount_priv(media, &count);
+    dropError("0 without a media", GetMediaDataRefCount_priv(media, &count));
     for (std::int16_t index = 1; index <= count; ++index) {
       if (GetMediaDataRef_priv(media, index, dataRef, type, nullptr) == noErr && *dataRef) return noErr;
     }

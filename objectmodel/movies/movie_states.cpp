@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "kinemo/movie_status.h"
 #include "movie/load_state.h"
 #include "movie/movie_time.h"
@@ -143,14 +144,14 @@ void MovieStates::checkLoading() {
   Movie movie = object_.movie();
   CheckMovieLoadState(GetMovieLoadState_priv(movie));
   TimeValue loaded = 0;
-  GetMaxLoadedTimeInMovie_priv(movie, &loaded);
+  dropError("0 until something is known", GetMaxLoadedTimeInMovie_priv(movie, &loaded));
   if (std::exchange(lastLoadedTime_, loaded) != loaded) {
     isStalled_ = false;
-    object_.SendNotification({'dsta', 'down'});
+    object_.Tell({'dsta', 'down'});
     lastProgress_ = now;
   } else if (!isStalled_ && now - lastProgress_ > ticksUntilStall) {
     isStalled_ = true;
-    object_.SendNotification({'dsta', 'stal'});
+    object_.Tell({'dsta', 'stal'});
   }
   nextCheck_ = now + ticksBetweenChecks;
 }

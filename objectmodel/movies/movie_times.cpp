@@ -1,6 +1,7 @@
 #include "objectmodel/movies/movie_times.h"
 
 #include "dataobjects/parameters.h"
+#include "host/drop_error.h"
 #include "kinemo/times.h"
 #include "movie/controllers.h"
 #include "movie/movie.h"
@@ -20,7 +21,7 @@ TimeScale rootTimeScale(Movie movie) {
 
 bool isAboutRoot(ComponentMessage message) {
   bool isRoot = false;
-  getParameter(message, 'root', 'bool', &isRoot);
+  dropError("it may be left out", getParameter(message, 'root', 'bool', &isRoot));
   return isRoot;
 }
 

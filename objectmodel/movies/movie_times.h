@@ -9,8 +9,8 @@ void ConvertTimeToRootTimeScale(Movie movie, TimeRecord* time);
 void ConvertTimeFromRootTimeScale(Movie movie, TimeRecord* time);
 
 // A time, or a plain number, in the scale that the record has. It stays as it was after an error.
-OSErr GetComponentMessageTimeParameter(ComponentMessage message, OSType name, TimeRecord* time);
+[[nodiscard]] OSErr GetComponentMessageTimeParameter(ComponentMessage message, OSType name, TimeRecord* time);
 
 // The parameter 'root' says that the times of a message are those of the outermost movie.
-OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue time);
-OSErr getTimeParameter(Movie movie, ComponentMessage message, OSType name, TimeRecord* time);
+[[nodiscard]] OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue time);
+[[nodiscard]] OSErr getTimeParameter(Movie movie, ComponentMessage message, OSType name, TimeRecord* time);

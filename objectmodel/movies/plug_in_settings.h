@@ -8,6 +8,6 @@
 
 // The value without the blanks and quotes around it. Capitals do not count, and a key that begins with the
 // one that is wanted is one too. An item that is not there leaves an empty value and is no error.
-OSErr GetPluginUserDataItem(Movie movie, std::string_view key, std::string* value);
+[[nodiscard]] OSErr GetPluginUserDataItem(Movie movie, std::string_view key, std::string* value);
 // Replaces the item of that key.
-OSErr SetPluginUserDataItem(Movie movie, std::string_view key, std::string_view value);
+[[nodiscard]] OSErr SetPluginUserDataItem(Movie movie, std::string_view key, std::string_view value);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "kinemo/time_bases.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -36,7 +37,7 @@ void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
 
 // A busy program hears late of a change, and the movie may have passed some since.
 void KMMovieTimedCallbacks::rateChanged() {
-  AllocateCallbacks();
+  dropError("it is tried again with the next change", AllocateCallbacks());
   const Fixed rate = GetMovieRate_priv(object_.movie());
   TimeValue from = lastChange();
   const bool goesOn = told_.time != -1 && from != -1 && (told_.rate > 0) == (rate > 0);
@@ -45,7 +46,7 @@ void KMMovieTimedCallbacks::rateChanged() {
 }
 
 void KMMovieTimedCallbacks::timeJumped() {
-  AllocateCallbacks();
+  dropError("it is tried again with the next change", AllocateCallbacks());
   // What was reached right before, as the end of a loop is, still waits to be told.
   if (next_.time != -1 && recordOf(next_.callBack)->has(callBackHasFired)) {
     CancelCallBack_priv(next_.callBack);
@@ -90,8 +91,10 @@ OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
     if (!*c.callBack) return memFullErr;
   }
   // An error says that they are armed already.
-  CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::rateChanged>, this, 0, 0, 0);
-  CallMeWhen_priv(timeJump_, call<&KMMovieTimedCallbacks::timeJumped>, this, 0, 0, 0);
+  dropError("an error says that it is armed already",
+            CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::rateChanged>, this, 0, 0, 0));
+  dropError("an error says that it is armed already",
+            CallMeWhen_priv(timeJump_, call<&KMMovieTimedCallbacks::timeJumped>, this, 0, 0, 0));
   return noErr;
 }
 
@@ -113,9 +116,10 @@ void KMMovieTimedCallbacks::set(TimeValue time, Fixed rate) {
   if (next_.time != -1) CancelCallBack_priv(next_.callBack);
   next_.time = time;
   if (time == -1) return;
-  CallMeWhen_priv(next_.callBack, call<&KMMovieTimedCallbacks::timeReached>, this,
-                  rate > 0 ? callBackForward : callBackBackward, time,
-                  GetMovieTimeScale_priv(object_.movie()));
+  dropError("an error says that it is armed already",
+            CallMeWhen_priv(next_.callBack, call<&KMMovieTimedCallbacks::timeReached>, this,
+                            rate > 0 ? callBackForward : callBackBackward, time,
+                            GetMovieTimeScale_priv(object_.movie())));
 }
 
 void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
@@ -148,12 +152,13 @@ bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
   told_ = {time, GetMovieRate_priv(object_.movie())};
   bool isPaused = false;
   for (const Entry& entry : due) {
-    if (entry.pauses && !std::exchange(isPaused, true)) object_.Play(0);
+    if (entry.pauses && !std::exchange(isPaused, true))
+      dropError("a handler may keep the movie as it is", object_.Play(0));
     MRStringRef info = entry.info;
     if (info) {
-      object_.SendNotification({'time', 'tmcb'}, {entry.time, info});
+      object_.Tell({'time', 'tmcb'}, {entry.time, info});
     } else {
-      object_.SendNotification({'time', 'tmcb'}, {entry.time});
+      object_.Tell({'time', 'tmcb'}, {entry.time});
     }
   }
   return isPaused;

@@ -19,11 +19,11 @@ class KMMovieTimedCallbacks {
   void Finalize();
 
   // In the movie's time scale. `info` goes with the notification and may be NULL.
-  OSErr AddCallbackTime(TimeValue time, bool pauses, MRStringRef info);
+  [[nodiscard]] OSErr AddCallbackTime(TimeValue time, bool pauses, MRStringRef info);
   // One of that time and that information; those that do not pause first.
   void RemoveCallbackTime(TimeValue time, MRStringRef info);
   // Numbers. paramErr for anything else: what stands before it is there then.
-  OSErr SetCallbackTimes(MRArrayRef times);
+  [[nodiscard]] OSErr SetCallbackTimes(MRArrayRef times);
   Owned<MRMutableArrayRef> GetCallbackTimes() const;
 
  private:
@@ -39,7 +39,7 @@ class KMMovieTimedCallbacks {
   void timeJumped();
   void timeReached();
 
-  OSErr AllocateCallbacks();
+  [[nodiscard]] OSErr AllocateCallbacks();
   // Where the rate or the time changed last; -1 when that is not known.
   TimeValue lastChange() const;
   // `told`: the time up to which all were told; -1: now.

@@ -14,12 +14,12 @@ class KMONodeObject : public KMOGenericObject {
 
   std::uint32_t id() const { return id_; }
   // The panorama, while the movie is open, and what it tells about the node.
-  OSErr getInfo(KMVRInstance* panorama, OwnedContainer* info) const;
+  [[nodiscard]] OSErr getInfo(KMVRInstance* panorama, OwnedContainer* info) const;
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
-  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  [[nodiscard]] OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
   const InterfaceDescription& description() const override;
@@ -35,15 +35,15 @@ class KMOHotSpotObject : public KMOGenericObject {
  public:
   KMOHotSpotObject(std::int32_t number, KMONodeObject& node);
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SendCommand(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SendCommand(OSType command, ComponentMessage message) override;
 
  protected:
   const InterfaceDescription& description() const override;
 
  private:
-  OSErr getInfo(KMVRInstance* panorama, OwnedContainer* info, HotSpot* hotSpot) const;
+  [[nodiscard]] OSErr getInfo(KMVRInstance* panorama, OwnedContainer* info, HotSpot* hotSpot) const;
 
   std::int32_t number_;  // from 1
   std::weak_ptr<KMOGenericObject> node_;

@@ -3,6 +3,7 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/text.h"
@@ -26,7 +27,7 @@ OSErr SetKMPrefsInfo(OSType type, std::int32_t size, const void* value) {
 
 std::uint16_t GetKMLanguage() {
   Big<std::uint16_t> language = anyLanguage;
-  getPreference('lang', &language);
+  dropError("the usual value stays without one", getPreference('lang', &language));
   return language;
 }
 OSErr SetKMLanguage(std::uint16_t language) { return setPreference('lang', Big<std::uint16_t>(language)); }

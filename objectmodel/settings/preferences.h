@@ -6,23 +6,23 @@
 inline constexpr std::uint16_t anyLanguage = 32767;
 
 // One preference, byte for byte. paramErr when it is not there or has another size; the value stays then.
-OSErr GetKMPrefsInfo(OSType type, std::int32_t size, void* value);
-OSErr SetKMPrefsInfo(OSType type, std::int32_t size, const void* value);
+[[nodiscard]] OSErr GetKMPrefsInfo(OSType type, std::int32_t size, void* value);
+[[nodiscard]] OSErr SetKMPrefsInfo(OSType type, std::int32_t size, const void* value);
 
 template <typename T>
-OSErr getPreference(OSType type, T* value) {
+[[nodiscard]] OSErr getPreference(OSType type, T* value) {
   return GetKMPrefsInfo(type, sizeof *value, value);
 }
 template <typename T>
-OSErr setPreference(OSType type, const T& value) {
+[[nodiscard]] OSErr setPreference(OSType type, const T& value) {
   return SetKMPrefsInfo(type, sizeof value, &value);
 }
 
 std::uint16_t GetKMLanguage();  // a classic language code; anyLanguage when the user has chosen none
-OSErr SetKMLanguage(std::uint16_t language);
+[[nodiscard]] OSErr SetKMLanguage(std::uint16_t language);
 
 // The classic code of a language by its English name; capitals do not count. paramErr when there is none.
-OSErr GetLanguageNumFromName(ConstStr255Param name, std::int32_t* language);
+[[nodiscard]] OSErr GetLanguageNumFromName(ConstStr255Param name, std::int32_t* language);
 
 // How playing begins while data still arrives.
 struct FastStartPreference {

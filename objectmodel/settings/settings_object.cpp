@@ -3,6 +3,7 @@
 #include "dataobjects/message.h"
 #include "foundation/access_keys.h"
 #include "foundation/atoms.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/streaming_preferences.h"
 #include "objectmodel/settings/preferences.h"
@@ -121,7 +122,7 @@ OSErr change(ComponentMessage message, OSType type, Store store) {
 template <typename Change>
 OSErr changeFastStart(Change change) {
   FastStartPreference preference{};
-  getPreference('fsbw', &preference);
+  dropError("the usual value stays without one", getPreference('fsbw', &preference));
   change(preference);
   return setPreference('fsbw', preference);
 }
@@ -163,7 +164,7 @@ OSErr KMOSettingsObject::GetProperty(OSType propertyClass, OSType property, Comp
     case 'dspo':
     case 'dspe': {
       FastStartPreference preference{};
-      getPreference('fsbw', &preference);
+      dropError("the usual value stays without one", getPreference('fsbw', &preference));
       if (property == 'dspe') return setResult(message, 'bool', preference.isOn != 0);
       return setResult(message, 'ui32', preference.quality / 100);
     }

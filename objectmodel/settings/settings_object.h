@@ -7,9 +7,9 @@ class KMOSettingsObject : public KMOGenericObject {
  public:
   KMOSettingsObject() : KMOGenericObject('pref', rootObject) {}
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
-  OSErr SendCommand(OSType command, ComponentMessage message) override;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  [[nodiscard]] OSErr SendCommand(OSType command, ComponentMessage message) override;
 
  protected:
   const InterfaceDescription& description() const override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 
@@ -48,7 +49,7 @@ OSErr KMOComponentBackedObject::SendCommand(OSType command, ComponentMessage mes
 
 void KMOComponentBackedObject::componentChanged() {
   ++changes_;
-  SendNotification(interfaceChanged);
+  dropError("it has happened", SendNotification(interfaceChanged));
 }
 
 std::vector<ComponentPropertyInfo> KMOComponentBackedObject::GetPropertiesArray() const {

@@ -12,17 +12,17 @@ class KMOComponentBackedObject : public KMOGenericObject {
  public:
   using KMOGenericObject::KMOGenericObject;
 
-  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) final;
-  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) final;
-  OSErr SendCommand(OSType command, ComponentMessage message) final;
+  [[nodiscard]] OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) final;
+  [[nodiscard]] OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) final;
+  [[nodiscard]] OSErr SendCommand(OSType command, ComponentMessage message) final;
 
  protected:
   // The instance, which may be opened for this; NULL when there is none.
   virtual ComponentInstance component() = 0;
   // What the object knows itself; noSuchProperty and unknownCommand for anything else.
-  virtual OSErr getOwnProperty(OSType property, ComponentMessage message) = 0;
-  virtual OSErr setOwnProperty(OSType property, ComponentMessage message) = 0;
-  virtual OSErr carryOut(OSType command, ComponentMessage message) = 0;
+  [[nodiscard]] virtual OSErr getOwnProperty(OSType property, ComponentMessage message) = 0;
+  [[nodiscard]] virtual OSErr setOwnProperty(OSType property, ComponentMessage message) = 0;
+  [[nodiscard]] virtual OSErr carryOut(OSType command, ComponentMessage message) = 0;
 
   // For whoever has set another component: tells the handlers that the object can do other things now.
   void componentChanged();

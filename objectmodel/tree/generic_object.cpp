@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/stored_names.h"
 #include "kinemo/object_navigation.h"
@@ -38,7 +39,8 @@ void KMOGenericObject::DisposeObjectToken() {
 
 KMObjectToken KMOGenericObject::GetToken() {
   KMOKinemoObject* root = nullptr;
-  if (token_ == noObject && GetKinemoObject(&root) == noErr) AllocateObjectToken(&root->tokens());
+  if (token_ == noObject && GetKinemoObject(&root) == noErr)
+    dropError("the token stays 0 then", AllocateObjectToken(&root->tokens()));
   return token_;
 }
 
@@ -91,14 +93,14 @@ OSErr KMOGenericObject::answerAboutChildren(ComponentMessage message, OSType id)
     case 'rele':
       return ResolveChildObject(message, id);
     case 'cont':
-      getParameter(message, 'clas', 'code', &childClass);
-      getParameter(message, 'modi', 'code', &subclass);
+      dropError("it may be left out", getParameter(message, 'clas', 'code', &childClass));
+      dropError("it may be left out", getParameter(message, 'modi', 'code', &subclass));
       return CountChildren(message, childClass, subclass);
     case 'brth':
-      getParameter(message, 'clas', 'code', &childClass);
+      dropError("it may be left out", getParameter(message, 'clas', 'code', &childClass));
       return CreateChildObject(message, childClass);
     case 'deth':
-      getParameter(message, 'reft', 'mobj', &child);
+      dropError("it may be left out", getParameter(message, 'reft', 'mobj', &child));
       return DeleteChildObject(message, child);
     default:
       return paramErr;
@@ -143,8 +145,8 @@ OSErr KMOGenericObject::resolveSibling(KMObjectToken* sibling, KMObjectToken chi
 OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form) {
   ChildKey key{};
   key.form = form;
-  getParameter(message, 'clas', 'code', &key.childClass);
-  getParameter(message, 'modi', 'code', &key.subclass);
+  dropError("it may be left out", getParameter(message, 'clas', 'code', &key.childClass));
+  dropError("it may be left out", getParameter(message, 'modi', 'code', &key.subclass));
   KMObjectToken child = noObject;
   OSErr error = noErr;
   switch (form) {

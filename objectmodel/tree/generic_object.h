@@ -52,21 +52,21 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
 
   // Tells the handlers what happened, with the values of its parameters in their order. Those at the end may
   // be missing. userCanceledErr when a handler prevents what is about to happen.
-  OSErr SendNotification(const KMNotificationDescription& notification,
-                         std::initializer_list<ToldValue> values = {});
+  [[nodiscard]] OSErr SendNotification(const KMNotificationDescription& notification,
+                                       std::initializer_list<ToldValue> values = {});
 
   // All properties, also those that every object has.
   std::vector<ComponentPropertyInfo> CopyObjectPropertiesMetaData() const;
 
   // The answers to messages. Those that get the message put their result into it.
-  virtual OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message);
-  virtual OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message);
-  virtual OSErr SendCommand(OSType command, ComponentMessage message);
-  virtual OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass);
-  virtual OSErr CreateChildObject(ComponentMessage message, OSType childClass);
-  virtual OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child);
-  virtual OSErr ResolveChildObject(ComponentMessage message, OSType form);
-  virtual OSErr ResolveChild(KMObjectToken* child, const ChildKey& key);
+  [[nodiscard]] virtual OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message);
+  [[nodiscard]] virtual OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message);
+  [[nodiscard]] virtual OSErr SendCommand(OSType command, ComponentMessage message);
+  [[nodiscard]] virtual OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass);
+  [[nodiscard]] virtual OSErr CreateChildObject(ComponentMessage message, OSType childClass);
+  [[nodiscard]] virtual OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child);
+  [[nodiscard]] virtual OSErr ResolveChildObject(ComponentMessage message, OSType form);
+  [[nodiscard]] virtual OSErr ResolveChild(KMObjectToken* child, const ChildKey& key);
 
  protected:
   // What the class says of itself, made once.
@@ -83,16 +83,16 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   virtual std::uint32_t InterfaceCacheFlags() const { return 0; }
   virtual std::uint32_t InterfaceVersion() const { return 0x04000000; }
 
-  OSErr AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested = noObject);
+  [[nodiscard]] OSErr AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested = noObject);
 
  private:
   static std::int32_t DispatchKMMsg(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
                                     Word object);
   OSErr answer(ComponentMessage message, OSType messageClass, OSType id);
-  OSErr answerAboutChildren(ComponentMessage message, OSType id);
-  OSErr resolveSibling(KMObjectToken* sibling, KMObjectToken child, int step);
-  OSErr answerAboutProperty(ComponentMessage message, OSType id);
-  OSErr getInterface(ComponentMessage message, MRStringRef kind) const;
+  [[nodiscard]] OSErr answerAboutChildren(ComponentMessage message, OSType id);
+  [[nodiscard]] OSErr resolveSibling(KMObjectToken* sibling, KMObjectToken child, int step);
+  [[nodiscard]] OSErr answerAboutProperty(ComponentMessage message, OSType id);
+  [[nodiscard]] OSErr getInterface(ComponentMessage message, MRStringRef kind) const;
 
   OSType objectClass_;
   KMObjectToken parent_, token_ = noObject;

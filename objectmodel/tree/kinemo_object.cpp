@@ -6,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
 #include "host/stored_names.h"
@@ -323,7 +324,7 @@ OSErr KMOKinemoObject::GetProperty(OSType propertyClass, OSType property, Compon
   switch (property) {
     case 'exps': {
       bool complete = false;
-      getParameter(message, 'comp', 'bool', &complete);
+      dropError("it may be left out", getParameter(message, 'comp', 'bool', &complete));
       Owned<MRDictionaryRef> list;
       error = KMBuildListOfExportComponents(nullptr, nullptr, 0, complete, list.out());
       return error == noErr ? setResult(message, 'mrdr', list) : error;
@@ -332,8 +333,8 @@ OSErr KMOKinemoObject::GetProperty(OSType propertyClass, OSType property, Compon
       ComponentDescription wanted{0, 0, 0, 0, componentIsMissingSoftware};
       error = getParameter(message, 'type', 'code', &wanted.type);
       if (error != noErr) return error;
-      getParameter(message, 'subt', 'code', &wanted.subtype);
-      getParameter(message, 'manf', 'code', &wanted.manufacturer);
+      dropError("it may be left out", getParameter(message, 'subt', 'code', &wanted.subtype));
+      dropError("it may be left out", getParameter(message, 'manf', 'code', &wanted.manufacturer));
       Component component = FindNextComponent(nullptr, &wanted);
       return setResult(message, 'ui32', component ? GetComponentVersion(component) : std::uint32_t{0});
     }

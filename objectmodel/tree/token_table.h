@@ -65,19 +65,21 @@ class KMObjectTokenTable {
 
   ObjectRecord find(KMObjectToken token) const;  // NULL when there is none
 
-  OSErr RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner, const ObjectDescription& description);
+  [[nodiscard]] OSErr RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner,
+                                    const ObjectDescription& description);
   // Chooses the token.
-  OSErr NewToken(KMObjectToken* token, KMObjectPrivateRef* owner, const ObjectDescription& description);
+  [[nodiscard]] OSErr NewToken(KMObjectToken* token, KMObjectPrivateRef* owner,
+                               const ObjectDescription& description);
   // Whatever a component goes by leads to one token.
-  OSErr NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner, KMObjectToken parent,
-                             ComponentInstance component, const ComponentInstance* aliases,
-                             std::int32_t aliasCount);
+  [[nodiscard]] OSErr NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner,
+                                           KMObjectToken parent, ComponentInstance component,
+                                           const ComponentInstance* aliases, std::int32_t aliasCount);
 
-  OSErr InvalidateToken(KMObjectPrivateRef owner);
+  [[nodiscard]] OSErr InvalidateToken(KMObjectPrivateRef owner);
   // All objects below this one, but not the object itself.
   void invalidateBelow(KMObjectToken token);
 
-  OSErr removeHandler(KMMessageHandlerRef handler);
+  [[nodiscard]] OSErr removeHandler(KMMessageHandlerRef handler);
 
   // An owner's reference is the token under the mask, which is odd: the two are never equal.
   KMObjectToken tokenOf(KMObjectPrivateRef owner) const;
@@ -89,8 +91,10 @@ class KMObjectTokenTable {
 
   // These are called under the lock.
   ObjectRecord get(KMObjectToken token) const;
-  OSErr add(KMObjectToken token, KMObjectPrivateRef* owner, const ObjectDescription& description);
-  OSErr addNew(KMObjectToken* token, KMObjectPrivateRef* owner, const ObjectDescription& description);
+  [[nodiscard]] OSErr add(KMObjectToken token, KMObjectPrivateRef* owner,
+                          const ObjectDescription& description);
+  [[nodiscard]] OSErr addNew(KMObjectToken* token, KMObjectPrivateRef* owner,
+                             const ObjectDescription& description);
   KMObjectPrivateRef ownerOf(KMObjectToken token) const;
   bool findFreeToken();
   void invalidate(const ObjectRecord& record);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/log.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -59,8 +60,9 @@ void applyStart(MovieAudioExtraction extraction) {
   TimeRecord inMovie = extraction->start;
   ConvertTimeScale_priv(&inMovie, (*clone)->timeScale);
   const auto time = static_cast<TimeValue>(inMovie.value);
-  PrePrerollMovie_priv(clone, time, fixedOne, nullptr, {});
-  PrerollMovie_priv(clone, time, fixedOne);
+  dropError("it plays all the same, a little later",
+            PrePrerollMovie_priv(clone, time, fixedOne, nullptr, {}));
+  dropError("it plays all the same, a little later", PrerollMovie_priv(clone, time, fixedOne));
 }
 
 // The converter asks for the next piece of the mix.

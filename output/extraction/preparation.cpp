@@ -31,12 +31,6 @@ namespace {
 
 constexpr OSErr noSuchTrack = -2067;
 
-OSType mediaTypeOf(Track track) {
-  OSType type = 0;
-  if ((*track)->media) GetMediaHandlerDescription_priv((*track)->media, &type, nullptr, nullptr);
-  return type;
-}
-
 // --- The context, which renders on request
 
 OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
@@ -169,15 +163,17 @@ void disableUnusedTweens(MovieAudioExtraction extraction) {
 }
 
 // The client can have given a track other loudspeakers.
-void copyLayouts(MovieAudioExtraction extraction) {
+OSErr copyLayouts(MovieAudioExtraction extraction) {
   const Movie movie = extraction->movie;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(extraction->clone, (*track)->trackID);
     const std::vector<std::uint8_t> layout = other ? readLayout(track) : std::vector<std::uint8_t>{};
-    if (!layout.empty() && layout != readLayout(other))
-      KMSetTrackProperty_priv(other, 'audi', 'tlay', static_cast<std::uint32_t>(layout.size()),
-                              layout.data());
+    if (layout.empty() || layout == readLayout(other)) continue;
+    const OSErr error = KMSetTrackProperty_priv(other, 'audi', 'tlay',
+                                                static_cast<std::uint32_t>(layout.size()), layout.data());
+    if (error != noErr) return error;
   }
+  return noErr;
 }
 
 void findClonedTrack(MovieAudioExtraction extraction) {
@@ -195,7 +191,8 @@ OSErr readThereAndThen(Movie clone) {
     const Track track = (*clone)->tracks[i];
     if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) continue;
     if (!(*track)->sound.hasSubContext) return memFullErr;
-    KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous);
+    const OSErr error = KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous);
+    if (error != noErr) return error;
   }
   return noErr;
 }
@@ -222,7 +219,9 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
 OSErr setUpClone(MovieAudioExtraction extraction) {
   const Movie clone = extraction->clone;
   const DeferredAudioSummary deferred(clone);
-  if (!extraction->isDiscrete) copyLayouts(extraction);
+  if (!extraction->isDiscrete) {
+    if (const OSErr error = copyLayouts(extraction)) return error;
+  }
   SetMovieRate_priv(clone, 0);
   findClonedTrack(extraction);
   extraction->primingFrames = 0;
@@ -257,9 +256,8 @@ OSErr make(MovieAudioExtraction extraction) {
   if (error == noErr) error = KMAudioContextCreateMovieSubContext(nullptr, root, ofMovie.out());
   if (error == noErr) error = makeClone(extraction, ofMovie);
   if (error == noErr) error = setUpClone(extraction);
-  if (error != noErr) return error;
-  PrivateUpdateMovieAudioSummaryInfo(extraction->clone);
-  error = makeConverter(extraction);
+  if (error == noErr) error = PrivateUpdateMovieAudioSummaryInfo(extraction->clone);
+  if (error == noErr) error = makeConverter(extraction);
   if (error != noErr) return error;
   extraction->totalFrames = 0;
   measure(extraction, extraction->clone, extraction->clonedTrack);

@@ -82,12 +82,12 @@ std::vector<std::uint8_t> readLayout(Track track);
 // So many channels that are for no loudspeaker, numbered from the first one on.
 std::vector<std::uint8_t> discreteLayout(std::uint32_t channels, std::uint32_t first);
 // Takes over the format in which nothing of the movie is lost. After an error everything stays as it was.
-OSErr findUsualFormat(MovieAudioExtraction extraction);
+[[nodiscard]] OSErr findUsualFormat(MovieAudioExtraction extraction);
 // Works out how many frames there are, from the movie or its copy.
 void measure(MovieAudioExtraction extraction, Movie movie, Track onlyTrack);
 
 // Makes the copy and all that mixes it. What was made is undone after an error.
-OSErr prepare(MovieAudioExtraction extraction);
+[[nodiscard]] OSErr prepare(MovieAudioExtraction extraction);
 void undoPreparation(MovieAudioExtraction extraction);
 
 // The start in frames of the format.

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "host/components.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/data_handlers.h"
@@ -76,8 +77,8 @@ OSErr copyTrack(Track track, Movie clone) {
   ComponentInstance const to = other ? GetTrackMediaComponent_priv(other) : nullptr;
   if (!from || !to) return noErr;
   std::int16_t count = 0, otherCount = 0;
-  GetMediaDataRefCount_priv((*track)->media, &count);
-  GetMediaDataRefCount_priv((*other)->media, &otherCount);
+  dropError("0 without a media", GetMediaDataRefCount_priv((*track)->media, &count));
+  dropError("0 without a media", GetMediaDataRefCount_priv((*other)->media, &otherCount));
   for (std::int16_t index = 1; index <= count; ++index) {
     if (count != otherCount) return noSuchDataRef;
     const OSErr error = copyReference(from, to, index);

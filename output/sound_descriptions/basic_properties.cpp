@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
@@ -73,8 +74,8 @@ SoundBasicProperties readCompressed(SoundDescriptionHandle description, const So
     return properties;
   }
   OwnedHandle settings;
-  GetSoundDescriptionExtension_priv(description, settings.out(), 'wave');
-  KMGetAudioPacketInfo_priv(&properties, settings);
+  dropError("most have none", GetSoundDescriptionExtension_priv(description, settings.out(), 'wave'));
+  dropError("what the description says itself stays then", KMGetAudioPacketInfo_priv(&properties, settings));
   return properties;
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "output/sprites/sprite_world.h"
 
@@ -64,7 +65,7 @@ OSErr showLayer(SpriteWorld world, bool* again) {
   // No codec draws in the destination itself: once more, through a buffer, which needs all of the picture.
   world->tiles.markAll();
   error = composeLayer(world, again);
-  world->shower.draw(world->layer, tilesThroughBuffer, &answers);
+  dropError("the first error is the answer", world->shower.draw(world->layer, tilesThroughBuffer, &answers));
   world->mustShowAll = true;
   return error;
 }

@@ -1,4 +1,5 @@
 // Which sprite lies at a point.
+#include "host/drop_error.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
 #include "output/sprites/sprite_world.h"
@@ -46,7 +47,8 @@ OSErr SpriteWorldHitTest_priv(SpriteWorld world, std::uint32_t flags, Point wher
   const std::vector<Sprite>& order = world->inOrder();
   for (auto each = order.rbegin(); each != order.rend(); ++each) {
     bool isHit = false;
-    SpriteHitTest_priv(*each, flags | spriteHitInDestination, where, &isHit);
+    dropError("what cannot be asked is not hit",
+              SpriteHitTest_priv(*each, flags | spriteHitInDestination, where, &isHit));
     if (!isHit) continue;
     *sprite = *each;
     return noErr;

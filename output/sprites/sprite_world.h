@@ -40,10 +40,10 @@ struct OpaqueSprite : RetiredLate {
   // The image's place in the sprite layer, counted from its corner; grown by some pixels of the image.
   Rect place(int margin = 0) const;
   void setDescription(ImageDescriptionHandle image);
-  OSErr beginSequence();
+  [[nodiscard]] OSErr beginSequence();
   void findTiles();
   void mark() const;
-  OSErr drawFrame(std::uint16_t* answers) const;
+  [[nodiscard]] OSErr drawFrame(std::uint16_t* answers) const;
   // A background sprite is drawn at once; where it shows nothing, the background has its own colour.
   void updateBackground() const;
 };
@@ -77,21 +77,24 @@ struct OpaqueSpriteWorld : RetiredLate {
 bool isThere(SpriteWorld world);
 bool isThere(Sprite sprite);
 
-OSErr NewSpriteWorld_priv(SpriteWorld* world, GWorldPtr destination, GWorldPtr spriteLayer,
-                          const RGBColor* backgroundColor, GWorldPtr background);
+[[nodiscard]] OSErr NewSpriteWorld_priv(SpriteWorld* world, GWorldPtr destination, GWorldPtr spriteLayer,
+                                        const RGBColor* backgroundColor, GWorldPtr background);
 void DisposeSpriteWorld_priv(SpriteWorld world);
-OSErr SetSpriteWorldMatrix_priv(SpriteWorld world, const MatrixRecord* matrix);
-OSErr SetSpriteWorldClip_priv(SpriteWorld world, RgnHandle clip);
-OSErr SetSpriteWorldGraphicsMode_priv(SpriteWorld world, std::int32_t mode, const RGBColor* color);
-OSErr SetSpriteWorldFlags_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t mask);
-OSErr InvalidateSpriteWorld_priv(SpriteWorld world, const Rect* area);
-OSErr SpriteWorldIdle_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t* answer);
-OSErr NewSprite_priv(Sprite* sprite, SpriteWorld world, ImageDescriptionHandle description, const void* data,
-                     const MatrixRecord* matrix, bool visible, std::int16_t layer);
+[[nodiscard]] OSErr SetSpriteWorldMatrix_priv(SpriteWorld world, const MatrixRecord* matrix);
+[[nodiscard]] OSErr SetSpriteWorldClip_priv(SpriteWorld world, RgnHandle clip);
+[[nodiscard]] OSErr SetSpriteWorldGraphicsMode_priv(SpriteWorld world, std::int32_t mode,
+                                                    const RGBColor* color);
+[[nodiscard]] OSErr SetSpriteWorldFlags_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t mask);
+[[nodiscard]] OSErr InvalidateSpriteWorld_priv(SpriteWorld world, const Rect* area);
+[[nodiscard]] OSErr SpriteWorldIdle_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t* answer);
+[[nodiscard]] OSErr NewSprite_priv(Sprite* sprite, SpriteWorld world, ImageDescriptionHandle description,
+                                   const void* data, const MatrixRecord* matrix, bool visible,
+                                   std::int16_t layer);
 void DisposeSprite_priv(Sprite sprite);
 void DisposeAllSprites_priv(SpriteWorld world);
-OSErr SetSpriteProperty_priv(Sprite sprite, std::int16_t property, Word value);
-OSErr GetSpriteProperty_priv(Sprite sprite, std::int16_t property, void* value);
+[[nodiscard]] OSErr SetSpriteProperty_priv(Sprite sprite, std::int16_t property, Word value);
+[[nodiscard]] OSErr GetSpriteProperty_priv(Sprite sprite, std::int16_t property, void* value);
 void InvalidateSprite_priv(Sprite sprite);
-OSErr SpriteHitTest_priv(Sprite sprite, std::uint32_t flags, Point where, bool* hit);
-OSErr SpriteWorldHitTest_priv(SpriteWorld world, std::uint32_t flags, Point where, Sprite* sprite);
+[[nodiscard]] OSErr SpriteHitTest_priv(Sprite sprite, std::uint32_t flags, Point where, bool* hit);
+[[nodiscard]] OSErr SpriteWorldHitTest_priv(SpriteWorld world, std::uint32_t flags, Point where,
+                                            Sprite* sprite);

@@ -6,6 +6,7 @@
 
 #include "foundation/live_set.h"
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/shapes.h"
 #include "imagecodec/image_descriptions.h"
@@ -74,7 +75,7 @@ OSErr OpaqueSprite::drawFrame(std::uint16_t* answers) const {
 void OpaqueSprite::updateBackground() const {
   if (!isBackground() || !world->background) return;
   if (isVisible && data && sequence) {
-    drawFrame(nullptr);
+    dropError("the background stays as it was", drawFrame(nullptr));
     return;
   }
   const SavedWorld before;

@@ -20,16 +20,17 @@ class TileSequence {
   TileSequence& operator=(const TileSequence&) = delete;
 
   // From the size and the pixels of one port to the corner of another. The map must stay where it is.
-  OSErr begin(CGrafPtr from, CGrafPtr to, const TileMap& tiles);
+  [[nodiscard]] OSErr begin(CGrafPtr from, CGrafPtr to, const TileMap& tiles);
   // Either the pixels of such a port, or one colour for all tiles.
-  OSErr draw(CGrafPtr from, std::uint16_t flags, std::uint16_t* answers);
-  OSErr fill(const RGBColor& color, std::uint16_t* answers);
+  [[nodiscard]] OSErr draw(CGrafPtr from, std::uint16_t flags, std::uint16_t* answers);
+  [[nodiscard]] OSErr fill(const RGBColor& color, std::uint16_t* answers);
 
   ICMSequence get() const { return sequence_; }  // NULL before it has begun
 
  private:
-  OSErr addSources(const TileMap& tiles);
-  OSErr drawFrame(const void* data, std::int32_t size, std::uint16_t flags, std::uint16_t* answers);
+  [[nodiscard]] OSErr addSources(const TileMap& tiles);
+  [[nodiscard]] OSErr drawFrame(const void* data, std::int32_t size, std::uint16_t flags,
+                                std::uint16_t* answers);
 
   ICMSequence sequence_ = nullptr;
   ImageSequenceDataSource* mask_ = nullptr;

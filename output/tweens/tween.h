@@ -4,19 +4,20 @@
 
 #include "kinemo/tweens.h"
 
-OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAtom, TimeValue duration);
+[[nodiscard]] OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAtom,
+                                    TimeValue duration);
 OSErr KMDisposeTween_priv(KMTween tween);
-OSErr KMDoTween_priv(KMTween tween, TimeValue time, Handle result, std::int32_t* size,
-                     TweenerDataUPP dataProc, void* dataRef);
-OSErr KMDoTweenPtr_priv(KMTween tween, TimeValue time, void* result, std::int32_t room);
+[[nodiscard]] OSErr KMDoTween_priv(KMTween tween, TimeValue time, Handle result, std::int32_t* size,
+                                   TweenerDataUPP dataProc, void* dataRef);
+[[nodiscard]] OSErr KMDoTweenPtr_priv(KMTween tween, TimeValue time, void* result, std::int32_t room);
 
 // What a kind of tween does with its two values.
 class TweenKind {
  public:
   virtual ~TweenKind() = default;
   // Before the first value, and for each further data of a sequence.
-  virtual OSErr begin(KMAtomContainer, KMAtom, KMAtom) { return noErr; }
-  virtual OSErr value(KMTweenRecord& record) = 0;
+  [[nodiscard]] virtual OSErr begin(KMAtomContainer, KMAtom, KMAtom) { return noErr; }
+  [[nodiscard]] virtual OSErr value(KMTweenRecord& record) = 0;
 };
 using OwnedTweenKind = std::unique_ptr<TweenKind>;
 
@@ -25,6 +26,6 @@ OwnedTweenKind makeRegionTween();
 OwnedTweenKind makeComponentTween(OSType kind);
 
 // Hands a value to the record's procedure.
-OSErr deliver(KMTweenRecord& record, const void* value, Size size);
+[[nodiscard]] OSErr deliver(KMTweenRecord& record, const void* value, Size size);
 // Reads the two rectangles of the record's data and answers the one in between.
-OSErr tweenedRect(const KMTweenRecord& record, Rect* first, Rect* between);
+[[nodiscard]] OSErr tweenedRect(const KMTweenRecord& record, Rect* first, Rect* between);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/mirel/data.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -110,7 +111,7 @@ OSErr changeContext(Movie movie, KMVisualContext context) {
     if (!context || !binding.adjustment) return noErr;
     return static_cast<OSErr>(KMVUSetOutputVisualContext(binding.adjustment, context));
   }
-  disableVisuals(movie);
+  dropError("what was connected goes in any case", disableVisuals(movie));
   state->context = Owned<KMVisualContext>::retained(context);
   if (binding.isSuspended) binding.needsPlaceholder = true;
   binding.isTargetTold = binding.isSuspended = false;
@@ -181,7 +182,7 @@ void releasePortQueue(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
   MovieVisualBinding& binding = *state->binding;
   if (!binding.portQueue) return;
-  usePlaceholder(movie);
+  dropError("without memory it draws nothing for a while", usePlaceholder(movie));
   if (binding.connected == binding.portQueue) binding.connected = nullptr;
   binding.needsPlaceholder = true;
   retire(state, std::move(binding.portQueue));

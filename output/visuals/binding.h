@@ -32,11 +32,11 @@ struct MovieVisualBinding {
   RenderPath renderPath = RenderPath::automatic;
 };
 
-OSErr openUnit(OSType subtype, OwnedInstance* unit);
+[[nodiscard]] OSErr openUnit(OSType subtype, OwnedInstance* unit);
 // Binds the movie to a context, or to none.
-OSErr movieVisualContextSet(Movie movie, KMVisualContext context);
+[[nodiscard]] OSErr movieVisualContextSet(Movie movie, KMVisualContext context);
 // Takes the chain down.
-OSErr disableVisuals(Movie movie);
+[[nodiscard]] OSErr disableVisuals(Movie movie);
 // The queue that the movie draws into goes; the movie draws into its placeholder.
 void releasePortQueue(Movie movie);
 // An attribute of the context, if it has that type; else NULL. It stays the context's.

@@ -1,5 +1,6 @@
 // The port and device that a movie draws into.
 #include "foundation/movie_threads.h"
+#include "host/drop_error.h"
 #include "host/grevel/closed_port.h"
 #include "host/grevel/port_state.h"
 #include "imagecodec/pixel_transfer.h"
@@ -75,7 +76,7 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
   coverageChanged(movie);
   if ((*movie)->trackCount > 0) {
     CheckCoverage_priv(movie, -1);
-    ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
+    dropError("the handlers are only told", ForEachMedia_priv(movie, CallMediaGWorldChanged, movie));
     UpdateMovie_priv(movie);
   }
   if ((*movie)->tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie);
@@ -95,13 +96,13 @@ void changePort(Movie movie, CGrafPtr port, GDHandle device) {
     const bool isPlaceholder = port && port == placeholderOf(movie);
     if (isPlaceholder && state->binding->isSuspended) {
       ++state->counts.restorations;
-      movieVisualContextSet(movie, state->context);
+      dropError("the movie keeps the port then", movieVisualContextSet(movie, state->context));
       return;
     }
     if (!port && !device) return;
     if (!isPlaceholder && leaveContext(movie) != noErr) return;
   }
-  SetMovieGWorldPriv(movie, port, device);
+  dropError("it stays in its port then", SetMovieGWorldPriv(movie, port, device));
   if (!state || !state->background.isChosen || !(*movie)->port) return;
   setPortBackground(movie, state->background.color);
 }
@@ -125,7 +126,8 @@ void leaveClosedPortOfMovie(Movie movie) {
   (*movie)->gdevice = nullptr;
   if (!(*movie)->port) return;
   if (activeBinding(movie)) {
-    SetMovieGWorldPriv(movie, (*movie)->port, nullptr);  // its pictures go on to the context
+    dropError("a port that is gone is nobody's",
+              SetMovieGWorldPriv(movie, (*movie)->port, nullptr));  // its pictures go on to the context
   } else {
     SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
   }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/debug_keys.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/visual_context.h"
 #include "movie/coverage.h"
 #include "movie/process_properties.h"
@@ -14,12 +15,6 @@ namespace {
 bool debugKey(const char* name, bool usualValue) {
   bool value = usualValue;
   KMDebugKeysGetBoolean_priv(name, &value, usualValue, nullptr, usualDebugKeyMode);
-  return value;
-}
-
-bool processProperty(OSType property) {
-  bool value = false;
-  KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
   return value;
 }
 
@@ -65,8 +60,8 @@ OSErr movieVisualContextAllocateState(Movie movie) {
   // Who disposes of a media begins a bracket, and may need no memory for it.
   constexpr std::size_t usualDepth = 8;
   state->delayed.reserve(usualDepth);
-  state->compositing.hasPictora = state->compositing.usesPictora = processProperty('ciok');
-  state->compositing.canAccelerate = processProperty('vcac');
+  state->compositing.hasPictora = state->compositing.usesPictora = processHas('ciok');
+  state->compositing.canAccelerate = processHas('vcac');
   readDebugKeys(state.get());
   (*movie)->output.visualState = state.release();
   return noErr;
@@ -88,7 +83,7 @@ void movieVisualContextRelease(Movie movie) {
   if (MovieViewer* const viewer = std::exchange(state->viewer, nullptr)) viewer->movieEnds();
   if (state->binding) {
     ++state->binding->delays;
-    disableVisuals(movie);
+    dropError("what was connected goes in any case", disableVisuals(movie));
   }
   const std::unique_ptr<MovieVisualState> owned(std::exchange((*movie)->output.visualState, nullptr));
   if (!state->placeholder) return;

@@ -62,10 +62,11 @@ void releasePreviousWorld(ComponentInstance queue);
 // --- ports.cpp
 
 // Lets the movie draw elsewhere, whatever its context.
-OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device);
+[[nodiscard]] OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device);
 // The movie's own small world, which nobody sees.
 GWorldPtr placeholderOf(Movie movie);
 
+// What a unit does not know, it does without.
 template <typename Value>
 OSErr setUnitProperty(ComponentInstance unit, OSType propertyClass, OSType property, const Value& value) {
   return static_cast<OSErr>(KMSetComponentProperty(unit, propertyClass, property, sizeof value, &value));

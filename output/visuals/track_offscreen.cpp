@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/visual_context.h"
@@ -31,7 +32,9 @@ std::vector<OwnedHandle> descriptionsOf(Media media) {
   const std::int32_t count = GetMediaSampleDescriptionCount_priv(media);
   for (std::int32_t i = 1; i <= count; ++i) {
     OwnedHandle description(QRMemNewHandle(0, nullptr));
-    GetMediaSampleDescription_priv(media, i, reinterpret_cast<SampleDescriptionHandle>(Handle{description}));
+    dropError("the description stays empty then",
+              GetMediaSampleDescription_priv(media, i,
+                                             reinterpret_cast<SampleDescriptionHandle>(Handle{description})));
     if (QRMemGetHandleSize(description) < static_cast<Size>(sizeof(ImageDescription))) continue;
     all.push_back(std::move(description));
   }

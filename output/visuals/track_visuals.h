@@ -24,7 +24,7 @@ struct TrackActiveState {
 };
 
 // Gives the compositor what there is to know of a track, and leads its images there.
-OSErr showTrack(Movie movie, Track track);
+[[nodiscard]] OSErr showTrack(Movie movie, Track track);
 // The track's images come no more, and it draws with its movie again.
 void hideTrack(Movie movie, Track track);
 void hideAllTracks(Movie movie);
@@ -33,12 +33,12 @@ TrackActiveState& activeStateOf(Track track);
 // --- track_offscreen.cpp
 
 // Lets a media handler that takes no context draw into a world of its own.
-OSErr trackVisualContextUpdateOffscreen(Track track, TrackVisuals* visuals);
-OSErr trackMediaDidDraw(Word info, Track track);
+[[nodiscard]] OSErr trackVisualContextUpdateOffscreen(Track track, TrackVisuals* visuals);
+[[nodiscard]] OSErr trackMediaDidDraw(Word info, Track track);
 struct OffscreenForm {
   OSType pixelFormat;
   std::int32_t width, height;
 };
 // Makes the queue's world that large. Answers whether it is another one than before.
-OSErr prepareQueueWorld(ComponentInstance queue, OffscreenForm form, bool reportsDrawing, GWorldPtr* world,
-                        bool* hasChanged);
+[[nodiscard]] OSErr prepareQueueWorld(ComponentInstance queue, OffscreenForm form, bool reportsDrawing,
+                                      GWorldPtr* world, bool* hasChanged);

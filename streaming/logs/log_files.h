@@ -8,4 +8,4 @@
 inline constexpr std::uint32_t logKeyMode = 0xA98A;  // of the debug keys for logs
 
 // The file need not be there yet; its folder is made.
-OSErr findLogFile(std::string name, FSSpec* file);
+[[nodiscard]] OSErr findLogFile(std::string name, FSSpec* file);

@@ -1,5 +1,7 @@
 #include "streaming/network/preference_atoms.h"
 
+#include "host/drop_error.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -67,7 +69,8 @@ OSErr takeOver(KMAtomContainer container) {
   const OwnedHandle list(QRMemNewHandle(0));
   const KMAtom oldList = KMFindChildByID_priv(
       container, KMFindChildByID_priv(container, rootAtom, 'stcm', 1, nullptr), 'nopr', 1, nullptr);
-  if (oldList) KMCopyAtomDataToHandle_priv(container, oldList, list);
+  if (oldList) error = KMCopyAtomDataToHandle_priv(container, oldList, list);
+  if (error != noErr) return error;
   const KMSNoProxyPref head{isDirect ? 1u : 0u, 0};
   std::string setting(reinterpret_cast<const char*>(&head), sizeof head);
   setting.append(*Handle{list} ? *Handle{list} : "", static_cast<std::size_t>(QRMemGetHandleSize(list)));
@@ -119,12 +122,12 @@ OSErr KMSPrefsFindOrCreatePrefsAtoms(KMAtomContainer* preferences, KMAtom* all, 
     error = withoutExceptions([&] { return complete(container, &hasChanged); });
     if (error == noErr && hasChanged) {
       // Whatever the caller does with them, these are to stay.
-      ReleaseKinemoPreferences_priv(container, true);
+      dropError("they are read again below", ReleaseKinemoPreferences_priv(container, true));
       error = GetKinemoPreferences_priv(&container);
       if (error != noErr) return error;
     }
     if (error != noErr) {
-      ReleaseKinemoPreferences_priv(container, false);
+      dropError("they are only given back", ReleaseKinemoPreferences_priv(container, false));
       return error;
     }
     *preferences = container;

@@ -6,6 +6,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/streaming_preferences.h"
 
@@ -15,14 +16,14 @@ class StreamingPreferences {
   StreamingPreferences() {
     error = KMSPrefsFindOrCreatePrefsAtoms(&container, &all, &transports, &proxies, &noProxy, nullptr);
   }
-  ~StreamingPreferences() { release(false); }
+  ~StreamingPreferences() { dropError("they are only given back", release(false)); }
   StreamingPreferences(const StreamingPreferences&) = delete;
   StreamingPreferences& operator=(const StreamingPreferences&) = delete;
-  OSErr save() { return release(true); }
+  [[nodiscard]] OSErr save() { return release(true); }
 
   // Stores the settings of a protocol or kind in place of those that it had.
   template <typename Setting>
-  OSErr store(KMAtom parent, OSType type, OSType id, const Setting& setting) {
+  [[nodiscard]] OSErr store(KMAtom parent, OSType type, OSType id, const Setting& setting) {
     const KMAtom atom = KMFindChildByID_priv(container, parent, type, static_cast<KMAtomID>(id), nullptr);
     return atom ? KMSetAtomData_priv(container, atom, sizeof setting, &setting)
                 : KMInsertChild_priv(container, parent, type, static_cast<KMAtomID>(id), 1, sizeof setting,
@@ -47,7 +48,7 @@ class StreamingPreferences {
   OSErr error;
 
  private:
-  OSErr release(bool save) {
+  [[nodiscard]] OSErr release(bool save) {
     const KMAtomContainer held = std::exchange(container, nullptr);
     return held ? ReleaseKinemoPreferences_priv(held, save) : noErr;
   }

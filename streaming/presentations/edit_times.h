@@ -19,11 +19,11 @@ struct KMSSCEditList {
 static_assert(sizeof(KMSSCEditEntry) == 40);
 
 // unknownStreamData when an edit plays at another rate than 1.
-OSErr KMSEditListCheckForOddRates(Handle editList);
+[[nodiscard]] OSErr KMSEditListCheckForOddRates(Handle editList);
 bool KMSIsEmptyEdit(Handle editList, std::int32_t index);
 bool KMSIsSCEmptyEdit(const KMSSCEditEntry* entry);
 
-OSErr KMSEditListToSCEditList(Handle editList, Handle* list);
+[[nodiscard]] OSErr KMSEditListToSCEditList(Handle editList, Handle* list);
 // One entry, at rate 1.
 void KMSEditToSCEdit(const KMSEdit* edit, const std::int64_t* presentationStart, KMSSCEditEntry* entry);
 

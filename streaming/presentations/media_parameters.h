@@ -6,9 +6,9 @@
 #include "kinemo/presentations.h"
 
 // The defaults; what the record had is overwritten, not let go of.
-OSErr KMSInitializeMediaParams(KMSMediaParams* parameters);
+[[nodiscard]] OSErr KMSInitializeMediaParams(KMSMediaParams* parameters);
 // The copy has a clip region and equalizer bands of its own.
-OSErr KMSCopyMediaParams(const KMSMediaParams* source, KMSMediaParams* copy);
+[[nodiscard]] OSErr KMSCopyMediaParams(const KMSMediaParams* source, KMSMediaParams* copy);
 void KMSDisposeMediaParams(KMSMediaParams* parameters);
 
 // Balance goes from -128, all left, to 128.
@@ -16,6 +16,6 @@ void KMSLRVolToVolAndBalance(std::int16_t left, std::int16_t right, std::int16_t
                              std::int16_t* balance);
 
 // Makes one region a copy of another; NULL for the source disposes of it.
-OSErr CopyRgnUtil(RgnHandle source, RgnHandle* region);
+[[nodiscard]] OSErr CopyRgnUtil(RgnHandle source, RgnHandle* region);
 // NULL for NULL.
-OSErr SafeHandToHand(Handle source, Handle* copy);
+[[nodiscard]] OSErr SafeHandToHand(Handle source, Handle* copy);

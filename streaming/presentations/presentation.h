@@ -72,8 +72,8 @@ using PresentationRef = std::shared_ptr<Presentation>;
 PresentationRef findPresentation(KMSPresentation id);
 PresentationRef findPresentationOfStream(KMSStream stream);
 // The presentation that a call is about, by its own number or that of a stream; it has a conductor.
-OSErr GetPresDataPresOrStream(KMSPresentation id, KMSStream stream, PresentationRef* found);
-OSErr findWithConductor(KMSPresentation id, PresentationRef* found);
+[[nodiscard]] OSErr GetPresDataPresOrStream(KMSPresentation id, KMSStream stream, PresentationRef* found);
+[[nodiscard]] OSErr findWithConductor(KMSPresentation id, PresentationRef* found);
 
 // What a presentation's conductor reports to.
 ComponentResult KMSPresD_ConductorNotification(Word error, Word type, Word parameters, Word presentation);
@@ -88,10 +88,11 @@ void tellEndIfReached(Presentation& presentation);
 void showError(Presentation& presentation, OSErr error, const char* text);
 void IdleThisPresentation(Presentation& presentation, KMSIdleParams* params);
 
-OSErr KMSPresD_OpenConductorFromData(Presentation& presentation, OSType type, const void* data,
-                                     std::int64_t length);
-OSErr KMSPresNewStreamInternal(KMSPresentation id, OSType type, const void* data, std::uint32_t length,
-                               ComponentInstance component, std::uint32_t flags, KMSStream* stream);
+[[nodiscard]] OSErr KMSPresD_OpenConductorFromData(Presentation& presentation, OSType type, const void* data,
+                                                   std::int64_t length);
+[[nodiscard]] OSErr KMSPresNewStreamInternal(KMSPresentation id, OSType type, const void* data,
+                                             std::uint32_t length, ComponentInstance component,
+                                             std::uint32_t flags, KMSStream* stream);
 
 // Gives the status handler all that it shows itself by.
 void KMSPresDUpdateStatusHandler(const Presentation& presentation);

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "host/text.h"
@@ -181,8 +182,9 @@ ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Wo
     presentation.wait.timeout = presentation.wait.secondTimeout = 0;
   } else if (data && type == 'mnst') {
     KMSNewStreamNotification& wanted = *static_cast<KMSNewStreamNotification*>(data);
-    KMSPresNewStreamInternal(presentation.id, wanted.dataType, wanted.data, wanted.dataLength,
-                             wanted.conductor, wanted.flags, &wanted.stream);
+    dropError("its conductor sees that there is no stream",
+              KMSPresNewStreamInternal(presentation.id, wanted.dataType, wanted.data, wanted.dataLength,
+                                       wanted.conductor, wanted.flags, &wanted.stream));
   } else if (data && type == 'dura') {
     changeDuration(presentation, *static_cast<const KMSDurationNotification*>(data));
   } else if (data && type == 'stgn') {

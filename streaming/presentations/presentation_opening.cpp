@@ -2,6 +2,7 @@
 #include <string>
 
 #include "host/aliases.h"
+#include "host/drop_error.h"
 #include "host/files.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
@@ -112,7 +113,7 @@ OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
     return type && (find('simp', type) || findConductor(presentation, type));
   };
   OSType type = 0;
-  GetFileExtension(&file, &type);
+  dropError("it has none then", GetFileExtension(&file, &type));
   if (!canBeOpened(type)) type = inSmallLetters(type);
   FilewellInfo info{};
   if (!canBeOpened(type)) type = FSpGetFInfo(&file, &info) == noErr ? OSType{info.type} : 0;

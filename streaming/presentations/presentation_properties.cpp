@@ -1,3 +1,4 @@
+#include "host/drop_error.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/status_handlers.h"
@@ -136,7 +137,7 @@ OSErr KMSPresGetClip(KMSPresentation id, KMSStream stream, RgnHandle* clip) {
 }
 OSErr KMSPresSetClip(KMSPresentation id, KMSStream stream, RgnHandle clip) {
   const auto store = [&](Presentation& presentation) {
-    CopyRgnUtil(clip, &presentation.mediaParams.clip);
+    dropError("the conductor has it in any case", CopyRgnUtil(clip, &presentation.mediaParams.clip));
     KMSStatusHSetClip(follower(presentation), clip);
   };
   return set(id, stream, store, KMSCondSetClip, clip);

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "kinemo/calls/stream_conductor.h"
@@ -78,7 +79,7 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
   } else if (params.flags & kmsReceives) {
     error = KMSStartMode_New(&presentation.startMode);
     if (error != noErr) return error;
-    KMSStartMode_ResolveAutoMode(presentation.startMode, 0);
+    dropError("the usual times stay", KMSStartMode_ResolveAutoMode(presentation.startMode, 0));
   }
   error = KMSPresD_OpenConductorFromData(presentation, type, data, length);
   if (error != noErr) return error;
@@ -93,7 +94,7 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
 }  // namespace
 
 Presentation::Presentation() : id(KMSGetLocalUniqueID()), timeBase(NewTimeBase_priv()) {
-  KMSInitializeMediaParams(&mediaParams);
+  dropError("they are there", KMSInitializeMediaParams(&mediaParams));
 }
 Presentation::~Presentation() {
   conductor.reset();

@@ -4,6 +4,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
@@ -100,7 +101,7 @@ OSErr KMSStatusHNewHandler(std::uint32_t flags, KMSStatusHandler* id) {
   return withoutExceptions([&]() -> OSErr {
     const auto handler = std::make_shared<StatusHandler>();
     // Without its movie it still has its texts.
-    handler->setFlags(flags, 0xFFFFFFFF);
+    dropError("without its movie it still has its texts", handler->setFlags(flags, 0xFFFFFFFF));
     handlers->push_back(handler);
     *id = handler->id;
     return noErr;
@@ -145,7 +146,7 @@ OSErr KMSStatusHSetPresentation(KMSStatusHandler id, KMSPresentation presentatio
       handler.status[0] = 0;
       handler.error = noErr;
       if (handler.showsWaitMovie()) {
-        handler.waitMovie.loadMovie();
+        dropError("without its movie it still has its texts", handler.waitMovie.loadMovie());
       } else {
         handler.waitMovie.unloadMovie();
       }
@@ -341,7 +342,8 @@ OSErr KMSStatusHSetInfo(KMSStatusHandler id, OSType what, const void* value) {
   return with(id, [&](StatusHandler& handler) -> OSErr {
     if (what != 'iomd') return unknownStreamSelector;
     if (!value) return paramErr;
-    handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
+    dropError("without its movie it still has its texts",
+              handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0));
     return noErr;
   });
 }

@@ -6,6 +6,7 @@
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/grevel/port_state.h"
 #include "host/grevel/text.h"
 #include "host/mirel/string.h"
@@ -28,7 +29,7 @@ bool hidesWaitMovie() {
 }  // namespace
 
 StatusHandler::StatusHandler() : id(KMSGetLocalUniqueID()), hasWaitMovie_(!hidesWaitMovie()) {
-  KMSInitializeMediaParams(&media);
+  dropError("they are there", KMSInitializeMediaParams(&media));
 }
 StatusHandler::~StatusHandler() {
   KMSDisposeMediaParams(&media);
@@ -37,7 +38,8 @@ StatusHandler::~StatusHandler() {
 
 OSErr StatusHandler::setFlags(std::uint32_t newFlags, std::uint32_t mask) {
   flags = (flags & ~mask) | (newFlags & mask);
-  if (newFlags & kmsStatusWaitsToShow) waitMovie.setInstantOn(true);
+  if (newFlags & kmsStatusWaitsToShow)
+    dropError("without its movie it still has its texts", waitMovie.setInstantOn(true));
   OSErr result = noErr;
   if (mask & kmsShowsNoWaitMovie) {
     if (showsWaitMovie()) {
@@ -99,7 +101,8 @@ void StatusHandler::chooseOffscreen() {
 }
 
 void StatusHandler::leaveClosedPort() {
-  if (media.port && !IsValidPort(media.port)) setupGWorlds(nullptr, nullptr);
+  if (media.port && !IsValidPort(media.port))
+    dropError("then nothing is drawn", setupGWorlds(nullptr, nullptr));
 }
 
 OSErr StatusHandler::setupGWorlds(CGrafPtr port, GDHandle device) {
@@ -161,11 +164,12 @@ void StatusHandler::updateCompositeBufferIfNecessary() {
     return;
   }
   setupMatrices();
-  offscreen_->setClip(sendData.procedure ? nullptr : media.clip);
+  dropError("then all of the picture is seen",
+            offscreen_->setClip(sendData.procedure ? nullptr : media.clip));
   offscreen_->setGraphicsMode(media.graphicsMode, media.operationColor);
   offscreen_->setFlushes(flags & kmsStatusFlushesVideo);
   waitMovie.setGWorld(offscreen_->world(), nullptr);
-  waitMovie.setClip(nullptr);
+  dropError("then all of the picture is seen", waitMovie.setClip(nullptr));
   sentDescription_.reset();
   if (texts_) SetEmptyRgn(texts_.get());
   isDirty = true;
@@ -179,7 +183,7 @@ void StatusHandler::switchToOnscreen() {
   } else {
     waitMovie.setGWorld(media.port, media.device);
   }
-  waitMovie.setClip(media.clip);
+  dropError("then all of the picture is seen", waitMovie.setClip(media.clip));
   waitMovie.idle(kmsStatusOnlyTells);  // takes notice
   offscreen_.reset();
   setupMatrices();
@@ -206,7 +210,7 @@ void StatusHandler::drawIfNecessary(std::uint32_t idleFlags, std::uint32_t* resu
   if (sendData.procedure) {
     sendFrame();
   } else if (offscreen_) {
-    offscreen_->blitToDest();
+    dropError("the next frame comes soon", offscreen_->blitToDest());
   }
 }
 

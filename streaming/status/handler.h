@@ -21,7 +21,7 @@ class StatusHandler {
   std::vector<KMSPresentation> presentations;
   LentHandle editList;
   std::uint32_t flags = 0;
-  OSErr setFlags(std::uint32_t newFlags, std::uint32_t mask);
+  [[nodiscard]] OSErr setFlags(std::uint32_t newFlags, std::uint32_t mask);
   bool showsWaitMovie() const { return hasWaitMovie_ && !(flags & kmsShowsNoWaitMovie); }
 
   // --- What is told
@@ -41,9 +41,9 @@ class StatusHandler {
   KMVisualContext visualContext = nullptr;
   KMSSendDataRecord sendData{};
   WaitMovie waitMovie;
-  OSErr setupGWorlds(CGrafPtr port, GDHandle device);
+  [[nodiscard]] OSErr setupGWorlds(CGrafPtr port, GDHandle device);
   void leaveClosedPort();  // a client's window or world may go first
-  OSErr setClip(RgnHandle clip);
+  [[nodiscard]] OSErr setClip(RgnHandle clip);
   void setGraphicsMode(std::int16_t mode, const RGBColor* color);
   void setupMatrices();
   // The offscreen world is made when something is to be drawn, and goes as soon as it does not suit any more.

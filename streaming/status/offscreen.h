@@ -12,10 +12,10 @@ class OffscreenCompositor {
   OffscreenCompositor& operator=(const OffscreenCompositor&) = delete;
 
   // Makes the world anew, in the destination's format and white, unless it is as large already.
-  OSErr setDimensions(std::int16_t width, std::int16_t height);
+  [[nodiscard]] OSErr setDimensions(std::int16_t width, std::int16_t height);
   // Where its top-left corner goes.
   void setPlace(Point place) { place_ = place; }
-  OSErr setClip(RgnHandle clip);  // in the destination's coordinates; copied
+  [[nodiscard]] OSErr setClip(RgnHandle clip);  // in the destination's coordinates; copied
   void setGraphicsMode(std::int16_t mode, const RGBColor& color);
   void setFlushes(bool flushes) { flushes_ = flushes; }
 
@@ -23,7 +23,7 @@ class OffscreenCompositor {
   bool suits(CGrafPtr destination, std::int16_t width, std::int16_t height) const;
   GWorldPtr world() const { return world_; }
   void erase() const;
-  OSErr blitToDest() const;
+  [[nodiscard]] OSErr blitToDest() const;
 
  private:
   CGrafPtr destination_;

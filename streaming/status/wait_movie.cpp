@@ -5,6 +5,7 @@
 
 #include "foundation/movies_error.h"
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/grevel/port_state.h"
@@ -62,7 +63,7 @@ Rect destinationOf(const KMSMediaParams& settings) {
   return area;
 }
 
-WaitMovie::WaitMovie() { KMSInitializeMediaParams(&settings_); }
+WaitMovie::WaitMovie() { dropError("they are there", KMSInitializeMediaParams(&settings_)); }
 
 WaitMovie::~WaitMovie() {
   unloadMovie();
@@ -107,7 +108,8 @@ void WaitMovie::setUp() {
   OffsetRect(&box_, static_cast<std::int16_t>(-box_.left), static_cast<std::int16_t>(-box_.top));
   SetMoviePlayHints_priv(movie_, usualHints | (flushesVideo_ ? flushesVideo : 0), usualHints | flushesVideo);
   SetTimeBaseFlags_priv(GetMovieTimeBase_priv(movie_), timeBaseLoops);
-  PrerollMovie_priv(movie_, 0, GetMoviePreferredRate_priv(movie_));
+  dropError("it plays all the same, a little later",
+            PrerollMovie_priv(movie_, 0, GetMoviePreferredRate_priv(movie_)));
   isDirty_ = true;
 }
 
@@ -227,7 +229,7 @@ void WaitMovie::setVisualContext(KMVisualContext context) {
   KMVisualContextRetain(context);
   KMVisualContextRelease(std::exchange(visualContext_, context));
   if (!wasWanted) return;
-  loadMovie();
+  dropError("without its movie it still has its texts", loadMovie());
   startIfWanted();
 }
 
@@ -259,11 +261,12 @@ void WaitMovie::place() {
     // This also takes it out of a visual context.
     if (settings_.port) SetMovieGWorld_priv(movie_, settings_.port, settings_.device);
     // Without a port it would take the current one, and still have it when that is gone.
-    if (!hasRoom || !settings_.port) usePlaceholder(movie_);
+    if (!hasRoom || !settings_.port)
+      dropError("without memory it draws nothing for a while", usePlaceholder(movie_));
   }
   if (!hasRoom) {
     constexpr Rect nowhere{};
-    SetMovieBox_priv(movie_, &nowhere);
+    dropError("an empty box always fits", SetMovieBox_priv(movie_, &nowhere));
     return;
   }
   MatrixRecord matrix;

@@ -12,11 +12,11 @@ class WaitMovie {
   WaitMovie& operator=(const WaitMovie&) = delete;
 
   // While `isInstantOn` it only remembers that it was to be loaded, or started.
-  OSErr loadMovie();
+  [[nodiscard]] OSErr loadMovie();
   void unloadMovie();
   void startMovie();
   void stopMovie();
-  OSErr setInstantOn(bool isInstantOn);
+  [[nodiscard]] OSErr setInstantOn(bool isInstantOn);
   void setFlushesVideo(bool flushes);
 
   // What the record of presentations says; see streaming/presentations/media_parameters.h.
@@ -24,24 +24,24 @@ class WaitMovie {
   void setMatrix(const MatrixRecord& matrix);
   void setGWorld(CGrafPtr port, GDHandle device);  // in place of a visual context
   void setVisualContext(KMVisualContext context);  // retained
-  OSErr setClip(RgnHandle clip);                   // copied; NULL: none
+  [[nodiscard]] OSErr setClip(RgnHandle clip);     // copied; NULL: none
   void setVolumes(std::int16_t left, std::int16_t right);
 
   // Serves the movie and answers KMSStatusIdleResult.
   std::uint32_t idle(std::uint32_t flags);
-  OSErr invalidateRegion(RgnHandle region);
-  OSErr getPicture(PicHandle* picture);
+  [[nodiscard]] OSErr invalidateRegion(RgnHandle region);
+  [[nodiscard]] OSErr getPicture(PicHandle* picture);
   // Makes white what the movie leaves free of the area.
   void eraseSurroundings();
 
  private:
-  OSErr loadFromGlobalHandle();
+  [[nodiscard]] OSErr loadFromGlobalHandle();
   void setUp();
   void startIfWanted();
   void updateSettings();
   void place();
   void setVolume() const;
-  static OSErr drawingComplete(Movie movie, Word self);
+  [[nodiscard]] static OSErr drawingComplete(Movie movie, Word self);
 
   Movie movie_ = nullptr;
   Rect box_{};  // as large as it is by nature, at the origin

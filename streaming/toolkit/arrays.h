@@ -19,18 +19,19 @@ struct KMSArray {
 };
 inline constexpr std::uint32_t arrayReservesNow = 1;
 
-OSErr KMSArrayInitializeData(KMSArray* array, std::uint32_t itemSize, std::uint32_t flags);
+[[nodiscard]] OSErr KMSArrayInitializeData(KMSArray* array, std::uint32_t itemSize, std::uint32_t flags);
 // The capacity grows by growCount * itemSize items.
-OSErr KMSArrayInitializeDataWithParams(KMSArray* array, std::uint32_t itemSize, std::uint32_t flags,
-                                       std::uint32_t initialCount, std::uint32_t growCount);
+[[nodiscard]] OSErr KMSArrayInitializeDataWithParams(KMSArray* array, std::uint32_t itemSize,
+                                                     std::uint32_t flags, std::uint32_t initialCount,
+                                                     std::uint32_t growCount);
 void KMSArrayDisposeData(KMSArray* array);
 
 // The item is copied. An array that cannot grow stays as it was.
-OSErr KMSArrayAddItem(KMSArray* array, const void* item);
+[[nodiscard]] OSErr KMSArrayAddItem(KMSArray* array, const void* item);
 // Before the item at the index; behind the last one when there is none.
-OSErr KMSArrayInsertItemAt(KMSArray* array, std::uint32_t index, const void* item);
-OSErr KMSArrayRemoveItemAt(KMSArray* array, std::uint32_t index);
-OSErr KMSArrayRemoveAllItems(KMSArray* array);
+[[nodiscard]] OSErr KMSArrayInsertItemAt(KMSArray* array, std::uint32_t index, const void* item);
+[[nodiscard]] OSErr KMSArrayRemoveItemAt(KMSArray* array, std::uint32_t index);
+[[nodiscard]] OSErr KMSArrayRemoveAllItems(KMSArray* array);
 
 // `lastItem` stands for the last one.
 bool KMSArrayFetchItemAt(const KMSArray* array, std::uint32_t index, void* item);

@@ -26,15 +26,15 @@ void* KMAtomUtil_GetAtomData(KMAtomContainer container, KMAtom parent, KMAtomTyp
                              std::int32_t* size);
 void* KMAtomUtil_GetAtomDataWithID(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
                                    std::int32_t* size);
-OSErr KMAtomUtil_GetOrCreateAtom(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtom* atom,
-                                 std::uint8_t* created);
-OSErr KMAtomUtil_RemoveAtoms(KMAtomContainer container, KMAtom parent, KMAtomType type);
+[[nodiscard]] OSErr KMAtomUtil_GetOrCreateAtom(KMAtomContainer container, KMAtom parent, KMAtomType type,
+                                               KMAtom* atom, std::uint8_t* created);
+[[nodiscard]] OSErr KMAtomUtil_RemoveAtoms(KMAtomContainer container, KMAtom parent, KMAtomType type);
 bool KMAtomUtil_IsContainerLocked(KMAtomContainer container);
 void KMAtomUtil_SetContainerToUnlocked(KMAtomContainer container);  // however often it was locked
 
 // The first name that the track has; the text has room for a zero byte besides.
-OSErr GetTrackName(Track track, char* name, std::int32_t most);
-OSErr SetTrackName(Track track, ConstStr255Param name);  // adds one
+[[nodiscard]] OSErr GetTrackName(Track track, char* name, std::int32_t most);
+[[nodiscard]] OSErr SetTrackName(Track track, ConstStr255Param name);  // adds one
 bool IsPressed(std::int16_t keyCode);
 // Puts a copy in the place of the region, which is left to the caller.
-OSErr RgnToRgn(RgnHandle* region);
+[[nodiscard]] OSErr RgnToRgn(RgnHandle* region);

@@ -16,15 +16,16 @@ inline constexpr std::uint32_t bufferShrinks = 2;  // the handle gives back what
 void KMSSimpleBufferInitialize(std::uint32_t flags, KMSSimpleBuffer* buffer);
 void KMSSimpleBufferDispose(KMSSimpleBuffer* buffer);
 // Makes room for so many bytes. An error leaves the buffer as it was, here and below.
-OSErr KMSSimpleBufferInsureHandleSize(KMSSimpleBuffer* buffer, std::uint32_t size);
-OSErr KMSSimpleBufferSetBuffer(KMSSimpleBuffer* buffer, const void* data, std::uint32_t length);
-OSErr KMSSimpleBufferConcatenateBuffer(KMSSimpleBuffer* buffer, const void* data, std::uint32_t length);
-OSErr KMSSimpleBufferConcatenateChar(KMSSimpleBuffer* buffer, char character);
-OSErr KMSSimpleBufferResetBuffer(KMSSimpleBuffer* buffer);
+[[nodiscard]] OSErr KMSSimpleBufferInsureHandleSize(KMSSimpleBuffer* buffer, std::uint32_t size);
+[[nodiscard]] OSErr KMSSimpleBufferSetBuffer(KMSSimpleBuffer* buffer, const void* data, std::uint32_t length);
+[[nodiscard]] OSErr KMSSimpleBufferConcatenateBuffer(KMSSimpleBuffer* buffer, const void* data,
+                                                     std::uint32_t length);
+[[nodiscard]] OSErr KMSSimpleBufferConcatenateChar(KMSSimpleBuffer* buffer, char character);
+[[nodiscard]] OSErr KMSSimpleBufferResetBuffer(KMSSimpleBuffer* buffer);
 // Good until the buffer grows, or as long as it is locked.
 char* KMSSimpleBufferGetBufferData(const KMSSimpleBuffer* buffer);
 std::uint32_t KMSSimpleBufferGetBufferLength(const KMSSimpleBuffer* buffer);
-OSErr KMSSimpleBufferLock(KMSSimpleBuffer* buffer);
+[[nodiscard]] OSErr KMSSimpleBufferLock(KMSSimpleBuffer* buffer);
 void KMSSimpleBufferUnlock(KMSSimpleBuffer* buffer);
 bool KMSSimpleBufferIsLocked(const KMSSimpleBuffer* buffer);
 // The handle is the caller's then, and the buffer is empty.
@@ -33,20 +34,22 @@ Handle KMSSimpleBufferDetachBufferHandle(KMSSimpleBuffer* buffer);
 // The length counts the zero byte at the end.
 using KMSStringBuffer = KMSSimpleBuffer;
 
-OSErr KMSStringBufferInitialize(std::uint32_t flags, KMSStringBuffer* buffer);
+[[nodiscard]] OSErr KMSStringBufferInitialize(std::uint32_t flags, KMSStringBuffer* buffer);
 void KMSStringBufferDispose(KMSStringBuffer* buffer);
-OSErr KMSStringBufferSetString(KMSStringBuffer* buffer, const char* text, std::uint32_t length);
-OSErr KMSStringBufferConcatenateString(KMSStringBuffer* buffer, const char* text, std::uint32_t length);
-OSErr KMSStringBufferResetBuffer(KMSStringBuffer* buffer);
+[[nodiscard]] OSErr KMSStringBufferSetString(KMSStringBuffer* buffer, const char* text, std::uint32_t length);
+[[nodiscard]] OSErr KMSStringBufferConcatenateString(KMSStringBuffer* buffer, const char* text,
+                                                     std::uint32_t length);
+[[nodiscard]] OSErr KMSStringBufferResetBuffer(KMSStringBuffer* buffer);
 char* KMSStringBufferGetString(const KMSStringBuffer* buffer);
 std::uint32_t KMSStringBufferGetStringLength(const KMSStringBuffer* buffer);  // without the zero byte
 // What lies outside of the source is left out.
-OSErr KMSStringBufferCopySection(KMSStringBuffer* source, std::uint32_t offset, std::uint32_t length,
-                                 KMSStringBuffer* destination);
+[[nodiscard]] OSErr KMSStringBufferCopySection(KMSStringBuffer* source, std::uint32_t offset,
+                                               std::uint32_t length, KMSStringBuffer* destination);
 // Leaves the zero byte at the end alone.
-OSErr KMSStringBufferRemoveChars(KMSStringBuffer* buffer, std::uint32_t offset, std::uint32_t count);
+[[nodiscard]] OSErr KMSStringBufferRemoveChars(KMSStringBuffer* buffer, std::uint32_t offset,
+                                               std::uint32_t count);
 // Removes the zero byte too when the count reaches it.
-OSErr KMSStringBufferRemove(KMSStringBuffer* buffer, std::uint32_t offset, std::uint32_t count);
-OSErr KMSStringBufferLock(KMSStringBuffer* buffer);
+[[nodiscard]] OSErr KMSStringBufferRemove(KMSStringBuffer* buffer, std::uint32_t offset, std::uint32_t count);
+[[nodiscard]] OSErr KMSStringBufferLock(KMSStringBuffer* buffer);
 void KMSStringBufferUnlock(KMSStringBuffer* buffer);
 bool KMSStringBufferIsLocked(const KMSStringBuffer* buffer);

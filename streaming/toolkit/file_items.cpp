@@ -2,6 +2,7 @@
 #include <new>
 #include <string>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
@@ -135,11 +136,13 @@ OSErr KMSFileUtil_DeleteFolderItem(const KMSFileItem* folder, bool deleteSelf) {
 }
 
 void KMSFileHandler_Init(KMSFileHandler* handler) { *handler = -1; }
-void KMSFileHandler_Dispose(KMSFileHandler* handler) { KMSFileHandler_CloseFile(handler); }
+void KMSFileHandler_Dispose(KMSFileHandler* handler) {
+  dropError("there may be none", KMSFileHandler_CloseFile(handler));
+}
 
 OSErr KMSFileHandler_OpenFile(KMSFileHandler* handler, const KMSFileItem* item, std::int8_t permission) {
   if (!handler) return noErr;
-  KMSFileHandler_CloseFile(handler);
+  dropError("there may be none", KMSFileHandler_CloseFile(handler));
   const OSErr error = FSOpenFork(item, permission, handler);
   if (error != noErr) *handler = -1;
   return error;

@@ -8,10 +8,10 @@
 
 // Appends "name: value" and a line end. paramErr also for a name or value with a line end in it, which would
 // smuggle in another header.
-OSErr INet_ConcatHeader(KMSStringBuffer* buffer, const char* name, const char* value);
-OSErr INet_ConcatUserAgent(KMSStringBuffer* buffer, const char* value);
+[[nodiscard]] OSErr INet_ConcatHeader(KMSStringBuffer* buffer, const char* name, const char* value);
+[[nodiscard]] OSErr INet_ConcatUserAgent(KMSStringBuffer* buffer, const char* value);
 // The pointer holds a C text of this length and grows with it.
-OSErr CatCharToPtr(Ptr* text, std::int32_t* length, char character);
+[[nodiscard]] OSErr CatCharToPtr(Ptr* text, std::int32_t* length, char character);
 
 // --- Reading messages. NULL or false when something is not there.
 
@@ -20,7 +20,7 @@ const char* INet_FindFieldBody(const char* data, std::int32_t length, const char
                                std::int32_t* bodyLength);
 const char* INet_FindField(const char* data, std::int32_t length, const char* name,
                            std::int32_t* fieldLength);
-OSErr INet_GetFieldBody(const char* data, std::int32_t length, const char* name, Ptr* made);
+[[nodiscard]] OSErr INet_GetFieldBody(const char* data, std::int32_t length, const char* name, Ptr* made);
 bool INet_GetContentLengthFromHeader(const char* data, std::int32_t length, std::uint32_t* contentLength);
 
 inline constexpr std::uint32_t lineEndMayBeReturn = 1;  // or a zero byte
@@ -60,21 +60,24 @@ const char* INet_GetURLBody(const char* url, std::int32_t length);      // where
 bool INet_ParseURLServer(const char* url, std::int32_t length, const char** host, std::int32_t* hostLength,
                          std::uint16_t* port, OSErr* portError);
 // C texts. 1: the base is a folder even without a "/" at its end.
-OSErr INet_ConcatPartialURL(const char* base, const char* relative, std::uint32_t flags, Ptr* url);
+[[nodiscard]] OSErr INet_ConcatPartialURL(const char* base, const char* relative, std::uint32_t flags,
+                                          Ptr* url);
 Ptr INet_ConstructURL(const char* scheme, std::int32_t schemeLength, const char* user,
                       std::int32_t userLength, const char* password, std::int32_t passwordLength,
                       const char* host, std::int32_t hostLength, std::uint16_t port, const char* path,
                       std::int32_t pathLength);
 // A name that is safe in a folder: never a path and never "..". Into `text`, which has room for a zero byte
 // besides, or else into a new pointer.
-OSErr INet_GetURLFileName(const char* url, std::int32_t length, std::int32_t most, char* text, Ptr* made);
+[[nodiscard]] OSErr INet_GetURLFileName(const char* url, std::int32_t length, std::int32_t most, char* text,
+                                        Ptr* made);
 
 enum EncodeFlags : std::uint32_t {
   encodeKeepsServer = 0x2,
   encodeKeepsNumberSign = 0x4,
   encodeKeepsEncoded = 0x10000  // "%20" stays as it is
 };
-OSErr INet_EncodeReserveChars(const char* text, std::int32_t length, std::uint32_t flags, Ptr* made);
+[[nodiscard]] OSErr INet_EncodeReserveChars(const char* text, std::int32_t length, std::uint32_t flags,
+                                            Ptr* made);
 void INet_DecodeReserveChars(char* text);
 
 // --- Addresses

@@ -18,7 +18,7 @@ struct KMSThreadSafeQueue {
   KMSQueueNode *head, *tail;
 };
 
-OSErr KMSThreadSafeQueue_Init(KMSThreadSafeQueue* queue);
+[[nodiscard]] OSErr KMSThreadSafeQueue_Init(KMSThreadSafeQueue* queue);
 void KMSThreadSafeQueue_Dispose(KMSThreadSafeQueue* queue);           // the nodes stay with their owners
 void KMSThreadSafeQueue_Push(KMSThreadSafeQueue* queue, void* node);  // at the head
 void KMSThreadSafeQueue_Add(KMSThreadSafeQueue* queue, void* node);   // at the tail
@@ -34,7 +34,7 @@ struct KMSThreadSafeBufferQueue {
   KMSStreamBuffer *head, *tail;
 };
 
-OSErr KMSThreadSafeBufferQueue_Init(KMSThreadSafeBufferQueue* queue);
+[[nodiscard]] OSErr KMSThreadSafeBufferQueue_Init(KMSThreadSafeBufferQueue* queue);
 void KMSThreadSafeBufferQueue_Dispose(KMSThreadSafeBufferQueue* queue, bool freeMessages);
 void KMSThreadSafeBufferQueue_Add(KMSThreadSafeBufferQueue* queue, KMSStreamBuffer* message);
 KMSStreamBuffer* KMSThreadSafeBufferQueue_Remove(KMSThreadSafeBufferQueue* queue);
@@ -46,5 +46,5 @@ void KMSQueueInitialize(KMSQueue* queue);
 void KMSDisposeQueue(KMSQueue* queue);
 void KMSEnqueue(KMSQueue* queue, void* element);  // ignores NULL
 void* KMSDequeue(KMSQueue* queue);                // NULL when it is empty
-OSErr KMSDequeueElement(KMSQueue* queue, void* element);
+[[nodiscard]] OSErr KMSDequeueElement(KMSQueue* queue, void* element);
 std::int16_t KMSQueueLength(const KMSQueue* queue);

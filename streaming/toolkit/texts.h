@@ -38,9 +38,9 @@ void MyStrnCat(char* to, const char* from, std::int32_t most);  // of the whole
 void ZeroFill(void* bytes, std::int32_t size);
 
 // New pointers with the text and a zero byte. memFullErr and NULL when there is no memory.
-OSErr StringToCStringPtr(const void* text, std::int32_t length, Ptr* made);
-OSErr CStringToCStringPtr(const char* text, Ptr* made);
-OSErr PStringToCStringPtr(ConstStr255Param text, Ptr* made);
+[[nodiscard]] OSErr StringToCStringPtr(const void* text, std::int32_t length, Ptr* made);
+[[nodiscard]] OSErr CStringToCStringPtr(const char* text, Ptr* made);
+[[nodiscard]] OSErr PStringToCStringPtr(ConstStr255Param text, Ptr* made);
 
 // Appends the text without its zero byte, behind a carriage return when `separate` says so. False for an
 // empty text.
@@ -49,15 +49,16 @@ bool HandleCatIfNotNil(const char* text, Handle handle, bool separate);
 // the text's length, which stays below `most`.
 std::int32_t SubstituteText(Handle handle, std::int32_t most, ConstStr255Param find, ConstStr255Param with);
 // Appends the template, with the replacement in place of its "^0", and then the character.
-OSErr KMSSubstituteAndAppend(ConstStr255Param text, ConstStr255Param replacement, char character,
-                             Handle handle);
+[[nodiscard]] OSErr KMSSubstituteAndAppend(ConstStr255Param text, ConstStr255Param replacement,
+                                           char character, Handle handle);
 
 // C texts in memory from `malloc`. memFullErr when there is none.
-OSErr KMSCString_New(std::uint32_t capacity, char** made);
-OSErr KMSCString_NewFromChars(const void* text, std::uint32_t length, char** made);
-OSErr KMSCString_NewFromCString(const char* text, char** made);
-OSErr KMSCString_NewFromPString(ConstStr255Param text, char** made);
-OSErr KMSCString_NewFromMRString(MRStringRef text, char** made);  // -5410 when it is not all ASCII
+[[nodiscard]] OSErr KMSCString_New(std::uint32_t capacity, char** made);
+[[nodiscard]] OSErr KMSCString_NewFromChars(const void* text, std::uint32_t length, char** made);
+[[nodiscard]] OSErr KMSCString_NewFromCString(const char* text, char** made);
+[[nodiscard]] OSErr KMSCString_NewFromPString(ConstStr255Param text, char** made);
+[[nodiscard]] OSErr KMSCString_NewFromMRString(MRStringRef text,
+                                               char** made);  // -5410 when it is not all ASCII
 void KMSCString_Dispose(char* text);
 
 // --- Comparing and searching

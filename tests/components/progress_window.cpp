@@ -26,7 +26,7 @@ TEST(ProgressWindow, ShowsHowFarItIsAndStops) {
   CloseProgressProc_priv(movie);
 
   InputScript user;
-  InitProgressProc_priv(movie, progressFlatten, 100);
+  EXPECT_EQ(InitProgressProc_priv(movie, progressFlatten, 100), noErr);
   EXPECT_EQ(work(), noErr);
   const WindowRef window = FrontWindow();
   ASSERT_NE(window, before);
@@ -41,7 +41,7 @@ TEST(ProgressWindow, ShowsHowFarItIsAndStops) {
   CloseProgressProc_priv(movie);
   EXPECT_EQ(FrontWindow(), before);
 
-  InitProgressProc_priv(movie, progressCopy, 100);
+  EXPECT_EQ(InitProgressProc_priv(movie, progressCopy, 100), noErr);
   user.type(keyEscape, '\x1B');
   EXPECT_EQ(work(), stoppedByProgress);
   CloseProgressProc_priv(movie);
@@ -59,7 +59,7 @@ TEST(ProgressWindow, LiesOverTheFilmAndSaysWhatIsDone) {
   const Movie movie = NewMovie(0);
   SetMovieProgressProc(movie, defaultMovieProgress, nullptr);
   constexpr auto exporting = static_cast<ProgressOperation>(11);
-  InitProgressProc_priv(movie, exporting, 100);
+  EXPECT_EQ(InitProgressProc_priv(movie, exporting, 100), noErr);
   clock.advance(2);
   CallKMProgressProc(movie, 10);
   const WindowRef window = FrontWindow();

@@ -97,7 +97,7 @@ class Saved {
  public:
   Saved() {
     NativePathNameToFSSpec(path_.c_str(), &file_);
-    KMNewAlias_priv(&file_, alias_.out(), false);
+    EXPECT_EQ(KMNewAlias_priv(&file_, alias_.out(), false), noErr);
   }
   ~Saved() {
     if (movie_) DisposeMovie(movie_);

@@ -65,7 +65,7 @@ TEST_F(Progress, IsReportedNowAndThen) {
 
 TEST_F(Progress, OfWhatIsNearlyDoneIsNotShown) {
   for (const std::int64_t amount : {1000, 0}) {
-    InitProgressProc_priv(movie, progressCut, amount);
+    EXPECT_EQ(InitProgressProc_priv(movie, progressCut, amount), noErr);
     clock.advance(2);
     EXPECT_EQ(CallKMProgressProc(movie, 600), noErr);
     CloseProgressProc_priv(movie);
@@ -74,7 +74,7 @@ TEST_F(Progress, OfWhatIsNearlyDoneIsNotShown) {
 }
 
 TEST_F(Progress, ClientsCanStopTheOperation) {
-  InitProgressProc_priv(movie, progressFlatten, std::int64_t{1} << 40);
+  EXPECT_EQ(InitProgressProc_priv(movie, progressFlatten, std::int64_t{1} << 40), noErr);
   const std::pair<OSErr, OSErr> cases[] = {{-128, -2019}, {-36, -36}, {1, noErr}, {256, 256}};
   for (const auto& [answer, expected] : cases) {
     client.answer = answer;
@@ -88,7 +88,7 @@ TEST_F(Progress, CanBeShownByAComponent) {
   removeUsualComponents('prog');
   const Component component = RegisterComponent({{'prog', 'test', 'test'}, 1, "Progress", operations});
   SetMovieProgressProc(movie, defaultMovieProgress, 0);
-  InitProgressProc_priv(movie, progressCopy, 100);
+  EXPECT_EQ(InitProgressProc_priv(movie, progressCopy, 100), noErr);
   clock.advance(2);
   CallKMProgressProc(movie, 10);
   EXPECT_EQ(CountComponentInstances(component), 1);
@@ -103,7 +103,7 @@ TEST_F(Progress, CanBeShownByAComponent) {
   EXPECT_EQ(shown.heard, "open 50 close ");
   EXPECT_EQ(CountComponentInstances(component), 0);
   UnregisterComponent(component);
-  InitProgressProc_priv(movie, progressCopy, 100);
+  EXPECT_EQ(InitProgressProc_priv(movie, progressCopy, 100), noErr);
   clock.advance(2);
   EXPECT_EQ(CallKMProgressProc(movie, 10), noErr) << "nothing shows it now";
   CloseProgressProc_priv(movie);

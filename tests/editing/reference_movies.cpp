@@ -37,7 +37,7 @@ class Listed {
   // The names, the best one first.
   std::string sorted(std::uint32_t speed) const {
     OwnedContainer choices;
-    kmSortReferenceMoviesWithSpeed(list, speed, choices.out());
+    EXPECT_EQ(kmSortReferenceMoviesWithSpeed(list, speed, choices.out()), noErr);
     std::string names;
     for (std::int16_t i = 1; i <= KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf'); ++i) {
       char data[64];
@@ -64,14 +64,15 @@ class ReferenceMovies : public testing::Test {
  protected:
   ~ReferenceMovies() override {
     KMSBandwidthCacheReset();
-    SetKinemoPreference_priv('fsbw', nullptr);
-    SetKinemoPreference_priv('acsd', nullptr);
+    EXPECT_EQ(SetKinemoPreference_priv('fsbw', nullptr), noErr);
+    EXPECT_EQ(SetKinemoPreference_priv('acsd', nullptr), noErr);
   }
   static void prefer(KMAtomType type, const std::string& value) {
     OwnedContainer preference;
     ASSERT_EQ(KMNewAtomContainer_priv(preference.out()), noErr);
-    KMInsertChild_priv(preference, rootAtom, type, 1, 0, static_cast<std::int32_t>(value.size()),
-                       value.data(), nullptr);
+    EXPECT_EQ(KMInsertChild_priv(preference, rootAtom, type, 1, 0, static_cast<std::int32_t>(value.size()),
+                                 value.data(), nullptr),
+              noErr);
     ASSERT_EQ(SetKinemoPreference_priv(type, preference), noErr);
   }
   Library library_;

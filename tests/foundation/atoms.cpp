@@ -9,6 +9,7 @@
 
 #include "foundation/atom_view.h"
 #include "foundation/atom_writer.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 
 namespace {
@@ -237,11 +238,11 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   EXPECT_EQ(children(0), "A1 A2 B1 B2 ");
 
   // As when one sample after the other is read into the same handle.
-  KMRemoveChildren_priv(container, 0);
+  EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
   add(0, 'B', 2);
   add(0, 'B', 1);
   const std::string next = bytes();
-  KMRemoveChildren_priv(container, 0);
+  EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
   add(0, 'A', 1);
   add(0, 'B', 1);
   KMAtomID id = 0;
@@ -251,10 +252,10 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   EXPECT_EQ(id, 2);
 
   // The second one is the first of its type now.
-  KMRemoveChildren_priv(container, 0);
+  EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
   for (const KMAtomType type : {'B', 'A', 'A'}) add(0, type, type == 'A' ? 0 : 1);
   const std::string shifted = bytes();
-  KMRemoveChildren_priv(container, 0);
+  EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
   for (const KMAtomID each : {3, 1, 2}) add(0, 'A', each);
   KMFindChildByIndex_priv(container, 0, 'A', 2, nullptr);
   std::copy(shifted.begin(), shifted.end(), *container);
@@ -265,7 +266,7 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   std::string before;
   for (const KMAtomID middle : {9, 2}) {
     before = bytes();
-    KMRemoveChildren_priv(container, 0);
+    EXPECT_EQ(KMRemoveChildren_priv(container, 0), noErr);
     for (const KMAtomID each : {1, middle, 3}) add(0, 'A', each);
   }
   std::copy(before.begin(), before.end(), *container);
@@ -284,10 +285,10 @@ TEST_F(Atoms, DamagedContainersEndTheSearch) {
     QRMemHSetState(container, 0);
     find(0, 'item', 3);
     KMGetAtomParent_priv(container, 56);
-    KMRemoveAtom_priv(container, 56);
+    dropError("the container is damaged", KMRemoveAtom_priv(container, 56));
     add(0, 'item', 0, 0, "more");
     OwnedContainer copy;
-    KMCopyAtom_priv(container, 0, copy.out());
-    KMInsertChildren_priv(container, 32, copy);
+    dropError("the container is damaged", KMCopyAtom_priv(container, 0, copy.out()));
+    dropError("the container is damaged", KMInsertChildren_priv(container, 32, copy));
   }
 }

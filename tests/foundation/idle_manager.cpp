@@ -30,7 +30,7 @@ class IdleManagers : public testing::Test {
 
   static void set(KMIdleManager manager, wide value, TimeScale scale = 1000) {
     TimeBase clock = nullptr;
-    KMGetWallClockTimeBase_priv(&clock);
+    EXPECT_EQ(KMGetWallClockTimeBase_priv(&clock), noErr);
     const TimeRecord time{value, scale, clock};
     EXPECT_EQ(KMIdleManagerSetNextIdleTime_priv(manager, &time), 0);
   }
@@ -60,7 +60,7 @@ TEST_F(IdleManagers, AParentIsWantedWhenAChildIs) {
 
   constexpr auto hear = [](TimeValue duration, std::uint32_t, Word) { sooner.push_back(duration); };
   TaskSoonerCallbacks& callbacks = MoviesGetPerThreadStorage()->idle.taskSooner;
-  callbacks.install({hear, 0, 600, 0});
+  EXPECT_EQ(callbacks.install({hear, 0, 600, 0}), noErr);
   KMIdleManagerSetNextIdleTimeNever_priv(movie);
   TimeRecord now{};
   GetTimeBaseTime_priv(now.base, 1000, &now);
@@ -82,8 +82,9 @@ TEST_F(IdleManagers, WhoHearsOfThemMayWaitForAnotherThread) {
     std::future<void> isDone = done.get_future();
     std::thread other(
         [](std::promise<void> end) {
-          MoviesGetPerThreadStorage()->idle.taskSooner.install(
-              {[](TimeValue, std::uint32_t, Word) {}, 1, 600, 0});
+          EXPECT_EQ(MoviesGetPerThreadStorage()->idle.taskSooner.install(
+                        {[](TimeValue, std::uint32_t, Word) {}, 1, 600, 0}),
+                    noErr);
           KMIdleManagerSetNextIdleTimeNever_priv(served);
           end.set_value();
         },
@@ -93,7 +94,7 @@ TEST_F(IdleManagers, WhoHearsOfThemMayWaitForAnotherThread) {
   };
   KMIdleManagerSetNextIdleTimeNever_priv(movie);
   KMIdleManagerSetNextIdleTimeNever_priv(media);
-  callbacks.install({letAnotherThreadCall, 0, 600, 0});
+  EXPECT_EQ(callbacks.install({letAnotherThreadCall, 0, 600, 0}), noErr);
   KMIdleManagerSetNextIdleTimeNow_priv(media);
   EXPECT_TRUE(otherCameThrough);
   callbacks.uninstallAll();
@@ -101,15 +102,15 @@ TEST_F(IdleManagers, WhoHearsOfThemMayWaitForAnotherThread) {
 
 TEST_F(IdleManagers, TimesCome) {
   bool needsOne = false;
-  KMIdleManagerNeedsAnIdle_priv(nullptr, &needsOne);
+  EXPECT_EQ(KMIdleManagerNeedsAnIdle_priv(nullptr, &needsOne), noErr);
   EXPECT_TRUE(needsOne);
-  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_EQ(KMIdleManagerNeedsAnIdle_priv(media, &needsOne), noErr);
   EXPECT_TRUE(needsOne) << "a new manager wants service at once";
   EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 600), 0);
-  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_EQ(KMIdleManagerNeedsAnIdle_priv(media, &needsOne), noErr);
   EXPECT_FALSE(needsOne);
   clock.advance(0.051);
-  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_EQ(KMIdleManagerNeedsAnIdle_priv(media, &needsOne), noErr);
   EXPECT_TRUE(needsOne);
   EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 0), paramErr);
 }

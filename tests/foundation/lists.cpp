@@ -1,3 +1,4 @@
+#include "host/drop_error.h"
 #include "host/testing/memory.h"
 #include "kinemo/error_numbers.h"
 #include "tests/foundation/list_support.h"
@@ -85,7 +86,7 @@ TEST_F(ElementLists, ElementsAreFoundByNameIndexAndPath) {
     KMListElement found{list, 0};
     EXPECT_EQ(KMListFindElementByName_priv(&root, c.name, c.index, &found), c.error) << c.name << c.index;
     std::int16_t index = 0;
-    KMListGetElementIndex_priv(&found, &index);
+    dropError("0 when there is none", KMListGetElementIndex_priv(&found, &index));
     EXPECT_EQ(index, c.found) << c.name << c.index;
   }
   const KMListElement deep = at("3.deep");
@@ -157,7 +158,7 @@ TEST_F(ElementLists, RunsOfElementsAreCopiedCutAndPasted) {
     KMListElement element{};
     KMAtomID id = 0;
     ASSERT_EQ(KMListFindElementByIndex_priv(&root, static_cast<std::int16_t>(i + 1), &element), 0);
-    KMGetAtomTypeAndID_priv(list, element.atom, nullptr, &id);
+    EXPECT_EQ(KMGetAtomTypeAndID_priv(list, element.atom, nullptr, &id), noErr);
     EXPECT_EQ(id, ids[i]);
   }
   ASSERT_EQ(KMListCutSublist_priv(&root, 1, 5, run.out()), 0);

@@ -32,15 +32,18 @@ fs::path file() { return scratchFolder() / "config" / "Kinemo Preferences"; }
 std::string textOf(KMAtomContainer container, KMAtomType type, KMAtomID id = 1) {
   char buffer[64] = {};
   std::int32_t size = 0;
-  KMCopyAtomDataToPtr_priv(container, KMFindChildByID_priv(container, 0, type, id, nullptr), true,
-                           sizeof buffer, buffer, &size);
+  EXPECT_EQ(KMCopyAtomDataToPtr_priv(container, KMFindChildByID_priv(container, 0, type, id, nullptr), true,
+                                     sizeof buffer, buffer, &size),
+            noErr);
   return {buffer, static_cast<std::size_t>(size)};
 }
 
 void store(KMAtomType type, const std::string& text) {
   OwnedContainer container;
-  KMNewAtomContainer_priv(container.out());
-  KMInsertChild_priv(container, 0, type, 1, 0, static_cast<std::int32_t>(text.size()), text.data(), nullptr);
+  EXPECT_EQ(KMNewAtomContainer_priv(container.out()), noErr);
+  EXPECT_EQ(KMInsertChild_priv(container, 0, type, 1, 0, static_cast<std::int32_t>(text.size()), text.data(),
+                               nullptr),
+            noErr);
   EXPECT_EQ(SetKinemoPreference_priv(type, container), 0);
 }
 
@@ -74,7 +77,7 @@ TEST(Preferences, AreKeptInAFileOfTheUsersOwn) {
   EXPECT_EQ(SetKinemoPreference_priv('test', nullptr), 0);
   EXPECT_EQ(stored('test'), "");
   OwnedContainer empty;
-  KMNewAtomContainer_priv(empty.out());
+  EXPECT_EQ(KMNewAtomContainer_priv(empty.out()), noErr);
   EXPECT_EQ(SetKinemoPreference_priv('test', empty), paramErr);
   EXPECT_EQ(SetKinemoPreference_priv('lang', empty), paramErr);
 }
@@ -204,8 +207,8 @@ TEST(Preferences, AreEmptyWhereNothingCanBeWritten) {
   std::ofstream(folder) << "a file, in which there can be no other one";
   EXPECT_EQ(stored('test'), "");
   OwnedContainer container;
-  KMNewAtomContainer_priv(container.out());
-  KMInsertChild_priv(container, 0, 'test', 1, 0, 1, "x", nullptr);
+  EXPECT_EQ(KMNewAtomContainer_priv(container.out()), noErr);
+  EXPECT_EQ(KMInsertChild_priv(container, 0, 'test', 1, 0, 1, "x", nullptr), noErr);
   EXPECT_NE(SetKinemoPreference_priv('test', container), 0);
 }
 
@@ -215,7 +218,7 @@ TEST(Preferences, GetsNest) {
   ASSERT_EQ(GetKinemoPreferencesForWriting_priv(&second), 0);
   EXPECT_EQ(first, second);
   OwnedContainer stranger;
-  KMNewAtomContainer_priv(stranger.out());
+  EXPECT_EQ(KMNewAtomContainer_priv(stranger.out()), noErr);
   EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(stranger), paramErr);
   EXPECT_EQ(ReleaseKinemoPreferencesForWriting_priv(second, false), 0);
   EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), 0);
@@ -253,7 +256,7 @@ TEST(AccessKeys, OfTheProgramComeBeforeThoseOfTheUser) {
   EXPECT_EQ(KMUnregisterAccessKey_priv(reinterpret_cast<const unsigned char*>("\6movies"), 1, key), 0);
   QRMemDisposeHandle(key);
   OwnedContainer stored;
-  GetKinemoPreference_priv('akey', stored.out());
+  EXPECT_EQ(GetKinemoPreference_priv('akey', stored.out()), noErr);
   EXPECT_EQ(KMCountChildrenOfType_priv(stored, KMFindChildByID_priv(stored, 0, 'akey', 1, nullptr), 0), 0);
   ExitMovies();
   EXPECT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()),

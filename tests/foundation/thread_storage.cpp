@@ -64,7 +64,7 @@ TEST(ThreadStorage, ToolboxBlockEndsWithItsThread) {
   static int ended = 0;
   const auto end = [](void*, bool) { ++ended; };
   std::thread([end] {
-    EnterMoviesOnThread_priv(0);
+    EXPECT_EQ(EnterMoviesOnThread_priv(0), noErr);
     EXPECT_EQ(KMGetToolboxPerThreadStorage(1, 8, nullptr, end), nullptr);
     void* block = KMGetToolboxPerThreadStorage(0, 8, nullptr, end);
     EXPECT_EQ(KMGetToolboxPerThreadStorage(0, 8, nullptr, end), block);
@@ -84,7 +84,7 @@ TEST(ThreadStorage, EverythingWorksWhileAThreadEnds) {
   };
   std::thread([add] {
     KMGetToolboxPerThreadStorage(0, 8, nullptr, nullptr);
-    EnterMoviesOnThread_priv(0);
+    EXPECT_EQ(EnterMoviesOnThread_priv(0), noErr);
     KMGetToolboxPerThreadStorage(0, 8, nullptr, add);
     add(nullptr, false);
   }).join();

@@ -163,9 +163,9 @@ TEST(DataSource, TakesEachAnswerOnceAndNoneWhenItIsGone) {
 TEST(DataSource, ObeysThePolicyOfTheProcess) {
   const Library library;
   KMSecurityPolicy policy = nullptr, none = nullptr;
-  KMSecurityPolicyCreate(nullptr, &policy);
+  EXPECT_EQ(KMSecurityPolicyCreate(nullptr, &policy), noErr);
   const std::uint32_t noLocalData = 1;
-  KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData);
+  EXPECT_EQ(KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData), noErr);
   KMSetProcessProperty('ctxt', 'cops', sizeof policy, &policy);
   for (const bool isURL : {false, true}) {
     OwnedHandle dataRef;

@@ -173,7 +173,7 @@ class Fragments : public testing::Test {
   Fragments() {
     EnterMovies();
     NativePathNameToFSSpec(path_.c_str(), &file_);
-    KMNewAlias_priv(&file_, alias_.out(), false);
+    EXPECT_EQ(KMNewAlias_priv(&file_, alias_.out(), false), noErr);
   }
   ~Fragments() override {
     std::filesystem::remove(path_);

@@ -169,7 +169,7 @@ class Viewer {
     };
     EXPECT_EQ(KMAddMoviePropertyListener(movie, 'moov', 'ply?', hear, this), noErr);
     KMOKinemoObject* root = nullptr;
-    GetKinemoObject(&root);
+    EXPECT_EQ(GetKinemoObject(&root), noErr);
     EXPECT_EQ(root->GetMovieObject(movie, &object_), noErr);
     states_ = std::make_unique<MovieStates>(*object_);
     states_->setAnnounced(true);

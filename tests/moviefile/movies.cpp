@@ -74,7 +74,8 @@ Movie makeMovie() {
 TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   const Library library;
   Movie movie = makeMovie();
-  SetMovieApertureMode(movie, cleanAperture);  // is not stored, and changes nothing of what is
+  EXPECT_EQ(SetMovieApertureMode(movie, cleanAperture),
+            noErr);  // is not stored, and changes nothing of what is
   ClearMovieChanged(movie);
   const std::string bytes = written(movie);
   DisposeMovie(movie);

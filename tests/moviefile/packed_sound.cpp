@@ -22,7 +22,7 @@ class PackedSound : public testing::Test {
   PackedSound() {
     EnterMovies();
     NativePathNameToFSSpec(path_.c_str(), &file_);
-    KMNewAlias_priv(&file_, alias_.out(), false);
+    EXPECT_EQ(KMNewAlias_priv(&file_, alias_.out(), false), noErr);
   }
   ~PackedSound() override {
     std::filesystem::remove(path_);

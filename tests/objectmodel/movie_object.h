@@ -17,7 +17,7 @@ class MovieObjects : public testing::Test {
     movie = NewMovie(0);
     EXPECT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
     KMOKinemoObject* root = nullptr;
-    GetKinemoObject(&root);
+    EXPECT_EQ(GetKinemoObject(&root), noErr);
     EXPECT_EQ(root->GetMovieObject(movie, &object), noErr);
   }
   ~MovieObjects() override {

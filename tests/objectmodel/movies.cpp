@@ -120,7 +120,7 @@ TEST_F(MovieObjects, TellThatAnotherOneStartedThem) {
   TestController its(second);
   KMOKinemoObject* root = nullptr;
   std::shared_ptr<KMOMovieObject> other;
-  GetKinemoObject(&root);
+  EXPECT_EQ(GetKinemoObject(&root), noErr);
   ASSERT_EQ(root->GetMovieObject(second, &other), noErr);
   ASSERT_TRUE(other->GetController());
   Listener listener(other->token(), 'stat');
@@ -248,7 +248,7 @@ TEST_F(MovieObjects, TellOnceWhatAPlayerDoes) {
   EXPECT_EQ(heard(), "MovieStarted RateChanged RateHasChanged ");
   EXPECT_EQ(object->Play(0), noErr);
   EXPECT_EQ(heard(), "MoviePaused RateChanged RateHasChanged ");
-  object->GoToTime(time);
+  EXPECT_EQ(object->GoToTime(time), noErr);
   EXPECT_EQ(heard(), "TimeChanged TimeHasChanged ");
   const float half = 0.5;
   EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'gain', 'sing', &half, sizeof half, 0, nullptr, 0), noErr);
@@ -260,13 +260,13 @@ TEST_F(MovieObjects, PlayThroughTheirController) {
   EXPECT_EQ(object->Play(normal), noErr);
   EXPECT_EQ(GetMovieRate(movie), normal);
   EXPECT_TRUE(object->IsPlaying());
-  object->Play(0);
+  EXPECT_EQ(object->Play(0), noErr);
   EXPECT_EQ(object->MyMCDoAction(controllerIdle, 0), noMovieController);
   {
     TestController controller(movie);
-    object->Play(normal);
-    object->Play(2 * normal);
-    object->GoToTime(300);
+    EXPECT_EQ(object->Play(normal), noErr);
+    EXPECT_EQ(object->Play(2 * normal), noErr);
+    EXPECT_EQ(object->GoToTime(300), noErr);
     EXPECT_EQ(object->MyGetMovieRate(), 2 * normal);
     EXPECT_EQ(controller.told(), "55 8 12 ");
     EXPECT_EQ(GetMovieRate(movie), 0) << "that is the controller's business";
@@ -305,7 +305,7 @@ TEST_F(MovieObjects, TellWhatTheControllerDoes) {
 TEST_F(MovieObjects, AnswerWhoIsAskedFor) {
   TestController controller(movie);
   ASSERT_TRUE(object->GetController());
-  SetPluginUserDataItem(movie, "moviename", "Holiday");
+  EXPECT_EQ(SetPluginUserDataItem(movie, "moviename", "Holiday"), noErr);
   Movie found = nullptr;
   ComponentInstance its = nullptr;
   ControllerMovieQuery query{'mona', reinterpret_cast<ConstStr255Param>("\4Work"), 0, &found, &its};
@@ -413,7 +413,7 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
   for (int i = 0; i < 40; ++i) {
     const TimeValue time = i % 2 ? 6000 : 5999;
-    callbacks->SetCallbackTimes(nullptr);
+    EXPECT_EQ(callbacks->SetCallbackTimes(nullptr), noErr);
     EXPECT_EQ(callbacks->AddCallbackTime(time, true, nullptr), noErr);
     SetMovieTimeValue(movie, 5700);
     SetMovieRate(movie, normal);
@@ -444,20 +444,20 @@ TEST(PlugInSettings, AreTextsWithKeys) {
     EXPECT_EQ(value, c.value);
   }
   std::string value;
-  GetPluginUserDataItem(movie, "auto", &value);
+  EXPECT_EQ(GetPluginUserDataItem(movie, "auto", &value), noErr);
   EXPECT_EQ(value, "true") << "a longer key begins with this one";
   for (const char* name : {"\"Hello\"", "'tis'", " a ", "\"", "=x"}) {
-    SetPluginUserDataItem(movie, "moviename", name);
-    GetPluginUserDataItem(movie, "moviename", &value);
+    EXPECT_EQ(SetPluginUserDataItem(movie, "moviename", name), noErr);
+    EXPECT_EQ(GetPluginUserDataItem(movie, "moviename", &value), noErr);
     EXPECT_EQ(value, name);
   }
-  SetPluginUserDataItem(movie, "moviename", "");
-  SetPluginUserDataItem(movie, "auto", "1");
-  SetPluginUserDataItem(movie, "loop", "no");
+  EXPECT_EQ(SetPluginUserDataItem(movie, "moviename", ""), noErr);
+  EXPECT_EQ(SetPluginUserDataItem(movie, "auto", "1"), noErr);
+  EXPECT_EQ(SetPluginUserDataItem(movie, "loop", "no"), noErr);
   EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), 'plug'), 6);
-  GetPluginUserDataItem(movie, "autoplay", &value);
+  EXPECT_EQ(GetPluginUserDataItem(movie, "autoplay", &value), noErr);
   EXPECT_EQ(value, "true");
-  GetPluginUserDataItem(movie, "loop", &value);
+  EXPECT_EQ(GetPluginUserDataItem(movie, "loop", &value), noErr);
   EXPECT_EQ(value, "no");
   DisposeMovie(movie);
   ExitMovies();

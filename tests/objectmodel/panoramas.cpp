@@ -45,30 +45,31 @@ class Panorama {
   static KMAtomContainer makeWorld() {
     KMAtomContainer world = nullptr;
     KMAtom nodes = 0;
-    KMNewAtomContainer_priv(&world);
+    EXPECT_EQ(KMNewAtomContainer_priv(&world), noErr);
     const Big<std::uint32_t> header[] = {0, 0, 13};
-    KMInsertChild_priv(world, rootAtom, 'vrsc', 1, 0, sizeof header, header, nullptr);
-    KMInsertChild_priv(world, rootAtom, 'vrnp', 1, 0, 0, nullptr, &nodes);
+    EXPECT_EQ(KMInsertChild_priv(world, rootAtom, 'vrsc', 1, 0, sizeof header, header, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(world, rootAtom, 'vrnp', 1, 0, 0, nullptr, &nodes), noErr);
     for (const KMAtomID id : {11, 12, 13})
-      KMInsertChild_priv(world, nodes, 'vrni', id, 0, 0, nullptr, nullptr);
+      EXPECT_EQ(KMInsertChild_priv(world, nodes, 'vrni', id, 0, 0, nullptr, nullptr), noErr);
     return world;
   }
   static KMAtomContainer makeNode(std::uint32_t id) {
     KMAtomContainer info = nullptr;
     KMAtom all = 0, hotSpot = 0;
-    KMNewAtomContainer_priv(&info);
+    EXPECT_EQ(KMNewAtomContainer_priv(&info), noErr);
     const Big<std::int32_t> header[] = {0, 0, 0, 1, 2};
-    KMInsertChild_priv(info, rootAtom, 'ndhd', 1, 0, sizeof header, header, nullptr);
+    EXPECT_EQ(KMInsertChild_priv(info, rootAtom, 'ndhd', 1, 0, sizeof header, header, nullptr), noErr);
     const std::string name = std::string("\0\0\0\6Room ", 9) + std::to_string(id % 10);
-    KMInsertChild_priv(info, rootAtom, 'vrsg', 1, 0, static_cast<std::int32_t>(name.size()), name.data(),
-                       nullptr);
+    EXPECT_EQ(KMInsertChild_priv(info, rootAtom, 'vrsg', 1, 0, static_cast<std::int32_t>(name.size()),
+                                 name.data(), nullptr),
+              noErr);
     if (id != 12) return info;
-    KMInsertChild_priv(info, rootAtom, 'hspa', 1, 0, 0, nullptr, &all);
-    KMInsertChild_priv(info, all, 'hots', 70, 0, 0, nullptr, &hotSpot);
+    EXPECT_EQ(KMInsertChild_priv(info, rootAtom, 'hspa', 1, 0, 0, nullptr, &all), noErr);
+    EXPECT_EQ(KMInsertChild_priv(info, all, 'hots', 70, 0, 0, nullptr, &hotSpot), noErr);
     const Big<std::uint32_t> about[] = {0, 'link', 5, 0}, link[] = {0, 13};
-    KMInsertChild_priv(info, hotSpot, 'hsin', 1, 0, sizeof about, about, nullptr);
-    KMInsertChild_priv(info, hotSpot, 'link', 1, 0, sizeof link, link, nullptr);
-    KMInsertChild_priv(info, hotSpot, 'vrsg', 5, 0, 8, "\0\0\0\4Door", nullptr);
+    EXPECT_EQ(KMInsertChild_priv(info, hotSpot, 'hsin', 1, 0, sizeof about, about, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(info, hotSpot, 'link', 1, 0, sizeof link, link, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(info, hotSpot, 'vrsg', 5, 0, 8, "\0\0\0\4Door", nullptr), noErr);
     return info;
   }
 

@@ -51,7 +51,7 @@ TEST(Tokens, BelongToAComponentByAllItsNames) {
   KMObjectTokenTable table(0);
   KMObjectPrivateRef owner{};
   KMObjectToken token{}, other{};
-  table.RegisterToken(rootObject, &owner, {noObject, answerNothing, 0});
+  EXPECT_EQ(table.RegisterToken(rootObject, &owner, {noObject, answerNothing, 0}), noErr);
   const auto instance = [](std::intptr_t number) { return Word(number).to<ComponentInstance>(); };
   const ComponentInstance alias = instance(20);
   EXPECT_EQ(table.NewTokenForComponent(&token, &owner, rootObject, instance(10), &alias, 1), noErr);

@@ -203,7 +203,7 @@ TEST(AudioSummary, KnowsDiscreteChannelsAndMixesUnknownLayoutsInStereo) {
   movie.add();
   const auto countFor = [&](std::uint32_t tag) {
     mediaSounds[0].layout.tag = tag;
-    PrivateUpdateMovieAudioSummaryInfo(movie);
+    EXPECT_EQ(PrivateUpdateMovieAudioSummaryInfo(movie), noErr);
     return ChannelLayoutAccumulatorGetNumChannels(movie->sound.channelLayoutAccumulator);
   };
   movie.connect();

@@ -829,8 +829,8 @@ TEST(MovieVisuals, TheChainIsBuiltOnceAfterAllChanges) {
   const int before = countOf(movie, name);
   movieVisualContextBeginDelayRecalc(movie, false);
   movieVisualContextBeginSpatialChanges(movie);
-  movieVisualContextRecalc(movie);
-  movieVisualContextEndSpatialChanges(movie);
+  EXPECT_EQ(movieVisualContextRecalc(movie), noErr);
+  EXPECT_EQ(movieVisualContextEndSpatialChanges(movie), noErr);
   EXPECT_EQ(countOf(movie, name), before);
   movieVisualContextEndDelayRecalc(movie);
   EXPECT_EQ(countOf(movie, name), before + 1);

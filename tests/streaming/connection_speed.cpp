@@ -62,7 +62,7 @@ TEST_F(ConnectionSpeed, IsWhatWasMeasured) {
   // The user wants no estimate.
   OwnedContainer preference;
   ASSERT_EQ(KMNewAtomContainer_priv(preference.out()), noErr);
-  KMInsertChild_priv(preference, rootAtom, 'acsd', 1, 0, 4, "\0\0\0\0", nullptr);
+  EXPECT_EQ(KMInsertChild_priv(preference, rootAtom, 'acsd', 1, 0, 4, "\0\0\0\0", nullptr), noErr);
   ASSERT_EQ(SetKinemoPreference_priv('acsd', preference), noErr);
   EXPECT_EQ(speed("media.example"), 51200);
 }

@@ -69,8 +69,8 @@ TEST(MediaTransport, IsTheSecondWordOfTheFirstStream) {
   EXPECT_EQ(KMSGetMediaTransportFromContainer(container, rootAtom, &transport), unknownStreamData);
   KMAtom stream = 0;
   const Big<OSType> head[] = {'vide', 'rtp '};
-  KMInsertChild_priv(container, rootAtom, 'mstr', 1, 0, 0, nullptr, &stream);
-  KMInsertChild_priv(container, stream, 'mshd', 1, 0, sizeof head, head, nullptr);
+  EXPECT_EQ(KMInsertChild_priv(container, rootAtom, 'mstr', 1, 0, 0, nullptr, &stream), noErr);
+  EXPECT_EQ(KMInsertChild_priv(container, stream, 'mshd', 1, 0, sizeof head, head, nullptr), noErr);
   EXPECT_EQ(KMSGetMediaTransportFromContainer(container, rootAtom, &transport), noErr);
   EXPECT_EQ(transport, OSType{'rtp '});
 }

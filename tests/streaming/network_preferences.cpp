@@ -135,11 +135,11 @@ TEST_F(NetworkPreferences, OlderSettingsAreTakenOverOnce) {
       Str255 name{5, 's', 'o', 'c', 'k', 's'};
       Big<std::int32_t> port{1080};
     } socks;
-    KMInsertChild_priv(container, rootAtom, 'stcm', 1, 0, 0, nullptr, &old);
-    KMInsertChild_priv(container, old, 'mthd', 1, 0, sizeof method, &method, nullptr);
-    KMInsertChild_priv(container, old, 'drct', 1, 0, sizeof port, &port, nullptr);
-    KMInsertChild_priv(container, old, 'sock', 1, 0, sizeof socks, &socks, nullptr);
-    KMInsertChild_priv(container, old, 'nopr', 1, 0, 11, "two.example", nullptr);
+    EXPECT_EQ(KMInsertChild_priv(container, rootAtom, 'stcm', 1, 0, 0, nullptr, &old), noErr);
+    EXPECT_EQ(KMInsertChild_priv(container, old, 'mthd', 1, 0, sizeof method, &method, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(container, old, 'drct', 1, 0, sizeof port, &port, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(container, old, 'sock', 1, 0, sizeof socks, &socks, nullptr), noErr);
+    EXPECT_EQ(KMInsertChild_priv(container, old, 'nopr', 1, 0, 11, "two.example", nullptr), noErr);
   });
   EXPECT_EQ(connections(0), "udp 7000 1 0;");
   EXPECT_EQ(proxies(0), "0 0 0 ;1 1080 0 socks;0 0 0 ;");
@@ -149,13 +149,15 @@ TEST_F(NetworkPreferences, OlderSettingsAreTakenOverOnce) {
   KMSPrefsAddConnectionSetting('udp ', 1, 0, 0);
   changePreferences([](KMAtomContainer container) {
     const KMAtom all = KMFindChildByID_priv(container, rootAtom, 'strp', 1, nullptr);
-    KMRemoveAtom_priv(container, KMFindChildByID_priv(container, all, 'nopr', 1, nullptr));
+    EXPECT_EQ(KMRemoveAtom_priv(container, KMFindChildByID_priv(container, all, 'nopr', 1, nullptr)), noErr);
   });
   EXPECT_EQ(connections(0), "udp 1 0 0;");
   changePreferences([](KMAtomContainer container) {
     const KMAtom all = KMFindChildByID_priv(container, rootAtom, 'strp', 1, nullptr);
     const Big<std::uint32_t> other = 1;
-    KMSetAtomData_priv(container, KMFindChildByID_priv(container, all, 'vers', 1, nullptr), 4, &other);
+    EXPECT_EQ(
+        KMSetAtomData_priv(container, KMFindChildByID_priv(container, all, 'vers', 1, nullptr), 4, &other),
+        noErr);
   });
   EXPECT_EQ(connections(0), "udp 7000 1 0;");
 }

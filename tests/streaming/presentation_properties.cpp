@@ -79,13 +79,14 @@ TEST(PresentationLogs, AreKeptWhenTheUserWantsThem) {
   KMSPresSetInfo(presentation, 0, 'logi', nullptr);
   EXPECT_EQ(conductor.take(), "infologi ");
   OwnedContainer preference;
-  KMNewAtomContainer_priv(preference.out());
-  KMInsertChild_priv(preference, rootAtom, 'pklg', 1, 0, 4, "\0\0\0\1", nullptr);
+  EXPECT_EQ(KMNewAtomContainer_priv(preference.out()), noErr);
+  EXPECT_EQ(KMInsertChild_priv(preference, rootAtom, 'pklg', 1, 0, 4, "\0\0\0\1", nullptr), noErr);
   ASSERT_EQ(SetKinemoPreference_priv('pklg', preference), noErr);
   KMSPresSetInfo(presentation, 0, 'logi', nullptr);
   EXPECT_EQ(conductor.take(), "infologi infologi ") << "it gets the log first";
-  KMSetAtomData_priv(preference, KMFindChildByID_priv(preference, rootAtom, 'pklg', 1, nullptr), 4,
-                     "\0\0\0\0");
+  EXPECT_EQ(KMSetAtomData_priv(preference, KMFindChildByID_priv(preference, rootAtom, 'pklg', 1, nullptr), 4,
+                               "\0\0\0\0"),
+            noErr);
   ASSERT_EQ(SetKinemoPreference_priv('pklg', preference), noErr);
   KMSPresSetInfo(presentation, 0, 'logi', nullptr);
   EXPECT_EQ(conductor.take(), "infologi ") << "the user wants no more";

@@ -45,13 +45,14 @@ void advance(StoppedClock& clock, TimeBase base, std::int32_t milliseconds) {
 // A container with a presentation: its head, and one more atom.
 KMAtomContainer describe(std::uint32_t flags, OSType dataType, OSType atomType, std::string_view data) {
   KMAtomContainer container = nullptr;
-  KMNewAtomContainer_priv(&container);
+  EXPECT_EQ(KMNewAtomContainer_priv(&container), noErr);
   KMAtom presentation = 0;
   const Big<std::uint32_t> head[] = {flags, dataType, atomType};
-  KMInsertChild_priv(container, rootAtom, 'pres', 1, 0, 0, nullptr, &presentation);
-  KMInsertChild_priv(container, presentation, 'phdr', 1, 0, sizeof head, head, nullptr);
-  KMInsertChild_priv(container, presentation, 'here', 1, 0, static_cast<std::int32_t>(data.size()),
-                     data.data(), nullptr);
+  EXPECT_EQ(KMInsertChild_priv(container, rootAtom, 'pres', 1, 0, 0, nullptr, &presentation), noErr);
+  EXPECT_EQ(KMInsertChild_priv(container, presentation, 'phdr', 1, 0, sizeof head, head, nullptr), noErr);
+  EXPECT_EQ(KMInsertChild_priv(container, presentation, 'here', 1, 0, static_cast<std::int32_t>(data.size()),
+                               data.data(), nullptr),
+            noErr);
   return container;
 }
 
@@ -70,7 +71,7 @@ TEST_F(Presentations, AreMadeFromAllKindsOfData) {
   const OwnedContainer further(describe(0x100, 'tst ', 'here', "further"));
   const OwnedContainer nothing(describe(0, 'test', 'away', ""));
   OwnedContainer empty;
-  KMNewAtomContainer_priv(empty.out());
+  EXPECT_EQ(KMNewAtomContainer_priv(empty.out()), noErr);
   // Names a container in which it is itself.
   // Addresses that the bytes of a file would bring along.
   const std::string anywhere(16, '\x11');

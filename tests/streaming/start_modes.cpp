@@ -51,15 +51,15 @@ TEST_F(StartModes, FollowFromTheConnection) {
   measure(9900);
   Mode slow;
   EXPECT_EQ(slow->mode, OSType{'auto'});
-  KMSStartMode_ResolveAutoMode(slow.mode, 0);
+  EXPECT_EQ(KMSStartMode_ResolveAutoMode(slow.mode, 0), noErr);
   EXPECT_EQ(slow->mode, OSType{'wall'});
   EXPECT_EQ(slow->reason, OSType{'cspd'});
   EXPECT_EQ(slow->waitTime, 3000);
   measure(10000);
-  KMSStartMode_ResolveAutoMode(slow.mode, 0);
+  EXPECT_EQ(KMSStartMode_ResolveAutoMode(slow.mode, 0), noErr);
   EXPECT_EQ(slow->mode, OSType{'wall'}) << "decided once and for all";
   Mode fast;
-  KMSStartMode_ResolveAutoMode(fast.mode, 0);
+  EXPECT_EQ(KMSStartMode_ResolveAutoMode(fast.mode, 0), noErr);
   EXPECT_EQ(fast->mode, OSType{'inst'});
   EXPECT_EQ(fast->timeout, 4000);
 }
@@ -86,7 +86,7 @@ TEST_F(StartModes, DebugKeysDecide) {
   ExitMovies();  // the keys are read once
   EnterMovies();
   Mode waits;
-  KMSStartMode_ResolveAutoMode(waits.mode, 0);
+  EXPECT_EQ(KMSStartMode_ResolveAutoMode(waits.mode, 0), noErr);
   EXPECT_EQ(waits->mode, OSType{'wall'});
   EXPECT_EQ(waits->reason, OSType{'mkey'});
   EXPECT_EQ(waits->waitTime, 1234);

@@ -19,10 +19,10 @@ TEST(LegacyCodecs, AreOfferedToThoseWhoWantThem) {
     KMAtomContainer preferences = nullptr;
     ASSERT_EQ(GetKinemoPreferences_priv(&preferences), noErr);
     if (const KMAtom old = KMFindChildByID_priv(preferences, 0, 'legc', 1, nullptr)) {
-      KMRemoveAtom_priv(preferences, old);
+      EXPECT_EQ(KMRemoveAtom_priv(preferences, old), noErr);
     }
-    KMInsertChild_priv(preferences, 0, 'legc', 1, 0, c.size, c.data, nullptr);
-    ReleaseKinemoPreferences_priv(preferences, true);
+    EXPECT_EQ(KMInsertChild_priv(preferences, 0, 'legc', 1, 0, c.size, c.data, nullptr), noErr);
+    EXPECT_EQ(ReleaseKinemoPreferences_priv(preferences, true), noErr);
     EXPECT_EQ(StdCmp_AreLegacyCodecsEnabled(), c.isEnabled);
   }
 }

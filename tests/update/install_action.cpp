@@ -134,7 +134,7 @@ TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
                            FSSpec file;
                            std::uint32_t version = 0;
                            NativePathNameToFSSpec((savingFolder() / "codec.so").c_str(), &file);
-                           getFileVersion(file, &version);
+                           EXPECT_EQ(getFileVersion(file, &version), noErr);
                            const std::uint32_t its = found == older ? former : 0x02008000;
                            return found.substr(0, 1) + std::to_string(found.size()) +
                                   (version > its ? " seems newer" : "");

@@ -80,8 +80,8 @@ TEST_F(InstallPackage, AsksTheServerInItsWay) {
             common + "&thng=imdc%20a-%ff");
 
   PreferenceAtoms once('inio'), always('inix');
-  KMInsertChild_priv(once.container(), rootAtom, 'inio', 1, 0, 2, "1+", nullptr);
-  KMInsertChild_priv(always.container(), rootAtom, 'inix', 1, 0, 1, "x", nullptr);
+  EXPECT_EQ(KMInsertChild_priv(once.container(), rootAtom, 'inio', 1, 0, 2, "1+", nullptr), noErr);
+  EXPECT_EQ(KMInsertChild_priv(always.container(), rootAtom, 'inix', 1, 0, 1, "x", nullptr), noErr);
   EXPECT_EQ(once.store(), noErr);
   EXPECT_EQ(always.store(), noErr);
   EXPECT_EQ(queryFor('list', "l"), common + "&inix=x&inio=1%2b&list=l");
@@ -120,7 +120,7 @@ TEST_F(InstallPackage, ATextIsWhole) {
   EXPECT_EQ(finish(package), memFullErr);
   server.answer("/updates", {std::string(17 << 20, 'k'), "text/plain", 200, "", {}, noLength});
   OwnedHandle name;
-  makeTextHandle("full", name.out());
+  EXPECT_EQ(makeTextHandle("full", name.out()), noErr);
   ASSERT_EQ(KMInstallNewPackage('list', name, 0, package.out()), noErr);
   EXPECT_EQ(finish(package), memFullErr) << "a text without an end";
   server.answer("/empty", {"", "text/plain"});
@@ -180,7 +180,7 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
 
     server.answer("/page", {text, "text/plain"});
     clock->advance(10);  // the user reads what has happened
-    KMInstallRetry(package);
+    EXPECT_EQ(KMInstallRetry(package), noErr);
     EXPECT_EQ(finish(package), noErr) << each.what;
     ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr) << each.what;
     EXPECT_EQ(textOf(Handle{data}), text) << each.what;

@@ -103,7 +103,7 @@ TEST_F(MissingSoftware, WhoeverReportsItMaySayWhatIsMissing) {
   wantToKnow();
   User reader;
   OwnedHandle message;
-  makeTextHandle("Für diesen Film\r\nfehlt etwas.\n\nWoher?", message.out());
+  EXPECT_EQ(makeTextHandle("Für diesen Film\r\nfehlt etwas.\n\nWoher?", message.out()), noErr);
   const ComponentDescription missing{'imdc', 'zzzz', 0, 0, 0};
   EXPECT_EQ(KMReportMissingSoftware(nullptr, &missing, Handle{message}, 0), noErr);
   RunEventLoop(5);
@@ -177,7 +177,7 @@ TEST_F(MissingSoftware, RequestsNeedWhatTheySay) {
   KMMissingSoftwareRequest request{};
   OwnedContainer empty;
   Handle names = nullptr;
-  KMNewAtomContainer_priv(empty.out());
+  EXPECT_EQ(KMNewAtomContainer_priv(empty.out()), noErr);
   const auto ask = [&](Word target, OSType selector) {
     return KMReportMissingSoftware(target, &request, selector, requestBySelector);
   };

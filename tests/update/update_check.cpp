@@ -63,9 +63,9 @@ class UpdateCheck : public testing::Test {
 TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
   {
     PreferenceAtoms installation('inin');
-    installation.set('pver', Big<std::uint32_t>(0x06508000));
-    installation.set('type', "full", 4);
-    installation.store();
+    EXPECT_EQ(installation.set('pver', Big<std::uint32_t>(0x06508000)), noErr);
+    EXPECT_EQ(installation.set('type', "full", 4), noErr);
+    EXPECT_EQ(installation.store(), noErr);
   }
   allow();
   EXPECT_EQ(state(), UpdateCheckState::isDue);
@@ -83,7 +83,7 @@ TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
 
   allow();
   EXPECT_EQ(state(), UpdateCheckState::none) << "not before a week has gone";
-  setNextCheckUpdateTime(0);
+  EXPECT_EQ(setNextCheckUpdateTime(0), noErr);
   allow();
   play();
   EXPECT_EQ(server.requests().size(), 2u);
@@ -120,7 +120,7 @@ TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
   EXPECT_EQ(lastAnnouncementID(), INT32_MIN);
 
   server.answer("/updates", {news, "text/xml", 200, "", {sendBytes(10), standStill()}});
-  setNextCheckUpdateTime(0);
+  EXPECT_EQ(setNextCheckUpdateTime(0), noErr);
   allow();
   MoviesTask(movie, 0);
   EXPECT_EQ(state(), UpdateCheckState::waitsForServer);
@@ -132,7 +132,7 @@ TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
 // A page that says "back soon" comes with 200 OK as well.
 TEST_F(UpdateCheck, APageForPeopleIsNoAnswer) {
   server.answer("/updates", {"<html><body>We are back soon.</body></html>", "text/html"});
-  setLastCheckTime(0x12345678);
+  EXPECT_EQ(setLastCheckTime(0x12345678), noErr);
   {
     const User reader;
     DoMovieUpdateCheck(nullptr, 1);
@@ -141,10 +141,10 @@ TEST_F(UpdateCheck, APageForPeopleIsNoAnswer) {
         << reader.answered[0];
   }
   EXPECT_NEAR(nextCheckTime(), secondsNow() + 300, 60);
-  setNextCheckUpdateTime(0);
+  EXPECT_EQ(setNextCheckUpdateTime(0), noErr);
   allow();
   play();
-  setNextCheckUpdateTime(0);
+  EXPECT_EQ(setNextCheckUpdateTime(0), noErr);
   allow();
   play();
   const auto requests = server.requests();
@@ -158,7 +158,7 @@ TEST(UpdateQueries, GoToAddressesThatHaveAQueryAlready) {
   writeVendorResources("https://vendor.example/get?id=7");
   EnterMovies();
   OwnedHandle question, url;
-  makeTextHandle("full", question.out());
+  EXPECT_EQ(makeTextHandle("full", question.out()), noErr);
   ASSERT_EQ(KMInstallGetURL('news', question, url.out()), noErr);
   EXPECT_TRUE(textOf(Handle{url}).starts_with("https://vendor.example/get?id=7&os=haldenos&"))
       << textOf(Handle{url});
@@ -166,10 +166,10 @@ TEST(UpdateQueries, GoToAddressesThatHaveAQueryAlready) {
 }
 
 TEST_F(UpdateCheck, AsksNobodyWhoWantsNoNews) {
-  setDontUpdateNotify(true);
+  EXPECT_EQ(setDontUpdateNotify(true), noErr);
   allow();
   EXPECT_EQ(state(), UpdateCheckState::none);
-  setDontUpdateNotify(false);
+  EXPECT_EQ(setDontUpdateNotify(false), noErr);
   const std::int32_t before = KMBeginUserInteractionSuppression();
   allow();
   KMEndUserInteractionSuppression(before);
@@ -198,8 +198,9 @@ TEST(UpdateSettings, OfTwoProgramsAreAllKept) {
   };
   const pid_t other = fork();
   if (other == 0)
-    _exit(change([](int value) { setNextCheckUpdateTime(static_cast<std::uint32_t>(value)); },
-                 [] { return static_cast<int>(nextCheckTime()); }));
+    _exit(
+        change([](int value) { EXPECT_EQ(setNextCheckUpdateTime(static_cast<std::uint32_t>(value)), noErr); },
+               [] { return static_cast<int>(nextCheckTime()); }));
   EXPECT_EQ(change(setLastKMAnnounceCheckID, lastAnnouncementID), 0);
   int status = -1;
   waitpid(other, &status, 0);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/resource_file.h"
+#include "host/drop_error.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/memory.h"
 #include "host/text.h"
@@ -37,7 +38,8 @@ void makeLabels(const SliderCall& slider) {
   for (std::int16_t i = 0; i < labelCount; ++i) {
     const auto value = static_cast<std::int32_t>(minimum + i * range / (labelCount - 1));
     Str255 name{};
-    KMGetDorvikIndString_priv(labelStrings, static_cast<std::int16_t>(firstLabel + i), 0, name);
+    dropError("without its text the mark is there too",
+              KMGetDorvikIndString_priv(labelStrings, static_cast<std::int16_t>(firstLabel + i), 0, name));
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     bytes.append(reinterpret_cast<const char*>(name), std::size_t{name[0]} + 1);
   }

@@ -12,4 +12,4 @@
 #include "ui/effects/effects_list.h"
 
 // Fills in what the description has. paramErr for a damaged one.
-OSErr readEffectDescription(std::string_view bytes, EffectCacheEntry* entry);
+[[nodiscard]] OSErr readEffectDescription(std::string_view bytes, EffectCacheEntry* entry);

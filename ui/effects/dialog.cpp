@@ -7,6 +7,7 @@
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
 #include "host/cursors.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/pascal_text.h"
 #include "host/stored_names.h"
@@ -51,7 +52,7 @@ void checkCommonEffect() {
   ComponentInstance common = nullptr;
   if (OpenADefaultComponent('imdc', 'geff', &common) != noErr) return;
   if (ImageCodecValidateParameters(common, nullptr, 0, nullptr) != noErr)
-    KMReportMissingSoftware_priv(common, nullptr, 0, 0);
+    dropError("the other effects work", KMReportMissingSoftware_priv(common, nullptr, 0, 0));
   CloseComponent(common);
 }
 
@@ -71,8 +72,10 @@ OSErr openChosenEffect(StandardParameterDialogRecord& record, KMAtomContainer ef
   const std::int16_t count = KMCountChildrenOfType_priv(effects, rootAtom, 'name');
   const auto code = [&](KMAtomType type, std::int16_t index) {
     Big<OSType> value{};
-    KMCopyAtomDataToPtr_priv(effects, KMFindChildByIndex_priv(effects, rootAtom, type, index, nullptr), false,
-                             sizeof value, &value, nullptr);
+    dropError(
+        "0 when there is none",
+        KMCopyAtomDataToPtr_priv(effects, KMFindChildByIndex_priv(effects, rootAtom, type, index, nullptr),
+                                 false, sizeof value, &value, nullptr));
     return OSType{value};
   };
   for (std::int16_t i = 1; chosen && i <= count; ++i) {
@@ -199,7 +202,7 @@ void showError(StandardParameterDialogRecord* record, ConstStr255Param text) {
     WaitNextEvent(everyEvent, &event, 5);
     if (!handleBehind(record, &event)) answer = ProcessOneKinemoErrorDialogEvent_priv(alert, &event);
   }
-  DisposeKinemoErrorDialog_priv(alert);
+  dropError("it is there", DisposeKinemoErrorDialog_priv(alert));
 }
 
 OSErr askTemporaryEffect(OSType type, std::int32_t action, Word parameter) {
@@ -255,7 +258,8 @@ OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& 
   const OSErr error = KMInstallDialogEventHandlers_priv(record.dialog, EventProc, &record, run.target);
   if (error != noErr) return error;
   record.showPending = false;
-  KMShowSheetWindow_priv(window, record.isSheet ? &record.sheet : nullptr);
+  dropError("then the dialog stands by itself",
+            KMShowSheetWindow_priv(window, record.isSheet ? &record.sheet : nullptr));
   if (!record.isDismissed) RunAppModalLoopForWindow(window);
   return noErr;
 }
@@ -270,7 +274,7 @@ bool handleBehind(StandardParameterDialogRecord* record, EventRecord* event) {
   const bool isDrawing = event->what == eventUpdate || event->what == eventActivate;
   if (!isDrawing || !isParameterDialog(record) || event->message.to<WindowRef>() != record->window())
     return false;
-  KMIsStandardParameterDialogEvent_priv(event, record);
+  dropError("it is drawn again with the next event", KMIsStandardParameterDialogEvent_priv(event, record));
   return true;
 }
 
@@ -279,10 +283,11 @@ bool isParameterDialog(const StandardParameterDialogRecord* record) { return dia
 void takeDown(StandardParameterDialogRecord* record) {
   if (gInfo == record) gInfo = nullptr;
   // The windows behind may lack the memory to draw what was covered.
-  withoutExceptions([&] { closeEffect(*record); });
+  withoutExceptions([&] { dropError("it goes in any case", closeEffect(*record)); });
   withoutExceptions([&] { LDispose(record->list); });
   withoutExceptions([&] {
-    if (record->isSheet && !record->showPending) KMHideSheetWindow_priv(record->window(), &record->sheet);
+    if (record->isSheet && !record->showPending)
+      dropError("the window is closed next", KMHideSheetWindow_priv(record->window(), &record->sheet));
   });
   withoutExceptions([&] { KMCloseDialog_priv(record->dialog); });
   if (record->resourceFile != -1) StopUsingDorvikResFile_priv(record->resourceFile);
@@ -301,7 +306,8 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
     if (isOptionDown()) options |= optionWasDown;
     OwnedContainer installed;
     if (!effects) {
-      KMGetEffectsListExtended_priv(installed.out(), -1, -1, 0, 0, 0, nullptr, nullptr);
+      dropError("the dialog says that there is no effect",
+                KMGetEffectsListExtended_priv(installed.out(), -1, -1, 0, 0, 0, nullptr, nullptr));
       effects = installed;
     }
     checkCommonEffect();
@@ -339,13 +345,17 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
     if (isAccepted && !record.effect && record.list) {
       const Big<OSType> none = 0;
       if (const KMAtom what = KMFindChildByID_priv(record.parameters, rootAtom, 'what', 1, nullptr))
-        KMSetAtomData_priv(record.parameters, what, sizeof none, &none);
+        dropError("it has that size already",
+                  KMSetAtomData_priv(record.parameters, what, sizeof none, &none));
     }
     if (isAccepted && record.panel) error = tellEffect(record, effectConfirm, nullptr);
     if (error == unimplementedEntry) error = noErr;  // it has nothing to confirm
     if (isAtWork) {
       // Perhaps it is the effect that calls, so it stays open.
-      if (isAccepted) tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+      if (isAccepted && error == noErr) {
+        const OSErr given = tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+        if (given == memFullErr) error = given;
+      }
       HideWindow(record.window());
       QuitAppModalLoopForWindow(record.window());
     } else {

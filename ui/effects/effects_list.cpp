@@ -7,6 +7,7 @@
 #include "foundation/atoms.h"
 #include "foundation/library_dialog.h"
 #include "host/big.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/memory.h"

@@ -16,11 +16,12 @@ struct EffectCacheEntry {
 };
 
 // All effects whose descriptions are sound, in the registry's order.
-OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects);
+[[nodiscard]] OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects);
 
-OSErr KMGetEffectsListExtended_priv(KMAtomContainer* list, std::int32_t leastSources,
-                                    std::int32_t mostSources, std::uint32_t options, OSType majorClass,
-                                    OSType minorClass, KMEffectListFilterUPP filter, Word refCon);
-OSErr KMGetEffectsList_priv(KMAtomContainer* list, std::int32_t leastSources, std::int32_t mostSources,
-                            std::uint32_t options);
-OSErr KMGetEffectSpeed_priv(KMAtomContainer parameters, Fixed* speed);
+[[nodiscard]] OSErr KMGetEffectsListExtended_priv(KMAtomContainer* list, std::int32_t leastSources,
+                                                  std::int32_t mostSources, std::uint32_t options,
+                                                  OSType majorClass, OSType minorClass,
+                                                  KMEffectListFilterUPP filter, Word refCon);
+[[nodiscard]] OSErr KMGetEffectsList_priv(KMAtomContainer* list, std::int32_t leastSources,
+                                          std::int32_t mostSources, std::uint32_t options);
+[[nodiscard]] OSErr KMGetEffectSpeed_priv(KMAtomContainer parameters, Fixed* speed);

@@ -4,6 +4,7 @@
 
 #include "foundation/library_dialog.h"
 #include "host/big.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/resources.h"
 #include "host/text.h"
@@ -19,14 +20,16 @@ bool isBefore(const std::string& a, const std::string& b) {
 std::string textOf(KMAtomContainer list, std::int16_t index) {
   char name[255];
   std::int32_t size = 0;
-  KMCopyAtomDataToPtr_priv(list, KMFindChildByIndex_priv(list, rootAtom, 'name', index, nullptr), true,
-                           sizeof name, name, &size);
+  dropError("empty when there is none",
+            KMCopyAtomDataToPtr_priv(list, KMFindChildByIndex_priv(list, rootAtom, 'name', index, nullptr),
+                                     true, sizeof name, name, &size));
   return {name, static_cast<std::size_t>(size)};
 }
 OSType codeOf(KMAtomContainer list, KMAtomType type, std::int16_t index) {
   Big<OSType> code{};
-  KMCopyAtomDataToPtr_priv(list, KMFindChildByIndex_priv(list, rootAtom, type, index, nullptr), false,
-                           sizeof code, &code, nullptr);
+  dropError("0 when there is none",
+            KMCopyAtomDataToPtr_priv(list, KMFindChildByIndex_priv(list, rootAtom, type, index, nullptr),
+                                     false, sizeof code, &code, nullptr));
   return code;
 }
 
@@ -54,7 +57,9 @@ std::string nameOfClass(OSType effectClass, const std::vector<EffectCacheEntry>&
 OSType effectOf(KMAtomContainer parameters) {
   Big<OSType> type{};
   const KMAtom atom = KMFindChildByID_priv(parameters, rootAtom, 'what', 1, nullptr);
-  if (atom) KMCopyAtomDataToPtr_priv(parameters, atom, false, sizeof type, &type, nullptr);
+  if (atom)
+    dropError("0 when it has another size",
+              KMCopyAtomDataToPtr_priv(parameters, atom, false, sizeof type, &type, nullptr));
   return type;
 }
 

@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "host/cursors.h"
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/resources.h"
 #include "kinemo/calls/image_codec.h"
@@ -111,7 +112,7 @@ bool MovableModalMenus(StandardParameterDialogRecord& record, std::int32_t chose
 
 void selectRow(StandardParameterDialogRecord& record, std::int16_t row) {
   selectEffectRow(record, row);
-  SelectNewComponent(record, row, true);
+  dropError("the panel says that the effect cannot be shown", SelectNewComponent(record, row, true));
   ChangeAndDrawCurrentSelectedArea(record, false);
 }
 
@@ -133,7 +134,9 @@ void ShowEffectInformation(StandardParameterDialogRecord& record) {
     std::int32_t size = 0;
     out[0] = 0;
     const KMAtom atom = KMFindChildByID_priv(record.description, rootAtom, type, 1, nullptr);
-    if (atom) KMCopyAtomDataToPtr_priv(record.description, atom, true, 256, out, &size);
+    if (atom)
+      dropError("empty when there is none",
+                KMCopyAtomDataToPtr_priv(record.description, atom, true, 256, out, &size));
     out[0] = static_cast<std::uint8_t>(std::clamp<std::int32_t>(size - 1, 0, out[0]));
     return out;
   };
@@ -172,7 +175,8 @@ void clickList(StandardParameterDialogRecord& record, const EventRecord& event, 
       isOther = true;
     }
   }
-  if (isOther) SelectNewComponent(record, row, true);
+  if (isOther)
+    dropError("the panel says that the effect cannot be shown", SelectNewComponent(record, row, true));
   SelectDialogItemText(record.dialog, listFocusItem, 0, 32767);
   ChangeAndDrawCurrentSelectedArea(record, false);
   if (isDouble) ShowEffectInformation(record);
@@ -252,7 +256,8 @@ OSErr accept(StandardParameterDialogRecord& record) {
   OwnedContainer values;
   Str255 text{};
   if (record.effect && KMNewAtomContainer_priv(values.out()) == noErr) {
-    tellEffect(record, effectGetValues, values.operator KMAtomContainer());
+    dropError("the effect checks what it has given",
+              tellEffect(record, effectGetValues, values.operator KMAtomContainer()));
     const auto answer = static_cast<OSErr>(
         ImageCodecValidateParameters(record.effect, values.operator KMAtomContainer(), 1, text));
     if (answer != paramErr || text[0] == 0) return parametersAccepted;
@@ -264,7 +269,8 @@ OSErr accept(StandardParameterDialogRecord& record) {
     constexpr std::int16_t texts = -19099, chooseOne = 4;
     GetIndString(text, texts, chooseOne);
   }
-  KMStandardParameterDialogDoAction_priv(&record, dialogShowError, text);
+  dropError("there is no other way to tell the user",
+            KMStandardParameterDialogDoAction_priv(&record, dialogShowError, text));
   return noErr;
 }
 
@@ -285,7 +291,8 @@ OSErr hitItem(StandardParameterDialogRecord& record, std::int16_t item, Point wh
     case panelMenuItem: {
       ControlRef menu = nullptr;
       GetDialogItemAsControl(record.dialog, panelMenuItem, &menu);
-      if (record.hasPanelMenu && menu) tellEffect(record, effectShowPanel, GetControlValue(menu));
+      if (record.hasPanelMenu && menu)
+        dropError("the panel stays as it is", tellEffect(record, effectShowPanel, GetControlValue(menu)));
       return noErr;
     }
     case openButton:
@@ -361,13 +368,13 @@ OSErr handle(StandardParameterDialogRecord& record, EventRecord& event) {
   if (isUpdate) {
     BeginUpdate(record.window());
     DrawDialog(record.dialog);
-    UpdateActivateEventProc(&event);
+    dropError("the dialog has taken its part of the event", UpdateActivateEventProc(&event));
     // What the effect draws itself.
     if (record.effect) ImageCodecIsStandardParameterDialogEvent(record.effect, &event, record.panel);
     EndUpdate(record.window());
     return noErr;
   }
-  UpdateActivateEventProc(&event);
+  dropError("the dialog has taken its part of the event", UpdateActivateEventProc(&event));
   const bool isKey = event.what == eventKeyDown || event.what == eventAutoKey;
   if (isKey && pressKey(record, event)) {
     ChangeAndDrawCurrentSelectedArea(record, false);
@@ -406,7 +413,7 @@ void show(StandardParameterDialogRecord& record) {
   }
   if (!record.sheet.parent) record.sheet.parent = FrontWindow();
   SetThemeBackground(record.brush, 32, true);
-  KMShowSheetWindow_priv(record.window(), &record.sheet);
+  dropError("then the dialog stands by itself", KMShowSheetWindow_priv(record.window(), &record.sheet));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "ui/dialog_drawing.h"
 #include "ui/effects/parameter_dialog.h"
@@ -60,7 +61,8 @@ bool isHidden(const StandardParameterDialogRecord& record, std::int16_t item) {
 }
 
 void rebuildPanel(StandardParameterDialogRecord& record) {
-  SelectNewComponent(record, std::max<std::int16_t>(selectedEffectRow(record), 0), true);
+  dropError("the panel says that the effect cannot be shown",
+            SelectNewComponent(record, std::max<std::int16_t>(selectedEffectRow(record), 0), true));
 }
 
 // How far a bar can go so that it stays between the edges of the window.
@@ -90,7 +92,9 @@ template <typename T>
 T readAtom(KMAtomContainer container, KMAtom parent, KMAtomType type, std::int32_t id) {
   T value{};
   const KMAtom atom = KMFindChildByID_priv(container, parent, type, id, nullptr);
-  if (atom) KMCopyAtomDataToPtr_priv(container, atom, false, sizeof value, &value, nullptr);
+  if (atom)
+    dropError("0 when it has another size",
+              KMCopyAtomDataToPtr_priv(container, atom, false, sizeof value, &value, nullptr));
   return value;
 }
 
@@ -135,7 +139,7 @@ void ResetPreviewLocation(StandardParameterDialogRecord& record) {
   eraseAndUpdate(record, grown(before, 2, 2));
   placeItem(record.dialog, previewItem, place);
   eraseAndUpdate(record, grown(place, 2, 2));
-  tellEffect(record, effectSetPreviewItem, -previewItem);
+  dropError("not every effect draws a preview", tellEffect(record, effectSetPreviewItem, -previewItem));
 }
 
 void AdjustSplitBars(StandardParameterDialogRecord& record, std::int16_t down, std::int16_t right) {
@@ -208,20 +212,24 @@ void followWindow(StandardParameterDialogRecord& record) {
 
 void storeLayout(const StandardParameterDialogRecord& record, KMAtomContainer container) {
   if (const KMAtom old = KMFindChildByID_priv(container, rootAtom, 'fxfx', 1, nullptr))
-    KMRemoveAtom_priv(container, old);
+    dropError("it was just found", KMRemoveAtom_priv(container, old));
   KMAtom all = 0, open = 0;
   if (KMInsertChild_priv(container, rootAtom, 'fxfx', 1, 0, 0, nullptr, &all) != noErr) return;
   Rect bounds{};
   GetWindowBounds(record.window(), contentRegion, &bounds);
   const BigRect stored = bounds;
   const Big<std::int32_t> adjustments[] = {record.listHeightAdjustment, record.columnWidthAdjustment};
-  KMInsertChild_priv(container, all, 'rect', 1, 0, sizeof stored, &stored, nullptr);
+  dropError("what is missing has its usual place next time",
+            KMInsertChild_priv(container, all, 'rect', 1, 0, sizeof stored, &stored, nullptr));
   for (std::int32_t i = 0; i < 2; ++i)
-    KMInsertChild_priv(container, all, 'spli', i + 1, 0, sizeof adjustments[i], &adjustments[i], nullptr);
+    dropError("what is missing has its usual place next time",
+              KMInsertChild_priv(container, all, 'spli', i + 1, 0, sizeof adjustments[i], &adjustments[i],
+                                 nullptr));
   if (KMInsertChild_priv(container, all, 'twis', 1, 0, 0, nullptr, &open) != noErr) return;
   for (const EffectListEntry& each : record.entries) {
     if (each.kind == openHeader)
-      KMInsertChild_priv(container, open, each.effectClass, 1, 0, 0, nullptr, nullptr);
+      dropError("what is missing has its usual place next time",
+                KMInsertChild_priv(container, open, each.effectClass, 1, 0, 0, nullptr, nullptr));
   }
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/cut.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/image_codec.h"
@@ -74,19 +75,22 @@ OSErr showEffect(StandardParameterDialogRecord& record, const EffectListEntry& e
   OSErr error = openEffect(entry.type, entry.manufacturer, &record.effect);
   if (error == noErr) error = makeEffectPanel(record);
   if (error != noErr) {
-    closeEffect(record);
+    dropError("it goes in any case", closeEffect(record));
     showNoEffect(record);
     return error;
   }
   for (std::int32_t i = 0; i < 10; ++i) {
     EffectSourcePicture picture{i + 1, record.picture(static_cast<std::size_t>(i))};
-    if (picture.picture) tellEffect(record, dialogSetSourcePicture, &picture);
+    if (picture.picture)
+      dropError("not every effect uses it", tellEffect(record, dialogSetSourcePicture, &picture));
   }
   StandardSetupPanel(record);
   enableSaving(record, true);
-  tellEffect(record, dialogSetEditCallout, &record.editCallout);
-  tellEffect(record, dialogSetSampleTime, &record.sampleTime);
-  if (record.editMenu) tellEffect(record, dialogSetEditMenu, GetMenuHandle(record.editMenu));
+  dropError("not every effect uses it", tellEffect(record, dialogSetEditCallout, &record.editCallout));
+  dropError("not every effect uses it", tellEffect(record, dialogSetSampleTime, &record.sampleTime));
+  if (record.editMenu)
+    dropError("not every effect uses it",
+              tellEffect(record, dialogSetEditMenu, GetMenuHandle(record.editMenu)));
   return noErr;
 }
 
@@ -119,8 +123,10 @@ OSErr makeEffectPanel(StandardParameterDialogRecord& record) {
 }
 
 void StandardSetupPanel(StandardParameterDialogRecord& record) {
-  if (record.showsPreview()) tellEffect(record, effectSetPreviewItem, previewItem);
-  tellEffect(record, effectSetUpdateProcedure, UpdateActivateEventProc);
+  if (record.showsPreview())
+    dropError("not every effect draws a preview", tellEffect(record, effectSetPreviewItem, previewItem));
+  dropError("not every effect uses it",
+            tellEffect(record, effectSetUpdateProcedure, UpdateActivateEventProc));
   addPanelMenu(record);
 }
 
@@ -149,9 +155,10 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
     HideDialogItem(record.dialog, panelMenuItem);
   }
   if (record.effect && record.panel && keepsValues) {
-    tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+    dropError("the values before stay",
+              tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer()));
   }
-  closeEffect(record);
+  dropError("it goes in any case", closeEffect(record));
   placeItem(record.dialog, panelItem, record.panelRect);
   const EffectListEntry* const entry =
       entryOfRow(record, std::clamp<std::int16_t>(row, 0, std::max<std::int16_t>(rowCount(record), 1) - 1));

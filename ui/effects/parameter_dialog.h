@@ -100,11 +100,12 @@ class DialogCall {
   StandardParameterDialogRecord& record_;
 };
 
-OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
-                                           std::uint32_t options, KMParameterDialog* dialog);
-OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialog dialog);
-OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int32_t action, Word parameter);
-OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog);
+[[nodiscard]] OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
+                                                         std::uint32_t options, KMParameterDialog* dialog);
+[[nodiscard]] OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialog dialog);
+[[nodiscard]] OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int32_t action,
+                                                           Word parameter);
+[[nodiscard]] OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog);
 
 // Lets the dialog draw itself while another window is in front of it and has the events. False: the event is
 // not for it.
@@ -114,7 +115,7 @@ bool handleBehind(StandardParameterDialogRecord* record, EventRecord* event);
 extern StandardParameterDialogRecord* gInfo;
 
 // --- entries.cpp
-OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer effects);
+[[nodiscard]] OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer effects);
 // Fills the list, with the parameters' effect selected and its group open.
 void showEntries(StandardParameterDialogRecord& record);
 OSType effectOf(KMAtomContainer parameters);  // 0: none
@@ -134,13 +135,15 @@ void TwistDownLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, s
 bool GrabItemString(std::int16_t item, Word record, std::int16_t* script, ConstStr255Param* name);
 
 // --- panel.cpp
-OSErr openEffect(OSType type, OSType manufacturer, ComponentInstance* effect);
-OSErr makeEffectPanel(StandardParameterDialogRecord& record);
+[[nodiscard]] OSErr openEffect(OSType type, OSType manufacturer, ComponentInstance* effect);
+[[nodiscard]] OSErr makeEffectPanel(StandardParameterDialogRecord& record);
 void StandardSetupPanel(StandardParameterDialogRecord& record);
-OSErr closeEffect(StandardParameterDialogRecord& record);  // answers what its panel does
-OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row, bool keepsValues);
+[[nodiscard]] OSErr closeEffect(StandardParameterDialogRecord& record);  // answers what its panel does
+[[nodiscard]] OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row,
+                                       bool keepsValues);
 // What the effect answers; 0 without one.
-OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t action, Word parameter);
+[[nodiscard]] OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t action,
+                               Word parameter);
 void showNoEffectPreview(StandardParameterDialogRecord& record);
 
 // --- layout.cpp
@@ -155,7 +158,7 @@ void storeLayout(const StandardParameterDialogRecord& record, KMAtomContainer co
 void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer container);
 
 // --- drawing.cpp
-OSErr UpdateActivateEventProc(const EventRecord* event);  // never takes the event
+[[nodiscard]] OSErr UpdateActivateEventProc(const EventRecord* event);  // never takes the event
 void ChangeAndDrawCurrentSelectedArea(StandardParameterDialogRecord& record, bool inactive);
 void NoneEffectPreviewUserItem(DialogRef dialog, std::int16_t item);
 void drawPreviewPicture(const StandardParameterDialogRecord& record, const Rect& place);
@@ -169,6 +172,6 @@ bool chooseSettingsToSave(StandardParameterDialogRecord& record, ConstStr255Para
 
 // --- settings.cpp
 // Gives one container the contents of another; after an error it has its own.
-OSErr replaceContainer(KMAtomContainer container, KMAtomContainer by);
+[[nodiscard]] OSErr replaceContainer(KMAtomContainer container, KMAtomContainer by);
 void openSettings(StandardParameterDialogRecord& record);
 void saveSettings(StandardParameterDialogRecord& record);

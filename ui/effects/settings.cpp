@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/resources.h"
@@ -168,7 +169,7 @@ void openSettings(StandardParameterDialogRecord& record) {
   const std::int16_t row = showRowOf(record, effectOf(settings));
   if (row < 0 || replaceContainer(record.parameters, settings) != noErr) return;
   selectEffectRow(record, row);
-  SelectNewComponent(record, row, false);
+  dropError("the panel says that the effect cannot be shown", SelectNewComponent(record, row, false));
 }
 
 void saveSettings(StandardParameterDialogRecord& record) {
@@ -180,5 +181,6 @@ void saveSettings(StandardParameterDialogRecord& record) {
   FSSpec file{};
   if (!name || !chooseSettingsToSave(record, message, name, &file) || write(record, file) == noErr) return;
   const auto failed = reinterpret_cast<ConstStr255Param>("\44The settings could not be saved now.");
-  KMStandardParameterDialogDoAction_priv(&record, dialogShowError, failed);
+  dropError("there is no other way to tell the user",
+            KMStandardParameterDialogDoAction_priv(&record, dialogShowError, failed));
 }

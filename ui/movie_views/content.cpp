@@ -4,6 +4,7 @@
 
 #include "foundation/debug_keys.h"
 #include "host/accessibility.h"
+#include "host/drop_error.h"
 #include "host/grevel/notifications.h"
 #include "host/mirel/array.h"
 #include "host/mirel/owned.h"
@@ -50,7 +51,7 @@ OSErr getPartRegion(UXMovieContentViewRecord& record, EventRef event) {
   UXViewConvertPoint(&origin, record.view, nullptr);
   if (!(origin == record.lastOrigin)) {
     record.lastOrigin = origin;
-    if (record.owner) UXMovieViewUpdateMovieBox(*record.owner);
+    if (record.owner) dropError("the next layout places it again", UXMovieViewUpdateMovieBox(*record.owner));
   }
   return UXMovieViewGetPartRegion(event, false);
 }
@@ -168,7 +169,7 @@ void UXMovieContentViewDisposeVisualContext(UXMovieContentViewRecord& record) {
   if (!movie) return;
   KMVisualContext used = nullptr;
   if (GetMovieVisualContext_priv(movie, &used) == noErr && used == surface->visualContext())
-    record.owner->place.useContext(nullptr);
+    dropError("then it has none", record.owner->place.useContext(nullptr));
   UXMovieViewUpdateMoviePort(*record.owner);
   record.needsBoxUpdate = true;
 }
@@ -194,10 +195,11 @@ OSErr UXMovieContentViewCheckCompatabilityIssue(UXMovieViewRecord& owner) {
   }
   MCDoAction(owner.controller, controllerSetFlags, flags);
   UXMovieViewUpdateMoviePort(owner);
-  UXMovieViewUpdateMovieBox(owner);
+  dropError("the next layout places it again", UXMovieViewUpdateMovieBox(owner));
   return noErr;
 }
 
 void UXMovieContentViewVisualContextStatusPropertyListenerProc(Word, OSType, OSType, Word record) {
-  UXMovieContentViewCheckCompatabilityIssue(*record.to<UXMovieViewRecord*>());
+  dropError("the movie stays where it is shown",
+            UXMovieContentViewCheckCompatabilityIssue(*record.to<UXMovieViewRecord*>()));
 }

@@ -12,7 +12,7 @@ void makeSurface(UXMovieContentViewRecord& record);
 // The movie goes back to the window's port.
 void UXMovieContentViewDisposeVisualContext(UXMovieContentViewRecord& record);
 // Whether the movie can be shown through a visual context may have changed.
-OSErr UXMovieContentViewCheckCompatabilityIssue(UXMovieViewRecord& record);
+[[nodiscard]] OSErr UXMovieContentViewCheckCompatabilityIssue(UXMovieViewRecord& record);
 void UXMovieContentViewVisualContextStatusPropertyListenerProc(Word movie, OSType propertyClass,
                                                                OSType property, Word record);
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/accessibility.h"
+#include "host/drop_error.h"
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
 #include "host/theme.h"
@@ -79,7 +80,7 @@ OSErr changeVisibility(UXMovieViewRecord& record) {
   if (!record.movie()) return noErr;
   const bool isVisible = UXViewIsVisible(record.view);
   UXMovieViewUpdateMoviePort(record);
-  if (isVisible) UXMovieViewUpdateMovieBox(record);
+  if (isVisible) dropError("the next layout places it again", UXMovieViewUpdateMovieBox(record));
   record.place.setActive(isVisible);
   return noErr;
 }

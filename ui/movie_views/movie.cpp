@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/drop_error.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "movie/controllers.h"
@@ -28,8 +29,10 @@ void loseMovie(Word data) {
 void fillMovieBox(Movie movie, bool isFilled) {
   const std::int32_t color[] = {isFilled ? -1 : 0, isFilled ? -1 : 0};
   const std::uint8_t on = isFilled;
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color);
-  KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on);
+  dropError("a movie without pictures has no ground",
+            KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color));
+  dropError("a movie without pictures has no ground",
+            KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on));
 }
 
 void followMovie(Word data, bool isHere) {
@@ -39,7 +42,7 @@ void followMovie(Word data, bool isHere) {
   if (!isHere) return;
   record.place.findNewSize();
   UXMovieViewUpdateMoviePort(record);
-  UXMovieViewUpdateMovieBox(record);
+  dropError("the next layout places it again", UXMovieViewUpdateMovieBox(record));
 }
 
 void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
@@ -57,7 +60,8 @@ ComponentResult followController(Word, Word action, Word, Word, Word, Word data)
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->controller) return false;
   const bool isBarVisible = MCGetVisible(record->controller);
   if (isBarVisible != record->controllerVisible) showControllerView(*record.get(), isBarVisible);
-  if (record->place.findNewSize()) UXMovieViewUpdateMovieBox(*record.get());
+  if (record->place.findNewSize())
+    dropError("the next layout places it again", UXMovieViewUpdateMovieBox(*record.get()));
   return true;
 }
 
@@ -90,7 +94,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   OSErr error = KMAddMoviePropertyListener_priv(
       movie, 'visu', 'yuck', UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
   if (error != noErr) return error;
-  record.place.setBox(record.place.naturalBox());
+  dropError("the next layout places it again", record.place.setBox(record.place.naturalBox()));
   if (record.contentRecord) record.contentRecord->failed = false;
 
   const bool isVisible = UXViewIsVisible(record.view);
@@ -137,7 +141,7 @@ OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie) {
   tellThatMovieIsThere(record, best);
   if (const Movie shown = record.movie()) {
     fillMovieBox(shown, true);
-    UXMovieContentViewCheckCompatabilityIssue(record);
+    dropError("the movie stays where it is shown", UXMovieContentViewCheckCompatabilityIssue(record));
   }
   return noErr;
 }
@@ -151,7 +155,7 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
     KMRemoveMoviePropertyListener_priv(movie, 'visu', 'yuck',
                                        UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
     if (record.contentRecord && record.contentRecord->surface && !record.place.isElsewhere())
-      record.place.useContext(nullptr);
+      dropError("then it has none", record.place.useContext(nullptr));
     fillMovieBox(movie, false);
   }
   record.place.giveBack();

@@ -4,18 +4,18 @@
 #include "ui/movie_views/records.h"
 
 // A movie that is NULL is an empty one, which belongs to the view. After an error there is none.
-OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie);
+[[nodiscard]] OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie);
 void UXMovieViewDisposeMovie(UXMovieViewRecord& record);
 
 // Plays with the movie's preferred rate; one that plays already gets that rate, or with `toggles` pauses.
-OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles);
+[[nodiscard]] OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles);
 // Controllers answer 1 for an action that is done.
-OSErr controllerResult(Word answer);
+[[nodiscard]] OSErr controllerResult(Word answer);
 
 // Draws into the window that the view lies in, if there is one.
 void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record);
 // Gives the movie the content view's place.
-OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record);
+[[nodiscard]] OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record);
 // What can be seen of the content view, in its coordinates.
 UXRect UXMovieViewGetClipRect(const UXMovieViewRecord& record);
 // Shares the bounds out between the pictures and the bar.
@@ -23,4 +23,5 @@ void layOutMovieView(UXMovieViewRecord& record);
 
 // Callbacks of the controller.
 void UXMovieViewControllerNeedsDisplay(float x, float y, float width, float height, Word record, bool now);
-OSErr UXMovieViewTranslationCallback(std::uint32_t kind, std::uint32_t* which, Point* point, Word record);
+[[nodiscard]] OSErr UXMovieViewTranslationCallback(std::uint32_t kind, std::uint32_t* which, Point* point,
+                                                   Word record);

@@ -37,9 +37,9 @@ struct UXMovieControllerViewRecord : KeptRecord {
 };
 
 // Handlers of the classes. Their data is the record.
-OSErr UXMovieViewHandler(EventHandlerCallRef next, EventRef event, Word record);
-OSErr UXMovieContentViewHandler(EventHandlerCallRef next, EventRef event, Word record);
-OSErr UXMovieControllerViewHandler(EventHandlerCallRef next, EventRef event, Word record);
+[[nodiscard]] OSErr UXMovieViewHandler(EventHandlerCallRef next, EventRef event, Word record);
+[[nodiscard]] OSErr UXMovieContentViewHandler(EventHandlerCallRef next, EventRef event, Word record);
+[[nodiscard]] OSErr UXMovieControllerViewHandler(EventHandlerCallRef next, EventRef event, Word record);
 
 inline constexpr char movieViewClass[] = "velmar.kinemo.UXMovieView",
                       movieContentViewClass[] = "velmar.kinemo.UXMovieContentView",
@@ -47,7 +47,7 @@ inline constexpr char movieViewClass[] = "velmar.kinemo.UXMovieView",
 
 // The new view's place for its record.
 template <typename Record>
-OSErr constructView(EventRef event) {
+[[nodiscard]] OSErr constructView(EventRef event) {
   UXViewRef view = nullptr;
   if (const OSErr error = GetEventParameter(event, instanceParameter, pointerType, sizeof view, &view))
     return error;
@@ -64,8 +64,9 @@ inline constexpr OSType ownerParameter = 'main';
 UXMovieViewRecord* ownerIn(EventRef event);
 
 // What the views answer alike.
-OSErr UXMovieViewGetPartRegion(EventRef event, bool hasFocus);
-OSErr answerPart(EventRef event, std::int16_t part);
-OSErr UXMovieViewAccessibilityGetAttribute(EventRef event, MRStringRef role);
+[[nodiscard]] OSErr UXMovieViewGetPartRegion(EventRef event, bool hasFocus);
+[[nodiscard]] OSErr answerPart(EventRef event, std::int16_t part);
+[[nodiscard]] OSErr UXMovieViewAccessibilityGetAttribute(EventRef event, MRStringRef role);
 // Hands a press in one of the subviews to the controller.
-OSErr UXMovieViewTrack(EventRef event, UXMovieViewRecord& record, UXViewRef view, std::uint32_t flags);
+[[nodiscard]] OSErr UXMovieViewTrack(EventRef event, UXMovieViewRecord& record, UXViewRef view,
+                                     std::uint32_t flags);

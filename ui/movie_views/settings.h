@@ -4,10 +4,10 @@
 #include "ui/movie_views/records.h"
 
 // Answers the requests `controlGetData` and `controlSetData`. Setting what is so already is "not handled".
-OSErr UXMovieViewManipulateData(EventRef event, UXMovieViewRecord& record);
+[[nodiscard]] OSErr UXMovieViewManipulateData(EventRef event, UXMovieViewRecord& record);
 
 // The place of the bar, with or without it.
 void showControllerView(UXMovieViewRecord& record, bool visible);
-OSErr UXMovieViewSetAutoIdling(UXMovieViewRecord& record, bool served);
+[[nodiscard]] OSErr UXMovieViewSetAutoIdling(UXMovieViewRecord& record, bool served);
 void stopServing(ComponentInstance controller);
 void stopServingAll();

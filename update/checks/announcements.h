@@ -27,4 +27,4 @@ struct AnnouncementResult {
   std::string link;  // always leads to the vendor
 };
 
-OSErr parseKMAnnouncementXML(Handle text, AnnouncementResult* result);
+[[nodiscard]] OSErr parseKMAnnouncementXML(Handle text, AnnouncementResult* result);

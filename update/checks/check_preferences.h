@@ -14,10 +14,10 @@ std::uint32_t nextCheckTime();      // 0: now
 std::uint32_t lastCheckTime();      // of the last one that was answered; 0: none
 std::int32_t lastAnnouncementID();  // INT32_MIN: none was shown
 
-OSErr setDontUpdateNotify(bool wantsNone);
-OSErr setNextCheckUpdateTime(std::uint32_t time);
-OSErr setLastCheckTime(std::uint32_t time);
-OSErr setLastKMAnnounceCheckID(std::int32_t id);
+[[nodiscard]] OSErr setDontUpdateNotify(bool wantsNone);
+[[nodiscard]] OSErr setNextCheckUpdateTime(std::uint32_t time);
+[[nodiscard]] OSErr setLastCheckTime(std::uint32_t time);
+[[nodiscard]] OSErr setLastKMAnnounceCheckID(std::int32_t id);
 
 // The query that follows "news=". A bare one tells nothing of this installation.
 std::string createUpdateCheckInfo(const std::string& prefix, const std::uint32_t* lastCheck, bool isBare);

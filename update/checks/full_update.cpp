@@ -1,5 +1,6 @@
 // The server's list of packages, and installing all that is newer there.
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "kinemo/error_numbers.h"
 #include "update/checks/check_preferences.h"
 #include "update/dialogs/dialogs.h"
@@ -95,7 +96,8 @@ OSErr addTexts(KMAtomContainer packages) {
   for (const auto& each : texts) {
     if (error != noErr || KMFindChildByID_priv(packages, rootAtom, each.atom, 1, nullptr)) continue;
     Str255 text{};
-    KMGetDorvikIndString_priv(updateTexts, each.text, 0, text);
+    dropError("without its text a button works too",
+              KMGetDorvikIndString_priv(updateTexts, each.text, 0, text));
     error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, text[0], text + 1, nullptr);
   }
   return error;
@@ -119,8 +121,9 @@ OSErr update(bool* dontNotify, Request* request) {
       error = downloadAndInstallNecessarySoftware(packages, rootAtom, &wantsNews, warnsOfRestart, request);
     *dontNotify = !wantsNews;
   }
-  setDontUpdateNotify(*dontNotify);
-  if (error == noErr) setNextCheckUpdateTime(secondsNow() + oneWeek);
+  dropError("the user is asked once more", setDontUpdateNotify(*dontNotify));
+  if (error == noErr)
+    dropError("the server is asked once more", setNextCheckUpdateTime(secondsNow() + oneWeek));
   return error;
 }
 

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/system.h"
 #include "update/installing/install_package.h"
 #include "update/log.h"
@@ -83,7 +84,7 @@ OSErr buildURL(OSType kind, Handle data, Handle* url) {
   text += preferenceParameter('inix', "&inix=");
   if (const std::string once = preferenceParameter('inio', "&inio="); !once.empty()) {
     text += once;
-    SetKinemoPreference_priv('inio', nullptr);
+    dropError("the server is told once more", SetKinemoPreference_priv('inio', nullptr));
   }
   text += kindParameter(kind, textOf(data));
   const OSErr error = makeTextHandle(text, url);

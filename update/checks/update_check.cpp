@@ -6,6 +6,7 @@
 #include "foundation/app_globals.h"
 #include "foundation/movie_list.h"
 #include "foundation/preferences.h"
+#include "host/drop_error.h"
 #include "host/grevel.h"
 #include "host/theme.h"
 #include "kinemo/calls/data_handler.h"
@@ -51,8 +52,8 @@ Movie chooseMovie() {
 constexpr std::uint32_t soon = 300;
 
 void checkSucceeded() {
-  setLastCheckTime(secondsNow());
-  setNextCheckUpdateTime(secondsNow() + oneWeek);
+  dropError("the server is asked once more", setLastCheckTime(secondsNow()));
+  dropError("the server is asked once more", setNextCheckUpdateTime(secondsNow() + oneWeek));
 }
 
 void sendQuestion(Movie movie) {
@@ -103,7 +104,8 @@ void showMessage(DialogRef dialog, const std::u16string& message, ScrollingText*
   if (needed.v <= height) return;
   const int width = boundsOf(dialog, announcementBarItem).left - place.left;
   SizeDialogItem(dialog, messageItem, static_cast<std::int16_t>(width), static_cast<std::int16_t>(height));
-  text->show(dialog, messageItem, announcementBarItem, message);
+  dropError("without memory the text is missing",
+            text->show(dialog, messageItem, announcementBarItem, message));
 }
 
 struct Answer {
@@ -137,13 +139,13 @@ void takeAnswer(Handle text) {
   bool wantsNews = !userWantsNoNews();
   AnnouncementResult news;
   if (parseKMAnnouncementXML(text, &news) != noErr) return;
-  SetKinemoPreference_priv('inin', nullptr);
+  dropError("the server is asked once more", SetKinemoPreference_priv('inin', nullptr));
   if (news.announces && lastAnnouncementID() < news.checkID) {
     const Answer answer = showAnnouncement(news, &wantsNews);
-    if (answer.wasShown) setLastKMAnnounceCheckID(news.checkID);
+    if (answer.wasShown) dropError("the news is shown once more", setLastKMAnnounceCheckID(news.checkID));
     if (answer.opensLink) openLink(news.link);
   }
-  setDontUpdateNotify(!wantsNews);
+  dropError("the user is asked once more", setDontUpdateNotify(!wantsNews));
   checkSucceeded();
 }
 
@@ -192,15 +194,15 @@ class SynchronousCheck {
     UpdateLogFilePrintf("\n=======================================================\nKM Update Check Begun\n");
     wantsNews_ = !userWantsNoNews();
     if (isConnected()) ask();
-    setDontUpdateNotify(!wantsNews_);
+    dropError("the user is asked once more", setDontUpdateNotify(!wantsNews_));
     if (isAnswered_) {
       checkSucceeded();
     } else {
-      setLastCheckTime(lastCheckTime());
-      setNextCheckUpdateTime(secondsNow() + soon);
+      dropError("the server is asked once more", setLastCheckTime(lastCheckTime()));
+      dropError("the server is asked once more", setNextCheckUpdateTime(secondsNow() + soon));
     }
     if (state_.showsWatch) InitCursor();
-    if (news_.announces) setLastKMAnnounceCheckID(news_.checkID);
+    if (news_.announces) dropError("the news is shown once more", setLastKMAnnounceCheckID(news_.checkID));
     if (opensLink_) openLink(news_.link);
   }
 

@@ -3,6 +3,7 @@
 
 #include "host/clock.h"
 #include "host/cursors.h"
+#include "host/drop_error.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
 #include "update/dialogs/dialogs.h"
@@ -46,7 +47,7 @@ void showProgress(DialogRef dialog, KMUpdateDialogState* state, std::int64_t ava
 // Whether the user wants another try.
 bool triesAgain(KMInstallPackage* package, std::int16_t text, std::string_view name, OSErr error) {
   if (displayPackageErrorDialog(updateTexts, text, name, error) != noErr) return false;
-  KMInstallRetry(package);
+  dropError("the package keeps its error", KMInstallRetry(package));
   return true;
 }
 

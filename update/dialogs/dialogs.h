@@ -30,7 +30,7 @@ struct KMUpdateDialogState {
 
   void finish(OSErr error) { outcome = error; }
   bool isFinished() const { return outcome != 0; }
-  OSErr result() const { return static_cast<OSErr>(outcome); }
+  [[nodiscard]] OSErr result() const { return static_cast<OSErr>(outcome); }
 };
 
 // Behind the window of the check for updates.
@@ -105,22 +105,24 @@ bool updateCheckSyncFilterProc(DialogRef dialog, EventRecord* event, std::int16_
 
 // --- Whole dialogs. userCanceledErr when the user does not want, resNotFound when there is nobody.
 
-OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::u16string_view message);
+[[nodiscard]] OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::u16string_view message);
 
 struct PackageListTexts {
   std::u16string message, installTitle, cancelTitle, checkTitle;
 };
 // The names are those of all that the user is asked about, also of what the system's own updater installs.
-OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector<std::string>& names,
-                               const PackageListTexts& texts, bool* check);
-OSErr displayPackageDownloadDialog(KMInstallPackageList* packages);
-OSErr displayRestartWarningDialog();
+[[nodiscard]] OSErr displayPackageListDialog(KMInstallPackageList* packages,
+                                             const std::vector<std::string>& names,
+                                             const PackageListTexts& texts, bool* check);
+[[nodiscard]] OSErr displayPackageDownloadDialog(KMInstallPackageList* packages);
+[[nodiscard]] OSErr displayRestartWarningDialog();
 
 struct LicenseAgreement;
-OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees);
+[[nodiscard]] OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees);
 
 // 0: the user wants another try.
-OSErr displayPackageErrorDialog(std::int16_t list, std::int16_t index, std::string_view name, OSErr error);
+[[nodiscard]] OSErr displayPackageErrorDialog(std::int16_t list, std::int16_t index, std::string_view name,
+                                              OSErr error);
 void displayMissingErrorDialog(std::int16_t list, std::int16_t index);
 
 // Tells how it went, by the 'rslt' atoms of the packages, and restarts the computer if that is needed.

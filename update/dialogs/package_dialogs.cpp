@@ -1,4 +1,5 @@
 // The dialogs around packages that arrive.
+#include "host/drop_error.h"
 #include "host/grevel.h"
 #include "update/dialogs/dialogs.h"
 #include "update/dialogs/drawing.h"
@@ -63,7 +64,7 @@ void offerRetry(KMUpdateDialogState* state) {
                             : sizeIsKnown                     ? failed
                                                               : failedAtStart;
   if (displayPackageErrorDialog(updateTexts, text, package->displayName, package->status) != noErr) return;
-  KMInstallRetry(package);
+  dropError("the package keeps its error", KMInstallRetry(package));
   state->outcome = 0;
 }
 

@@ -10,7 +10,8 @@
 class ScrollingText {
  public:
   // The text is drawn in the place of the one item, the bar stands in that of the other.
-  OSErr show(DialogRef dialog, std::int16_t textItem, std::int16_t barItem, const std::u16string& text);
+  [[nodiscard]] OSErr show(DialogRef dialog, std::int16_t textItem, std::int16_t barItem,
+                           const std::u16string& text);
 
  private:
   struct Disposes {

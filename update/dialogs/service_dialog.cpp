@@ -3,6 +3,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/grevel.h"
 #include "host/pascal_text.h"
 #include "update/dialogs/dialogs.h"
@@ -104,7 +105,7 @@ std::int16_t ServiceDialog::runWithOwnLoop(std::int16_t cancelItem, std::int16_t
 
 std::u16string updateText(std::int16_t list, std::int16_t index) {
   Str255 text{};
-  KMGetDorvikIndString_priv(list, index, 0, text);
+  dropError("without its text a button works too", KMGetDorvikIndString_priv(list, index, 0, text));
   return unitsOf(textOf(text), encodingRoman);
 }
 

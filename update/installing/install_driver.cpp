@@ -5,6 +5,7 @@
 #include <map>
 
 #include "foundation/atom_writer.h"
+#include "host/drop_error.h"
 #include "host/gardis.h"
 #include "host/pascal_text.h"
 #include "kinemo/error_numbers.h"
@@ -299,9 +300,10 @@ class InstallRun {
     const KMAtom atom =
         KMFindChildByID_priv(container_, parent_, 'pckg', KMInstallGetPackageRefCon(package), nullptr);
     if (const KMAtom old = atom ? KMFindChildByID_priv(container_, atom, 'rslt', 1, nullptr) : 0) {
-      KMSetAtomData_priv(container_, old, sizeof result, &result);
+      dropError("the log has it too", KMSetAtomData_priv(container_, old, sizeof result, &result));
     } else if (atom) {
-      KMInsertChild_priv(container_, atom, 'rslt', 1, 0, sizeof result, &result, nullptr);
+      dropError("the log has it too",
+                KMInsertChild_priv(container_, atom, 'rslt', 1, 0, sizeof result, &result, nullptr));
     }
     return noErr;
   }

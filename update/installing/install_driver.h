@@ -14,13 +14,14 @@ enum InstallDriverFlags : std::uint32_t {
 // Installs the 'pckg' atoms under the parent. Beside them may stand texts for the list of packages: 'mesg'
 // the message, 'oktl' and 'cltl' the buttons, 'cxtl' the check box. A package that cannot be installed is
 // passed over; the end of the dialogs says so.
-OSErr downloadAndInstallNecessarySoftware(KMAtomContainer packages, KMAtom parent, bool* check,
-                                          std::uint32_t flags, KMMissingSoftwareRequest* request);
+[[nodiscard]] OSErr downloadAndInstallNecessarySoftware(KMAtomContainer packages, KMAtom parent, bool* check,
+                                                        std::uint32_t flags,
+                                                        KMMissingSoftwareRequest* request);
 
 // Those of the server's list that have these names, each behind its length, and are newer than what is here.
-OSErr installThesePackages(Handle names, KMMissingSoftwareRequest* request);
+[[nodiscard]] OSErr installThesePackages(Handle names, KMMissingSoftwareRequest* request);
 
 // Whether the user may install anything: permErr.
-OSErr HaldenOS_PreflightPrivileges();
+[[nodiscard]] OSErr HaldenOS_PreflightPrivileges();
 // Whether the user wants it: permErr.
-OSErr HaldenOS_AuthenticateUser();
+[[nodiscard]] OSErr HaldenOS_AuthenticateUser();

@@ -8,6 +8,7 @@
 #include "foundation/data_handlers.h"
 #include "host/aliases.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/pascal_text.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls/data_handler.h"
@@ -401,14 +402,14 @@ OSErr KMInstallRetry(KMInstallPackage* package) {
 OSErr KMInstallPackageLoadDone(KMInstallPackage* package, bool* done) {
   *done = false;
   if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
-  if (hasAll(*package)) KMInstallTask(package);
+  if (hasAll(*package)) dropError("the package keeps its error", KMInstallTask(package));
   if (package->status != noErr) return package->status;
   *done = hasAll(*package);
   return noErr;
 }
 
 OSErr KMInstallGetAvailablePackageSize(KMInstallPackage* package, std::int64_t* bytes) {
-  if (hasAll(*package)) KMInstallTask(package);
+  if (hasAll(*package)) dropError("the package keeps its error", KMInstallTask(package));
   *bytes = package->received;
   return package->status;
 }
@@ -428,7 +429,7 @@ OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text) {
   if (!package->typeIsKnown) return statusOr(package, dataStillArriving);
   if (isPackageFile(*package) || package->contentType == unknownType) return paramErr;
   if (!package->sizeIsKnown) return statusOr(package, dataStillArriving);
-  if (hasAll(*package)) KMInstallTask(package);
+  if (hasAll(*package)) dropError("the package keeps its error", KMInstallTask(package));
   if (package->status != noErr) return package->status;
   return hasAll(*package) ? makeTextHandle(textOf(Handle{package->buffer}), text) : dataStillArriving;
 }

@@ -58,20 +58,21 @@ inline constexpr std::uint32_t packageHasTimeHints = 0x1;
 //   'url '  an address                      'thng'  a StoredDescription
 //   'srch'  a type of 4 bytes and a text    'list'  the name of a list
 //   'news'  more of the query               'spec'  an FSSpec: a package on this machine
-OSErr KMInstallNewPackage(OSType kind, Handle data, std::uint32_t flags, KMInstallPackage** package);
+[[nodiscard]] OSErr KMInstallNewPackage(OSType kind, Handle data, std::uint32_t flags,
+                                        KMInstallPackage** package);
 void KMInstallDisposePackage(KMInstallPackage* package);
 
-OSErr KMInstallTask(KMInstallPackage* package);
+[[nodiscard]] OSErr KMInstallTask(KMInstallPackage* package);
 // Begins a transfer anew.
-OSErr KMInstallRetry(KMInstallPackage* package);
+[[nodiscard]] OSErr KMInstallRetry(KMInstallPackage* package);
 
 // All answer the package's error, or dataStillArriving.
-OSErr KMInstallPackageLoadDone(KMInstallPackage* package, bool* done);
-OSErr KMInstallGetAvailablePackageSize(KMInstallPackage* package, std::int64_t* bytes);
-OSErr KMInstallGetPackageSize(KMInstallPackage* package, std::int64_t* size);
-OSErr KMInstallGetPackageType(KMInstallPackage* package, OSType* type);
+[[nodiscard]] OSErr KMInstallPackageLoadDone(KMInstallPackage* package, bool* done);
+[[nodiscard]] OSErr KMInstallGetAvailablePackageSize(KMInstallPackage* package, std::int64_t* bytes);
+[[nodiscard]] OSErr KMInstallGetPackageSize(KMInstallPackage* package, std::int64_t* size);
+[[nodiscard]] OSErr KMInstallGetPackageType(KMInstallPackage* package, OSType* type);
 // The text that has arrived, in a new handle; paramErr for a package file.
-OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text);
+[[nodiscard]] OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text);
 
 void KMInstallSetExpectedCheckSum(KMInstallPackage* package, std::string_view checksum);
 inline void KMInstallSetPackageRefCon(KMInstallPackage* package, std::int32_t value) {
@@ -84,19 +85,19 @@ inline std::uint32_t KMInstallGetConnectionStartTime(const KMInstallPackage* pac
 }
 
 // The address of a query to the update server. The caller disposes of it.
-OSErr KMInstallGetURL(OSType kind, Handle data, Handle* url);
+[[nodiscard]] OSErr KMInstallGetURL(OSType kind, Handle data, Handle* url);
 // Opens a data handler for reading from an address.
-OSErr dataHOpenForReadByURL(Handle url, std::uint32_t flags, ComponentInstance* handler);
+[[nodiscard]] OSErr dataHOpenForReadByURL(Handle url, std::uint32_t flags, ComponentInstance* handler);
 
 // A new empty file in the folder for temporary files, which is the user's own.
-OSErr makeTemporaryFile(FSSpec* file);
+[[nodiscard]] OSErr makeTemporaryFile(FSSpec* file);
 
 // Whether what the server sends can be trusted not to come from somebody between: it is reached by https, or
 // on this machine.
 bool isSafeServer(std::string_view url);
 
 // Of the network status component: 1 and more when there is a connection. An error without one.
-OSErr getNetworkStatus(std::int32_t* status);
+[[nodiscard]] OSErr getNetworkStatus(std::int32_t* status);
 
 // Disposes of a package at the end.
 class OwnedPackage {

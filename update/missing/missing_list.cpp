@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/drop_error.h"
 #include "update/packages/package_list.h"
 #include "update/texts.h"
 
@@ -68,6 +69,6 @@ OSErr addMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& ite
     const HandleLock lock(message);
     add('msg ', *message, textOf(message).size());
   }
-  if (error != noErr && atom) KMRemoveAtom_priv(list, atom);
+  if (error != noErr && atom) dropError("it was just made", KMRemoveAtom_priv(list, atom));
   return error;
 }

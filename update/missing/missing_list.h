@@ -21,5 +21,5 @@ bool readMissingItem(KMAtomContainer list, KMAtom atom, MissingItem* item);
 // 0: it is not in the list. Names are compared without regard to ASCII case.
 KMAtom findMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& item);
 // One that is there already gets the date, if that is not 0. `isNew` tells whether anything changed.
-OSErr addMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& item, Handle message,
-                     std::uint32_t date, bool* isNew);
+[[nodiscard]] OSErr addMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& item,
+                                   Handle message, std::uint32_t date, bool* isNew);

@@ -5,6 +5,7 @@
 
 #include "foundation/app_globals.h"
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "kinemo/threads.h"
 #include "ui/interaction.h"
 #include "update/deferred_actions.h"
@@ -68,7 +69,8 @@ void reportNeedsOf(Component component) {
                                       componentIsMissingSoftware};
     // One that needs itself is in the list by then.
     if (const Component other = FindNextComponent(nullptr, &wanted))
-      KMReportMissingSoftware_priv(other, nullptr, nullptr, recordQuietly);
+      dropError("what is in the list already stays",
+                KMReportMissingSoftware_priv(other, nullptr, nullptr, recordQuietly));
   }
 }
 
@@ -215,8 +217,9 @@ void offerFullUpdate() {
     if (dialog.runToButton() != updateButton) return;
   }
   bool isConnected = false;
-  GuaranteeConnectedToNetwork(&isConnected, nullptr, 'fufs', nullptr, 0);
-  if (isConnected) performFullUpdateFromServer(nullptr, nullptr);
+  dropError("then it is not connected",
+            GuaranteeConnectedToNetwork(&isConnected, nullptr, 'fufs', nullptr, 0));
+  if (isConnected) dropError("it has told the user", performFullUpdateFromServer(nullptr, nullptr));
 }
 
 // The one who asked to be told may ask again while it is told.
@@ -270,7 +273,7 @@ OSErr serveFlags(Word target, Word description, Word message, std::uint32_t flag
 void respond(EventLoopResponse* response, std::uint32_t flags) {
   response->disarm();
   if (EnterMovies_priv() != noErr) return;
-  KMReportMissingSoftware_priv(nullptr, nullptr, nullptr, flags);
+  dropError("nobody waits for it", KMReportMissingSoftware_priv(nullptr, nullptr, nullptr, flags));
   ExitMovies_priv();
 }
 

@@ -3,6 +3,7 @@
 
 #include "host/clock.h"
 #include "host/descriptors.h"
+#include "host/drop_error.h"
 #include "host/launching.h"
 #include "host/mirel/mirel.h"
 #include "host/system.h"
@@ -24,7 +25,9 @@ void loadStoredList() {
   const PreferenceAtoms stored('miss');
   const KMAtom first =
       stored.exists() ? KMFindChildByIndex_priv(stored.container(), stored.atom(), 'miss', 1, nullptr) : 0;
-  if (first) KMCopyAtom_priv(stored.container(), first, &updateState().missing);
+  if (first)
+    dropError("what is missing is noticed again",
+              KMCopyAtom_priv(stored.container(), first, &updateState().missing));
 }
 
 bool userWantsToKnow() {
@@ -100,7 +103,7 @@ void updateStoredList(KMAtomContainer pending) {
         isNew)
       hasChanged = true;
   }
-  if (hasChanged) stored.store();
+  if (hasChanged) dropError("what is missing is noticed again", stored.store());
 }
 
 }  // namespace

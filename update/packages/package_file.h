@@ -20,16 +20,17 @@ inline constexpr OSErr damagedPackage = -8987;  // also: not signed
 
 // The atom at an offset, which has to lie before the limit. eofErr at the limit, and damagedPackage for a
 // size that does not fit.
-OSErr readFileAtom(std::int16_t file, std::int64_t offset, std::int64_t limit, FileAtom* atom);
+[[nodiscard]] OSErr readFileAtom(std::int16_t file, std::int64_t offset, std::int64_t limit, FileAtom* atom);
 
 // Of one that is whole and not larger than the limit; paramErr otherwise.
-OSErr readAtomContents(std::int16_t file, const FileAtom& atom, std::int64_t limit, std::string* contents);
+[[nodiscard]] OSErr readAtomContents(std::int16_t file, const FileAtom& atom, std::int64_t limit,
+                                     std::string* contents);
 // Of exactly 4 bytes.
-OSErr readAtomNumber(std::int16_t file, const FileAtom& atom, std::uint32_t* value);
+[[nodiscard]] OSErr readAtomNumber(std::int16_t file, const FileAtom& atom, std::uint32_t* value);
 
 // Calls `visit` for each atom that lies in this one, until it answers an error.
 template <typename Visit>
-OSErr visitFileAtoms(std::int16_t file, const FileAtom& parent, Visit visit) {
+[[nodiscard]] OSErr visitFileAtoms(std::int16_t file, const FileAtom& parent, Visit visit) {
   FileAtom atom;
   OSErr error = noErr;
   for (std::int64_t place = parent.contents(); place < parent.end; place = atom.end) {

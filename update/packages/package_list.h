@@ -17,9 +17,9 @@
 bool isPageForPeople(std::string_view list);
 
 // Reads the server's text. A package, or a file of one, that lacks something needed is left out.
-OSErr getPackageTagsAsAtomContainer(std::string_view list, KMAtomContainer* packages);
+[[nodiscard]] OSErr getPackageTagsAsAtomContainer(std::string_view list, KMAtomContainer* packages);
 // From a handle of FSSpecs.
-OSErr getPackageFSSpecAsAtomContainer(Handle specs, KMAtomContainer* packages);
+[[nodiscard]] OSErr getPackageFSSpecAsAtomContainer(Handle specs, KMAtomContainer* packages);
 
 // The next element from the offset on, with its tags or without. The offset moves behind it.
 std::optional<std::string_view> extractTagText(std::string_view text, std::size_t* offset,
@@ -40,12 +40,13 @@ bool getAtomText(KMAtomContainer container, KMAtom parent, KMAtomType type, std:
 inline constexpr std::uint32_t missingFilesCount = 1;
 bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, std::uint32_t flags);
 // Takes the others out.
-OSErr removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags);
+[[nodiscard]] OSErr removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags);
 
 // The room on the volume of a folder, at most 0xFFFFFFFF.
-OSErr getVolumeFreeSpace(OSType folder, bool create, std::int16_t* volume, std::uint32_t* freeBytes);
+[[nodiscard]] OSErr getVolumeFreeSpace(OSType folder, bool create, std::int16_t* volume,
+                                       std::uint32_t* freeBytes);
 
 // The version of a file by its resource 'vers', or of a bundle. Failures are written into the log.
-OSErr getFileVersion(const FSSpec& file, std::uint32_t* version);
+[[nodiscard]] OSErr getFileVersion(const FSSpec& file, std::uint32_t* version);
 // Whether a newer version of this file is installed. False when there is none that tells its version.
 bool isOlderThanInstalled(OSType folder, const std::string& name, std::uint32_t version);

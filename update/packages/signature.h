@@ -12,8 +12,8 @@ inline constexpr OSErr badSignature = -8979, unknownDigest = -8980, unknownSigna
 
 // 0 when it does. The answer is found once; from then on the package is read from the file that was checked,
 // whatever takes its place.
-OSErr KMInstallCheckSignature(KMInstallPackage* package);
+[[nodiscard]] OSErr KMInstallCheckSignature(KMInstallPackage* package);
 
 // Both atoms whole, with their headers.
-OSErr VerifySignedDigest(OSType kind, std::string_view digest, std::string_view hashAtom,
-                         std::string_view signAtom);
+[[nodiscard]] OSErr VerifySignedDigest(OSType kind, std::string_view digest, std::string_view hashAtom,
+                                       std::string_view signAtom);

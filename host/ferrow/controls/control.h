@@ -32,8 +32,8 @@ struct ControlState {
     (void)character, (void)keyCode, (void)modifiers;
     return 0;
   }
-  virtual OSErr setData(OSType tag, Size size, const void* data);
-  virtual OSErr getData(OSType tag, Size size, void* data, Size* actual);
+  [[nodiscard]] virtual OSErr setData(OSType tag, Size size, const void* data);
+  [[nodiscard]] virtual OSErr getData(OSType tag, Size size, void* data, Size* actual);
   virtual std::int32_t message(std::int16_t message, Word parameter) {
     (void)message, (void)parameter;
     return 0;

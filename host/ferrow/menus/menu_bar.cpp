@@ -5,6 +5,7 @@
 #include <cctype>
 #include <optional>
 
+#include "host/drop_error.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/windows/desktop.h"
@@ -157,7 +158,7 @@ void changeDesktop(SetOperation operation) {
     SpanList desktop;
     readRegion(GetGrayRgn(), desktop);
     combine(desktop, SpanList(wholeBar()), operation, desktop);
-    writeRegion(desktop, GetGrayRgn());
+    dropError("without memory the region stays", writeRegion(desktop, GetGrayRgn()));
   });
 }
 

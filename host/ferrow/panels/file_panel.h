@@ -31,9 +31,9 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   OpaqueNavDialog& operator=(const OpaqueNavDialog&) = delete;
 
   // userCanceledErr: nobody can answer.
-  OSErr make();
+  [[nodiscard]] OSErr make();
   // Until the user has chosen or given up.
-  OSErr run();
+  [[nodiscard]] OSErr run();
   // Its owner hears no more of it. Also while it runs.
   void close();
 
@@ -56,13 +56,13 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   static void drawFolder(DialogPtr dialog, std::int16_t item);
   static void drawEntry(std::int16_t message, bool isSelected, Rect* rect, Cell cell, std::int16_t,
                         std::int16_t, ListHandle list);
-  static OSErr changeListFocus(EventHandlerCallRef, EventRef event, Word panel);
+  [[nodiscard]] static OSErr changeListFocus(EventHandlerCallRef, EventRef event, Word panel);
 
   int messageHeight() const;
-  OSErr makeDialog(int bottom);
+  [[nodiscard]] OSErr makeDialog(int bottom);
   void addItem(std::int16_t kind, const Rect& place, const std::string& title);
   void addItems(int bottom, int listTop);
-  OSErr makeList(int listTop);
+  [[nodiscard]] OSErr makeList(int listTop);
   ControlRef control(std::int16_t item) const;
   void tellOwner(NavMessage message, EventRecord* record = nullptr);
 
@@ -81,7 +81,7 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   bool acceptName();
   void tellWhatIsNoName(OSErr error, bool leadsElsewhere) const;
   bool mayReplace() const;
-  OSErr find(FSRef* existing);
+  [[nodiscard]] OSErr find(FSRef* existing);
   void serve();
 
   const PanelRequest request_;

@@ -72,7 +72,7 @@ class OwnRegion {
 // A part's region in the port's coordinates.
 void getPart(UXViewRef view, std::int16_t part, RgnHandle region);
 // What `controlPartRegion` answers for views that do not.
-OSErr answerPartRegion(UXViewRef view, Event& event);
+[[nodiscard]] OSErr answerPartRegion(UXViewRef view, Event& event);
 
 // What can be seen of the view and the views in it: its structure, cut by the views around it. In the port's
 // coordinates. False: nothing.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "host/drop_error.h"
 #include "host/ferrow/menus/menu_bar.h"
 #include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/updates.h"
@@ -185,8 +186,8 @@ void note(std::vector<Place>& places, const std::vector<Freed>& freed) {
 void paintByProcedure(const Freed& free) {
   if (free.content.empty() || !IsValidWindow(free.window) || !free.window->paint) return;
   const RgnHandle freeRgn = NewRgn(), toPaint = NewRgn();
-  writeRegion(free.content, freeRgn);
-  writeRegion(free.content, toPaint);
+  dropError("without memory nothing is painted", writeRegion(free.content, freeRgn));
+  dropError("without memory nothing is painted", writeRegion(free.content, toPaint));
   free.window->paint(free.window->port, mainScreen(), free.window, freeRgn, toPaint);
   SpanList rest;
   readRegion(toPaint, rest);

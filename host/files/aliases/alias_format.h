@@ -32,4 +32,4 @@ std::string aliasBytes(const AliasContents& contents);
 
 // How many bytes of the handle are the alias is answered too. nilHandleErr without a handle, paramErr when it
 // holds no sound alias.
-OSErr readAlias(Handle alias, AliasContents* contents, Size* length = nullptr);
+[[nodiscard]] OSErr readAlias(Handle alias, AliasContents* contents, Size* length = nullptr);

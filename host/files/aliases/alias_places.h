@@ -23,5 +23,5 @@ struct AliasSearch {
 };
 
 // Finds up to `room` items, the likeliest first. userCanceledErr when the filter ended the search.
-OSErr searchForAlias(const AliasContents& alias, const std::string& from, const AliasSearch& search,
-                     std::vector<std::string>* found);
+[[nodiscard]] OSErr searchForAlias(const AliasContents& alias, const std::string& from,
+                                   const AliasSearch& search, std::vector<std::string>* found);

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "host/drop_error.h"
 #include "host/file_moves.h"
 #include "host/files/changes/moving.h"
 #include "host/files/flushing.h"
@@ -58,7 +59,8 @@ OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t le
       if (error) withoutExceptions([&] { return moveSideFile(sideTo, sideFrom); });
     }
     if (error) {
-      moveWithoutReplacing(to, from);  // what belongs together stays together
+      dropError("the first error is the answer",
+                moveWithoutReplacing(to, from));  // what belongs together stays together
     } else {
       for (const std::string* path : {&from, &to}) holdTemporary(*path);
       if (moved) *moved = there;

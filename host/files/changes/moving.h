@@ -6,4 +6,4 @@
 
 // Gives a file another name on its volume. Nothing that is there may go for it, also on volumes that know no
 // such request: dupFNErr.
-OSErr moveWithoutReplacing(const std::string& from, const std::string& to);
+[[nodiscard]] OSErr moveWithoutReplacing(const std::string& from, const std::string& to);

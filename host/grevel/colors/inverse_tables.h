@@ -8,4 +8,4 @@
 ITabHandle newInverseTable(CTabHandle colors, int depth);
 
 // paramErr, memFullErr.
-OSErr fillInverseTable(CTabHandle colors, ITabHandle inverse, int resolution);
+[[nodiscard]] OSErr fillInverseTable(CTabHandle colors, ITabHandle inverse, int resolution);

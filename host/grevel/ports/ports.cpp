@@ -1,5 +1,6 @@
 #include "host/grevel/ports.h"
 
+#include "host/drop_error.h"
 #include "host/grevel/closed_port.h"
 
 #include <algorithm>
@@ -63,7 +64,7 @@ void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
   if (!colors) return;
   if (record.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(record.colorTable));
   setDepth(record, screen.pixelSize, colors);
-  setRowLength(record, rowLength(&screen));
+  dropError("a screen's rows always fit", setRowLength(record, rowLength(&screen)));
   record.bounds.right = cut(record.bounds.left + widthOf(screen.bounds));
   record.bounds.bottom = cut(record.bounds.top + heightOf(screen.bounds));
 }

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "host/clock.h"
+#include "host/drop_error.h"
 #include "host/system.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
@@ -83,7 +84,7 @@ class ImpoliteServers : public testing::Test {
       bool isDone = false;
       OSErr error = dataStillArriving;
       while (error == dataStillArriving || (error == noErr && !isDone)) {
-        KMInstallTask(package);
+        dropError("the package keeps its error", KMInstallTask(package));
         error = KMInstallPackageLoadDone(package, &isDone);
         std::this_thread::yield();
       }

@@ -83,7 +83,7 @@ class StoredMovie {
       (*track)->trackID = 0;
     }
     PublicMovieWriteState target{};
-    SetUpPutPartials_priv(&target, false, 0);
+    EXPECT_EQ(SetUpPutPartials_priv(&target, false, 0), noErr);
     EXPECT_EQ(PrivateMakePublicMovie_priv(movie, &target), noErr);
     atom_.reset(target.buffer);
     DisposeMovie(movie);
@@ -202,9 +202,9 @@ TEST(MovieOpening, KeepsToTheSecurityPolicy) {
   const Library library;
   const StoredMovie stored({std::string("file:///tmp/secret\0", 19)}, 0, 'url ');
   Owned<KMSecurityPolicy> policy;
-  KMSecurityPolicyCreate(nullptr, policy.out());
+  EXPECT_EQ(KMSecurityPolicyCreate(nullptr, policy.out()), noErr);
   const std::uint32_t noLocalData = 1;
-  KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData);
+  EXPECT_EQ(KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData), noErr);
   MovieCreationOptions options;
   options.securityPolicy = policy;
   Movie movie = nullptr;

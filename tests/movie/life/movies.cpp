@@ -135,7 +135,7 @@ TEST(Movies, AreOnlyDisposedOfByTheirOwner) {
   RemoveMovieFromGlobals_priv(movie);
   DisposeMovie(movie);
   ASSERT_NE(*movie, nullptr);
-  AddMovieToGlobals_priv(movie);
+  EXPECT_EQ(AddMovieToGlobals_priv(movie), noErr);
   DisposeMovie(movie);
   EXPECT_EQ(*movie, nullptr);
   DisposeMovie(movie);

@@ -50,10 +50,10 @@ TEST(PlayHints, AreAppliedWhenATrackIsPreloaded) {
 
   setEdits(track, {{600, 30, 0x10000}});
   SetTrackLoadSettings(track, -1, 5, preloadAlways, 0);
-  preloadTrack(track, false);
+  EXPECT_EQ(preloadTrack(track, false), noErr);
   SetTrackLoadSettings(track, 100, 5, preloadAlways, 0);
-  preloadTrack(track, false);
-  preloadTrack(track, true);
+  EXPECT_EQ(preloadTrack(track, false), noErr);
+  EXPECT_EQ(preloadTrack(track, true), noErr);
   EXPECT_EQ(handler.told(), "load30+600 load130+5 loaded");
 }
 

@@ -225,10 +225,10 @@ TEST(TrackSound, OnlySomeHandlersWantTheAudioContext) {
     EXPECT_EQ(trackWantsAudioContext(track), c.wants) << c.flags << ' ' << c.operationCount;
     bool isNeeded = false;
     SetTrackEnabled(track, false);
-    needsMovieAudioContext(track, &isNeeded);
+    EXPECT_EQ(needsMovieAudioContext(track, &isNeeded), noErr);
     EXPECT_FALSE(isNeeded);
     SetTrackEnabled(track, true);
-    needsMovieAudioContext(track, &isNeeded);
+    EXPECT_EQ(needsMovieAudioContext(track, &isNeeded), noErr);
     EXPECT_EQ(isNeeded, c.wants);
     UnregisterComponent(component);
   }

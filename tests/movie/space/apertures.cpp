@@ -61,12 +61,12 @@ TEST(Apertures, ResizeTheTracksOfAMovie) {
   EXPECT_EQ(movie.scene(track).apertureMode, OSType{'clea'});
   EXPECT_EQ(movie.scene(plain).apertureMode, OSType{'clas'});
   const TrackDimensions other{50 * one, 40 * one};
-  SetTrackApertureDimensionsValue(track, 'cadi', &other);
+  EXPECT_EQ(SetTrackApertureDimensionsValue(track, 'cadi', &other), noErr);
   EXPECT_EQ(widthOf(track), 50);
-  SetMovieApertureMode(movie, 'prod');
+  EXPECT_EQ(SetMovieApertureMode(movie, 'prod'), noErr);
   EXPECT_EQ(widthOf(track), 64) << "it has no such dimensions";
 
-  SetTrackDimensions_priv(track, 30 * one, 20 * one);
+  EXPECT_EQ(SetTrackDimensions_priv(track, 30 * one, 20 * one), noErr);
   EXPECT_EQ(GetMovieApertureMode(movie), OSType{'clas'});
   EXPECT_EQ(widthOf(track), 30);
 }
@@ -85,7 +85,7 @@ TEST(Apertures, AreTakenOverFromOtherTracksAndRemoved) {
   EXPECT_EQ(GetTrackApertureDimensionsValue(track, 'prdi', &dimensions), noErr);
   EXPECT_EQ(dimensions.width, 8 * one);
 
-  SetMovieApertureMode(movie, 'enco');
+  EXPECT_EQ(SetMovieApertureMode(movie, 'enco'), noErr);
   EXPECT_EQ(widthOf(track), 9);
   EXPECT_EQ(RemoveMovieApertureModeDimensions(movie), noErr);
   EXPECT_FALSE(doesAnyTrackHaveApertureModeDimensions(movie));
@@ -106,10 +106,10 @@ TEST(Apertures, ComeFromSampleDescriptions) {
   ASSERT_NE(NewTrackMedia(track, 'wide', 600, nullptr, 0), nullptr);
   TrackDimensions dimensions{};
   EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, nullptr), noErr);
-  GetTrackApertureDimensionsValue(track, 'cadi', &dimensions);
+  EXPECT_EQ(GetTrackApertureDimensionsValue(track, 'cadi', &dimensions), noErr);
   EXPECT_EQ(dimensions.width, 30 * one) << "the media's first";
   EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, Description(20)), noErr);
-  GetTrackApertureDimensionsValue(track, 'cadi', &dimensions);
+  EXPECT_EQ(GetTrackApertureDimensionsValue(track, 'cadi', &dimensions), noErr);
   EXPECT_EQ(dimensions.width, 20 * one);
   EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, Description(0)), paramErr);
   EXPECT_EQ(GetMoviesError(), paramErr);

@@ -56,7 +56,7 @@ TEST(Coverage, ChangesWhereTracksBeginAndEnd) {
   for (const auto& c : cases) {
     movie.scene(track).nextChange = c.spatial;
     CoverageBlock block{c.rate, c.time, -1, 100, playsMovie, false};
-    getNextTrackCoverageChange(track, &block);
+    EXPECT_EQ(getNextTrackCoverageChange(track, &block), noErr);
     EXPECT_EQ(block.nextChange, c.ofMovie) << c.time << " at " << c.rate;
     EXPECT_EQ((*track)->coverage.nextChange, c.ofTrack) << c.time << " at " << c.rate;
   }

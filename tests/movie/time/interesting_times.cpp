@@ -192,7 +192,7 @@ TEST(InterestingTimes, OfMediaAreInItsOwnTime) {
   EXPECT_EQ(GetMoviesError(), noSampleAtTime);
   EXPECT_EQ(time64, -1);
 
-  SetMediaBoundaryTimes_priv(track.media, 30, 5, 35, 0, true);
+  EXPECT_EQ(SetMediaBoundaryTimes_priv(track.media, 30, 5, 35, 0, true), noErr);
   GetMediaNextInterestingDisplayTime(track.media, sample, 4, forward, &time64, &duration64);
   EXPECT_EQ(GetMoviesError(), noSampleAtTime) << "before it begins";
   GetMediaNextInterestingDisplayTime(track.media, sample, 5, forward, &time64, &duration64);

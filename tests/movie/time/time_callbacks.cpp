@@ -32,7 +32,7 @@ class TimeCallBacks : public testing::Test {
 
   bool taskingIsWanted() {
     bool isWanted = false;
-    KMIdleManagerNeedsAnIdle_priv(top, &isWanted);
+    EXPECT_EQ(KMIdleManagerNeedsAnIdle_priv(top, &isWanted), noErr);
     return isWanted;
   }
 
