@@ -77,15 +77,6 @@ OSErr showPoster(KMOMovieObject& object, OSType, ComponentMessage) {
 
 OSErr goTo(KMOMovieObject& object, TimeValue time) { return object.GoToTime(time); }
 
-struct Stretch {
-  TimeValue start, duration;
-  TimeValue end() const { return start + duration; }
-};
-Stretch selectionOf(Movie movie) {
-  Stretch selection{};
-  GetMovieSelection_priv(movie, &selection.start, &selection.duration);
-  return selection;
-}
 // The part that plays.
 Stretch activePart(Movie movie) {
   Stretch active{};

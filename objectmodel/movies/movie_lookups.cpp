@@ -84,3 +84,9 @@ std::optional<std::int16_t> GetMovieLanguage(Movie movie) {
 TimeRecord timeOfMovie(Movie movie, TimeValue value) {
   return {value, movie ? GetMovieTimeScale_priv(movie) : 600, nullptr};
 }
+
+Stretch selectionOf(Movie movie) {
+  Stretch selection{};
+  GetMovieSelection_priv(movie, &selection.start, &selection.duration);
+  return selection;
+}

@@ -28,5 +28,12 @@ std::optional<std::int16_t> GetMovieLanguage(Movie movie);
 // As the data handler says, or else as the importer for this kind of data.
 [[nodiscard]] OSErr GetMovieMIMEType(Movie movie, Str255 type);
 
+struct Stretch {
+  TimeValue start, duration;
+  TimeValue end() const { return start + duration; }
+  bool operator==(const Stretch&) const = default;
+};
+Stretch selectionOf(Movie movie);
+
 // The movie's time scale and no time base.
 TimeRecord timeOfMovie(Movie movie, TimeValue value);

@@ -8,6 +8,7 @@
 #include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
+#include "movie/movie_time.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/plug_in_settings.h"
@@ -69,6 +70,9 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
       const auto& time = *value.to<const TimeRecord*>();
       return guard ? SendNotification({'time', 'ctim'}, {time}) : noErr;
     }
+    case controllerStep:
+      restingTime_ = GetMovieTime_priv(movie_, nullptr);
+      return noErr;
     case controllerShowBalloon:
       *value.to<bool*>() = !hidesBalloonHelp;
       return noErr;
@@ -134,18 +138,21 @@ OSErr KMOMovieObject::reportAction(ControllerAction action, Word value) {
       return rateChanged(value.to<Fixed>());
     case controllerGoToTime:
       return timeChanged(*value.to<const TimeRecord*>());
+    case controllerStep: {
+      // It also stops a film that plays.
+      const TimeValue before = restingTime_;
+      if (const Fixed rate = MyGetMovieRate(); rate != lastRate_)
+        dropError("the step is done", rateChanged(rate));
+      restingTime_ = before;
+      return tellWhereItRests();
+    }
     case controllerSizeChanged: {
       Rect box{};
       GetMovieBox_priv(movie_, &box);
       return SendNotification({'spce', 'size'}, {box});
     }
-    case controllerSelectDuration: {
-      TimeValue start = 0;
-      GetMovieSelection_priv(movie_, &start, nullptr);
-      const TimeRecord time = timeOfMovie(movie_, start);
-      const TimeRecord duration = *value.to<const TimeRecord*>();
-      return SendNotification({'stat', 'sech'}, {time, duration});
-    }
+    case controllerSelectDuration:
+      return selectionChanged(*value.to<const TimeRecord*>());
     case controllerMovieEdited:
       return movieEdited();
     case controllerWaiting:
@@ -176,6 +183,7 @@ OSErr KMOMovieObject::reportAction(ControllerAction action, Word value) {
 
 OSErr KMOMovieObject::rateChanged(Fixed rate) {
   lastTime_ = -1;
+  restingTime_ = GetMovieTime_priv(movie_, nullptr);
   const Fixed old = std::exchange(lastRate_, rate);
   if (old == rate) return noErr;
   const Guard guard(&rateDidChange_);
@@ -188,6 +196,7 @@ OSErr KMOMovieObject::rateChanged(Fixed rate) {
 
 OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
   const auto value = static_cast<TimeValue>(time.value);
+  restingTime_ = GetMovieTime_priv(movie_, nullptr);
   if (std::exchange(lastTime_, value) == value) return noErr;
   const Guard guard(&timeDidChange_);
   const OSErr result = guard ? SendNotification({'time', 'dtim'}, {time}) : noErr;
@@ -195,10 +204,26 @@ OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
   return result;
 }
 
+OSErr KMOMovieObject::tellWhereItRests() {
+  const TimeValue now = movie_ ? GetMovieTime_priv(movie_, nullptr) : restingTime_;
+  return now == restingTime_ ? OSErr{noErr} : timeChanged(timeOfMovie(movie_, now));
+}
+
+OSErr KMOMovieObject::selectionChanged(const TimeRecord& duration) {
+  lastSelection_ = selectionOf(movie_);
+  return SendNotification({'stat', 'sech'}, {timeOfMovie(movie_, lastSelection_.start), duration});
+}
+
+// An edit may also take away what was selected, or the time at which the film stood.
 OSErr KMOMovieObject::movieEdited() {
   const OSErr result = SendNotification({'stat', 'edit'});
   const TimeValue duration = GetMovieDuration_priv(movie_);
   if (std::exchange(lastDuration_, duration) != duration) Tell({'stat', 'dura'});
+  if (!movie_) return result;  // a handler has closed it
+  const Stretch selection = selectionOf(movie_);
+  if (selection != lastSelection_)
+    dropError("the edit is done", selectionChanged(timeOfMovie(movie_, selection.duration)));
+  if (movie_ && MyGetMovieRate() == 0) dropError("the edit is done", tellWhereItRests());
   return result;
 }
 

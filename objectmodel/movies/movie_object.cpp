@@ -84,6 +84,9 @@ void KMOMovieObject::SetupForNewController(ComponentInstance controller) {
   ForgetOldController();
   controller_ = controller;
   if (!controller) return;
+  restingTime_ = GetMovieTime_priv(movie_, nullptr);
+  lastSelection_ = selectionOf(movie_);
+  lastDuration_ = GetMovieDuration_priv(movie_);
   ControllerNotification before{0, PreControllerNotificationFilter, this, ControllerNotification::before};
   ControllerNotification after{0, PostControllerNotificationFilter, this, ControllerNotification::after};
   MCDoAction(controller, controllerAddNotification, &before);

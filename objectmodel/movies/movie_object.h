@@ -10,6 +10,7 @@
 #include "host/drop_error.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/panoramas.h"
+#include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_states.h"
 #include "objectmodel/movies/timed_callbacks.h"
 #include "objectmodel/tree/generic_object.h"
@@ -127,6 +128,9 @@ class KMOMovieObject : public KMOGenericObject {
   void answerQuery(const ControllerMovieQuery& query);
   [[nodiscard]] OSErr rateChanged(Fixed rate);
   [[nodiscard]] OSErr timeChanged(const TimeRecord& time);
+  // When the film stands at another time than before.
+  [[nodiscard]] OSErr tellWhereItRests();
+  [[nodiscard]] OSErr selectionChanged(const TimeRecord& duration);
   [[nodiscard]] OSErr movieEdited();
 
   Movie movie_ = nullptr;
@@ -143,6 +147,8 @@ class KMOMovieObject : public KMOGenericObject {
   std::optional<GivenDuration> givenDuration_;
   Fixed lastRate_ = 0;  // what the controller last reported
   TimeValue lastTime_ = 0, lastDuration_ = 0;
+  TimeValue restingTime_ = 0;  // where it stood when clients last heard of its time or its rate
+  Stretch lastSelection_{};
   // While its handlers are told.
   bool rateWillChange_ = false, timeWillChange_ = false, rateDidChange_ = false, timeDidChange_ = false;
 };

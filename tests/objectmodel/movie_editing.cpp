@@ -16,6 +16,7 @@
 #include "kinemo/user_data.h"
 #include "objectmodel/core_values.h"
 #include "tests/editing/film.h"
+#include "tests/objectmodel/described.h"
 #include "tests/objectmodel/objects.h"
 #include "tests/support/host_folder.h"
 
@@ -51,6 +52,36 @@ TEST(MovieEditing, InsertsScalesAndClearsSegments) {
   EXPECT_EQ(command(film, 'cler', {{'sels', 20}, {'sele', 40}}), noErr);
   EXPECT_EQ(film.plays(), "rrg");
   EXPECT_EQ(command(film, 'copy'), -2080) << "only a controller can";
+}
+
+// What shows the time, the selection or a button for playing has to follow.
+TEST(MovieEditing, TellsWhatElseHasChanged) {
+  const Film film("rgbrgb");
+  const Rect place{0, 0, 1, 1};
+  const ComponentInstance controller = NewMovieController(film, &place, 0);
+  MCEnableEditing(controller, true);
+  KMObjectToken token{};
+  KMGetMovieObjectToken(&token, film);
+  SetMovieTimeValue(film, 50);
+  SetMovieSelection(film, 10, 20);
+  EXPECT_EQ(command(film, 'stop'), noErr);
+  DescribedNotifications all(token);
+  const auto heardAfter = [&](OSType id) {
+    EXPECT_EQ(command(film, id), noErr);
+    std::string names;
+    for (auto& [name, count] : all.heard) {
+      for (; count > 0; --count) names += name + " ";
+    }
+    return names;
+  };
+  EXPECT_EQ(heardAfter('cler'), "DurationChanged MovieEdited MovieSelectionChanged TimeHasChanged ");
+  EXPECT_EQ(heardAfter('stpr'), "TimeHasChanged ");
+  EXPECT_EQ(heardAfter('rwnd'), "TimeChanged TimeHasChanged ");
+  EXPECT_EQ(heardAfter('stpr'), "") << "it is at its beginning";
+  EXPECT_EQ(heardAfter('play'), "MovieStarted RateChanged RateHasChanged ");
+  EXPECT_EQ(heardAfter('stpf'), "MoviePaused RateHasChanged TimeHasChanged ");
+  EXPECT_EQ(heardAfter('play'), "MovieStarted RateChanged RateHasChanged ");
+  DisposeMovieController(controller);
 }
 
 // Scripts set both ends of the selection one after the other.
