@@ -29,7 +29,7 @@ KMOChapterObject::KMOChapterObject(std::int32_t number, KMOMovieObject& movie)
     : KMOGenericObject('chap', movie.token()), number_(number), movie_(movie.weak_from_this()) {}
 
 const InterfaceDescription& KMOChapterObject::description() const {
-  static const auto& description = *new InterfaceDescription(chapterProperties, {}, {});
+  static const auto& description = *new InterfaceDescription({chapterProperties}, {}, {});
   return description;
 }
 
@@ -44,9 +44,9 @@ OSErr KMOChapterObject::GetProperty(OSType propertyClass, OSType property, Compo
   MovieChapter chapter, next;
   const OSErr error = FindTrackChapterByIndex(controller, number_, &chapter);
   if (error != noErr) return error;
-  // A chapter ends before the next one begins.
+  // A chapter ends before the next one begins, which may be where it begins itself.
   const TimeValue end = FindTrackChapterByIndex(controller, number_ + 1, &next) == noErr
-                            ? next.start - 1
+                            ? std::max(chapter.start, next.start - 1)
                             : GetMovieDuration_priv(movie);
   const auto answer = [&](TimeValue time) { return setResult(message, 'trcd', timeOfMovie(movie, time)); };
   switch (property) {
