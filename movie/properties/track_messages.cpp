@@ -15,6 +15,7 @@
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
+#include "objectmodel/track_interface.h"
 
 namespace {
 
@@ -108,6 +109,8 @@ Answer getProperty(ComponentMessage message, Track track, PropertyName name) {
     });
   } else if (name == PropertyName{'expt', 'exps'}) {
     answer = listExporters(message, track);
+  } else if (name.propertyClass == 'intf' || name.propertyClass == 'pnfo') {
+    answer = {true, describeTrack(message, track, name.propertyClass, name.property)};
   }
   return answer.isKnown ? answer : getOwnProperty(message, track, name);
 }

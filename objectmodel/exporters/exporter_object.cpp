@@ -99,7 +99,7 @@ struct OwnedPicture {
 }  // namespace
 
 const InterfaceDescription& KMOExporterObject::description() const {
-  static const auto& description = *new InterfaceDescription(properties, notifications, messages);
+  static const auto& description = *new InterfaceDescription({properties}, notifications, {messages});
   return description;
 }
 

@@ -106,6 +106,6 @@ OSErr KMOImageObject::carryOut(OSType command, ComponentMessage) {
 }
 
 const InterfaceDescription& KMOImageObject::description() const {
-  static const auto& description = *new InterfaceDescription(properties, notifications, messages);
+  static const auto& description = *new InterfaceDescription({properties}, notifications, {messages});
   return description;
 }

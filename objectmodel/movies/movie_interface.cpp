@@ -1,6 +1,7 @@
 // What movies say of themselves: their properties, in the type that they are answered in, and the commands that
 // they obey. What they tell is in kinemo/objects.h. The names are for people, and clients look entries up by
 // them, so they stay as they are ("Minumim"); scripts use the codes.
+#include "objectmodel/metadata/metadata_interface.h"
 #include "objectmodel/movies/movie_object.h"
 
 namespace {
@@ -23,28 +24,8 @@ constexpr Parameter measuredPart[] = {
 constexpr Parameter relative[] = {
     {"IsRelative", 'rel?', 'bool', optional},
 };
-constexpr Parameter storageFormat[] = {
-    {"StorageFormat", 'mdsf', 'code', optional},
-};
-constexpr Parameter storedMetaData[] = {
-    {"StorageFormat", 'mdsf', 'code', optional},
-    {"DataType", 'dtyp', 'ui32', optional},
-    {"OutDataType", 'dtyp', 'ui32', output},
-    {"Locale", 'loc ', 'cstr', optional},
-    {"OutLocale", 'loc ', 'cstr', output},
-    {"ItemIndex", 'indx', 'ui32', optional},
-};
 constexpr Parameter exporters[] = {
     {"IncludeComponent", 'comp', 'bool', optional},
-};
-constexpr Parameter keyedMetaData[] = {
-    {"KeyFormat", 'keyf', 'code'},
-    {"Key", 'key ', '****'},
-    {"DataType", 'dtyp', 'ui32', optional},
-    {"OutDataType", 'dtyp', 'ui32', output},
-    {"Locale", 'loc ', 'cstr', optional},
-    {"OutLocale", 'loc ', 'cstr', output},
-    {"ItemIndex", 'indx', 'ui32', optional},
 };
 constexpr Parameter characteristic[] = {
     {"Characteristic", 'data', 'code'},
@@ -75,20 +56,6 @@ constexpr Parameter newCuePoint[] = {
 constexpr Parameter oldCuePoint[] = {
     {"Time", 'time', 'long'},
     {"Info", 'user', 'mrst', optional},
-};
-constexpr Parameter newItem[] = {
-    {"Key", 'key ', '****'},
-    {"Data", 'data', '****'},
-    {"KeyFormat", 'keyf', 'code', optional},
-    {"StorageFormat", 'mdsf', 'code', optional},
-    {"DataType", 'dtyp', 'ui32', optional},
-    {"Locale", 'loc ', 'cstr', optional},
-};
-constexpr Parameter oldItem[] = {
-    {"Key", 'key ', '****'},
-    {"KeyFormat", 'keyf', 'code', optional},
-    {"StorageFormat", 'mdsf', 'code', optional},
-    {"ItemIndex", 'indx', 'ui32', optional},
 };
 constexpr Parameter resource[] = {
     {"ResourceID", 'rsid', 'shor', optional},
@@ -239,31 +206,7 @@ constexpr Entry properties[] = {
     {"Treble", 'audi', 'trbl', 'sing'},
     {"Bass", 'audi', 'bass', 'sing'},
 
-    {"Album", 'meta', 'albm', 'mrty', 0, storedMetaData},
-    {"Annotations", 'meta', 'meta', 'mrdr', readOnly, storageFormat},
-    {"AnnotationsExtended", 'meta', 'metx', 'mrdr', readOnly, storageFormat},
-    {"Artist", 'meta', 'arts', 'mrty', 0, storedMetaData},
-    {"Author", 'meta', 'auth', 'mrty', 0, storedMetaData},
-    {"Comments", 'meta', 'cmmt', 'mrty', 0, storedMetaData},
-    {"Composer", 'meta', 'comp', 'mrty', 0, storedMetaData},
-    {"Copyright", 'meta', 'cprt', 'mrty', 0, storedMetaData},
-    {"Description", 'meta', 'desc', 'mrty', 0, storedMetaData},
-    {"Director", 'meta', 'dtor', 'mrty', 0, storedMetaData},
-    {"FullName", 'meta', 'name', 'mrty', 0, storedMetaData},
-    {"Genre", 'meta', 'genr', 'mrty', 0, storedMetaData},
-    {"HREF", 'meta', 'href', 'mrty', 0, storedMetaData},
-    {"Information", 'meta', 'info', 'mrty', 0, storedMetaData},
     {"Name", 'meta', 'nam1', 'mrst'},
-    {"NextMovie", 'meta', 'next', 'mrty', 0, storedMetaData},
-    {"OriginalFormat", 'meta', 'orif', 'mrty', 0, storedMetaData},
-    {"OriginalSource", 'meta', 'oris', 'mrty', 0, storedMetaData},
-    {"Performers", 'meta', 'perf', 'mrty', 0, storedMetaData},
-    {"Producer", 'meta', 'prod', 'mrty', 0, storedMetaData},
-    {"Software", 'meta', 'soft', 'mrty', 0, storedMetaData},
-    {"Writer", 'meta', 'wrtr', 'mrty', 0, storedMetaData},
-    {"UserDataValue", 'meta', 'udat', 'mrty', 0, keyedMetaData},
-    {"KinemoMetaDataValue", 'meta', 'mdta', 'mrty', 0, keyedMetaData},
-    {"TunaraMetaDataValue", 'meta', 'tnrs', 'mrty', 0, keyedMetaData},
 
     {"IsFastStart", 'has?', 'fst?', 'bool', readOnly},
     {"IsStreaming", 'has?', 'str?', 'bool', readOnly},
@@ -342,8 +285,6 @@ constexpr Entry messages[] = {
     {"PlayWhenReady", 'cmd ', 'aply', 0, 0, rate},
     {"AddCuePoint", 'cmd ', 'acue', 0, 0, newCuePoint},
     {"RemoveCuePoint", 'cmd ', 'rcue', 0, 0, oldCuePoint},
-    {"AddMetaData", 'cmd ', 'amta', 0, 0, newItem},
-    {"RemoveMetaData", 'cmd ', 'rmta', 0, 0, oldItem},
     {"Pause", 'cmd ', 'paus'},
     {"Stop", 'cmd ', 'stop'},
     {"Step", 'cmd ', 'step', 0, 0, count},
@@ -383,7 +324,8 @@ constexpr Entry messages[] = {
 }  // namespace
 
 const InterfaceDescription& KMOMovieObject::description() const {
-  static const auto& description = *new InterfaceDescription(properties, movieNotifications, messages);
+  static const auto& description = *new InterfaceDescription(
+      {properties, metaDataProperties}, movieNotifications, {messages, metaDataCommands});
   return description;
 }
 

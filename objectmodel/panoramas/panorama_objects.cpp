@@ -46,7 +46,7 @@ KMONodeObject::KMONodeObject(std::int32_t number, std::uint32_t id, KMOMovieObje
     : KMOGenericObject('node', movie.token()), number_(number), id_(id), movie_(movie.weak_from_this()) {}
 
 const InterfaceDescription& KMONodeObject::description() const {
-  static const auto& description = *new InterfaceDescription(nodeProperties, {}, nodeMessages);
+  static const auto& description = *new InterfaceDescription({nodeProperties}, {}, {nodeMessages});
   return description;
 }
 
@@ -116,7 +116,7 @@ KMOHotSpotObject::KMOHotSpotObject(std::int32_t number, KMONodeObject& node)
     : KMOGenericObject('hspt', node.token()), number_(number), node_(node.weak_from_this()) {}
 
 const InterfaceDescription& KMOHotSpotObject::description() const {
-  static const auto& description = *new InterfaceDescription(hotSpotProperties, {}, hotSpotMessages);
+  static const auto& description = *new InterfaceDescription({hotSpotProperties}, {}, {hotSpotMessages});
   return description;
 }
 

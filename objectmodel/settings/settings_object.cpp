@@ -28,8 +28,8 @@ constexpr Entry properties[] = {
     {"CacheEnabled", 'pref', 'chok', 'bool', Entry::isReadOnly},
     {"FastStartQuality", 'pref', 'dspo', 'ui32'},
     {"FastStartEnabled", 'pref', 'dspe', 'bool'},
-    {"InstantOnEnabled", 'pref', 'inok', 'bool'},
-    {"InstantOnDelay", 'pref', 'indl', 'ui32'},
+    {"InstantOnEnabled", 'pref', 'inok', 'bool', Entry::isReadOnly},
+    {"InstantOnDelay", 'pref', 'indl', 'ui32', Entry::isReadOnly},
     {"PlugInPlaysAutomatically", 'pref', 'plga', 'bool', Entry::isReadOnly},
     {"PlugInIsKiosk", 'pref', 'plgk', 'bool', Entry::isReadOnly},
     {"AccessKey", 'pref', 'mkey', 'text', 0, keyParameters},
@@ -127,19 +127,10 @@ OSErr changeFastStart(Change change) {
   return setPreference('fsbw', preference);
 }
 
-template <typename Change>
-OSErr changeInstantOn(Change change) {
-  KMSInstantOnSettings settings{};
-  const OSErr error = KMSPrefsGetInstantOnSettings(&settings, 0);
-  if (error != noErr) return error;
-  change(settings);
-  return KMSPrefsSetInstantOnSettings(&settings, 0);
-}
-
 }  // namespace
 
 const InterfaceDescription& KMOSettingsObject::description() const {
-  static const auto& description = *new InterfaceDescription(properties, {}, messages);
+  static const auto& description = *new InterfaceDescription({properties}, {}, {messages});
   return description;
 }
 
@@ -187,8 +178,10 @@ OSErr KMOSettingsObject::SetProperty(OSType propertyClass, OSType property, Comp
   switch (property) {
     case 'cspd':
     case 'chsz':
+    case 'indl':
       return change<std::uint32_t>(message, 'ui32', [](std::uint32_t) { return OSErr{noErr}; });
     case 'chok':
+    case 'inok':
     case 'plga':
     case 'plgk':
       return change<bool>(message, 'bool', [](bool) { return OSErr{noErr}; });
@@ -204,17 +197,6 @@ OSErr KMOSettingsObject::SetProperty(OSType propertyClass, OSType property, Comp
     case 'dspe':
       return change<bool>(message, 'bool', [](bool on) {
         return changeFastStart([&](FastStartPreference& p) { p.isOn = on ? 1 : 0; });
-      });
-    case 'inok':
-      return change<bool>(message, 'bool', [](bool on) {
-        return changeInstantOn([&](KMSInstantOnSettings& s) {
-          s.flags &= ~KMSInstantOnSettings::isEnabled;
-          if (on) s.flags |= KMSInstantOnSettings::isEnabled;
-        });
-      });
-    case 'indl':
-      return change<std::uint32_t>(message, 'ui32', [](std::uint32_t factor) {
-        return changeInstantOn([&](KMSInstantOnSettings& s) { s.factor = factor; });
       });
     case 'mkey':
       return setKey(message);

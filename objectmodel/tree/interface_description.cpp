@@ -117,19 +117,19 @@ ComponentPropertyInfo propertyInfoOf(const InterfaceEntry& property) {
           property.type == 'pstr' ? longestText : sizeOfValueType(property.type), flags};
 }
 
-InterfaceDescription::InterfaceDescription(std::span<const InterfaceEntry> properties,
+InterfaceDescription::InterfaceDescription(Tables properties,
                                            std::span<const KMNotificationDescription> notifications,
-                                           std::span<const InterfaceEntry> messages)
-    : properties_(properties) {
+                                           Tables messages) {
+  for (const auto& table : properties) properties_.insert(properties_.end(), table.begin(), table.end());
   const Dictionary whole = newDictionary(), allProperties = newDictionary(),
                    allNotifications = newDictionary(), allMessages = newDictionary();
   if (!whole || !allProperties || !allNotifications || !allMessages) return;
   add(propertiesOfEveryObject, allProperties);
-  add(properties, allProperties);
+  add(std::span<const InterfaceEntry>(properties_), allProperties);
   add(notifications, allNotifications);
-  add(messages, allMessages);
+  for (const auto& table : messages) add(table, allMessages);
   MRDictionarySetValue(whole, MRLiteral("Properties"), allProperties);
   putFlag(whole, MRLiteral("Notifications"), !notifications.empty(), allNotifications);
-  putFlag(whole, MRLiteral("Messages"), !messages.empty(), allMessages);
+  putFlag(whole, MRLiteral("Messages"), MRDictionaryGetCount(allMessages) > 0, allMessages);
   dictionary_.reset(MRDictionaryCreateCopy(nullptr, whole));
 }

@@ -2,6 +2,7 @@
 // and the interface dictionary, are made from the same table.
 #pragma once
 
+#include <initializer_list>
 #include <span>
 #include <vector>
 
@@ -47,17 +48,18 @@ struct InterfaceEntry {
 
 class InterfaceDescription {
  public:
-  InterfaceDescription(std::span<const InterfaceEntry> properties,
-                       std::span<const KMNotificationDescription> notifications,
-                       std::span<const InterfaceEntry> messages);
+  // Tables whose entries come one after the other.
+  using Tables = std::initializer_list<std::span<const InterfaceEntry>>;
+  InterfaceDescription(Tables properties, std::span<const KMNotificationDescription> notifications,
+                       Tables messages);
 
-  std::span<const InterfaceEntry> properties() const { return properties_; }
+  const std::vector<InterfaceEntry>& properties() const { return properties_; }
   // What kinemo/interface_dictionaries.h describes; a kind without entries is left out. The properties that
   // all objects have come first. NULL when there was no memory.
   const Owned<ComponentInterfaceDictionary>& dictionary() const { return dictionary_; }
 
  private:
-  std::span<const InterfaceEntry> properties_;
+  std::vector<InterfaceEntry> properties_;
   Owned<ComponentInterfaceDictionary> dictionary_;
 };
 

@@ -315,7 +315,7 @@ OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
 // ---- Properties
 
 const InterfaceDescription& KMOKinemoObject::description() const {
-  static const auto& description = *new InterfaceDescription(properties, {}, messages);
+  static const auto& description = *new InterfaceDescription({properties}, {}, {messages});
   return description;
 }
 

@@ -181,9 +181,12 @@ TEST_F(MovieObjects, AreWhatTheyDescribe) {
   TestController controller(movie);
   controller.chapters = {0, 600};
   expectPropertiesAsDescribed(token);
-  KMObjectToken chapter{};
-  ASSERT_EQ(KMGetObjectChild(&chapter, token, 'chap', 0, 'indx', 1), noErr);
-  expectPropertiesAsDescribed(chapter);
+  NewMovieTrack(movie, 16 * normal, 16 * normal, 0);
+  for (const OSType kind : {'chap', 'trak'}) {
+    KMObjectToken child{};
+    ASSERT_EQ(KMGetObjectChild(&child, token, kind, 0, 'indx', 1), noErr);
+    expectPropertiesAsDescribed(child);
+  }
 }
 
 TEST_F(MovieObjects, TellEverythingThatTheyDescribeOnce) {
