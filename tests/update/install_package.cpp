@@ -131,6 +131,7 @@ TEST_F(InstallPackage, ATextIsWhole) {
 TEST_F(InstallPackage, APackageNeedsItsChecksum) {
   const std::string file = signedPackage(atom('data', std::string(25000, 'd')));
   server.answer("/a.PKG", {file, "text/plain"});
+  server.answer("/get", {file, "application/octet-stream"});
   const struct {
     std::string checksum;
     OSErr error;
@@ -152,6 +153,12 @@ TEST_F(InstallPackage, APackageNeedsItsChecksum) {
     package->keepsFile = true;
   }
   EXPECT_EQ(temporaryFiles(), 1);
+
+  // Neither its address nor its type says what it is.
+  OwnedPackage package;
+  ASSERT_EQ(make("/get?id=7", &package), noErr);
+  KMInstallSetExpectedCheckSum(package, checksumOf(file));
+  EXPECT_EQ(finish(package), noErr);
 }
 
 TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {

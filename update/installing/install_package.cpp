@@ -103,7 +103,10 @@ OSErr findContentType(KMInstallPackage* package) {
     const auto* const found =
         std::find_if(std::begin(contentTypes), std::end(contentTypes),
                      [&](const auto& each) { return equalsIgnoringCase(each.mimeType, textOf(name)); });
-    package->contentType = found == std::end(contentTypes) ? unknownType : found->type;
+    // Most servers have no type for packages. Only those are announced with a checksum.
+    package->contentType = found != std::end(contentTypes)     ? found->type
+                           : package->expectedChecksum.empty() ? unknownType
+                                                               : OSType{'pckg'};
   }
   package->typeIsKnown = true;
   return package->contentType == unknownType ? OSErr{paramErr} : OSErr{noErr};
