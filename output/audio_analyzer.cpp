@@ -96,7 +96,7 @@ OSErr removeBands(AudioAnalyzer& analyzer) {
   if (analyzer.bandEdges.empty()) return noErr;
   const std::vector<float> old = std::exchange(analyzer.bandEdges, {});
   const OSErr error =
-      analyzer.context ? send(analyzer, 'aess', setsAudioValue, nullptr) : tellMedia(analyzer);
+      analyzer.context ? send(analyzer, audioAnalyzer, setsAudioValue, nullptr) : tellMedia(analyzer);
   if (error != noErr) {
     analyzer.bandEdges = old;
     return error;
@@ -108,7 +108,7 @@ OSErr removeBands(AudioAnalyzer& analyzer) {
 OSErr addBands(AudioAnalyzer& analyzer, std::uint32_t channels, std::uint32_t bands) {
   if (analyzer.context) {
     AudioStreamBasicDescription format{};
-    const OSErr error = send(analyzer, 'sfmt', getsAudioValue, &format);
+    const OSErr error = send(analyzer, audioStreamFormat, getsAudioValue, &format);
     if (error != noErr) return error;
     analyzer.sampleRate = format.sampleRate;
   }
@@ -125,7 +125,7 @@ OSErr addBands(AudioAnalyzer& analyzer, std::uint32_t channels, std::uint32_t ba
   insert.inputLayout = reinterpret_cast<const AudioChannelLayout*>(analyzer.layout.data());
   insert.process = analyzerDataCallback;
   insert.reset = analyzerResetCallback;
-  return send(analyzer, 'aess', setsAudioValue, &insert);
+  return send(analyzer, audioAnalyzer, setsAudioValue, &insert);
 }
 
 // -20 decibels and less are 0, 40 and more are 1.
@@ -197,7 +197,7 @@ OSErr AudioAnalyzerSetNumBands(AudioAnalyzer* analyzer, std::uint32_t channels, 
 bool AudioAnalyzerListensTo(const AudioAnalyzer* analyzer, const std::vector<std::uint8_t>& layout) {
   AudioStreamBasicDescription format{};
   return analyzer && analyzer->context && analyzer->layout == layout &&
-         send(*analyzer, 'sfmt', getsAudioValue, &format) == noErr &&
+         send(*analyzer, audioStreamFormat, getsAudioValue, &format) == noErr &&
          format.sampleRate == analyzer->sampleRate;
 }
 

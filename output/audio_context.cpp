@@ -194,8 +194,8 @@ OSErr KMAudioContextRegisterInsert(KMAudioContext context, std::uint32_t size, c
     }
   }
   constexpr AudioContextElement submix{sizeof submix, 1, 0, 0};
-  const OSErr error =
-      KMAudioContextSendMessage(context, audioSettings, 'istr', setsAudioValue, nullptr, &submix, &sent);
+  const OSErr error = KMAudioContextSendMessage(context, audioSettings, audioNewInsert, setsAudioValue,
+                                                nullptr, &submix, &sent);
   if (error == noErr) reference->hasInsert = isWanted;
   return error;
 }
@@ -209,15 +209,16 @@ OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context, AudioStr
   OwnedLayout made;
   constexpr int mostQuestions = 8;
   for (int i = 0; i < mostQuestions; ++i) {
-    error = AudioContextSendMessage(parent, audioSettings, 'sfmt', getsAudioValue, nullptr, nullptr, &found);
+    error = AudioContextSendMessage(parent, audioSettings, audioStreamFormat, getsAudioValue, nullptr,
+                                    nullptr, &found);
     if (error != noErr) return error;
     if (found.channelsPerFrame > mostDeviceChannels) return memFullErr;
     if (!layout) break;
     // The device may be another one by now, with more channels. Then the two answers don't go together.
     made.reset(static_cast<AudioChannelLayout*>(std::calloc(1, audioChannelLayoutSize(mostDeviceChannels))));
     if (!made) return memFullErr;
-    error = KMAudioContextSendMessage(context, audioSettings, 'ovly', getsAudioValue, nullptr, nullptr,
-                                      made.get());
+    error = KMAudioContextSendMessage(context, audioSettings, audioOutputLayout, getsAudioValue, nullptr,
+                                      nullptr, made.get());
     if (error != noErr) return error;
     if (GetAudioChannelCountFromLayout(made.get()) == found.channelsPerFrame) break;
   }

@@ -6,6 +6,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "output/audio_context.h"
 #include "output/audio_engine.h"
 
@@ -60,16 +61,16 @@ OSErr applyOptions(KMAudioContext context, MRDictionaryRef options) {
   readOption(options, MRLiteral("ExclusiveUse"), kMRNumberSInt32, &isExclusive);
   if (isExclusive != 0) {
     std::uint8_t isOn = 1;
-    const OSErr error = sendToElement(context, 'ac3e', setsAudioValue, &deviceOutput, &isOn);
+    const OSErr error = sendToElement(context, audioPassesFrames, setsAudioValue, &deviceOutput, &isOn);
     if (error != noErr) return error;
   }
   double wanted = 0, current = 0;
   if (!readOption(options, MRLiteral("SampleRate"), kMRNumberFloat64, &wanted)) return noErr;
   if (wanted == 0) return paramErr;
-  OSErr error = sendToElement(context, 'nsrt', getsAudioValue, &deviceOutput, &current);
+  OSErr error = sendToElement(context, audioSampleRate, getsAudioValue, &deviceOutput, &current);
   if (error != noErr) return fail(error, "KMAudioDeviceContextCreate: could not get device sample rate");
   if (current == wanted) return noErr;
-  error = sendToElement(context, 'nsrt', setsAudioValue, &deviceOutput, &wanted);
+  error = sendToElement(context, audioSampleRate, setsAudioValue, &deviceOutput, &wanted);
   return error == noErr ? error : fail(error, "KMAudioDeviceContextCreate: could not set device sample rate");
 }
 
@@ -128,7 +129,7 @@ OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sam
     return fail(error, "KMAudioOutputProcContextCreate: failed to set AudioContext render size");
   const double rate = sampleRate ? *sampleRate : 0;
   AudioChannelFormat format{{}, rate, rate, layout, layout};
-  error = sendToElement(made, 'cfmt', setsAudioValue, nullptr, &format);
+  error = sendToElement(made, audioChannelFormat, setsAudioValue, nullptr, &format);
   if (error != noErr) {
     logTrouble("KMAudioOutputProcContextCreate: set AudioContext channel format err %ld",
                static_cast<long>(error));

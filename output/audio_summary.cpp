@@ -35,10 +35,11 @@ struct Device {
 
 void acknowledgeNewDevice(Movie movie, KMAudioContext context) {
   std::uint8_t isNew = 0;
-  if (sendToElement(context, 'devc', getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
+  if (sendToElement(context, audioDeviceIsNew, getsAudioValue, nullptr, &isNew) != noErr || !isNew) return;
   const bool plays = (*movie)->rate != 0;
   if (plays) KMAudioContextStop(context, 0, 1);
-  KMAudioContextSendMessage(context, audioSettings, 'devc', setsAudioValue, nullptr, nullptr, nullptr);
+  KMAudioContextSendMessage(context, audioSettings, audioDeviceIsNew, setsAudioValue, nullptr, nullptr,
+                            nullptr);
   if (plays) RestartAudioContextAtCurrentTime(movie, 0x31);
 }
 
@@ -52,7 +53,7 @@ Device readDevice(KMAudioContext context) {
   }
   constexpr AudioContextElement mixer{sizeof mixer, 1, 2, 0};
   AudioStreamBasicDescription mixed{};
-  if (sendToElement(context, 'sfmt', getsAudioValue, &mixer, &mixed) == noErr)
+  if (sendToElement(context, audioStreamFormat, getsAudioValue, &mixer, &mixed) == noErr)
     device.mixedChannels = mixed.channelsPerFrame;
   return device;
 }
@@ -136,7 +137,7 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
                               device.format.sampleRate,
                               layout.get(),
                               deviceHasFewer ? device.layout.get() : layout.get()};
-    error = sendToElement(context, 'cfmt', setsAudioValue, nullptr, &format);
+    error = sendToElement(context, audioChannelFormat, setsAudioValue, nullptr, &format);
     if (error != noErr) {
       logTrouble("PrivateUpdateMovieAudioSummaryInfo: set Movie AudioContext format err %ld",
                  static_cast<long>(error));

@@ -174,7 +174,7 @@ OSErr SetMovieAudioVolumeMeteringEnabled_priv(Movie movie, OSType kind, bool isE
   if (track) {
     error = switchTrack(movie, track, oldKinds, newKinds);
   } else if (oldKinds != newKinds) {
-    error = sendToMeter(movie, wanted, audioSettings, 'metr', setsAudioValue, &isEnabled);
+    error = sendToMeter(movie, wanted, audioSettings, audioIsMetered, setsAudioValue, &isEnabled);
   }
   if (error == noErr) (*movie)->sound.metering.volumeKinds = newKinds;
   return error;
@@ -203,9 +203,9 @@ OSErr GetMovieAudioVolumeLevels_priv(Movie movie, OSType kind, AudioVolumeLevels
     if (metering.volumeTrack) return GetTrackAudioVolumeLevels_priv(metering.volumeTrack, averages, peaks);
     if (!(*movie)->audioContext) return propertyNotAvailable;
     OSErr error = noErr;
-    if (averages) error = sendToMeter(movie, wanted, audioLevels, 'aeap', getsAudioValue, averages);
+    if (averages) error = sendToMeter(movie, wanted, audioLevels, audioAverages, getsAudioValue, averages);
     if (peaks && error == noErr)
-      error = sendToMeter(movie, wanted, audioLevels, 'aeph', getsAudioValue, peaks);
+      error = sendToMeter(movie, wanted, audioLevels, audioPeaks, getsAudioValue, peaks);
     return error;
   };
   const OSErr error = read();

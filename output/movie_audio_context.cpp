@@ -53,9 +53,9 @@ void hearFromMovie(Word, OSType propertyClass, OSType property, Word movie) {
 }
 
 void listen(Movie movie) {
-  set((*movie)->audioContext, audioSettings, 'addl',
+  set((*movie)->audioContext, audioSettings, audioAddsListener,
       AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, audioSettings,
-                           'cnfg'});
+                           audioFormatIsNew});
   listenToAudioDevice(movie);
   dropError("without it changes are heard late",
             KMAddMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie));
@@ -63,9 +63,9 @@ void listen(Movie movie) {
 void stopListening(Movie movie) {
   KMRemoveMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
   stopListeningToAudioDevice(movie);
-  set((*movie)->audioContext, audioSettings, 'reml',
+  set((*movie)->audioContext, audioSettings, audioRemovesListener,
       AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, audioSettings,
-                           'cnfg'});
+                           audioFormatIsNew});
 }
 
 // --- Taking it away
@@ -82,7 +82,7 @@ void detach(Movie movie) {
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
   stopRootSound(movie);
   if ((*movie)->sound.ac3PlayThroughEngaged) {
-    set(context, audioSettings, 'ac3e', std::uint8_t{0});
+    set(context, audioSettings, audioPassesFrames, std::uint8_t{0});
     (*movie)->sound.ac3PlayThroughEngaged = false;
   }
   stopListening(movie);
@@ -165,12 +165,13 @@ void giveToMedia(Movie movie) {
 void passSettingsOn(Movie movie, KMAudioContext context) {
   constexpr std::uint32_t usualQuality = 0x8000;
   const MovieSound& sound = (*movie)->sound;
-  if (sound.quality != usualQuality) set(context, audioSettings, 'qual', sound.quality, leavesStreamAlone);
-  if (sound.pitch != 0) set(context, audioLevels, 'vpit', sound.pitch);
-  if (sound.mute) set(context, audioLevels, 'aecm', std::uint8_t{1});
+  if (sound.quality != usualQuality)
+    set(context, audioSettings, audioQuality, sound.quality, leavesStreamAlone);
+  if (sound.pitch != 0) set(context, audioLevels, audioPitch, sound.pitch);
+  if (sound.mute) set(context, audioLevels, audioMute, std::uint8_t{1});
   if (sound.preferredVolumeGain != 1 || sound.soundCheck != 0)
     set(context, audioLevels, audioVolume, linearVolume(movie));
-  if (sound.balance != 0) set(context, audioLevels, 'aecb', sound.balance);
+  if (sound.balance != 0) set(context, audioLevels, audioBalance, sound.balance);
   if (const Fixed rate = GetTimeBaseEffectiveRate_priv((*movie)->timeBase)) tellSoundRate(movie, rate);
 }
 
@@ -295,7 +296,7 @@ void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags) {
 
 void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
   if (!isMovie(movie)) return;
-  if (notification != 'devc') {
+  if (notification != audioDeviceIsNew) {
     dropError("it is made again with the next change", updateAudioSummary(movie));
     return;
   }
@@ -303,7 +304,8 @@ void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
   const bool restarts = context && (*movie)->rate != 0;
   if (restarts) KMAudioContextStop(context, 0, 1);
   if (context)
-    KMAudioContextSendMessage(context, audioSettings, 'devc', setsAudioValue, nullptr, nullptr, nullptr);
+    KMAudioContextSendMessage(context, audioSettings, audioDeviceIsNew, setsAudioValue, nullptr, nullptr,
+                              nullptr);
   // Nothing that was known of the old device holds for the new one.
   if ((*movie)->sound.summaryDeferral <= 0) {
     (*movie)->sound.summarySampleRate = 0;

@@ -83,14 +83,14 @@ OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags) {
   return read(movie, flags, &MovieSound::mute, isMute);
 }
 void sendMovieMute(Movie movie) {
-  tellContext(movie, 'aecm', std::uint8_t{(*movie)->sound.mute});
+  tellContext(movie, audioMute, std::uint8_t{(*movie)->sound.mute});
   tellTracks(movie);
 }
 OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t flags) {
   OSErr error = checkWithContextFlag(movie, flags);
   if (error != noErr || isMute == (*movie)->sound.mute) return error;
   (*movie)->sound.mute = isMute;
-  if (!flags) error = tellContext(movie, 'aecm', std::uint8_t{isMute});
+  if (!flags) error = tellContext(movie, audioMute, std::uint8_t{isMute});
   tellTracks(movie);
   notifyMovieListeners(movie, 'audi', 'mute');
   return error;
@@ -127,7 +127,7 @@ OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags)
   if (!(balance >= -1 && balance <= 1)) return paramErr;
   const bool changes = (*movie)->sound.balance != balance;
   (*movie)->sound.balance = balance;
-  error = tellContext(movie, 'aecb', balance);
+  error = tellContext(movie, audioBalance, balance);
   if (changes) notifyMovieListeners(movie, 'audi', 'bala');
   return error;
 }

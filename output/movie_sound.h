@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kinemo/movie_sound.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 
 [[nodiscard]] OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t flags);
 [[nodiscard]] OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags);
@@ -37,8 +38,7 @@ void sendMovieMute(Movie movie);
 
 // --- What the audio context and the media hear of it
 
-// The message of class 'aelc' that sets the volume, and its value: gain and sound check together.
-inline constexpr OSType audioVolume = 14;
+// What the audio context gets as the volume: gain and sound check together.
 float linearVolume(Movie movie);
 
 // The movie's volume is 8.8, and below 0 when the movie is mute.

@@ -86,32 +86,32 @@ OSErr getLevels(AudioContext* context, const AudioContextElement* element, bool 
 OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* element, void* to) {
   SoundTree& tree = *context->tree;
   switch (value) {
-    case 'drun':  // whether the device runs; nobody has to wait without one
+    case audioDeviceRuns:
       return write(to, std::uint8_t{!tree.waitsForDevice()});
-    case 'aepc':
+    case audioClock:
       return getClock(context, to);
-    case 'adid':  // the name of the device, which stays the context's
+    case audioDeviceName:
       return getDeviceName(tree, to);
-    case 'adov':  // how often sound came too late
+    case audioTimesLate:
       return write(to, tree.lateCount());
-    case 'nsrt':
+    case audioSampleRate:
       return write(to, tree.sampleRate());
-    case 'sfmt':  // floats, side by side
+    case audioStreamFormat:
       return write(to, formatOf(tree));
-    case 'ovly':
+    case audioOutputLayout:
       return getLayout(context, to);
-    case 'devc':  // whether the device is another one now
+    case audioDeviceIsNew:
       return tree.read([&] { return write(to, std::uint8_t{context->channel.deviceIsNew}); });
-    case 'supp':  // who renders all that plays here
+    case audioSupply:
       if (tree.hasDevice()) return noSuchProperty;
       return write(to, AudioSupplier{sizeof(AudioSupplier), 0, SoundTree::render, context->tree.get()});
-    case 'isrt':
+    case audioInsert:
       return tree.read([&] {
         return write(to, context->channel.insert ? context->channel.insert->record() : AudioInsert{});
       });
-    case 'aeap':
+    case audioAverages:
       return getLevels(context, element, false, to);
-    case 'aeph':
+    case audioPeaks:
       return getLevels(context, element, true, to);
     default:
       return noSuchProperty;
@@ -208,7 +208,6 @@ OSErr setMetering(AudioContext* context, const AudioContextElement* element, boo
 }
 
 OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* element, void* from) {
-  constexpr OSType speed = 0, volume = 14;
   SoundTree& tree = *context->tree;
   Channel& channel = context->channel;
   const auto set = [&](auto apply) {
@@ -219,53 +218,53 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
     });
   };
   switch (value) {
-    case speed:
+    case audioSpeed:
       return set([&] { setSpeed(context, valueAt<float>(from)); });
-    case volume:
+    case audioVolume:
       return set([&] { channel.volume = valueAt<float>(from); });
-    case 'aecm':
+    case audioMute:
       return set([&] { channel.isMute = valueAt<std::uint8_t>(from) != 0; });
-    case 'aecb':
+    case audioBalance:
       return set([&] { channel.balance = valueAt<float>(from); });
-    case 'aebs':
+    case audioBass:
       return set([&] { channel.bass = valueAt<float>(from); });
-    case 'aetr':
+    case audioTreble:
       return set([&] { channel.treble = valueAt<float>(from); });
-    case 'supp':
+    case audioSupply:
       return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
-    case 'part':
+    case audioPlayedPart:
       return set([&] { setPart(context, valueAt<AudioPlayedPart>(from)); });
-    case 'frms':
+    case audioFrameSupply:
       return set([&] { channel.frames = valueAt<AudioFrameSupplier>(from); });
-    case 'ac3e':
+    case audioPassesFrames:
       if (!from) return paramErr;
       if (context->parent) return tree.sendFrames(&channel, valueAt<std::uint8_t>(from) != 0);
       if (valueAt<std::uint8_t>(from) != 0) tree.makeExclusive();
       return noErr;
-    case 'devc':
+    case audioDeviceIsNew:
       return tree.change([&] {
         channel.deviceIsNew = false;
         return noErr;
       });
-    case 'cfmt':
+    case audioChannelFormat:
       return from ? setFormat(context, valueAt<AudioChannelFormat>(from)) : OSErr{paramErr};
-    case 'ovly':
+    case audioOutputLayout:
       return setOutputLayout(context, static_cast<const AudioChannelLayout*>(from));
-    case 'nsrt':
+    case audioSampleRate:
       return from ? tree.setSampleRate(valueAt<double>(from)) : OSErr{paramErr};
-    case 'metr':
+    case audioIsMetered:
       return from ? setMetering(context, element, valueAt<std::uint8_t>(from) != 0) : OSErr{paramErr};
-    case 'istr':
+    case audioNewInsert:
       return setInsert(context, &Channel::insert, from);
-    case 'aess':
+    case audioAnalyzer:
       return setInsert(context, &Channel::analyzer, from);
-    case 'addl':
+    case audioAddsListener:
       if (from) tree.addListener(valueAt<AudioContextListener>(from));
       return noErr;
-    case 'reml':
+    case audioRemovesListener:
       if (from) tree.removeListener(valueAt<AudioContextListener>(from));
       return noErr;
-    case 'vpit':
+    case audioPitch:
       return noSuchProperty;  // the pitch follows the speed
     default:
       return noErr;  // what makes no difference here

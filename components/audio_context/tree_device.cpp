@@ -5,6 +5,7 @@
 
 #include "host/drop_error.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/audio_messages.h"
 #include "tree.h"
 
 std::vector<std::uint8_t> deviceLoudspeakers(std::uint32_t channels) {
@@ -80,7 +81,7 @@ OSType SoundTree::followDevice() {
   }
   if (isKnown) readDevice(format);
   publish();
-  return isOther ? 'devc' : 'cnfg';
+  return isOther ? audioDeviceIsNew : audioFormatIsNew;
 }
 
 void SoundTree::hardwareChanged(Word reference) {

@@ -104,7 +104,7 @@ void Sound::connect() {
   if (hasFrames()) {
     if (!frames_) frames_ = std::make_unique<SoundCache<std::uint8_t>>(1);
     AudioFrameSupplier supplier{sizeof supplier, 0, supplyFrame, this};
-    isConnected_ = send(audioSettings, 'frms', setsAudioValue, &supplier) == noErr;
+    isConnected_ = send(audioSettings, audioFrameSupply, setsAudioValue, &supplier) == noErr;
   }
   const std::uint32_t channels = source.channels();
   if (channels == 0) return;
@@ -113,13 +113,13 @@ void Sound::connect() {
   AudioChannelFormat format{};
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
-  if (send(audioSettings, 'cfmt', setsAudioValue, &format) != noErr) return;
+  if (send(audioSettings, audioChannelFormat, setsAudioValue, &format) != noErr) return;
   if (!cache_ || cache_->channels() != channels) {
     beginning_ = std::make_unique<SoundCache<float>>(channels);
     cache_ = std::make_unique<SoundCache<float>>(channels);
   }
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
-  isConnected_ = send(audioSettings, 'supp', setsAudioValue, &supplier) == noErr;
+  isConnected_ = send(audioSettings, audioSupply, setsAudioValue, &supplier) == noErr;
 }
 
 void Sound::enable(bool isOn) {
@@ -186,8 +186,9 @@ void Sound::disconnect() {
   AudioSupplier none{};
   AudioFrameSupplier noFrames{};
   if (!std::exchange(isConnected_, false)) return;
-  dropError("a context that is gone asks nobody", send(audioSettings, 'supp', setsAudioValue, &none));
-  dropError("a context that is gone asks nobody", send(audioSettings, 'frms', setsAudioValue, &noFrames));
+  dropError("a context that is gone asks nobody", send(audioSettings, audioSupply, setsAudioValue, &none));
+  dropError("a context that is gone asks nobody",
+            send(audioSettings, audioFrameSupply, setsAudioValue, &noFrames));
 }
 
 // --- Levels
@@ -195,7 +196,7 @@ void Sound::disconnect() {
 OSErr Sound::setMetered(bool isOn) {
   constexpr AudioContextElement ownChannels{sizeof ownChannels, 5, 1, 0};
   std::uint8_t value = isMetered = isOn;
-  return send(audioSettings, 'metr', setsAudioValue, &value, &ownChannels);
+  return send(audioSettings, audioIsMetered, setsAudioValue, &value, &ownChannels);
 }
 
 void Sound::setVolume(std::int16_t volume) {
@@ -205,7 +206,6 @@ void Sound::setVolume(std::int16_t volume) {
 }
 
 void Sound::tellLevels() {
-  constexpr OSType volumeMessage = 14;
   float volume = volume_ * gain, balance = std::clamp(handler_.balance / 256.0f, -1.0f, 1.0f);
   float lowTones = bass / 32.0f, highTones = treble / 32.0f;
   std::uint8_t mute = isMute;
@@ -213,11 +213,11 @@ void Sound::tellLevels() {
     dropError("a context that does not know a level does without it",
               send(audioLevels, level, setsAudioValue, value));
   };
-  tell(volumeMessage, &volume);
-  tell('aecb', &balance);
-  tell('aecm', &mute);
-  tell('aebs', &lowTones);
-  tell('aetr', &highTones);
+  tell(audioVolume, &volume);
+  tell(audioBalance, &balance);
+  tell(audioMute, &mute);
+  tell(audioBass, &lowTones);
+  tell(audioTreble, &highTones);
 }
 
 // What was read ahead has silence where data is missing.
@@ -246,7 +246,7 @@ void Sound::tellPart() {
   AudioPlayedPart part{secondsOf(start), secondsOf(end), loops};
   endWithMasters(base, goesBack_, &part);
   if (goesBack_) part = {-part.end, -part.start, part.loops};
-  if (part_ != part && send(audioSettings, 'part', setsAudioValue, &part) == noErr) part_ = part;
+  if (part_ != part && send(audioSettings, audioPlayedPart, setsAudioValue, &part) == noErr) part_ = part;
 }
 
 // The sound that is fetched always goes forward: backward its frames count from below 0 up.

@@ -131,8 +131,8 @@ constexpr struct SoundProperty {
     {'mtre', 'bool', 1,
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.isMetered); },
      [](MediaHandler* handler, const Given& given) { return handler->sound.setMetered(given.isTrue()); }},
-    {'mtra', 0, 0, getLevels<'aeap'>, nullptr},
-    {'mtrp', 0, 0, getLevels<'aeph'>, nullptr},
+    {'mtra', 0, 0, getLevels<audioAverages>, nullptr},
+    {'mtrp', 0, 0, getLevels<audioPeaks>, nullptr},
     {'sync', 'bool', 1,
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.isSynchronous()); },
      [](MediaHandler* handler, const Given& given) {

@@ -44,10 +44,8 @@ bool hasListeners(Movie movie, OSType propertyClass, OSType property) {
                                     (*movie)->listeners, propertyClass, property);
 }
 
-enum DeviceMessage : OSType { addsListener = 'addl', removesListener = 'reml' };
-
 // A movie without an audio context gets its listeners together with the context.
-OSErr tellDevice(Movie movie, DeviceMessage message, OSType property) {
+OSErr tellDevice(Movie movie, AudioSetting message, OSType property) {
   KMAudioContext context = (*movie)->audioContext;
   if (!context) return noErr;
   AudioContextListener listener{sizeof listener, movie,  AudioContextIOProcListenerCallback,
@@ -55,7 +53,7 @@ OSErr tellDevice(Movie movie, DeviceMessage message, OSType property) {
   return KMAudioContextSendMessage(context, audioSettings, message, setsAudioValue, 0, nullptr, &listener);
 }
 
-void tellDeviceOfAll(Movie movie, DeviceMessage message) {
+void tellDeviceOfAll(Movie movie, AudioSetting message) {
   for (const OSType property : deviceProperties) {
     if (hasListeners(movie, 'perf', property)) tellDevice(movie, message, property);
   }
@@ -92,8 +90,8 @@ OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, s
                                                               flags);
 }
 
-void listenToAudioDevice(Movie movie) { tellDeviceOfAll(movie, addsListener); }
-void stopListeningToAudioDevice(Movie movie) { tellDeviceOfAll(movie, removesListener); }
+void listenToAudioDevice(Movie movie) { tellDeviceOfAll(movie, audioAddsListener); }
+void stopListeningToAudioDevice(Movie movie) { tellDeviceOfAll(movie, audioRemovesListener); }
 
 OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
                                       KMMoviePropertyListenerUPP listener, Word refCon) {
@@ -113,7 +111,7 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
     releaseListenersIfEmpty(movie);
     return error;
   }
-  if (isOfDevice(propertyClass, property) && isFirst) return tellDevice(movie, addsListener, property);
+  if (isOfDevice(propertyClass, property) && isFirst) return tellDevice(movie, audioAddsListener, property);
   if (propertyClass == 'moov' && property == 'ply?') {
     ++(*movie)->loading.playabilityListenerCount;
     if (isFirst) {
@@ -141,7 +139,8 @@ OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSTy
     loading.playabilityListenerCount = wasLast ? 0 : loading.playabilityListenerCount - 1;
     if (wasLast) forgetPlayability(loading);
   }
-  if (isOfDevice(propertyClass, property) && wasLast) error = tellDevice(movie, removesListener, property);
+  if (isOfDevice(propertyClass, property) && wasLast)
+    error = tellDevice(movie, audioRemovesListener, property);
   releaseListenersIfEmpty(movie);
   return error;
 }

@@ -49,7 +49,7 @@ OSErr setPitch(const PropertyWrite& write) {
   const auto pitch = write.as<float>();
   if (!(*write.owner)->sound.pitchControl) return pitchIsNotControlled;
   if (pitch == (*write.owner)->sound.pitch) return noErr;
-  const OSErr error = tellContext(write.owner, audioLevels, 'vpit', setsAudioValue, pitch);
+  const OSErr error = tellContext(write.owner, audioLevels, audioPitch, setsAudioValue, pitch);
   if (error == noErr) (*write.owner)->sound.pitch = pitch;
   return error;
 }
@@ -85,7 +85,7 @@ OSErr setQuality(const PropertyWrite& write) {
   const auto quality = write.as<std::uint32_t>();
   if (quality == (*write.owner)->sound.quality) return noErr;
   const OSErr error =
-      tellContext(write.owner, audioSettings, 'qual', setsAudioValue | leavesStreamAlone, quality);
+      tellContext(write.owner, audioSettings, audioQuality, setsAudioValue | leavesStreamAlone, quality);
   if (error == noErr) (*write.owner)->sound.quality = quality;
   return error;
 }
@@ -105,9 +105,9 @@ OSErr getHasInsert(const PropertyRead& read) {
     Word outputLayout, process, reset, finalize;
   } insert{};
   KMAudioContext context = (*read.owner)->audioContext;
-  const OSErr error =
-      context ? KMAudioContextSendMessage(context, audioSettings, 'isrt', getsAudioValue, 0, nullptr, &insert)
-              : OSErr{noErr};
+  const OSErr error = context ? KMAudioContextSendMessage(context, audioSettings, audioInsert, getsAudioValue,
+                                                          0, nullptr, &insert)
+                              : OSErr{noErr};
   read.answer(error == noErr && insert.process != Word());
   return error;
 }
@@ -142,8 +142,8 @@ OSErr setDeviceLayout(const PropertyWrite& write) {
   const auto* layout = static_cast<const AudioChannelLayout*>(write.value);
   if (layout && !ValidateAudioChannelLayout(layout, write.size)) return badChannelLayout;
   if (KMAudioContext context = (*write.owner)->audioContext) {
-    const OSErr error = KMAudioContextSendMessage(context, audioSettings, 'ovly', setsAudioValue, 0, nullptr,
-                                                  const_cast<AudioChannelLayout*>(layout));
+    const OSErr error = KMAudioContextSendMessage(context, audioSettings, audioOutputLayout, setsAudioValue,
+                                                  0, nullptr, const_cast<AudioChannelLayout*>(layout));
     if (error != noErr) return error;
   }
   return updateAudioSummary(write.owner);

@@ -55,8 +55,8 @@ bool isName(MRTypeRef object) {
 MRStringRef usedDevice(Movie movie) {
   MRStringRef name = nullptr;
   KMAudioContext const context = (*movie)->audioContext;
-  if (!context || KMAudioContextSendMessage(context, audioSettings, 'adid', getsAudioValue, nullptr, nullptr,
-                                            &name) != noErr)
+  if (!context || KMAudioContextSendMessage(context, audioSettings, audioDeviceName, getsAudioValue, nullptr,
+                                            nullptr, &name) != noErr)
     return nullptr;
   return isName(name) ? name : nullptr;
 }
@@ -154,14 +154,14 @@ OSErr engage(Movie movie, double sampleRate) {
   OSErr error = giveContext(movie, device, options);
   if (error != noErr) return error;
 
-  if (tell(movie, 'ac3e', std::uint8_t{1}) != noErr) return cannotPlayThrough;
+  if (tell(movie, audioPassesFrames, std::uint8_t{1}) != noErr) return cannotPlayThrough;
   if (tell(movie, 'ac3l', (*movie)->sound.ac3Level) != noErr) {
-    tell(movie, 'ac3e', std::uint8_t{0});  // or nothing would be heard at all
+    tell(movie, audioPassesFrames, std::uint8_t{0});  // or nothing would be heard at all
     return cannotPlayThrough;
   }
   error = asError(configureAudioDeviceForAC3PlayThrough(movie));
   if (error != noErr) {
-    tell(movie, 'ac3e', std::uint8_t{0});
+    tell(movie, audioPassesFrames, std::uint8_t{0});
     logTrouble("KMSetMovieProperty: failed to override device channel layout, falling back to codec");
     return error;
   }
@@ -170,7 +170,7 @@ OSErr engage(Movie movie, double sampleRate) {
 }
 
 OSErr disengage(Movie movie) {
-  OSErr error = tell(movie, 'ac3e', std::uint8_t{0});
+  OSErr error = tell(movie, audioPassesFrames, std::uint8_t{0});
   if (error != noErr) return error;
   std::uint32_t size = 0;
   error = readLayoutSize(movie, &size);

@@ -51,8 +51,8 @@ OSErr prerollAll(Movie movie, const Start* start) {
 
 OSErr askWhetherDeviceRuns(Movie movie, bool* runs) {
   std::uint8_t answer = 0;
-  const OSErr error = KMAudioContextSendMessage((*movie)->audioContext, audioSettings, 'drun', getsAudioValue,
-                                                0, nullptr, &answer);
+  const OSErr error = KMAudioContextSendMessage((*movie)->audioContext, audioSettings, audioDeviceRuns,
+                                                getsAudioValue, 0, nullptr, &answer);
   *runs = answer != 0;
   return error;
 }

@@ -173,8 +173,8 @@ void tellSoundRate(Movie movie, Fixed rate) {
 bool readSoundOverloads(Movie movie, std::uint32_t* count) {
   const std::uint32_t request[4] = {16, 10, 1, 0};
   *count = 0;
-  if (KMAudioContextSendMessage((*movie)->audioContext, audioSettings, 'adov', getsAudioValue, 0, request,
-                                count) == noErr) {
+  if (KMAudioContextSendMessage((*movie)->audioContext, audioSettings, audioTimesLate, getsAudioValue, 0,
+                                request, count) == noErr) {
     return true;
   }
   *count = 0;

@@ -30,7 +30,7 @@ ClockChoice findClock(Movie movie) {
   }
   choice.clock = nullptr;
   KMAudioContext context = (*movie)->audioContext;
-  if (context && KMAudioContextSendMessage(context, audioSettings, 'aepc', getsAudioValue, 0, nullptr,
+  if (context && KMAudioContextSendMessage(context, audioSettings, audioClock, getsAudioValue, 0, nullptr,
                                            &choice.clock) == noErr) {
     choice.source = context;
   }

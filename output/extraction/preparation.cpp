@@ -40,7 +40,7 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
   if (error != noErr) return error;
   constexpr AudioContextElement output{sizeof output, 10, 1, 0};
   extraction->supplier = {sizeof(AudioSupplier), 0, nullptr, {}};
-  error = KMAudioContextSendMessage(*context, audioSettings, 'supp', getsAudioValue, nullptr, &output,
+  error = KMAudioContextSendMessage(*context, audioSettings, audioSupply, getsAudioValue, nullptr, &output,
                                     &extraction->supplier);
   if (error == noErr && !extraction->supplier.procedure) error = paramErr;
   if (error != noErr) {
@@ -50,7 +50,7 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
   std::uint32_t quality = extraction->quality;
   constexpr std::uint32_t set = setsAudioValue | leavesStreamAlone;
   const OSErr ofQuality =
-      KMAudioContextSendMessage(*context, audioSettings, 'qual', set, nullptr, nullptr, &quality);
+      KMAudioContextSendMessage(*context, audioSettings, audioQuality, set, nullptr, nullptr, &quality);
   if (ofQuality != noErr)
     logTrouble("SetMovieAudioRenderQuality: failed: err %ld", static_cast<long>(ofQuality));
   std::uint8_t isSynchronous = 1;
