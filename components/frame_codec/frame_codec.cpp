@@ -4,6 +4,7 @@
 
 #include "codec.h"
 #include "coding.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 #include "shared/big_endian.h"
 
 namespace {
@@ -13,14 +14,14 @@ constexpr std::string_view name = "Kinemo Film";
 // For the search for a chain of codecs: 32 bits come out where they are, and others move and convert them.
 std::string abilities() {
   constexpr std::uint32_t drawsInPlace = 1;
-  const std::string one =
-      atom('srct', words({codecType, 32})) + atom('dstp', words({32})) + atom('mtrx', words({drawsInPlace}));
-  return atom('chrs', atom('cha ', one)) + words({8, 0});
+  const std::string one = atom(wayFrom, words({codecType, 32})) + atom(wayTo, words({32})) +
+                          atom(wayMatrices, words({drawsInPlace}));
+  return atom(listOfWays, atom(codecWay, one)) + words({8, 0});
 }
 
 struct Codec {
   const std::string reads = abilities();
-  const ComponentResource resources[1] = {{'ccha', 1, reads}};
+  const ComponentResource resources[1] = {{codecWays, 1, reads}};
   static constexpr std::uint32_t flags = componentIsThreadSafe | compressesTemporally;
   const ComponentRegistration all[2] = {
       {{'imdc', codecType, 'vlmr', flags, 0}, 1, name, decompressorOperations(), resources},

@@ -5,6 +5,7 @@
 
 #include "host/components.h"
 #include "kinds.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 #include "shared/big_endian.h"
 
 namespace {
@@ -12,17 +13,17 @@ namespace {
 // What the search for a chain of codecs reads: each depth comes out as it is, and something else has to move,
 // cut and convert it.
 std::string abilitiesOf(const ImageKind& kind) {
-  constexpr std::uint32_t drawsInPlace = 1, isNeverLastOnScreen = 0x20;
+  constexpr std::uint32_t drawsInPlace = 1;
   std::string all;
   for (const std::int16_t depth : allDepths) {
     if (!hasDepth(kind, depth)) continue;
     const auto format = static_cast<std::uint32_t>(pixelFormatOf(depth));
-    std::string one = atom('srct', words({kind.type, static_cast<std::uint32_t>(depth)})) +
-                      atom('dstp', words({format})) + atom('mtrx', words({drawsInPlace}));
-    if (kind.hasDifferences) one += atom('requ', words({isNeverLastOnScreen}));
-    all += atom('cha ', one);
+    std::string one = atom(wayFrom, words({kind.type, static_cast<std::uint32_t>(depth)})) +
+                      atom(wayTo, words({format})) + atom(wayMatrices, words({drawsInPlace}));
+    if (kind.hasDifferences) one += atom(wayRequirements, words({isNeverLastOnScreen}));
+    all += atom(codecWay, one);
   }
-  return atom('chrs', all) + words({8, 0});
+  return atom(listOfWays, all) + words({8, 0});
 }
 
 // Those that keep the most come first, since sessions take the first one.
@@ -48,8 +49,8 @@ std::vector<ComponentRegistration> registrations() {
     Texts& own = texts[i];
     own.abilities = abilitiesOf(kind);
     own.formats = formatsOf(kind);
-    own.reads = {'ccha', 1, own.abilities};
-    own.writes = {'cpix', 1, own.formats};
+    own.reads = {codecWays, 1, own.abilities};
+    own.writes = {codecFormats, 1, own.formats};
     const std::uint32_t flags = componentIsThreadSafe | (kind.hasDifferences ? compressesTemporally : 0);
     all.push_back(
         {{'imdc', kind.type, 'vlmr', flags, 0}, 1, kind.name, decompressorOperations(i), {&own.reads, 1}});

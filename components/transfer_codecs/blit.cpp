@@ -1,9 +1,7 @@
 // 'blit': pixels of which only some tiles are drawn, or one colour for these tiles. It is how a sprite world
 // shows what has changed in it.
 //
-// The image description's extension 'pxfm' says what the pixels are. The data source 'mask' marks the tiles:
-// one number of 32 bits for each row, its highest bit for the first column; its description says how large
-// they are. Without it everything is drawn.
+// kinemo/own_plug_ins/tile_images.h says how it is told. Without marks everything is drawn.
 #include <algorithm>
 #include <bit>
 #include <vector>
@@ -15,24 +13,18 @@
 #include "kinemo/errors.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
+#include "kinemo/own_plug_ins/tile_images.h"
 #include "kinemo/sequence_sources.h"
 
 namespace {
 
-struct PixelForm {
-  Big<OSType> codec;
-  Big<std::uint32_t> depth;
-};
-struct TileForm {
-  Big<std::uint32_t> side, rows;
-};
 struct FillColor {
   Big<std::uint16_t> red, green, blue;
 };
 
 const ImageSequenceDataSource* maskOf(const CodecDecompressParams& parameters) {
   const ImageSequenceDataSource* source = parameters.sources;
-  while (source && source->type != 'mask') source = source->next;
+  while (source && source->type != tileMarks) source = source->next;
   return source;
 }
 
@@ -43,8 +35,8 @@ std::int16_t edge(std::uint32_t tiles, std::uint32_t side) {
 // The marked tiles of the image, as few rectangles as rows of equal marks make.
 OSErr findMarked(const ImageSequenceDataSource& mask, std::vector<Rect>* parts) {
   const auto form = reinterpret_cast<Handle>(mask.description);
-  if (!form || QRMemGetHandleSize(form) < Size{sizeof(TileForm)} || !mask.data) return paramErr;
-  const auto* const tiles = reinterpret_cast<const TileForm*>(*form);
+  if (!form || QRMemGetHandleSize(form) < Size{sizeof(TileRows)} || !mask.data) return paramErr;
+  const auto* const tiles = reinterpret_cast<const TileRows*>(*form);
   const std::uint32_t side = tiles->side;
   const auto* const marks = static_cast<const Big<std::uint32_t>*>(mask.data);
   const std::uint32_t stored = static_cast<std::uint32_t>(std::max(mask.dataSize, 0)) / sizeof *marks;
@@ -102,7 +94,7 @@ class Blit {
     if (const OSErr error = QRMemHandToHand(&copy)) return error;
     description_.reset(copy);
     drawn_.description = reinterpret_cast<ImageDescriptionHandle>(copy);
-    PixelForm form{'raw ', 32};
+    TilePixels form{'raw ', 32};
     if (isColor()) {
       if (!given_.data) return paramErr;
       const auto& color = *reinterpret_cast<const FillColor*>(given_.data);
@@ -115,9 +107,9 @@ class Blit {
       (*drawn_.description)->width = (*drawn_.description)->height = 1;
     } else {
       OwnedHandle stored;
-      const OSErr error = GetImageDescriptionExtension(given_.description, stored.out(), 'pxfm', 1);
+      const OSErr error = GetImageDescriptionExtension(given_.description, stored.out(), tilePixels, 1);
       if (error != noErr || QRMemGetHandleSize(stored) < Size{sizeof form}) return codecCannotDoIt;
-      form = *reinterpret_cast<const PixelForm*>(*Handle{stored});
+      form = *reinterpret_cast<const TilePixels*>(*Handle{stored});
     }
     (*drawn_.description)->codec = form.codec;
     (*drawn_.description)->depth = static_cast<std::int16_t>(+form.depth);

@@ -12,6 +12,8 @@
 #include "image.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
+#include "kinemo/own_plug_ins/tile_images.h"
 #include "kinemo/pixel_formats.h"
 #include "shared/big_endian.h"
 #include "shared/whole_call.h"
@@ -22,11 +24,12 @@ namespace {
 std::string abilitiesOf(OSType type, const std::string& formats) {
   constexpr std::uint32_t everyMatrix = 0x3FFFFF, everyShape = 4, always = 2, yes = 1;
   const std::string modes = words({copyMode, blendMode, transparentMode, ditherMode, 0x100, 0x101, 0x102});
-  return atom('chrs',
-              atom('cha ', atom('srct', words({type, 0})) + atom('dstp', formats) +
-                               atom('mtrx', words({everyMatrix})) + atom('clip', words({everyShape})) +
-                               atom('sxtr', words({yes})) + atom('mmsk', words({always})) +
-                               atom('xfer', modes) + atom('bish', words({yes})))) +
+  return atom(
+             listOfWays,
+             atom(codecWay, atom(wayFrom, words({type, 0})) + atom(wayTo, formats) +
+                                atom(wayMatrices, words({everyMatrix})) + atom(wayClip, words({everyShape})) +
+                                atom(wayExtracts, words({yes})) + atom(wayMasks, words({always})) +
+                                atom(wayModes, modes) + atom(wayTakesAnyBit, words({yes})))) +
          words({8, 0});
 }
 
@@ -92,7 +95,7 @@ const Big<OSType>* wantedFormatsOf(OSType type) {
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
-  const bool isBlit = image.codec == 'blit';
+  const bool isBlit = image.codec == tileCodec;
   if (!isBlit && !isKnownImage(image)) return codecCannotDoIt;
   const OSType format = formatOf(parameters->destination);
   const bool isRaw = image.codec == 'raw ' || isBlit;
@@ -139,7 +142,7 @@ class Codecs {
     abilities_.reserve(pixelFormats().size() + 2);
     reads_.reserve(pixelFormats().size() + 2);
     add('raw ', readingOperations);
-    add('blit', tileOperations);
+    add(tileCodec, tileOperations);
     for (const PixelFormat& format : pixelFormats()) {
       if (!isDepth(format.code)) add(format.code, readingOperations);
     }
@@ -154,7 +157,7 @@ class Codecs {
     std::string list;
     for (const OSType format : destinationsOf(type)) append(&list, format);
     abilities_.push_back(abilitiesOf(type, list));
-    reads_.push_back({'ccha', 1, abilities_.back()});
+    reads_.push_back({codecWays, 1, abilities_.back()});
     all.push_back({{'imdc', type, 'vlmr', componentIsThreadSafe, 0},
                    1,
                    "Uncompressed",
@@ -165,7 +168,7 @@ class Codecs {
   std::vector<std::string> abilities_;
   std::vector<ComponentResource> reads_;
   const std::string depths_ = words({32, 16, 8, 4, 2, 1, 34, 36, 40});
-  const ComponentResource writes_[1] = {{'cpix', 1, depths_}};
+  const ComponentResource writes_[1] = {{codecFormats, 1, depths_}};
 };
 
 }  // namespace

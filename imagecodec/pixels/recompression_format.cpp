@@ -14,6 +14,7 @@
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/sequences.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ bool hasResource(Component codec, OSType type) {
 // The formats that a codec lists. Without a list there are none.
 OSErr getFormats(Component codec, std::optional<Formats>* formats) {
   OwnedHandle resource;
-  const OSErr error = GetComponentPublicResource(codec, 'cpix', 1, resource.out());
+  const OSErr error = GetComponentPublicResource(codec, codecFormats, 1, resource.out());
   formats->reset();
   if (error != noErr) return error == resNotFound ? noErr : error;
   const auto* first = reinterpret_cast<const Big<OSType>*>(*Handle{resource});

@@ -71,25 +71,25 @@ bool readCosts(std::string_view data, CodecAbilities* way) {
 // How many words a leaf must have at least; 0 for one that nobody knows.
 std::size_t leastWords(OSType leaf) {
   switch (leaf) {
-    case 'srct':
-    case 'mtrx':
-    case 'clip':
-    case 'mmsk':
-    case 'sxtr':
-    case 'requ':
-    case 'oipr':
-    case 'ovly':
-    case 'sinf':
-    case 'dith':
-    case 'indi':
-    case 'bish':
-    case 'corm':
-    case 'osxw':
+    case wayFrom:
+    case wayMatrices:
+    case wayClip:
+    case wayMasks:
+    case wayExtracts:
+    case wayRequirements:
+    case wayIsForPreferred:
+    case wayShowsOverlay:
+    case wayFields:
+    case wayDithering:
+    case wayIsIndirect:
+    case wayTakesAnyBit:
+    case wayWritesColors:
+    case wayIsFreeOnScreen:
       return 1;
-    case 'accu':
-    case 'obsz':
+    case wayAccuracy:
+    case waySizes:
       return 2;
-    case 'cost':
+    case wayCosts:
       return 10;
     default:
       return 0;
@@ -97,67 +97,67 @@ std::size_t leastWords(OSType leaf) {
 }
 
 bool readLeaf(OSType leaf, std::string_view data, CodecAbilities* way) {
-  const bool isList = leaf == 'srct' || leaf == 'dstp' || leaf == 'xfer';
+  const bool isList = leaf == wayFrom || leaf == wayTo || leaf == wayModes;
   if (data.size() < leastWords(leaf) * 4 || (isList && data.size() % 4 != 0)) return false;
   const std::uint32_t value = data.size() < 4 ? 0 : wordAt(data, 0);
   switch (leaf) {
-    case 'srct':
+    case wayFrom:
       way->source = value;
       way->forms = wordsFrom(data, 1);
       return true;
-    case 'dstp':
+    case wayTo:
       way->formats = wordsFrom(data, 0);
       return true;
-    case 'mtrx':
+    case wayMatrices:
       way->matrices = value;
       return true;
-    case 'clip':
+    case wayClip:
       way->clip = static_cast<std::int32_t>(value);
       return true;
-    case 'mmsk':
+    case wayMasks:
       way->masks = value;
       return true;
-    case 'xfer':
+    case wayModes:
       way->modes = wordsFrom(data, 0);
       return true;
-    case 'sxtr':
+    case wayExtracts:
       way->extracts = value & 1;
       return true;
-    case 'cost':
+    case wayCosts:
       return readCosts(data, way);
-    case 'accu':
+    case wayAccuracy:
       way->leastAccuracy = value;
       way->mostAccuracy = wordAt(data, 1);
       return way->leastAccuracy <= way->mostAccuracy && way->mostAccuracy <= 1024;
-    case 'requ':
+    case wayRequirements:
       way->requirements = value;
       return true;
-    case 'oipr':
+    case wayIsForPreferred:
       way->isOnlyForPreferred = value & 1;
       return true;
-    case 'ovly':
+    case wayShowsOverlay:
       way->showsOverlay = value & 1;
       return true;
-    case 'obsz':
+    case waySizes:
       way->widthMultiple = static_cast<std::int32_t>(value);
       way->heightMultiple = static_cast<std::int32_t>(wordAt(data, 1));
       return true;
-    case 'sinf':
+    case wayFields:
       way->fields = value;
       return true;
-    case 'dith':
+    case wayDithering:
       way->dithering = value;
       return true;
-    case 'indi':
+    case wayIsIndirect:
       way->isIndirect = value & 1;
       return true;
-    case 'bish':
+    case wayTakesAnyBit:
       way->takesAnyBit = value & 1;
       return true;
-    case 'corm':
+    case wayWritesColors:
       way->writesDestinationColors = value & 1;
       return true;
-    case 'osxw':
+    case wayIsFreeOnScreen:
       way->costsNothingOnScreen = value & 1;
       return true;
     default:
@@ -170,8 +170,8 @@ bool readWay(std::string_view bytes, CodecAbilities* way) {
   Atoms leaves(bytes);
   while (leaves.next()) {
     if (!readLeaf(leaves.type, leaves.data, way)) return false;
-    hasSource |= leaves.type == 'srct';
-    hasFormats |= leaves.type == 'dstp';
+    hasSource |= leaves.type == wayFrom;
+    hasFormats |= leaves.type == wayTo;
   }
   return !leaves.isBroken() && hasSource && hasFormats;
 }
@@ -234,10 +234,10 @@ CodecCharacterization readCharacterization(std::string_view bytes) {
   auto ways = std::make_unique<std::vector<CodecAbilities>>();
   Atoms groups(bytes);
   while (!groups.isAtEndMark() && groups.next()) {
-    if (groups.type != 'chrs') continue;
+    if (groups.type != listOfWays) continue;
     Atoms all(groups.data);
     while (all.next()) {
-      if (all.type == 'cha ' && !readWay(all.data, &ways->emplace_back())) return nullptr;
+      if (all.type == codecWay && !readWay(all.data, &ways->emplace_back())) return nullptr;
     }
     if (all.isBroken()) return nullptr;
   }
@@ -246,7 +246,7 @@ CodecCharacterization readCharacterization(std::string_view bytes) {
 
 OwnedHandle characterizationOf(Component codec) {
   Handle bytes = nullptr;
-  if (GetComponentPublicResource(codec, 'ccha', 1, &bytes) == noErr && bytes) return OwnedHandle(bytes);
+  if (GetComponentPublicResource(codec, codecWays, 1, &bytes) == noErr && bytes) return OwnedHandle(bytes);
   return OwnedHandle(suppliedCharacterization(codec));
 }
 

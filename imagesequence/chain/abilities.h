@@ -1,6 +1,5 @@
-// What decompressors say about themselves in their resource 'ccha' 1, for the search for a chain of them.
-//
-// The resource is a list of atoms 'chrs', each a list of atoms 'cha ', each one way in which the codec works.
+// What decompressors say about themselves, for the search for a chain of them: `codecWays` in
+// kinemo/own_plug_ins/codec_abilities.h.
 #pragma once
 
 #include <memory>
@@ -11,15 +10,7 @@
 
 #include "host/components.h"
 #include "host/memory.h"
-
-enum PlacementRequirement : std::uint32_t {
-  drawsIntoDestination = 0x1,  // and nowhere else
-  isNeverLast = 0x2,
-  isAlwaysFirst = 0x4,
-  isNeverFirst = 0x8,
-  drawsIntoScreen = 0x10,
-  isNeverLastOnScreen = 0x20,
-};
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 // The time that a step takes: a sum for steps that only copy, and one for those that scale or turn.
 struct CostModel {

@@ -7,6 +7,7 @@
 #include "imagesequence/chain/abilities.h"
 #include "imagesequence/chain/classes.h"
 #include "imagesequence/sequences.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ bool writes(const CodecAbilities& way, OSType format, bool scaling) {
 // The plain list of formats that some codecs have besides.
 bool lists(Component codec, OSType format) {
   Handle resource = nullptr;
-  if (GetComponentPublicResource(codec, 'cpix', 1, &resource) != noErr || !resource) return false;
+  if (GetComponentPublicResource(codec, codecFormats, 1, &resource) != noErr || !resource) return false;
   const OwnedHandle formats(resource);
   const auto* first = reinterpret_cast<const Big<OSType>*>(*resource);
   const auto* end = first + QRMemGetHandleSize(resource) / Size{sizeof *first};

@@ -13,6 +13,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/decompression_sessions.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ namespace {
 // The formats that it lists, the best first.
 OSErr listFormats(const Encoder& encoder, MRMutableArrayRef formats) {
   OwnedHandle resource;
-  GetComponentPublicResource(encoder.codec(), 'cpix', 1, resource.out());
+  GetComponentPublicResource(encoder.codec(), codecFormats, 1, resource.out());
   const std::size_t count =
       resource ? static_cast<std::size_t>(QRMemGetHandleSize(resource)) / sizeof(OSType) : 0;
   const auto* const listed = count > 0 ? reinterpret_cast<const Big<OSType>*>(*Handle{resource}) : nullptr;

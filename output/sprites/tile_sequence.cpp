@@ -3,14 +3,14 @@
 #include "host/grevel/transfer.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/own_plug_ins/tile_images.h"
 #include "kinemo/sequence_parameters.h"
 
 namespace {
 
-// Records of two numbers, as codecs read them.
-OSErr makeForm(std::uint32_t first, std::uint32_t second, OwnedHandle* form) {
-  const Big<std::uint32_t> numbers[] = {first, second};
-  return QRMemPtrToHand(numbers, form->out(), sizeof numbers);
+template <typename Record>
+OSErr put(const Record& record, OwnedHandle* handle) {
+  return QRMemPtrToHand(&record, handle->out(), sizeof record);
 }
 
 // The port's pixels, as an image that the tile codec draws.
@@ -20,12 +20,13 @@ OSErr describe(CGrafPtr port, OwnedHandle* out) {
   out->reset(reinterpret_cast<Handle>(description));
   if (error != noErr) return error;
   OwnedHandle pixels;
-  error = makeForm((*description)->codec, static_cast<std::uint32_t>((*description)->depth), &pixels);
-  if (error == noErr) error = AddImageDescriptionExtension(description, pixels, 'pxfm');
+  const TilePixels form{+(*description)->codec, static_cast<std::uint32_t>((*description)->depth)};
+  error = put(form, &pixels);
+  if (error == noErr) error = AddImageDescriptionExtension(description, pixels, tilePixels);
   if (error != noErr) return error;
   Rect bounds;
   GetPortBounds(port, &bounds);
-  (*description)->codec = 'blit';
+  (*description)->codec = tileCodec;
   (*description)->width = static_cast<std::int16_t>(bounds.right - bounds.left);
   (*description)->height = static_cast<std::int16_t>(bounds.bottom - bounds.top);
   return noErr;
@@ -54,12 +55,13 @@ OSErr TileSequence::addSources(const TileMap& tiles) {
     return CDSequenceNewDataSource(sequence_, source, type, number,
                                    reinterpret_cast<ImageDescriptionHandle>(form), nullptr, Word());
   };
-  OSErr error = makeForm(static_cast<std::uint32_t>(tiles.side()), static_cast<std::uint32_t>(tiles.rows()),
-                         &tileForm_);
-  if (error == noErr) error = add('mask', 2, tileForm_, &mask_);
+  const TileRows rows{static_cast<std::uint32_t>(tiles.side()), static_cast<std::uint32_t>(tiles.rows())};
+  OSErr error = put(rows, &tileForm_);
+  if (error == noErr) error = add(tileMarks, 2, tileForm_, &mask_);
   if (error == noErr) error = CDSequenceSetSourceData(mask_, &tiles.marks(), sizeof(TileMap::Marks));
   ImageSequenceDataSource* alpha = nullptr;
-  if (error == noErr) error = makeForm(2, 0, &alphaForm_);
+  const Big<std::uint32_t> alphaForm[] = {2, 0};
+  if (error == noErr) error = put(alphaForm, &alphaForm_);
   return error == noErr ? add('alfc', 1, alphaForm_, &alpha) : error;
 }
 

@@ -10,6 +10,7 @@
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
+#include "kinemo/own_plug_ins/codec_abilities.h"
 #include "movie/media_samples.h"
 #include "movie/movie_time.h"
 #include "movie/tasking/pass.h"
@@ -61,7 +62,7 @@ std::optional<Point> encodedSize(const std::vector<OwnedHandle>& descriptions) {
 
 bool lists(Component codec, OSType format) {
   Handle formats = nullptr;
-  if (GetComponentPublicResource(codec, 'cpix', 1, &formats) != noErr) return false;
+  if (GetComponentPublicResource(codec, codecFormats, 1, &formats) != noErr) return false;
   const OwnedHandle owned(formats);
   const auto* const first = reinterpret_cast<const Big<OSType>*>(*formats);
   const auto* const end = first + QRMemGetHandleSize(formats) / static_cast<Size>(sizeof(OSType));
