@@ -47,6 +47,11 @@ bool hasPixels(ICMSequence sequence, std::uint32_t flags) {
 
 }  // namespace
 
+void tellOfDrawnDestination(ICMSequence root) {
+  if (isPixelMap(root->destination))
+    PixelsChanged(*root->destination, &root->destinationRect, root->screens.workRgn);
+}
+
 OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t flags) {
   const KeptSequence kept = keep(sequence);
   if (!kept) return paramErr;
@@ -81,9 +86,7 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
     return static_cast<OSErr>(ImageCodecUnlockBits(codec, root->imageBuffer));
   }
   if (flags & lockTakesPort) UnlockPortBits(root->port);
-  const bool isByCodec = !(flags & lockTakesPort) && root->last.access == direct;
-  if (isByCodec && isPixelMap(root->destination))
-    PixelsChanged(*root->destination, &root->destinationRect, root->screens.workRgn);
+  if (!(flags & lockTakesPort) && root->last.access == direct) tellOfDrawnDestination(root);
   const bool isOnDestination = flags & lockTakesPort || root->last.access == direct;
   if (isOnDestination && !(flags & unlockShowsLater)) showDestination(root);
   return noErr;

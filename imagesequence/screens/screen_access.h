@@ -7,6 +7,9 @@
 // Keeps the cursor out of the sequence's place, or lets it in again. Nests.
 void SetDAsync(ICMSequence sequence, bool shields);
 
+// For who has seen that a codec has drawn there: only then the display shows it.
+void tellOfDrawnDestination(ICMSequence root);
+
 // Looks out for others who draw where frames still wait for their time: those frames would cover what is new,
 // and are dropped.
 void watchDestination(ICMSequence sequence);

@@ -107,6 +107,10 @@ void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFr
     ICMSequenceUnlockBits(sequence, flags & showsLater ? std::uint32_t{unlockShowsLater} : 0);
   }
   if (frame && flags & destinationIsDone) unscheduleFrame(frame);
+  // A codec that has gone on after its call. Of frames that wait for their time it tells by unlocking the screen.
+  const bool isLate = !frame && sequence->kind != compressionSequence && sequence->framesAreOutstanding;
+  if (isLate && flags & destinationIsDone && !sequence->imageBuffer)
+    tellOfDrawnDestination(sequence->shared->owner);
   for (; sequence; sequence = sequence->parent) {
     completeStage(sequence, error, flags);
     flags |= keepsCursorShield;

@@ -3,6 +3,7 @@
 #include "halves.h"
 #include "host/clock.h"
 #include "host/grevel/owned_rgn.h"
+#include "host/grevel/screen_use.h"
 #include "host/testing/clock.h"
 #include "host/windows.h"
 #include "kinemo/calls/video_output.h"
@@ -78,6 +79,18 @@ TEST_F(OnScreen, CodecsFindThePixelsWhenAFramesTimeHasCome) {
   EXPECT_EQ(shown, (Rect{0, 0, 10, 20}));
   ICMDecompressComplete(sequence, noErr, sourceIsDone | destinationIsDone, &codec.last.completion);
   EXPECT_TRUE(GetCursorState().keptOutOf.empty());
+}
+
+TEST_F(OnScreen, WhatACodecDrawsAfterItsCallIsShownThen) {
+  codec.holdsFrames = true;
+  ICMCompletionProcRecord client{[](Word, Word, Word) -> ComponentResult { return noErr; }, nullptr};
+  Sequence sequence(description, port);
+  ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+  std::vector<Rect> drawn;
+  takeDrawnRects(drawn);
+  ICMDecompressComplete(codec.last.sequence, noErr, sourceIsDone | destinationIsDone, &codec.last.completion);
+  takeDrawnRects(drawn);
+  EXPECT_EQ(drawn.size(), 1u);
 }
 
 TEST_F(OnScreen, WhatACodecShowsBesideTheWindowIsDrawnAgainWhereTheWindowWent) {
