@@ -5,6 +5,7 @@
 
 #include "editing/copy_as_it_is.h"
 #include "foundation/log.h"
+#include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
@@ -191,8 +192,8 @@ OSErr readThereAndThen(Movie clone) {
     const Track track = (*clone)->tracks[i];
     if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) continue;
     if (!(*track)->sound.hasSubContext) return memFullErr;
-    const OSErr error = KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous);
-    if (error != noErr) return error;
+    dropError("plug-ins need not know it",
+              KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous));
   }
   return noErr;
 }

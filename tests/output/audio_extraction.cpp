@@ -5,9 +5,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include "host/quorel/record.h"
 #include "host/system.h"
 #include "host/testing/memory.h"
+#include "kinemo/calls/standard.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -110,6 +113,25 @@ TEST_F(AudioExtraction, IsExactFromAnyStartAndInAnyPieces) {
     }
     EXPECT_EQ(get<TimeRecord>('xaud', 'dura').value, 30000 - 23330);
   }
+}
+
+// Plug-ins that play sound need no property for it.
+TEST_F(AudioExtraction, TakesMediaWithoutProperties) {
+  ComponentDescription description{'mhlr', 'soun', 0, 0, 0};
+  const Component usual = FindNextComponent(nullptr, &description);
+  GetComponentInfo(usual, &description, nullptr);
+  std::vector<ComponentOperation> operations;
+  for (int number = INT16_MIN; number <= INT16_MAX; ++number) {
+    const auto selector = static_cast<std::int16_t>(number);
+    const ComponentFunction function = recordOf(usual)->operations.find(selector);
+    if (function && selector != KMSetComponentPropertySelector) operations.push_back({selector, function});
+  }
+  UnregisterComponent(usual);
+  RegisterComponent({description, 1, "Sound", operations, {}});
+  addSoundTrack(movie, 44100, 2, 3000, noise);
+  begin();
+  setFormat(44100, 2);
+  EXPECT_EQ(extract(1000).size(), 2 * 3000u);
 }
 
 TEST_F(AudioExtraction, IsAsLongAsTheMovie) {
