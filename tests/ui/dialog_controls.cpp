@@ -173,6 +173,21 @@ TEST_F(DialogControls, LookLikeNewOnesAfterEveryChange) {
     DisposeControl(control);
   }
   EXPECT_TRUE(looks[0] == looks[1]);
+  // In a short range each value has a name of its own, whatever that of its neighbour is.
+  for (const char first : {'W', 'i'}) {
+    DialogControlData& data = make(sliderKind + sliderHasNoLabels, place, 1, 0, 3);
+    const std::int32_t count = 2;
+    std::string labels(reinterpret_cast<const char*>(&count), sizeof count);
+    for (const std::int32_t value : {0, 1}) {
+      labels.append(reinterpret_cast<const char*>(&value), sizeof value);
+      labels += {'\1', value == 0 ? first : 'M'};
+    }
+    QRMemPtrToHand(labels.data(), &data.labels, static_cast<Size>(labels.size()));
+    DrawDialog(dialog);
+    looks[first == 'i'] = look();
+    DisposeControl(control);
+  }
+  EXPECT_TRUE(looks[0] == looks[1]);
 }
 
 TEST_F(DialogControls, DrawWithoutARange) {

@@ -107,7 +107,8 @@ ValueText textFor(const SliderCall& slider, std::int32_t value) {
   } else if (data.showsPercent && range != 0) {
     const double percent = std::trunc(data.lowPercent + scale * (double{1} * value - minimum) / range + 0.5);
     NumToString(static_cast<std::int32_t>(percent), result.text);
-    if (scale != 0) {
+    // In a long range, values that share a percentage share its name too.
+    if (scale != 0 && range > std::abs(scale)) {
       const double labelled = minimum + std::trunc(range * (percent - data.lowPercent) / scale);
       result.value =
           static_cast<std::int32_t>(std::max<double>(std::min<double>(labelled, maximum), minimum));
