@@ -90,7 +90,6 @@ OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
     if (!*c.callBack) *c.callBack = NewCallBack_priv(base, c.type);
     if (!*c.callBack) return memFullErr;
   }
-  // An error says that they are armed already.
   dropError("an error says that it is armed already",
             CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::rateChanged>, this, 0, 0, 0));
   dropError("an error says that it is armed already",

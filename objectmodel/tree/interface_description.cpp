@@ -111,7 +111,7 @@ ComponentPropertyInfo propertyInfoOf(const InterfaceEntry& property) {
   if (!(property.flags & Entry::isReadOnly)) flags |= propertyIsWritable;
   if (isCoreObjectType(property.type)) flags |= propertyIsRetained | propertyIsObject;
   if (isHandleType(property.type)) flags |= propertyIsRetained;
-  // In this list names have always been called so, and in the dictionaries 'name'. Both are answered.
+  // Clients know names as 'nam1' from this list, and as 'name' from the dictionaries. Both are answered.
   const bool isName = property.entryClass == 'nrml' && property.id == 'name';
   return {property.entryClass, isName ? OSType{'nam1'} : property.id, property.type,
           property.type == 'pstr' ? longestText : sizeOfValueType(property.type), flags};

@@ -51,7 +51,7 @@ std::uint32_t secondsNow() {
 bool userWantsNoNews() { return read<std::uint8_t>('ntfy', 0) != 0; }
 std::uint32_t nextCheckTime() { return read<std::uint32_t>('nxtt', 0); }
 std::uint32_t lastCheckTime() {
-  // Before this was kept, the next check was always due a week after the last one.
+  // Preferences without it have the next check a week after the last one.
   const std::uint32_t due = nextCheckTime();
   return read<std::uint32_t>('last', due < oneWeek ? 0 : due - oneWeek);
 }

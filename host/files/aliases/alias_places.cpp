@@ -32,13 +32,13 @@ std::string canonicalOrEmpty(const std::string& path) {
 class SearchTime {
  public:
   SearchTime() : start_(HostNanoseconds()) {
-    const Lock lock(mutex());
+    const Lock lock(mutex_);
     constexpr std::uint64_t pause = 2'000'000'000;
-    if (start_ - lastEnd_ > pause) spent_ = 0;
+    if (start_ > lastEnd_ + pause) spent_ = 0;
     left_ = longest - std::min(spent_, longest);
   }
   ~SearchTime() {
-    const Lock lock(mutex());
+    const Lock lock(mutex_);
     lastEnd_ = HostNanoseconds();
     spent_ += lastEnd_ - start_;
   }
@@ -49,11 +49,8 @@ class SearchTime {
 
  private:
   static constexpr std::uint64_t longest = 5'000'000'000;
-  static Mutex& mutex() {
-    static Mutex one;
-    return one;
-  }
-  static inline std::uint64_t lastEnd_ = 0, spent_ = 0;
+  static inline constinit Mutex mutex_;
+  static inline std::uint64_t lastEnd_ GUARDED_BY(mutex_) = 0, spent_ GUARDED_BY(mutex_) = 0;
   const std::uint64_t start_;
   std::uint64_t left_;
 };

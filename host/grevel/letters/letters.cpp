@@ -105,7 +105,7 @@ std::vector<PlacedPicture> weightsOf(const LaidLine& line, LetterStyle style, co
   std::vector<PlacedPicture> pictures;
   Letters& all = letters();
   const Lock guard(all.lock);
-  // No letter goes further to the left of its place, and to the right: some are whole sentences.
+  // No letter goes further to the left of its place, nor to its right, where some are whole sentences.
   const int reach = 2 * size.across / 64 + 2, widest = 20 * size.across / 64 + 2;
   constexpr int quarter = wholeSize * 16;
   for (const PlacedGlyph& glyph : line.glyphs) {
