@@ -4,11 +4,13 @@
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
+#include "movie/listed_movie.h"
 #include "movie/movie.h"
 #include "movie/next_task.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
+#include "movie/valid.h"
 
 namespace {
 
@@ -123,6 +125,17 @@ MovieListEntry movieListEntry(std::int32_t index) {
   return index >= 0 && index < list.block->movieCount ? list.entries()[index] : MovieListEntry{};
 }
 
+// Whoever disposes of a movie takes it from the list last. So it is there as long as the list is held.
+Movie enterListedMovie(std::int32_t index, AtWork* pass) {
+  const ListHold list;
+  if (index < 0 || index >= list.block->movieCount) return nullptr;
+  const auto [applicationID, movie] = list.entries()[index];
+  if (!isMovie(movie) || (GetAppGlobals_priv() && applicationID != GetAppID())) return nullptr;
+  const Lock lock(workplaces);
+  pass->enter((*movie)->visits);
+  return pass->isInside() ? movie : nullptr;
+}
+
 OSErr KMInstallFrequentTimer_priv() {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals) return paramErr;
@@ -155,19 +168,17 @@ void wakeFrequentTimer() {
 
 void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
   bool anyPlays = false;
-  const bool hasGlobals = GetAppGlobals_priv() != nullptr;
   // A movie's own callbacks may dispose of movies, so the list is looked at anew after each.
   for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
-    const MovieListEntry entry = movieListEntry(i);
-    if (!isMovie(entry.movie) || (hasGlobals && entry.applicationID != GetAppID())) continue;
-    const MovieType* movie = *entry.movie;
+    const ListedMovie listed(i);
+    const Movie movie = listed.get();
+    if (!movie) continue;
     // Its own rate follows that of its time base only when it is tasked.
-    const bool stands = movie->rate == 0 && GetTimeBaseRate_priv(movie->timeBase) == 0;
-    if (!movie->active || stands) continue;
-    TaskMovie_priv(entry.movie,
-                   movie->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked,
-                   nullptr);
-    anyPlays = anyPlays || (isMovie(entry.movie) && !rests(entry.movie));
+    const bool stands = (*movie)->rate == 0 && GetTimeBaseRate_priv((*movie)->timeBase) == 0;
+    if (!(*movie)->active || stands) continue;
+    TaskMovie_priv(
+        movie, (*movie)->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked, nullptr);
+    anyPlays = anyPlays || !rests(movie);
   }
   if (!anyPlays) SetEventLoopTimerNextFireTime(timer, restingInterval);
 }

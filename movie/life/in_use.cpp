@@ -9,6 +9,7 @@
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "host/service_role.h"
+#include "movie/listed_movie.h"
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -101,10 +102,9 @@ bool waitsForItsUsers(Movie movie) {
 
 namespace {
 
-template <typename Reference>
-bool isMarked(Reference reference) {
+bool isMarked(Movie movie) {
   const Lock lock(workplaces);
-  return reference && (*reference)->goesWithNextTurn;
+  return isMovie(movie) && (*movie)->goesWithNextTurn;
 }
 
 template <typename Reference>
@@ -146,11 +146,32 @@ void disposeHandleOf(Reference reference) {
 
 }  // namespace
 
+namespace {
+constinit thread_local ListedMovie* latestPass = nullptr;
+}
+
+ListedMovie::ListedMovie(std::int32_t index)
+    : movie_(enterListedMovie(index, &pass_)), link_(this), inUse_(movie_) {}
+ListedMovie::Link::Link(ListedMovie* pass) : outer(std::exchange(latestPass, pass)) {}
+ListedMovie::Link::~Link() { latestPass = outer; }
+
+void leavePassesWith(Movie movie) {
+  for (ListedMovie* each = latestPass; each; each = each->link_.outer) {
+    if (each->movie_ == movie) each->pass_.leave();
+  }
+}
+
 void disposeOfMarked(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
-    const Movie movie = movieListEntry(index).movie;
+    Movie movie = nullptr;
+    bool hasGone = false;
+    {
+      const ListedMovie listed(index);
+      movie = listed.get();
+      hasGone = movie && disposeOfOneMarked(movie);
+    }
     // One that cannot go yet is marked anew, for the next turn.
-    if (!isMovie(movie) || !disposeOfOneMarked(movie) || (isMovie(movie) && isMarked(movie))) ++index;
+    if (!hasGone || isMarked(movie)) ++index;
   }
 }
 
@@ -162,6 +183,7 @@ void disposeWithNextTurn(Movie movie) {
   {
     const Lock lock(workplaces);
     (*movie)->goesWithNextTurn = true;
+    (*movie)->visits.isClosed = false;  // that turn finds it in the list
   }
   bringNextTurn(movie);
 }

@@ -22,6 +22,7 @@
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
 #include "movie/in_use.h"
+#include "movie/listed_movie.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -96,6 +97,8 @@ void disposeHandles(const MovieType& movie) {
 }  // namespace
 
 void takeDownMovie(Movie movie) {
+  closeAfterOthers((*movie)->visits);
+  leavePassesWith(movie);
   assert(!IsServiceThread() && isEmpty((*movie)->visits));
   ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);

@@ -1,10 +1,10 @@
 // Which movies are served, and when the next time is.
-#include "foundation/app_globals.h"
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
 #include "foundation/thread_storage.h"
 #include "host/clock.h"
 #include "kinemo/time_bases.h"
+#include "movie/listed_movie.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
@@ -35,10 +35,10 @@ void taskAllMovies(const Deadline& deadline) {
   std::int32_t index = MoviesGetPerThreadStorage()->taskResumeIndex;
   if (index >= GetNumMoviesInGlobals_priv()) index = 0;
   while (index < GetNumMoviesInGlobals_priv()) {
-    const MovieListEntry entry = movieListEntry(index++);
-    if (!isMovie(entry.movie) || (GetAppGlobals_priv() && entry.applicationID != GetAppID())) continue;
-    if (!(*entry.movie)->active) continue;
-    TaskMovie_priv(entry.movie, 0, nullptr);
+    const ListedMovie listed(index++);
+    const Movie movie = listed.get();
+    if (!movie || !(*movie)->active) continue;
+    TaskMovie_priv(movie, 0, nullptr);
     if (deadline.isOver()) break;
   }
   MoviesGetPerThreadStorage()->taskResumeIndex = index;

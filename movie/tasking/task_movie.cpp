@@ -1,5 +1,6 @@
 // One pass over a movie, stage by stage.
 #include <algorithm>
+#include <atomic>
 #include <climits>
 
 #include "foundation/idle_manager.h"
@@ -221,7 +222,6 @@ void run(MoviePass* pass) {
   Movie movie = pass->movie;
   serveRootSound(movie);
   (*movie)->clock.timeChangedSinceTask = false;
-  (*movie)->tasking.inTask = true;
   tellScreenLock(movie, pass->isLocked());
   if (!pass->isLocked() && !(*movie)->tasking.noTaskCallBacks) {
     callBackTask_priv(OwnerInUse((*movie)->timeBase), 0);
@@ -238,7 +238,6 @@ void run(MoviePass* pass) {
     if (isGone(movie)) return;
   }
   setupNextTaskMovieTime_priv(movie);
-  (*movie)->tasking.inTask = false;
   (*movie)->tasking.lastTaskTicks = TickCount();
 }
 
@@ -263,14 +262,14 @@ void tellListeners(Movie movie) {
 }  // namespace
 
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
-  if (!isValid(movie) || (*movie)->tasking.inTask) return;
+  // Several threads may serve the movies that they share.
+  if (!isValid(movie) || std::atomic_ref((*movie)->tasking.inTask).exchange(true)) return;
   const UserIsLeftAlone alone(movie);
   leaveClosedPort(movie);
   MoviePass pass{movie, flags, outFlags};
   // When memory is short the next pass is to try again.
-  withoutExceptions([&] { run(&pass); },
-                    [&] {
-                      if (!isGone(movie)) (*movie)->tasking.inTask = false;
-                    });
-  if (!isGone(movie)) tellListeners(movie);
+  withoutExceptions([&] { run(&pass); });
+  if (isGone(movie)) return;
+  std::atomic_ref((*movie)->tasking.inTask) = false;
+  tellListeners(movie);
 }

@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/grevel/notifications.h"
 #include "host/testing/clock.h"
+#include "movie/valid.h"
 #include "tests/movie/video.h"
 #include "tests/support/sound_movie.h"
 
@@ -287,4 +288,31 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
       EXPECT_EQ(status, fine) << caller.name << " ends " << each.name;
     }
   }
+}
+
+// MoviesTask asks in the end whether a film is over, and only then it may be seen that it has gone round.
+TEST(ProceduresOfClients, MayEndAFilmAtTheEndOfItsTurn) {
+  EnterMovies();
+  static StoppedClock* clock;
+  StoppedClock stopped;
+  clock = &stopped;
+  const Movie movie = NewMovie(newMovieActive);
+  const TimeBase base = GetMovieTimeBase(movie);
+  const TimeRecord stop{300, 600, nullptr};
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseFlags(base, timeBaseLoops);
+  static Movie ended;
+  ended = nullptr;
+  const auto endIt = [](KMCallBack, Word refCon) { DisposeMovie(ended = refCon.to<Movie>()); };
+  CallMeWhen(NewCallBack(base, callBackAtTimeJump | callBackAtOnce), endIt, movie, 0, 0, 0);
+  const auto takeLong = [](Movie, Word) {
+    clock->advance(0.7);
+    return OSErr{noErr};
+  };
+  SetMovieDrawingCompleteProc(movie, callDrawingCompleteAlways, takeLong, 0);
+  SetMovieRate(movie, 1 << 16);
+  MoviesTask(nullptr, 0);
+  EXPECT_EQ(ended, movie);
+  EXPECT_FALSE(isMovie(movie));
+  ExitMovies();
 }
