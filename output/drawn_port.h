@@ -5,3 +5,7 @@
 
 void noteDrawnPort(Movie movie);
 bool hasDrawnInItsPort(Movie movie);
+
+// Each thread has a port of its own, into which a movie draws that was given no other one. That port stays behind
+// when the movie comes to the calling thread: there it begins anew with the port that is current.
+void takePortOfThread(Movie movie);

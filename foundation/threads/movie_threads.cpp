@@ -19,6 +19,7 @@
 #include "movie/records.h"
 #include "movie/time_base.h"
 #include "output/audio_context.h"
+#include "output/drawn_port.h"
 
 namespace {
 
@@ -130,6 +131,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
   bringNextTurn(movie);
+  takePortOfThread(movie);
   wakeFrequentTimer();
   return noErr;
 }

@@ -45,6 +45,14 @@ OSErr leaveContext(Movie movie) {
   return error;
 }
 
+CGrafPtr portOfThread() {
+  const SavedWorld saved;
+  CGrafPtr port = nullptr;
+  SetPort(nullptr);
+  GetPort(&port);
+  return port;
+}
+
 }  // namespace
 
 GWorldPtr placeholderOf(Movie movie) {
@@ -70,6 +78,9 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
     (*movie)->port = port;
     (*movie)->gdevice = device;
     keepColors(movie, port);
+    // Who has lost its port because that thread has ended gets another one too.
+    if (MovieVisualState* const state = visualsOf(movie); state && port != GetClosedPort())
+      state->drawsInThreadsPort = port == portOfThread();
   }
   GWorldPtr buffer = nullptr;
   DisposeCompositeBuffer2(movie, false, &buffer);
@@ -148,6 +159,11 @@ void noteDrawnPort(Movie movie) {
 }
 bool hasDrawnInItsPort(Movie movie) {
   return visualsOf(movie) && visualsOf(movie)->drawnPort && visualsOf(movie)->drawnPort == (*movie)->port;
+}
+
+void takePortOfThread(Movie movie) {
+  if (visualsOf(movie) && visualsOf(movie)->drawsInThreadsPort && (*movie)->port != portOfThread())
+    dropError("it stays in its port then", SetMovieGWorldPriv(movie, nullptr, nullptr));
 }
 
 void leaveClosedPort(Movie movie) {

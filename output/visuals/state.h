@@ -33,6 +33,7 @@ struct MovieVisualState {
   MovieViewer* viewer = nullptr;
   GWorldPtr placeholder = nullptr;  // what a movie with a context has for a port
   CGrafPtr drawnPort = nullptr;     // where it has drawn last
+  bool drawsInThreadsPort = false;  // see takePortOfThread
   RetiredVisuals* pass = nullptr;   // of the pass that is under way
   bool hasNewLayout = false;        // the compositor makes other images now, and the context is to hear of it
   bool compositorPassesOn = false, adjustmentPassesOn = false;

@@ -422,7 +422,63 @@ TEST(SharedMoviesThreads, SeveralThreadsPlaySoundAtOnce) {
   ExitMovies();
 }
 
-// It draws into that thread's port until it hears that this is closed.
+// MoviesTask serves all of them, also one that another thread just disposes of.
+TEST(SharedMoviesThreads, AMovieGoesWhileAnotherThreadServesAll) {
+  EnterMovies();
+  std::atomic<bool> isOver{false};
+  std::thread server([&] {
+    while (!isOver) MoviesTask(nullptr, 0);
+  });
+  for (int i = 0; i < 200; ++i) {
+    struct Client {
+      bool hasEnded = false;
+    };
+    Client client;
+    const Movie movie = NewMovie(newMovieActive);
+    if (!movie) continue;  // an error of the other thread
+    const auto isStillThere = [](Movie, Word refCon) {
+      EXPECT_FALSE(refCon.to<Client*>()->hasEnded);
+      return OSErr{noErr};
+    };
+    SetMovieDrawingCompleteProc(movie, callDrawingCompleteAlways, isStillThere, &client);
+    std::this_thread::yield();
+    DisposeMovie(movie);
+    client.hasEnded = true;
+  }
+  isOver = true;
+  server.join();
+  EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  ExitMovies();
+}
+
+TEST(MovieThreads, AMovieLeavesThePortOfItsThreadBehind) {
+  EnterMovies();
+  constexpr Rect bounds{0, 0, 20, 40};
+  GWorldPtr window = nullptr, chosen = nullptr;
+  ASSERT_EQ(KMNewGWorld(&window, 32, &bounds, nullptr, nullptr, 0), noErr);
+  ASSERT_EQ(KMNewGWorld(&chosen, 32, &bounds, nullptr, nullptr, 0), noErr);
+  Movie plain = nullptr, placed = nullptr;
+  onAnotherThread([&] {
+    plain = NewMovie(newMovieActive);
+    placed = NewMovie(newMovieActive);
+    SetMovieGWorld(placed, chosen, nullptr);
+    EXPECT_EQ(DetachMovieFromCurrentThread(plain), noErr);
+    EXPECT_EQ(DetachMovieFromCurrentThread(placed), noErr);
+  });
+  SetGWorld(window, nullptr);
+  const auto portOf = [](Movie movie) {
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+    CGrafPtr port = nullptr;
+    GetMovieGWorld(movie, &port, nullptr);
+    return port;
+  };
+  EXPECT_EQ(portOf(plain), window);
+  EXPECT_EQ(portOf(placed), chosen);
+  DisposeMovie(plain);
+  DisposeMovie(placed);
+  ExitMovies();
+}
+
 TEST(MovieThreads, AMovieIsDrawnWhileTheThreadThatOpenedItEnds) {
   EnterMovies();
   for (int i = 0; i < 20; ++i) {
