@@ -271,8 +271,13 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   const OwnerInUse thread(base.get());
   // What has fired while its procedure ran was queued, and comes when that is over.
   if (isEmpty(record->procedureRuns) && !CallBackLock::isHeld()) callBackTask_priv(thread, 1);
-  if (fired == Fired::queued && record->waitsForTasking()) setupNextMoviesTaskTime(thread);
+  if (fired == Fired::queued && record->waitsForTasking()) CallBackLock::wakeThreadOf(*record.get());
   tellOfLoops(base.get());
+}
+
+void CallBackLock::wakeThread(CallBackRecord* record) {
+  setupNextMoviesTaskTime(OwnerInUse(record->base));
+  letGo(record);
 }
 
 void endCallBacks(TimeBase base) {

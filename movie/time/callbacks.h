@@ -5,6 +5,8 @@
 // A callback that runs at once skips the queue, unless its time base is just being changed.
 #pragma once
 
+#include <utility>
+
 #include "foundation/workplace.h"
 #include "movie/time/record.h"
 #include "movie/time_callbacks.h"
@@ -57,7 +59,11 @@ class THREAD_RULE(scoped_lockable) CallBackLock {
       : hold_(record->mutex) {
     ++held_;
   }
-  ~CallBackLock() THREAD_RULE(release_capability()) { --held_; }
+  ~CallBackLock() THREAD_RULE(release_capability()) {
+    --held_;
+    hold_.unlock();
+    if (held_ == 0 && fired_) wakeThread(std::exchange(fired_, nullptr));
+  }
   CallBackLock(const CallBackLock&) = delete;
   CallBackLock& operator=(const CallBackLock&) = delete;
 
@@ -65,9 +71,21 @@ class THREAD_RULE(scoped_lockable) CallBackLock {
   static bool isHeld() { return held_ > 0; }
   static bool isHeldTwice() { return held_ > 1; }
 
+  // A callback has fired that waits for the next MoviesTask of its thread, which is due sooner then. Clients who hear
+  // of that may wait for another thread, which wants to cancel a callback: so they hear when no lock is held.
+  static void wakeThreadOf(CallBackRecord& record) {
+    if (fired_) return;  // clocks are told of time bases of one thread at a time
+    ++record.holders;
+    fired_ = &record;
+    if (held_ == 0) wakeThread(std::exchange(fired_, nullptr));
+  }
+
  private:
+  static void wakeThread(CallBackRecord* record);  // and lets go of it
+
   static inline thread_local int held_ = 0;
-  std::lock_guard<std::recursive_mutex> hold_;
+  static inline thread_local CallBackRecord* fired_ = nullptr;
+  std::unique_lock<std::recursive_mutex> hold_;
 };
 
 // Holds what such a reference leads to, also one that a client or a clock has kept for too long. Nothing for one that is

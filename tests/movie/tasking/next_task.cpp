@@ -1,10 +1,16 @@
 #include "kinemo/next_task.h"
 
+#include <chrono>
+#include <future>
 #include <vector>
 
 #include "foundation/thread_storage.h"
 #include "host/testing/clock.h"
 #include "kinemo/idle_managers.h"
+#include "kinemo/movie_tasking.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/time_callbacks.h"
 #include "tests/movie/test_handler.h"
 
 namespace {
@@ -59,4 +65,27 @@ TEST(NextTask, IsToldWhenItComesSooner) {
   heard.clear();
   KMIdleManagerSetNextIdleTimeNow(manager);
   EXPECT_EQ(heard, std::vector<TimeValue>{0});
+}
+
+// The procedure may wait for another thread of the program, and that may just cancel the callback that has fired.
+TEST(NextTask, IsToldUnderNoCallBacksLock) {
+  const TestMovie movie(newMovieActive);
+  const TimeBase base = NewTimeBase();
+  static KMCallBack callBack = nullptr;
+  static bool isFree = false;
+  callBack = NewCallBack(base, callBackAtTimeJump);
+  CallMeWhen(
+      callBack, [](KMCallBack, Word) {}, 0, 0, 0, 0);
+  MoviesTask(movie, 0);
+  KMIdleManagerSetNextIdleTimeNever(GetMovieIdleManager(movie));
+  const auto cancelElsewhere = [](TimeValue, std::uint32_t, Word) {
+    static std::future<void> cancelled;
+    if (cancelled.valid()) return;
+    cancelled = std::async(std::launch::async, [] { CancelCallBack(callBack); });
+    isFree = cancelled.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
+  };
+  KMInstallNextTaskNeededSoonerCallback(cancelElsewhere, 600, 0, 0);
+  SetTimeBaseValue(base, 100, 600);
+  EXPECT_TRUE(isFree);
+  DisposeTimeBase(base);
 }
