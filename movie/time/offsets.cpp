@@ -42,6 +42,16 @@ void changeAllRates(TimeBase base, Fixed rate) {
   change(base);
 }
 
+// At another speed the same offset is another distance.
+void keepOffsets(TimeBase base) {
+  const TimeRecord now = currentTime(base);
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    const wide delay = delayOfOffsetSlave(slave, slave->rate, now.scale);
+    if (delay != 0)
+      SetTimeBaseCompValue(slave, convertedToScale(WideSubtract(now.value, delay), now.scale, slave->scale));
+  });
+}
+
 void giveTimeToSlaves(TimeBase base) {
   TimeRecord now = currentTime(base);
   now.base = nullptr;
@@ -64,6 +74,7 @@ void setRateWithOffsetSlaves(TimeBase base, Fixed rate) {
   const bool turns = base->rate != 0 && rate != 0 && (rate < 0) != (base->rate < 0);
   if (base->rate != 0 && rate != 0 && !turns) {
     changeAllRates(base, rate);
+    keepOffsets(base);
     return;
   }
   if (base->rate != 0) {

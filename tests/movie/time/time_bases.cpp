@@ -311,6 +311,10 @@ TEST(TimeBases, StayBehindTheirMasterByTheirOffset) {
   EXPECT_EQ(behind(first), 100) << "after a jump";
   SetTimeBaseValue(master, 3000, 1000);
   EXPECT_EQ(behind(second), 100);
+  SetTimeBaseRate(master, 2 * normalSpeed);
+  EXPECT_EQ(behind(first), 200) << "as long as before, at double speed";
+  clock.advance(1);
+  EXPECT_EQ(behind(second), 200);
 }
 
 // A clock that counts sixty a second cannot tell when the time base ends, but goes again.
