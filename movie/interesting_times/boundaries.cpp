@@ -89,7 +89,8 @@ TimeValue Boundaries::next(TimeValue time) {
   const TimeValue end = (*track_)->duration;
   bool edgeOK = flags_ & nextTimeEdgeOK;
   if (time == end) {
-    if (edgeOK && flags_ & nextTimeTrackEdit) return end;
+    // Whoever comes from before finds the end of the track too.
+    if (edgeOK && (forward_ || flags_ & nextTimeTrackEdit)) return end;
     if (forward_) return -1;
     --time;
     edgeOK = true;

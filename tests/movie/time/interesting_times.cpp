@@ -136,6 +136,7 @@ TEST(InterestingTimes, OfAMovieAreThoseOfItsTracks) {
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 20, forward), (Answer{25, 5}));
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 20, forward, 'text'), (Answer{25, 25}));
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 30, forward, 'text'), (Answer{50, 50})) << "it ends there";
+  EXPECT_EQ(inMovie(movie, nextTimeMediaSample | nextTimeEdgeOK, 50, forward, 'text'), (Answer{50, 50}));
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 90, backward, 'text'), (Answer{50, 25}));
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 0, forward, 'soun'), (Answer{-1, 0, -2030}));
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 101, forward), (Answer{-1, 0, noSampleAtTime}));
