@@ -1,12 +1,13 @@
 #include "host/text/code_pages.h"
 
 #include <iconv.h>
-#include <array>
 
+#include <array>
+#include <atomic>
 #include <cerrno>
-#include <mutex>
 
 #include "host/lasting.h"
+#include "host/mutex.h"
 #include "host/text.h"
 
 namespace {
@@ -93,10 +94,18 @@ bool readPage(const char* name, CodePage& page) {
 struct LibraryPage {
   TextEncoding encoding;
   const char* name;
-  std::once_flag once;
-  CodePage page;
-  bool isThere = false;
+  Mutex reading;
+  std::atomic<bool> isThere = false;
+  CodePage page;  // does not change once it is there
 };
+
+// What could not be read is looked for again: all files may just have been in use.
+const CodePage* pageOf(LibraryPage& library) {
+  if (library.isThere) return &library.page;
+  const Lock lock(library.reading);
+  if (!library.isThere) library.isThere = readPage(library.name, library.page);
+  return library.isThere ? &library.page : nullptr;
+}
 
 struct LibraryPages {
   LibraryPage all[14] = {
@@ -132,9 +141,7 @@ const CodePage* findCodePage(TextEncoding encoding) {
     return page;
   }
   for (LibraryPage& each : libraryPages->all) {
-    if (each.encoding != encoding) continue;
-    std::call_once(each.once, [&] { each.isThere = readPage(each.name, each.page); });
-    return each.isThere ? &each.page : nullptr;
+    if (each.encoding == encoding) return pageOf(each);
   }
   return nullptr;
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <random>
@@ -114,4 +115,18 @@ TEST(Conversion, InnerFunctionsStopBeforeWhatTheyCannotConvert) {
   EXPECT_EQ(result.length, 2u);
   result = encodeText(encodingUTF8, u"a\U0001F600", 2, bytes, sizeof bytes);
   EXPECT_EQ(result.end, Conversion::cut);
+}
+
+TEST(Conversion, TablesThatCannotBeReadOnceAreReadLater) {
+  if (!hasLibraryTables) GTEST_SKIP();
+  constexpr TextEncoding eastern = 0x501, greek = 0x503;
+  EXPECT_EQ(convert(eastern, encodingUTF8, "\xE8"), "\u010D");
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const std::string without = convert(greek, encodingUTF8, "\xE1");
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(without, "unknown");
+  EXPECT_EQ(convert(greek, encodingUTF8, "\xE1"), "\u03B1");
 }
