@@ -191,12 +191,31 @@ bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
   if (!KMGetPlayedEdit(handler_.display.track, static_cast<TimeValue64>(time), &edit)) return false;
   const auto start = static_cast<double>(edit.start), end = static_cast<double>(edit.end);
   stretch->first = frame;
-  stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(end * rate / movieScale - 1e-6)));
+  const double exactEnd = end * rate / movieScale;
+  stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(exactEnd - 1e-6)));
+  stretch->endsInFrame = exactEnd < static_cast<double>(stretch->end) - 1e-3;
   stretch->start = start / movieScale;
   stretch->speed = edit.rate == 0 ? 1 : edit.rate / 65536.0;
   const double mediaScale = handler_.display.mediaScale;
   stretch->mediaStart = edit.mediaStart < 0 ? -1 : static_cast<double>(edit.mediaStart) / mediaScale;
   return true;
+}
+
+// Whether the clip that an edit plays has its last frame, too. After a cut between two frames it may lack that, and
+// behind it in the media there is silence, or another clip.
+bool SoundSource::hasLastFrame(const Stretch& stretch) {
+  const double rate = frameRate();
+  const auto runAt = [&](std::int64_t frame) {
+    const double inEdit = static_cast<double>(frame) / rate - stretch.start;
+    const double time = (stretch.mediaStart + inEdit * stretch.speed) * handler_.display.mediaScale;
+    std::int64_t end = 0;
+    return inEdit < 0 ? std::nullopt : entryAt(static_cast<std::int64_t>(std::floor(time + 1e-6)), 0, &end);
+  };
+  const std::optional<KMSampleTableEntry> before = runAt(stretch.end - 2), last = runAt(stretch.end - 1);
+  if (!before) return true;
+  return last && last->descriptionID == before->descriptionID &&
+         (last->firstSampleNum == before->firstSampleNum ||
+          last->dataOffset == before->dataOffset + before->dataSize);
 }
 
 // The run of samples that holds a time of the media, and where the runs of its description end, if that is
@@ -233,6 +252,12 @@ FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool wait
       all = std::max(all, found);
     }
     done += read;
+    if (first + done == stretch.end && stretch.endsInFrame && stretch.mediaStart >= 0 &&
+        !hasLastFrame(stretch)) {
+      std::vector<float*> last;  // plays the frame before once more
+      for (std::uint32_t i = 0; i < this->channels(); ++i) last.push_back(channels[i] + done - 1);
+      all = std::max(all, this->read(stretch.end - 2, 1, waits, last.data()));
+    }
   }
   return all;
 }

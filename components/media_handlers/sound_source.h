@@ -47,6 +47,7 @@ class SoundSource {
   // What one edit plays: frames of the media and of the track lie side by side, at some speed.
   struct Stretch {
     std::int64_t first, end;  // in the track
+    bool endsInFrame;         // of which the next edit plays the rest
     double mediaStart;        // in seconds; below 0: nothing plays
     double start, speed;      // when it begins in the track, in seconds
   };
@@ -61,6 +62,7 @@ class SoundSource {
   static const AudioChannelLayout* layoutOf(const Description& description, const AudioChannelLayout& usual);
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
+  bool hasLastFrame(const Stretch& stretch);
   std::optional<KMSampleTableEntry> entryAt(std::int64_t mediaTime, std::int64_t wanted,
                                             std::int64_t* end) const;
   FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,

@@ -663,6 +663,25 @@ class EarlyDevice : public AudioDriver {
 
 }  // namespace
 
+// The movie counts 600 a second, so that cuts lie between two samples, of which a copy gets only one.
+TEST(SoundOfFilms, HasNoGapWhereAPartWasCutAndPastedBack) {
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  addSoundTrack(movie, 44100, 1, 44100, [](std::uint32_t, std::uint32_t) { return 0.5; });
+  SetMovieSelection(movie, 61, 63);
+  const Movie part = CutMovieSelection(movie);
+  SetMovieSelection(movie, 61, 0);
+  PasteMovieSelection(movie, part);
+  DisposeMovie(part);
+  for (const TimeValue moved : {0, 1}) {
+    InsertEmptyMovieSegment(movie, 0, moved);
+    const std::vector<float> sound = extractSound(movie, moved, 20000);
+    for (std::size_t i = 1; i < sound.size(); ++i) ASSERT_NEAR(sound[i], 0.5, 0.001) << moved << ' ' << i;
+  }
+  DisposeMovie(movie);
+  ExitMovies();
+}
+
 TEST(SoundOfFilms, IsHeardFromItsFirstSampleOn) {
   StoppedClock clock;
   EarlyDevice driver;
