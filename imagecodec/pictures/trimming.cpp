@@ -140,8 +140,24 @@ Rect trimRectFor(const MatrixRecord* matrix) {
   return {down(shown.top), down(shown.left), up(shown.bottom), up(shown.right)};
 }
 
+// An image that is drawn larger or smaller is cut where its pixels meet those of the port. False for one that is
+// mirrored as well.
+bool cutBetweenPixels(const Rect& from, Rect* part, MatrixRecord* matrix) {
+  const std::int16_t type = GetMatrixType(matrix);
+  if (type != scaleMatrixType && type != scaleTranslateMatrixType) return true;
+  if (matrix->a <= 0 || matrix->d <= 0) return false;
+  Rect whole = from, to;
+  TransformRect(matrix, &whole, nullptr);
+  const Rect clip = clipBounds();
+  if (!SectRect(&whole, &clip, &to)) return false;
+  widen(from.left, from.right, whole.left, whole.right, part->left, part->right, to.left, to.right);
+  widen(from.top, from.bottom, whole.top, whole.bottom, part->top, part->bottom, to.top, to.bottom);
+  RectMatrix(matrix, part, &to);
+  return true;
+}
+
 // Draws what the codec leaves of the image. False when it cannot trim it.
-bool drawTrimmed(const ImageInRecord& image, const Placement& place, const Rect& part, std::int16_t flags) {
+bool drawTrimmed(const ImageInRecord& image, const Placement& place, std::int16_t flags) {
   if (!isImageDescription(image.description)) return false;
   const CodecInUse codec(bestSpeedCodec, (**image.description).codec, false);
   Handle copy = reinterpret_cast<Handle>(image.description);
@@ -150,7 +166,7 @@ bool drawTrimmed(const ImageInRecord& image, const Placement& place, const Rect&
   const auto description = reinterpret_cast<ImageDescriptionHandle>(copy);
   const std::int32_t room = (**description).dataSize;
   const OwnedHandle data(room > 0 ? QRMemNewHandle(room) : nullptr);
-  Rect kept = part;
+  Rect kept = place.from;
   if (!data || ImageCodecTrimImage(codec, description, image.data, image.bufferSize, image.dataProc, *data,
                                    room, nullptr, &kept, nullptr) != noErr) {
     return false;
@@ -166,7 +182,7 @@ bool drawTrimmed(const ImageInRecord& image, const Placement& place, const Rect&
   OffsetRect(&from, static_cast<std::int16_t>(-kept.left), static_cast<std::int16_t>(-kept.top));
   MatrixRecord matrix = identityMatrix;
   TranslateMatrix(&matrix, kept.left * 0x10000, kept.top * 0x10000);
-  if (place.matrix) ConcatMatrix(place.matrix, &matrix);
+  ConcatMatrix(place.matrix, &matrix);
   currentDrawing().underlying.pixel(&map, &from, &matrix, place.mode, place.mask, nullptr, nullptr, flags);
   return true;
 }
@@ -177,12 +193,15 @@ void TrimStdPix(const PixMap* source, const Rect* from, const MatrixRecord* matr
   if (!SectRect(&part, from, &part)) return;
   // The port's bits procedure is one of these, and has nothing to add.
   flags = static_cast<std::int16_t>(flags & ~drawsThroughPortsBits);
-  const Placement place{*from, matrix, modeFor(mode), 0, mask, nullptr, nullptr};
+  MatrixRecord partMatrix = matrix ? *matrix : identityMatrix;
   ImageInRecord image;
-  if (!matte && part != *from && image.read(*source) && drawTrimmed(image, place, part, flags)) return;
+  if (!matte && cutBetweenPixels(*from, &part, &partMatrix) && part != *from && image.read(*source) &&
+      drawTrimmed(image, {part, &partMatrix, modeFor(mode), 0, mask, nullptr, nullptr}, flags)) {
+    return;
+  }
   // The clip cuts the rest off. Cut rectangles would move a matte, and round the place of an image that is
   // drawn larger or smaller.
-  currentDrawing().underlying.pixel(source, from, matrix, place.mode, mask, matte, matteRect, flags);
+  currentDrawing().underlying.pixel(source, from, matrix, modeFor(mode), mask, matte, matteRect, flags);
 }
 
 void trimEverything(GVProcs* procedures) {
