@@ -89,7 +89,8 @@ bool Compression::canBuildOnPrevious() const {
 void Compression::chooseKeyFrame() {
   std::int32_t& sinceKey = sequence_->compression.framesSinceKey;
   const bool isFirst = sinceKey < 0;
-  const bool isDue = isFirst || sequence_->compression.keyFrameRate <= sinceKey;
+  const bool isDue =
+      isFirst || sequence_->compression.codecIsAhead || sequence_->compression.keyFrameRate <= sinceKey;
   if (isFirst) sinceKey = 0;
   if (!isDue && sequence_->compression.temporalQuality != 0 && isTemporal() && canBuildOnPrevious()) return;
   sinceKey = 0;
@@ -354,7 +355,11 @@ void Compression::copyCompressed(const PixMap& to, const Rect& rect) {
 }
 
 void Compression::keep(std::int32_t dataSize) {
-  if (takesFrames_) return;
+  if (takesFrames_) {
+    constexpr std::uint16_t keeps = frameBecomesPrevious | compressedFrameBecomesPrevious;
+    sequence_->compression.codecIsAhead = !(sequence_->flags & keeps);
+    return;
+  }
   const PixMap& pixels = takesSource_ ? *work_.pixels : **GetPortPixMap(sequence_->imageBuffer);
   keepFrame(sequence_, {formatOf(pixels), pixels.colorTable, size_, work_.data, dataSize,
                         [this](const PixMap& to, const Rect& rect) { copyCompressed(to, rect); }});
@@ -377,6 +382,7 @@ OSErr Compression::run() {
   if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
   if (error == noErr) {
     sequence_->framesAreOutstanding = sequence_->codecMayBeBusy = true;
+    sequence_->compression.codecIsAhead = takesFrames_;  // also when it fails
     error = takesFrames_ ? compressWholeFrame(sequence_, work_, &parameters_) : compress();
   }
   const bool hasData = !codecCompletes() && !sequence_->flushProc.procedure;

@@ -9,6 +9,7 @@
 struct CompressionState {
   std::uint32_t spatialQuality, temporalQuality;
   std::int32_t keyFrameRate, framesSinceKey;
+  bool codecIsAhead;  // it would build on a frame that does not count
   ICMDataRateParams dataRate;
   std::uint32_t packetSize;
 

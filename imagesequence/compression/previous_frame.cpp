@@ -14,13 +14,19 @@ void copyPixels(const PixMap& from, const PixMap& to, const Rect& fromRect, cons
   DoCopyBits(&from, &to, &fromRect, &toRect, copyMode, nullptr, false, nullptr);
 }
 
-// The codec may go on from its own buffer, which has the frame that it made last.
-void renewImageBuffer(const CompressionState& state, const Rect& size) {
-  const GWorldPtr buffer = state.auxiliary->imageBuffer;
-  if (!buffer) return;
-  const PixMap& pixels = **GetPortPixMap(buffer);
+// The codec goes on from what it made last, which lies in a buffer of its own: the frame before has to get there too.
+// So that there is such a buffer, the new frame is decompressed once without being shown.
+OSErr putPreviousFrameBack(const CompressionState& state, const CompressedFrame& frame) {
+  const OSErr error = DecompressSequenceFrameS(state.auxiliary, frame.data, frame.dataSize,
+                                               frameUpdatesNoScreen, nullptr, nullptr);
+  if (error != noErr) return error;
+  const PixMap& pixels = **GetPortPixMap(state.auxiliary->imageBuffer);
   const Rect image = boundsOf(**state.auxiliary->description);
-  if (pixels.bounds == image) copyPixels(**GetPortPixMap(state.previousBuffer), pixels, size, image);
+  Rect inBuffer;
+  if (!SectRect(&image, &pixels.bounds, &inBuffer) || inBuffer != image)
+    return noImageBuffer;  // only a band of it
+  copyPixels(**GetPortPixMap(state.previousBuffer), pixels, frame.size, image);
+  return noErr;
 }
 
 OSErr decompressIntoPrevious(ICMSequence sequence, const CompressedFrame& frame) {
@@ -34,8 +40,11 @@ OSErr decompressIntoPrevious(ICMSequence sequence, const CompressedFrame& frame)
                                 nullptr, &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
     if (error != noErr) return error;
   }
-  if (std::exchange(state.isPreviousChanged, false)) renewImageBuffer(state, frame.size);
-  return DecompressSequenceFrameS(state.auxiliary, frame.data, frame.dataSize, 0, nullptr, nullptr);
+  if (std::exchange(state.isPreviousChanged, false)) {
+    if (const OSErr error = putPreviousFrameBack(state, frame)) return error;
+  }
+  return DecompressSequenceFrameS(state.auxiliary, frame.data, frame.dataSize, frameUsesImageBuffer, nullptr,
+                                  nullptr);
 }
 
 OSErr makePreviousBuffer(ICMSequence sequence, const CompressedFrame& frame) {

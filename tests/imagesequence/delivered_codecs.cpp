@@ -1,5 +1,6 @@
 // Images of the delivered types on screens of every depth, in every place.
 #include <cstdlib>
+#include <optional>
 #include <vector>
 
 #include "halves.h"
@@ -139,6 +140,48 @@ TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
     };
     EXPECT_EQ(colorAt(points[0]), red);
     EXPECT_EQ(colorAt(points[1]), blue);
+  }
+}
+
+// Whether it was kept as it is, or as whoever reads it will see it. A frame that was not kept is no part of the film.
+TEST(DeliveredCodecs, BuildOnTheFrameThatWasKeptLast) {
+  constexpr std::uint16_t asItIs = frameBecomesPrevious, asItIsRead = compressedFrameBecomesPrevious,
+                          notKept = 0;
+  constexpr std::uint16_t frames[] = {asItIs,     asItIsRead, asItIsRead, asItIs,    notKept,
+                                      asItIsRead, notKept,    asItIs,     asItIsRead};
+  constexpr RGBColor colors[] = {{0xFFFF, 0, 0}, {0, 0, 0xFFFF}, {0xFFFF, 0xFFFF, 0xFFFF}};
+  for (const OSType type : {'rle ', 'kfrm'}) {
+    const Canvas shown(43, 21), source(43, 21);
+    const PixMapHandle pixels = GetPortPixMap(source.world);
+    const TestDescription description;
+    ICMSequence writer = nullptr;
+    ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, 32, type, anyCodec, 1024,
+                                    1024, 100, nullptr, 0, description),
+              noErr);
+    std::optional<Sequence> reader;
+    std::vector<char> data(20000);
+    for (std::int16_t i = 0; i < std::ssize(frames); ++i) {
+      // What one frame brings, the next but one takes away.
+      const auto at = [i](int step) { return static_cast<std::int16_t>(step * (i % 3 == 2 ? i - 2 : i)); };
+      const Rect news{at(2), at(4), static_cast<std::int16_t>(at(2) + 5),
+                      static_cast<std::int16_t>(at(4) + 9)};
+      SetGWorld(source.world, nullptr);
+      RGBForeColor(&colors[i % 3]);
+      PaintRect(&news);
+      std::int32_t size = 0;
+      ASSERT_EQ(
+          CompressSequenceFrame(writer, pixels, nullptr, frames[i], data.data(), &size, nullptr, nullptr),
+          noErr);
+      if (frames[i] == notKept) continue;
+      if (!reader) reader.emplace(description, shown.world);
+      ASSERT_EQ(DecompressSequenceFrameS(*reader, data.data(), size, 0, nullptr, nullptr), noErr);
+      int differing = 0;
+      for (std::int16_t v = 0; v < 21; ++v) {
+        for (std::int16_t h = 0; h < 43; ++h) differing += shown.at(h, v) != source.at(h, v);
+      }
+      EXPECT_EQ(differing, 0) << static_cast<char>(type >> 24) << " " << i;
+    }
+    CDSequenceEnd(writer);
   }
 }
 
