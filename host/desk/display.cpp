@@ -254,6 +254,12 @@ class Display {
 
   // A window of ours that ends with the keys isn't found any more: then the next one shall have them.
   void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
+    const bool hasOtherFrame =
+        event.event == SDL_WINDOWEVENT_FOCUS_GAINED || event.event == SDL_WINDOWEVENT_FOCUS_LOST;
+    if (hasOtherFrame && isOn("wayland")) {  // which shows frames only with the next picture in them
+      window.losePicture();
+      noteChange();
+    }
     if (event.event == SDL_WINDOWEVENT_EXPOSED || event.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
       window.comeIntoSight();
       noteChange();
