@@ -22,6 +22,7 @@
 #include "kinemo/own_plug_ins/tasking.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/tracks.h"
+#include "missing_decoder.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -223,6 +224,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   display.isDecoding = false;
+  const bool isToldAlready = display.error == noCodec && !display.isStale && !(flags & mediaTaskMustDraw);
   if (isOther && !takeSample(handler, shown, flags & movieTaskGoesOnLater)) {
     display.lookSoon();
     const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
@@ -246,6 +248,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   const DrawingPlace place = placeIn(display, display.port, display.device);
   if (const auto other = display.videoOutput.placeLike(place, GetTrackMovie(display.track)))
     draw(handler, display.picture, *other);
+  if (display.error == noCodec && !isToldAlready)
+    tellOfMissingDecoder(display.track, place.port, place.device, place.matrix, place.clip);
   if (!draw(handler, display.picture, place)) return noErr;
   store(did, mediaTaskDrew);
   return display.didDraw && !held->isClosed ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
