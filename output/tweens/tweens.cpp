@@ -54,7 +54,7 @@ struct OpaqueKMTween : RetiredLate {
   // Another tween that turns the time into a time of this one.
   std::unique_ptr<OpaqueKMTween> timing;
   KMAtomID timingID = 0;
-  Fixed outputScale = 0;
+  std::int64_t outputRange = 0;  // what it answers, for all of the duration; 0: times as they are
   std::int32_t outputMinimum = 0;
   int depth = 0;
 
@@ -132,12 +132,11 @@ OSErr OpaqueKMTween::findTiming(KMAtomID id) {
   const OSErr error = readNumber(container, atom, &target);
   const KMAtom other = child(container, outermost, 'twen', target);
   if (error != noErr || !other || depth >= deepest) return paramErr;
-  outputMinimum = outputScale = 0;
+  outputRange = outputMinimum = 0;
   const auto first = [&](KMAtomType type) { return KMFindChildByIndex(container, other, type, 1, nullptr); };
   if (readNumber(container, first('omax'), &maximum) == noErr) {
     readNumber(container, first('omin'), &outputMinimum);
-    outputScale =
-        host_detail::divided(std::int64_t{duration} * fixedOne, std::int64_t{maximum} - outputMinimum);
+    outputRange = std::int64_t{maximum} - outputMinimum;
   }
   std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{{}, container, other});
   made->depth = depth + 1;
@@ -187,11 +186,6 @@ BufferResult recordForBuffer(void* buffer, std::int32_t room) {
 
 Fixed percentOf(Fixed part, Fixed all) { return std::clamp(FixDiv(part, all), 0, fixedOne) & ~15; }
 
-TimeValue timeFrom(float value) {
-  constexpr float limit = 2147483520;  // the last float below 2^31
-  return static_cast<TimeValue>(std::clamp(value, -limit, limit));
-}
-
 }  // namespace
 
 OSErr OpaqueKMTween::value(TimeValue given, KMTweenRecord& record) {
@@ -201,10 +195,7 @@ OSErr OpaqueKMTween::value(TimeValue given, KMTweenRecord& record) {
     BufferResult result = recordForBuffer(&other, sizeof other);
     if (const OSErr error = timing->value(given, result)) return error;
     time = other;
-    if (outputScale != 0) {
-      time = start + std::int64_t{timeFrom((static_cast<float>(other) - static_cast<float>(outputMinimum)) *
-                                           (static_cast<float>(outputScale) / fixedOne))};
-    }
+    if (outputRange != 0) time = start + (std::int64_t{other} - outputMinimum) * duration / outputRange;
   }
   const std::int64_t passed = time - start;
   const auto part = static_cast<TimeValue>(std::clamp<std::int64_t>(passed, 0, std::max(duration, 0)));

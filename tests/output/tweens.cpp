@@ -137,16 +137,17 @@ TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
 }
 
 TEST_F(Tweens, MayFollowTheTimingOfAnother) {
-  for (const TimeValue start : {0, 300}) {
+  // Its values, as large as they are, stand for all of the duration.
+  for (const auto& [start, most] : {std::pair{0, 1000}, {300, 1000}, {600, 7'000'000}}) {
     SCOPED_TRACE(start);
     const KMAtomID id = start + 1;
     addTween(rootAtom, id, tweenShort, bigEndian<std::int16_t>({0, 100}));
     const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', id, nullptr); };
     add(outer(), 'twst', 1, bigEndian<std::int32_t>({start}));
-    addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({1000, 0}));  // backward
+    addTween(outer(), 7, tweenLong, bigEndian<std::int32_t>({most, 0}));  // backward
     const auto timing = [&] { return KMFindChildByID(container, outer(), 'twen', 7, nullptr); };
     add(timing(), 'twst', 1, bigEndian<std::int32_t>({start}));
-    add(timing(), 'omax', 1, bigEndian<std::int32_t>({1000}));
+    add(timing(), 'omax', 1, bigEndian<std::int32_t>({most}));
     add(timing(), 'omin', 1, bigEndian<std::int32_t>({0}));
     add(outer(), 'intr', 1, bigEndian<std::int32_t>({7}));
     ASSERT_EQ(make(outer()), noErr);
