@@ -162,17 +162,27 @@ bool KMIsSheet_priv(const KMSheetDescriptor* sheet) {
   return sheet && sheet->size >= static_cast<Size>(sizeof *sheet) && sheet->tag == 'ferr' && sheet->parent;
 }
 
+Rect placeOnDisplays(Rect wanted, const Rect& smallest) {
+  Rect desk{};
+  GetRegionBounds(GetGrayRgn(), &desk);
+  desk.top = cut(desk.top + GetMBarHeight());  // room for the title
+  const auto fit = [](std::int16_t* start, std::int16_t* end, int from, int to, int least) {
+    const int size = std::clamp(*end - *start, least, std::max(to - from, least));
+    *start = cut(std::clamp<int>(*start, from, std::max(to - size, from)));
+    *end = cut(*start + size);
+  };
+  fit(&wanted.left, &wanted.right, desk.left, desk.right, smallest.right);
+  fit(&wanted.top, &wanted.bottom, desk.top, desk.bottom, smallest.bottom);
+  return wanted;
+}
+
 // A sheet hangs from its parent, which may reach beyond the displays. Its buttons must not.
 static void bringOntoDisplays(WindowRef window) {
-  Rect content{}, desk{};
+  Rect content{};
   GetWindowBounds(window, contentRegion, &content);
-  GetRegionBounds(GetGrayRgn(), &desk);
-  const auto fit = [](int start, int end, int from, int to) {
-    return cut(std::clamp(start, from, std::max(to - (end - start), from)));
-  };
-  const std::int16_t left = fit(content.left, content.right, desk.left, desk.right),
-                     top = fit(content.top, content.bottom, desk.top, desk.bottom);
-  if (left != content.left || top != content.top) MoveWindow(window, left, top, false);
+  const Rect place =
+      placeOnDisplays(content, {0, 0, cut(content.bottom - content.top), cut(content.right - content.left)});
+  if (place != content) MoveWindow(window, place.left, place.top, false);
 }
 
 OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet) {

@@ -13,3 +13,7 @@ void KMDrawGrayDialogBox_priv(DialogRef dialog, std::int16_t item);
 bool KMIsSheet_priv(const KMSheetDescriptor* sheet);
 [[nodiscard]] OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
 [[nodiscard]] OSErr KMHideSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
+
+// Where a window's content can lie so that all of it is seen, with room for a title above. On small displays it gets
+// smaller itself, but not smaller than the other rectangle.
+Rect placeOnDisplays(Rect wanted, const Rect& smallest);

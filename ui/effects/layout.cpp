@@ -6,6 +6,7 @@
 #include "host/drop_error.h"
 #include "host/fixed.h"
 #include "ui/dialog_drawing.h"
+#include "ui/dialogs.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
@@ -71,21 +72,6 @@ std::int16_t inWindow(int place, int end, std::int64_t distance) {
   const std::int64_t most = std::max(end - least, place);
   return cut(
       static_cast<int>(std::clamp<std::int64_t>(place + distance, std::min(least, place), most) - place));
-}
-
-// The displays may be smaller than those on which the window was sized.
-Rect placeOnDisplays(Rect wanted, const Rect& smallest) {
-  Rect desk{};
-  GetRegionBounds(GetGrayRgn(), &desk);
-  desk.top = cut(desk.top + GetMBarHeight());  // room for the title
-  const auto fit = [](std::int16_t* start, std::int16_t* end, int from, int to, int least) {
-    const int size = std::clamp(*end - *start, least, std::max(to - from, least));
-    *start = cut(std::clamp<int>(*start, from, std::max(to - size, from)));
-    *end = cut(*start + size);
-  };
-  fit(&wanted.left, &wanted.right, desk.left, desk.right, smallest.right);
-  fit(&wanted.top, &wanted.bottom, desk.top, desk.bottom, smallest.bottom);
-  return wanted;
 }
 
 template <typename T>
@@ -237,6 +223,7 @@ void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer contai
   const KMAtom all = container ? KMFindChildByID_priv(container, rootAtom, 'fxfx', 1, nullptr) : 0;
   if (!all) return;
   if (KMFindChildByID_priv(container, all, 'rect', 1, nullptr)) {
+    // The displays may be smaller than those on which the window was sized.
     const Rect wanted = placeOnDisplays(readAtom<BigRect>(container, all, 'rect', 1), record.minimumSize);
     Rect before{};
     GetWindowBounds(record.window(), contentRegion, &before);
