@@ -7,15 +7,7 @@
 #include "metadata/container.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
-
-// An item of user data or, where that has texts, one text of it. It is named by its place, from 1 on.
-struct UserDataItemName {
-  OSType type;
-  std::int16_t language;  // anyLanguage for an item that is no text
-  std::uint16_t index;    // among the items of its type
-
-  bool operator==(const UserDataItemName&) const = default;
-};
+#include "metadata/user_data_names.h"
 
 struct MetaDataRecord {
   MetaDataOwner owner;
@@ -23,7 +15,7 @@ struct MetaDataRecord {
   OwnedContainer tunara;          // the storage format 'tnrs', as it was read from the user data
   bool tunaraHasChanged = false;  // and the user data does not know
   bool isStoringTunara = false;
-  std::vector<UserDataItemName> userDataItems;  // those that somebody asked for; the place is the number
+  UserDataItemNames userDataItems;
   KMMLMutex* mutex = KMMLCreateMutex();
 
   ~MetaDataRecord() { KMMLDestroyMutex(mutex); }

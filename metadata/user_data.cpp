@@ -12,6 +12,7 @@
 #include "kinemo/error_numbers.h"
 #include "metadata/atom_lists.h"
 #include "metadata/metadata.h"
+#include "metadata/user_data_places.h"
 #include "metadata/user_data_text.h"
 #include "movie/ask_handler.h"
 #include "movie/media.h"
@@ -30,25 +31,6 @@ Mutex listsMove;
 
 Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); }
 
-// Goes through the items of a list. It keeps places, not addresses, so the list may move meanwhile.
-class Items {
- public:
-  explicit Items(const UserDataLock& list) : handle_(asHandle(list)) {}
-  UserDataItem* next() {
-    const Size end = QRMemGetHandleSize(handle_);
-    next_ += size_;
-    if (end - next_ < Size{sizeof(UserDataItem)}) return nullptr;
-    const auto item = reinterpret_cast<UserDataItem*>(*handle_ + next_);
-    size_ = static_cast<std::int32_t>(std::uint32_t{item->size});
-    return size_ >= Size{sizeof(UserDataItem)} && size_ <= end - next_ ? item : nullptr;
-  }
-  Size place() const { return next_; }
-
- private:
-  Handle handle_;
-  Size next_ = itemsStart, size_ = 0;
-};
-
 Size placeOf(UserData userData, const UserDataItem* item) {
   return reinterpret_cast<const char*>(item) - *asHandle(userData);
 }
@@ -65,9 +47,7 @@ UserData listOf(Owner owner, OSType kind) {
       RSetMoviesError_priv(error);
       return nullptr;
     }
-    const auto list = reinterpret_cast<UserData>(made);
-    **list = {owner, kind};
-    (*owner)->userData = list;
+    (*owner)->userData = userDataIn(made, owner, kind);
   }
   return (*owner)->userData;
 }
@@ -112,8 +92,7 @@ OSErr copyItems(UserData list, OwnedHandle* copy) {
   Handle made = asHandle(list);
   if (const OSErr error = QRMemHandToHand(&made)) return error;
   copy->reset(made);
-  (*reinterpret_cast<UserData>(made))->owner = {};
-  (*reinterpret_cast<UserData>(made))->ownerKind = 0;
+  userDataIn(made, {}, 0);
   return noErr;
 }
 
@@ -129,6 +108,14 @@ OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr in
   return CopyUserData_priv(reinterpret_cast<UserData>(Handle{items}), listOfOwner(to), mode);
 }
 
+Size endOfItems(const UserDataLock& list) {
+  if (const UserDataPlaces* const places = knownPlaces(list)) return places->end();
+  UserDataWalk items(list);
+  while (items.next()) {
+  }
+  return items.place();
+}
+
 OSErr add(UserData userData, Handle data, OSType type) {
   const UserDataLock lock(userData);
   if (!isUserData(userData) || !data) return paramErr;
@@ -137,14 +124,13 @@ OSErr add(UserData userData, Handle data, OSType type) {
   const Size itemSize = dataSize + Size{sizeof(UserDataItem)};
   if (itemSize > std::numeric_limits<std::int32_t>::max()) return memFullErr;
   // Items from outside may have a terminator, or a damaged item, that hides what lies behind it.
-  Items items(lock);
-  while (items.next()) {
-  }
-  if (const OSErr error = resizePart(lock, items.place(), 0, itemSize)) return error;
-  char* const place = *asHandle(userData) + items.place();
+  const Size end = endOfItems(lock);
+  if (const OSErr error = resizePart(lock, end, 0, itemSize)) return error;
+  char* const place = *asHandle(userData) + end;
   const UserDataItem head{static_cast<std::uint32_t>(itemSize), type};
   std::memcpy(place, &head, sizeof head);
   if (dataSize > 0) std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
+  userDataWasAdded(lock, end, type, itemSize);
   userDataChanged(lock, type);
   return noErr;
 }
@@ -195,6 +181,13 @@ OSErr merge(UserData source, UserData to) {
 
 }  // namespace
 
+UserData userDataIn(Handle made, Word owner, OSType ownerKind) {
+  const auto list = reinterpret_cast<UserData>(made);
+  **list = {owner, ownerKind};
+  userDataIsNew(list);
+  return list;
+}
+
 UserDataLock::UserDataLock(UserData list) : MetaDataLock(metaDataOfOwner(list)), list_(list) {}
 
 bool isUserData(UserData list) {
@@ -216,7 +209,10 @@ bool isUserData(UserData list) {
 
 OSErr resizePart(const UserDataLock& list, Size place, Size oldSize, Size newSize) {
   const Lock lock(listsMove);
-  return HandleUtilMakeRoomInHandle(asHandle(list), place + std::min(oldSize, newSize), newSize - oldSize);
+  const OSErr error =
+      HandleUtilMakeRoomInHandle(asHandle(list), place + std::min(oldSize, newSize), newSize - oldSize);
+  if (error == noErr) userDataWasResized(list, place, oldSize, newSize);
+  return error;
 }
 
 void metaDataToUserData(const UserDataLock& list, OSType type) {
@@ -247,7 +243,11 @@ void userDataChanged(const UserDataLock& list, OSType type) {
 UserDataItem* findUserData_priv(const UserDataLock& list, OSType type, std::int32_t index) {
   if (!isUserData(list)) return nullptr;
   metaDataToUserData(list, type);
-  Items items(list);
+  if (UserDataPlaces* const places = knownPlaces(list)) {
+    const Size place = places->placeOf(type, index);
+    return place ? reinterpret_cast<UserDataItem*>(*asHandle(list) + place) : nullptr;
+  }
+  UserDataWalk items(list);
   while (UserDataItem* item = items.next()) {
     if (item->type == type && --index == 0) return item;
   }
@@ -262,7 +262,7 @@ std::int16_t CountUserDataTypePriv(UserData userData, OSType type) {
   }
   metaDataToUserData(lock, type);
   std::int32_t count = 0;
-  Items items(lock);
+  UserDataWalk items(lock);
   while (UserDataItem* item = items.next()) {
     if (type != 0 && item->type != type) continue;
     count += holdsTexts(item->type) ? countTexts(*item) : 1;
@@ -285,7 +285,7 @@ OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData) {
   OwnedHandle made(QRMemNewHandleClear(emptySize + size, &error));
   if (error != noErr) return recorded(error);
   if (size > 0) std::memcpy(*Handle{made} + itemsStart, *items, static_cast<std::size_t>(size));
-  *userData = reinterpret_cast<UserData>(made.release());
+  *userData = userDataIn(made.release(), {}, 0);
   return noErr;
 }
 
@@ -311,8 +311,10 @@ std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
     return 0;
   }
   metaDataToUserData(lock, type);
+  if (UserDataPlaces* const places = knownPlaces(lock))
+    return static_cast<std::int16_t>(std::min<std::int32_t>(places->count(type), mostCounted));
   std::int16_t count = 0;
-  Items items(lock);
+  UserDataWalk items(lock);
   while (UserDataItem* item = items.next()) count += item->type == type && count < mostCounted;
   return count;
 }
@@ -324,14 +326,19 @@ OSType GetNextUserDataType_priv(UserData userData, OSType type) {
     return 0;
   }
   metaDataToUserData(lock, type);
+  OSType next = 0;
+  if (UserDataPlaces* const places = knownPlaces(lock); places && places->findTypeAfter(type, &next)) {
+    metaDataToUserData(lock, next);
+    return next;
+  }
   const auto firstPlaceOf = [&](OSType wanted) {
-    Items items(lock);
+    UserDataWalk items(lock);
     while (UserDataItem* item = items.next()) {
       if (item->type == wanted) break;
     }
     return items.place();
   };
-  Items items(lock);
+  UserDataWalk items(lock);
   bool isBehind = type == 0;
   while (UserDataItem* item = items.next()) {
     const OSType found = item->type;
@@ -402,8 +409,7 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
   if (!handle) return noErr;
   metaDataToUserData(UserDataLock((*from)->userData), 'meta');
   if (const OSErr error = QRMemHandToHand(&handle)) return error;
-  *copy = reinterpret_cast<UserData>(handle);
-  (**copy)->owner = owner;
+  *copy = userDataIn(handle, owner, 'moov');
   return noErr;
 }
 

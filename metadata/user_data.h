@@ -10,6 +10,8 @@ struct UserDataRecord {
   OSType ownerKind;  // 'moov', 'trak', 'mdia' or 0
 };
 
+// The list in a handle that was made for it.
+UserData userDataIn(Handle made, Word owner, OSType ownerKind);
 // Whether this is a list whose owner, if it has one, is still there. Clients keep both for too long.
 bool isUserData(UserData list);
 

@@ -59,29 +59,6 @@ OSErr codeForLocale(std::int16_t before, std::string_view locale, std::int16_t* 
 
 }  // namespace
 
-UserDataItemName* UserDataItems::nameOf(ItemNumber item) const {
-  const bool isKnown = item >= 1 && item <= names_.size() && names_[item - 1].type != 0;
-  return isKnown ? &names_[item - 1] : nullptr;
-}
-
-void UserDataItems::forget(const UserDataItemName& gone, bool isWholeItem) {
-  for (UserDataItemName& each : names_) {
-    if (each.type != gone.type) continue;
-    if (each == gone || (isWholeItem && each.index == gone.index)) {
-      each = {};
-    } else if (isWholeItem && each.index > gone.index) {
-      --each.index;
-    }
-  }
-}
-
-ItemNumber UserDataItems::numberOf(const UserDataItemName& name) {
-  const auto found = std::ranges::find(names_, name);
-  const auto number = static_cast<ItemNumber>(found - names_.begin() + 1);
-  if (found == names_.end()) names_.push_back(name);
-  return number;
-}
-
 OSErr UserDataItems::readType(const MetaDataKey& key, OSType* type) {
   *type = 0;
   if (key.format == 0) return noErr;
@@ -122,13 +99,13 @@ OSErr UserDataItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumbe
   if (const OSErr error = readType(key, &wanted)) return error;
   UserDataItemName name{wanted ? wanted : GetNextUserDataType_priv(list_, 0), anyLanguage, 0};
   if (previous) {
-    const UserDataItemName* last = nameOf(previous);
+    const UserDataItemName* last = names_.find(previous);
     if (!last) return badMetaDataItem;
     if (wanted && last->type != wanted) return noSuchMetaDataItem;
     name = *last;
   }
   if (!advance(&name, wanted != 0)) return noSuchMetaDataItem;
-  *item = numberOf(name);
+  *item = names_.numberOf(name);
   return noErr;
 }
 
@@ -145,6 +122,7 @@ OSErr UserDataItems::add(const MetaDataKey& key, const MetaDataItemValue& value,
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
   if (error != noErr) return error;
+  names_.makeRoom();
   const std::string_view given = givenBytes(value);
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
@@ -158,23 +136,24 @@ OSErr UserDataItems::add(const MetaDataKey& key, const MetaDataItemValue& value,
     error = QRMemPtrToHand(given.data(), data.out(), static_cast<Size>(given.size()));
     if (error == noErr) error = AddUserData_priv(list_, data, type);
   }
-  if (error == noErr) *item = numberOf(name);
+  if (error == noErr) *item = names_.numberOf(name);
   return error;
 }
 
 OSErr UserDataItems::set(ItemNumber item, const MetaDataItemValue& value) {
-  UserDataItemName* name = nameOf(item);
-  if (!name) return badMetaDataItem;
-  if (!holdsTexts(name->type) || !isTextValue(value)) return write(*name, givenBytes(value));
-  std::int16_t language = name->language;
-  const OSErr error =
-      value.locale.empty() ? OSErr{noErr} : codeForLocale(name->language, value.locale, &language);
-  return error == noErr ? put(*name, language, givenBytes(value), encodingUnder(language, value.dataType))
-                        : error;
+  const UserDataItemName* known = names_.find(item);
+  if (!known) return badMetaDataItem;
+  UserDataItemName name = *known;
+  if (!holdsTexts(name.type) || !isTextValue(value)) return write(name, givenBytes(value));
+  std::int16_t language = name.language;
+  OSErr error = value.locale.empty() ? OSErr{noErr} : codeForLocale(name.language, value.locale, &language);
+  if (error == noErr) error = put(name, language, givenBytes(value), encodingUnder(language, value.dataType));
+  if (error == noErr) names_.rename(item, name);
+  return error;
 }
 
 OSErr UserDataItems::remove(ItemNumber item) {
-  const UserDataItemName* known = nameOf(item);
+  const UserDataItemName* known = names_.find(item);
   if (!known) return badMetaDataItem;
   const UserDataItemName name = *known;
   const auto textCount = [&] {
@@ -187,7 +166,7 @@ OSErr UserDataItems::remove(ItemNumber item) {
   }
   const bool isWholeItem = textCount() == 0;
   if (isWholeItem) error = RemoveUserData_priv(list_, name.type, name.index);
-  if (error == noErr) forget(name, isWholeItem);
+  if (error == noErr) names_.forget(name, isWholeItem);
   return error;
 }
 
@@ -197,14 +176,14 @@ OSErr UserDataItems::removeAll(const MetaDataKey& key) {
   if (error == noSuchMetaDataItem) return paramErr;
   if (error == noErr && type == 0) {
     error = RemoveUserDataAllPriv(list_);
-    if (error == noErr) std::ranges::fill(names_, UserDataItemName{});
+    if (error == noErr) names_.forgetAll();
     if (error == noErr) bumpOwnerSeed((*list_)->owner, (*list_)->ownerKind);
     return error;
   }
   for (std::int16_t left = error == noErr ? CountUserDataType_priv(list_, type) : std::int16_t{0};
        left > 0 && error == noErr; --left) {
     error = RemoveUserData_priv(list_, type, 1);
-    if (error == noErr) forget({type, anyLanguage, 1}, true);
+    if (error == noErr) names_.forget({type, anyLanguage, 1}, true);
   }
   return error;
 }
@@ -297,7 +276,7 @@ OSErr UserDataItems::addText(UserDataItemName& name, const MetaDataItemValue& va
 }
 
 OSErr UserDataItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) {
-  const UserDataItemName* name = nameOf(item);
+  const UserDataItemName* name = names_.find(item);
   if (!name) return badMetaDataItem;
   std::string_view value;
   if (const OSErr error = read(*name, &value)) return error;
@@ -309,7 +288,7 @@ OSErr UserDataItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size
 }
 
 OSErr UserDataItems::readProperty(ItemNumber item, OSType property, ItemProperty* value) {
-  const UserDataItemName* name = nameOf(item);
+  const UserDataItemName* name = names_.find(item);
   if (!name) return badMetaDataItem;
   constexpr std::uint32_t writable = metaDataPropertyReadable | metaDataPropertyWritable;
   const bool isText = holdsTexts(name->type);
@@ -363,15 +342,15 @@ OSErr UserDataItems::readProperty(ItemNumber item, OSType property, ItemProperty
 }
 
 OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) {
-  UserDataItemName* name = nameOf(item);
-  if (!name) return badMetaDataItem;
-  if (property == 'valu') return write(*name, {static_cast<const char*>(value), value ? size : 0});
+  const UserDataItemName* known = names_.find(item);
+  if (!known) return badMetaDataItem;
+  UserDataItemName name = *known;
+  const std::string_view bytes(static_cast<const char*>(value), value ? size : 0);
+  if (property == 'valu') return write(name, bytes);
   std::int16_t language = 0;
-  if (property == 'lang') {
-    const OSErr error = readValue(value, size, &language);
-    return error == noErr ? moveText(*name, language) : error;
-  }
-  const OSErr error =
-      codeForLocale(name->language, {static_cast<const char*>(value), value ? size : 0}, &language);
-  return error == noErr ? moveText(*name, language) : error;
+  OSErr error =
+      property == 'lang' ? readValue(value, size, &language) : codeForLocale(name.language, bytes, &language);
+  if (error == noErr) error = moveText(name, language);
+  if (error == noErr) names_.rename(item, name);
+  return error;
 }

@@ -9,7 +9,7 @@
 class UserDataItems : public ItemStore {
  public:
   // `names` keeps which number stands for what.
-  UserDataItems(UserData list, std::vector<UserDataItemName>& names) : list_(list), names_(names) {}
+  UserDataItems(UserData list, UserDataItemNames& names) : list_(list), names_(names) {}
 
   [[nodiscard]] OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
   [[nodiscard]] OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
@@ -24,12 +24,6 @@ class UserDataItems : public ItemStore {
                                     std::uint32_t size) override;
 
  private:
-  // NULL for a number that was never given out.
-  UserDataItemName* nameOf(ItemNumber item) const;
-  ItemNumber numberOf(const UserDataItemName& name);
-  // A text is gone, or a whole item: those behind it have moved up.
-  void forget(const UserDataItemName& gone, bool isWholeItem);
-
   // The type that a key stands for, 0 for all. noSuchMetaDataItem for a common key that user data has no type
   // for.
   [[nodiscard]] static OSErr readType(const MetaDataKey& key, OSType* type);
@@ -52,5 +46,5 @@ class UserDataItems : public ItemStore {
   [[nodiscard]] OSErr addText(UserDataItemName& name, const MetaDataItemValue& value);
 
   const UserDataLock list_;
-  std::vector<UserDataItemName>& names_;
+  UserDataItemNames& names_;
 };

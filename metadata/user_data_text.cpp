@@ -1,11 +1,13 @@
 #include "metadata/user_data_text.h"
 
 #include <algorithm>
-#include <bitset>
 #include <cstring>
+#include <vector>
 
 #include "host/memory.h"
+#include "host/thread_owned.h"
 #include "kinemo/error_numbers.h"
+#include "metadata/user_data_places.h"
 #include "movie/ask_handler.h"
 
 namespace {
@@ -40,6 +42,39 @@ UserDataText* choose(UserDataItem& item, std::int16_t language, bool isExact) {
   });
   return chosen;
 }
+
+// Goes through the languages of an item. A file from elsewhere may have one twice; going back to it would
+// never end. Programs ask for one after the other, so each thread goes on where it was.
+class LanguageWalk {
+ public:
+  LanguageWalk() = default;
+  LanguageWalk(UserData list, Size item)
+      : list_(list), changesSeen_(changesOfUserData(list)), item_(item), seen_(0x10000) {}
+
+  bool isAt(UserData list, Size item, std::uint16_t language) const {
+    return list == list_ && item == item_ && language == language_ &&
+           changesSeen_ == changesOfUserData(list) && offset_ > 0;
+  }
+  bool goOn(UserDataItem& item) {
+    while (const UserDataText* const text = textAt(item, offset_)) {
+      offset_ += sizeOf(*text);
+      language_ = text->language;
+      if (!seen_[language_]) return seen_[language_] = true;
+    }
+    offset_ = 0;
+    return false;
+  }
+  std::uint16_t language() const { return language_; }
+
+ private:
+  UserData list_ = nullptr;
+  std::uint32_t changesSeen_ = 0;
+  Size item_ = 0;
+  std::int32_t offset_ = 0;  // of the next text; 0: it is not at any
+  std::uint16_t language_ = 0;
+  std::vector<bool> seen_;
+};
+constinit thread_local ThreadOwned<LanguageWalk> threadWalk;
 
 UserDataText* find(const UserDataLock& list, OSType type, std::int32_t index, std::int16_t language) {
   UserDataText* text = nullptr;
@@ -186,14 +221,15 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
   const UserDataLock lock(userData);
   UserDataItem* const item = findUserData_priv(lock, type, index);
   if (!item) return userDataNotFound;
-  // A file from elsewhere may have a language twice; going back to it would never end.
-  std::bitset<0x10000> seen;
-  bool isFound = false;
-  forEachText(*item, [&](UserDataText& text) {
-    isFound = first || (seen[current] && !seen[text.language]);
-    if (isFound) *language = text.language;
-    seen.set(text.language);
-    return !isFound;
-  });
-  return isFound ? OSErr{noErr} : userDataNotFound;
+  LanguageWalk& walk = threadWalk.get();
+  const Size place = reinterpret_cast<const char*>(item) - *handleOf(userData);
+  bool isThere = !first && walk.isAt(userData, place, current);
+  if (!isThere) {
+    walk = LanguageWalk(userData, place);
+    isThere = first;
+    while (!isThere && walk.goOn(*item)) isThere = walk.language() == current;
+  }
+  if (!isThere || !walk.goOn(*item)) return userDataNotFound;
+  *language = walk.language();
+  return noErr;
 }

@@ -13,10 +13,8 @@ OSErr readUserData(PublicMovieReadState* state, Owner owner, OSType kind) {
   Handle data = nullptr;
   const OSErr error = GetUserDataAtom_priv(state, &data);
   if (!data) return error;
-  const auto list = reinterpret_cast<UserData>(data);
-  **list = {owner, kind};
   const OwnedHandle old(reinterpret_cast<Handle>((*owner)->userData));
-  (*owner)->userData = list;
+  (*owner)->userData = userDataIn(data, owner, kind);
   return error;
 }
 

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <random>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
@@ -82,6 +86,63 @@ TEST(UserData, KeepsItemsInOrder) {
   const OwnedHandle stored(NewHandle(0));
   EXPECT_EQ(PutUserDataIntoHandle(list, stored), noErr);
   EXPECT_EQ(List(stored).all(), list.all());
+}
+
+// Where their items lie is remembered from one question to the next, for two lists at a time.
+TEST(UserData, LongListsKeepItemsInOrder) {
+  using Items = std::vector<std::pair<OSType, std::string>>;
+  constexpr int typeCount = 40;
+  std::mt19937 random(1);
+  const auto below = [&](std::size_t end) { return random() % end; };
+  List lists[3];
+  Items expected[3];
+  const auto ofType = [](const Items& items, OSType type) {
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      if (items[i].first == type) places.push_back(i);
+    }
+    return places;
+  };
+  for (int step = 0; step < 6000; ++step) {
+    const std::size_t which = below(3);
+    List& list = lists[which];
+    Items& items = expected[which];
+    const OSType type = 'a000' + static_cast<OSType>(below(typeCount));
+    const std::vector<std::size_t> places = ofType(items, type);
+    const std::size_t index = places.empty() ? 0 : below(places.size());
+    const std::string bytes(below(20) + 1, static_cast<char>('a' + step % 26));
+    const std::size_t what = below(items.size() > 400 ? 10 : 7);
+    if (what < 3) {
+      list.add(type, bytes);
+      items.emplace_back(type, bytes);
+    } else if (places.empty()) {
+      ASSERT_EQ(list.item(type, 1), "-2026");
+    } else if (what == 3) {
+      ASSERT_EQ(SetUserDataItem(list, bytes.data(), static_cast<std::int32_t>(bytes.size()), type,
+                                static_cast<std::int32_t>(index) + 1),
+                noErr);
+      items[places[index]].second = bytes;
+    } else if (what < 7) {
+      ASSERT_EQ(CountUserDataType(list, type), static_cast<std::int16_t>(places.size())) << step;
+      ASSERT_EQ(list.item(type, static_cast<std::int32_t>(index) + 1), items[places[index]].second) << step;
+    } else {
+      ASSERT_EQ(RemoveUserData(list, type, static_cast<std::int32_t>(index) + 1), noErr);
+      items.erase(items.begin() + static_cast<std::ptrdiff_t>(places[index]));
+    }
+  }
+  for (int i = 0; i < 3; ++i) {
+    std::string all;
+    std::vector<OSType> types;
+    for (const auto& [type, bytes] : expected[i]) {
+      if (std::ranges::count(types, type) > 0) continue;
+      types.push_back(type);
+      for (const std::size_t place : ofType(expected[i], type)) all += expected[i][place].second + " ";
+    }
+    EXPECT_EQ(lists[i].all(), all);
+    const List copy;
+    EXPECT_EQ(CopyUserData(lists[i], copy, 'rplc'), noErr);
+    EXPECT_EQ(copy.all(), all);
+  }
 }
 
 TEST(UserData, EndsAtAnItemThatDoesNotFit) {
