@@ -63,8 +63,8 @@ OSErr pathOfFile(const FSSpec* spec, std::string* path) {
   struct statx status;
   OSErr error = pathOfSpec(*spec, path);
   if (!error) error = readStatus(*path, &status);
-  if (!error && S_ISDIR(status.stx_mode)) error = paramErr;
-  return error;
+  if (error || S_ISREG(status.stx_mode)) return error;
+  return S_ISLNK(status.stx_mode) ? fnfErr : paramErr;
 }
 
 }  // namespace

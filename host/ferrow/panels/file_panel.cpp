@@ -397,7 +397,7 @@ bool OpaqueNavDialog::accept() {
   const FolderEntry* const entry = selected();
   if (entry && entry->isFolder) {
     FSRef item;
-    if (FSpMakeFSRef(&entry->spec, &item) == noErr) goTo(item);
+    if (FSpMakeFSRef(&entry->spec, &item) == noErr && isFolder(&item)) goTo(item);
     return false;
   }
   if (request_.saves) return acceptName();

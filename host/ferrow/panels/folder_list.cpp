@@ -46,13 +46,15 @@ bool shows(const WantedFiles& wanted, FolderEntry& entry) {
   return true;
 }
 
-// False: it has gone meanwhile, or has no name that an FSSpec can hold.
+// False: it has gone meanwhile, is neither a folder nor a file, or has no name that an FSSpec can hold.
 bool describe(const std::string& path, FolderEntry* entry) {
   FSRef item;
   FSCatalogInfo info;
-  if (FSPathMakeRef(path.c_str(), &item, &entry->isFolder) != noErr ||
+  if (FSPathMakeRef(path.c_str(), &item, nullptr) != noErr ||
       FSGetCatalogInfo(&item, 0, &info, nullptr, &entry->spec, nullptr) != noErr)
     return false;
+  entry->isFolder = isFolder(&item);
+  if (!entry->isFolder && FSpGetFInfo(&entry->spec, nullptr) != noErr) return false;
   entry->name.reset(MRStringCreateWithCString(nullptr, path.c_str() + path.rfind('/') + 1, encodingUTF8));
   if (!entry->name) entry->name.reset(MRStringCreateWithPString(nullptr, entry->spec.name, encodingRoman));
   return entry->name != nullptr;
@@ -63,14 +65,14 @@ bool describe(const std::string& path, FolderEntry* entry) {
 void SetFileTypeTeller(FileTypeTeller teller) { typeTeller = teller; }
 
 std::string pathOf(const FSRef& folder) {
-  char path[1024] = "/";
+  char path[4096] = "/";
   FSRefMakePath(&folder, path, sizeof path);
   return path;
 }
 
 bool isFolder(FSRef* item) {
   bool isOne = false;
-  return FSPathMakeRef(pathOf(*item).c_str(), item, &isOne) == noErr && isOne;
+  return FSPathMakeRef((pathOf(*item) + '/').c_str(), item, &isOne) == noErr && isOne;
 }
 
 std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wanted) {

@@ -1,6 +1,7 @@
 #include "host/file_panels.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstring>
 #include <filesystem>
@@ -63,6 +64,23 @@ TEST(FilePanels, ChooseByKeys) {
   EXPECT_EQ(chosenBy({end, home, enter}), "film 10");
   EXPECT_EQ(chosenBy({home, pageDown, pageDown, pageUp, pageUp, enter}), "film 10");
   EXPECT_EQ(chosenBy({'f', 'i', 'l', 'm', ' ', '3', '3', down, enter}), "film 34");
+}
+
+// Links to folders are folders, as Videos in many homes.
+TEST(FilePanels, ListFilesAndFoldersOnly) {
+  constexpr char enter = 13, down = 31;
+  const std::filesystem::path folder = scratchFolder() / "mixed";
+  std::filesystem::create_directories(folder / "home");
+  std::filesystem::create_directories(folder / "disk");
+  std::ofstream(folder / "disk" / "film");
+  ASSERT_EQ(mkfifo((folder / "home" / "a pipe").c_str(), 0600), 0);
+  std::filesystem::create_symlink("nowhere", folder / "home" / "b link");
+  std::filesystem::create_symlink("../disk", folder / "home" / "videos");
+  std::filesystem::create_symlink("../disk/film", folder / "home" / "z film");
+  setenv("HOME", (folder / "home").c_str(), 1);
+  EXPECT_EQ(chosenBy({down, enter, down, enter}), "film");
+  setenv("HOME", (folder / "home").c_str(), 1);
+  EXPECT_EQ(chosenBy({'z', enter}), "z film");
 }
 
 TEST(FilePanels, SortNamesAsPeopleDo) {
