@@ -21,6 +21,12 @@ bool isOfSystem(std::string_view folder) {
          std::ranges::any_of(places, [&](std::string_view place) { return isAtOrIn(folder, place); });
 }
 
+// Where people keep files in memory, as in /tmp of newer systems.
+bool isDiskInMemory(const mntent& mount) {
+  return std::string_view(mount.mnt_type) == "tmpfs" && !isAtOrIn(mount.mnt_dir, "/dev") &&
+         !isAtOrIn(mount.mnt_dir, "/run");
+}
+
 }  // namespace
 
 std::vector<std::string> foldersOfDisks(const char* table) {
@@ -29,8 +35,8 @@ std::vector<std::string> foldersOfDisks(const char* table) {
   mntent mount;
   char text[4096];
   while (mounts && getmntent_r(mounts.get(), &mount, text, sizeof text)) {
-    const bool isDisk =
-        std::string_view(mount.mnt_fsname).starts_with("/dev/") || std::string_view(mount.mnt_type) == "zfs";
+    const bool isDisk = std::string_view(mount.mnt_fsname).starts_with("/dev/") ||
+                        std::string_view(mount.mnt_type) == "zfs" || isDiskInMemory(mount);
     const bool isPackedProgram = std::string_view(mount.mnt_type) == "squashfs";
     if (isDisk && !isPackedProgram && !isOfSystem(mount.mnt_dir) &&
         !std::ranges::count(folders, mount.mnt_dir))

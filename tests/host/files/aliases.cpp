@@ -157,9 +157,10 @@ TEST(Disks, OfUsers) {
                 "/dev/sda1 / ext4 rw 0 0\n/dev/sda2 /boot/efi vfat rw 0 0\n"
                 "/dev/loop3 /snap/core squashfs ro 0 0\nproc /proc proc rw 0 0\n"
                 "/dev/sdb1 /run/media/anna/MY\\040DISK exfat rw 0 0\n"
-                "server:/films /films nfs4 rw 0 0\n/dev/sdc1 /home/anna/Videos ext4 rw 0 0\n");
+                "server:/films /films nfs4 rw 0 0\n/dev/sdc1 /home/anna/Videos ext4 rw 0 0\n"
+                "tmpfs /run/user/1000 tmpfs rw 0 0\ntmpfs /dev/shm tmpfs rw 0 0\ntmpfs /tmp tmpfs rw 0 0\n");
   EXPECT_EQ(foldersOfDisks(table.c_str()),
-            (std::vector<std::string>{"/run/media/anna/MY DISK", "/home/anna/Videos"}));
+            (std::vector<std::string>{"/run/media/anna/MY DISK", "/home/anna/Videos", "/tmp"}));
 }
 
 TEST_F(Aliases, CanBeBoundToOneFile) {
