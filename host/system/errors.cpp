@@ -8,6 +8,7 @@ OSErr errorFromErrno(int value) {
       return noErr;
     case ENOSPC:
     case EDQUOT:
+    case EFBIG:  // on most memory sticks no file can be larger than 4 GB
       return dskFulErr;
     case ENOENT:
       return fnfErr;

@@ -366,6 +366,7 @@ int fchown(int file, uid_t owner, gid_t group) noexcept {
 }
 int fchmod(int file, mode_t mode) noexcept {
   static auto* const next = real(fchmod, "fchmod");
+  if (lacking & ownsNothing) return refuse(EPERM);
   return lacking & cannotChangeMode ? refuse(EOPNOTSUPP) : next(file, mode);
 }
 int unlink(const char* path) noexcept {

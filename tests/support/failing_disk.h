@@ -44,7 +44,8 @@ enum : unsigned {
   cannotGiveAway = 4,
   cannotGrow = 8,
   cannotFlush = 16,
-  cannotChangeMode = 32
+  cannotChangeMode = 32,
+  ownsNothing = 64  // all files belong to somebody else, as on memory sticks that root has mounted
 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;

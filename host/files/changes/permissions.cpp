@@ -13,6 +13,12 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
     mode = (mode & ~mode_t{S_ISUID | S_ISGID | S_IRWXG}) | ownGroup;
   }
   // Phones and some servers have no permissions.
-  const bool isDone = fchmod(file, mode) == 0 || errno == EOPNOTSUPP || errno == ENOSYS;
-  return isDone ? noErr : errorFromErrno(errno);
+  if (fchmod(file, mode) == 0 || errno == EOPNOTSUPP || errno == ENOSYS) return noErr;
+  const OSErr error = errorFromErrno(errno);
+  // On some disks, such as memory sticks that root has mounted, each file belongs to somebody else, and has
+  // the same permissions.
+  constexpr mode_t reading = S_IRUSR | S_IRGRP | S_IROTH, writing = S_IWUSR | S_IWGRP | S_IWOTH;
+  struct stat now;
+  const bool isOpener = fstat(file, &now) != 0 || now.st_mode & ~mode & (reading | writing);
+  return error == permErr && !isOpener ? noErr : error;
 }

@@ -244,9 +244,12 @@ TEST(SharedFolders, WhatReplacesAPrivateFileIsPrivateFromTheStart) {
 TEST(SharedFolders, FilmsAreSavedOnDisksWithoutPermissions) {
   const fs::path folder = scratchFolder() / "phone";
   fs::create_directory(folder);
-  limitDisk(cannotChangeMode);
-  for (const char* const name : {"a.mov", "b.mov"}) EXPECT_EQ(saveWithResources(folder / name), noErr);
-  limitDisk(0);
+  for (const unsigned lacks : {cannotChangeMode, ownsNothing}) {
+    limitDisk(lacks);
+    for (const char* const name : {"a.mov", "b.mov", "a.mov"})
+      EXPECT_EQ(saveWithResources(folder / name), noErr) << lacks;
+    limitDisk(0);
+  }
 }
 
 // The last side file takes the folder with it, in the middle of what others do.
