@@ -23,10 +23,9 @@ bool take(int file, short type) {
   return fcntl(file, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
-// Calls until it answers true, for two seconds at most.
+// Calls until it answers true, for so many milliseconds at most.
 template <typename Try>
-void waitFor(Try isDone) {
-  constexpr int longest = 2000;
+void waitFor(int longest, Try isDone) {
   for (int waited = 0; !isDone() && waited < longest; ++waited) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -57,7 +56,8 @@ ContentsLock::~ContentsLock() {
 
 void ContentsLock::takeForReading(const FSRef& file) {
   file_ = openFile(itemPath(file), O_RDONLY).release();
-  waitFor([this] { return file_ < 0 || take(file_, F_RDLCK); });
+  constexpr int longest = 2'000;
+  waitFor(longest, [this] { return file_ < 0 || take(file_, F_RDLCK); });
 }
 
 bool ContentsLock::takeForWriting(const FSRef& file) {
@@ -78,9 +78,10 @@ bool isWrittenByOtherPrograms(const FSRef& file) {
   return false;
 }
 
-void FolderLock::take(const FSRef& folder) {
+void FolderLock::take(const FSRef& folder, int longest) {
   folder_ = open(itemPath(folder).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  waitFor([this] { return folder_ < 0 || flock(folder_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
+  waitFor(longest,
+          [this] { return folder_ < 0 || flock(folder_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
 }
 
 void FolderLock::give() {

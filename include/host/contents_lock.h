@@ -29,7 +29,8 @@ bool isWrittenByOtherPrograms(const FSRef& file);
 class FolderLock {
  public:
   // Waits for whoever has it, though not for ever: he may have been stopped. Without locks it does nothing.
-  void take(const FSRef& folder);
+  static constexpr int usualWait = 2'000, longWait = 60'000;  // milliseconds
+  void take(const FSRef& folder, int longest = usualWait);
   void give();
 
  private:

@@ -67,14 +67,14 @@ void rememberFile(const Movie* movie) {
 }
 
 // Programs that replace a film of the same name come one after the other. Each would else open the other's
-// new file, or take it away with its own when it gives the older film back.
+// new file, or take it away with its own when it gives the older film back. On a busy disk that takes time.
 class MakingInTurn {
  public:
   MakingInTurn(Handle place, std::uint32_t flags) {
     FSRef folder;
     HFSUniStr255 name;
     if (flags & createMovieFileDeleteCurFile && place && DKFindPlace_priv(place, &folder, &name) == noErr)
-      lock_.take(folder);
+      lock_.take(folder, FolderLock::longWait);
   }
   ~MakingInTurn() { lock_.give(); }
   MakingInTurn(const MakingInTurn&) = delete;
