@@ -5,6 +5,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
+#include "moviefile/open/contents.h"
 #include "moviefile/open/importers.h"
 
 ImporterSearch::ImporterSearch(const ImportSource& source) : source_(source) {
@@ -74,6 +75,9 @@ OSErr ImporterSearch::next(OwnedInstance* importer, bool* isMovie) {
       // Any text is text, whatever its name ends with.
       wanted_.subtype = source_.fileType;
       wanted_.flags &= ~subtypeIsExtension;
+    } else if (failure_ == noErr && opensByContents(source_.dataRef, source_.dataRefType)) {
+      *isMovie = true;  // nothing but its first bytes tells it
+      return noErr;
     } else {
       return failure_ != noErr ? failure_ : OSErr{noHandlerFound};
     }

@@ -2,11 +2,13 @@
 #include "moviefile/file_types.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <set>
 
 #include "host/file_panels.h"
 #include "host/testing/input.h"
+#include "kinemo/conversion.h"
 #include "kinemo/file_previews.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"
@@ -52,6 +54,15 @@ bool opens(const char* name, bool hasPreview) {
   return GetMovieTrackCount(film.movie) > 0;
 }
 
+bool converts(const char* name) {
+  const FSSpec from = specOf(name), to = specOf("converted.mov");
+  const OSErr error = ConvertFileToMovieFile(&from, &to, 'test', 0, nullptr, 0, nullptr, nullptr, {});
+  if (error != noErr) return false;
+  const bool hasTracks = GetMovieTrackCount(MovieIn("converted.mov").movie) > 0;
+  FSpDelete(&to);
+  return hasTracks;
+}
+
 OSErr makePreview(const char* name) {
   const FSSpec file = specOf(name);
   std::int16_t fork = 0;
@@ -93,6 +104,7 @@ TEST(FileTypes, AreTheSameForAllWhoAsk) {
       EXPECT_TRUE(opens(other, namesItsFormat)) << film << " as " << other;
       EXPECT_TRUE(canBeOpened(other)) << film << " as " << other;
       EXPECT_TRUE(isOffered(other)) << film << " as " << other;
+      EXPECT_TRUE(converts(other)) << film << " as " << other;
       const bool hasPictures =
           std::string_view(film).ends_with("mov") || std::string_view(film).ends_with("mp4");
       if (hasPictures) {
@@ -112,6 +124,14 @@ TEST(FileTypes, OfWhatIsNoFilm) {
   write("page.pdf", "%PDF-1.4 and so on, and so on, and so on");
   write("picture.jpg", "\xFF\xD8\xFF\xE0 and so on, and so on, and so on");
   write("empty.bin", "");
+  ASSERT_EQ(mkfifo(pathOf("pipe.mp4").c_str(), 0600), 0);
+  std::filesystem::create_symlink("nowhere.mp4", pathOf("link.mp4"));
+  for (const char* const name : {"pipe.mp4", "link.mp4"}) {
+    const FSSpec file = specOf(name);
+    bool opens = true;
+    EXPECT_NE(CanKinemoOpenFile(&file, 0, 0, nullptr, &opens, nullptr, 0), noErr);
+    EXPECT_FALSE(opens || isOffered(name)) << name;
+  }
   for (const char* const name : {"text.txt", "words", "page.pdf", "picture.jpg", "empty.bin"}) {
     EXPECT_FALSE(isOffered(name)) << name;
     if (std::string_view(name) != "text.txt") {
