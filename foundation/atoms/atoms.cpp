@@ -1,6 +1,7 @@
 // Atom containers: making, finding and reading. Changes are in atom_changes.cpp.
 #include "foundation/atoms.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "foundation/atom_view.h"
@@ -26,8 +27,10 @@ struct FoundChild {
   AtomHeader parentHeader{};
   KMAtom child = 0;
   AtomHeader header{};
-  std::int16_t index = 0;   // among the children of its type
-  std::int32_t before = 0;  // of any type
+  std::int16_t index = 0;              // among the children of its type
+  std::int32_t before = 0;             // of any type
+  std::int32_t first = 0;              // how many lie before the first one of its type
+  KMAtomID highestBefore = INT32_MIN;  // of its type
 
   bool isStillIn(KMAtomContainer in, const AtomView& view, KMAtom of) const {
     return container == in && parent == of && changesSeen == changesOf(in) && size == view.size() &&
@@ -36,6 +39,36 @@ struct FoundChild {
   }
 };
 constinit thread_local FoundChild lastFound;
+
+// The first child of a type that is the wanted one; `isBehind` tells whether that can only be the child that was
+// found last, or lie behind it. NULL when there is none.
+template <typename IsBehind, typename IsWanted>
+const FoundChild* findChild(KMAtomContainer container, const AtomView& view, KMAtom parent, KMAtomType type,
+                            IsBehind isBehind, IsWanted isWanted) {
+  constexpr std::int16_t few = 100;
+  const bool goesOn = lastFound.index > few && lastFound.header.type == type && isBehind(lastFound) &&
+                      lastFound.isStillIn(container, view, parent);
+  FoundChild at = goesOn ? lastFound : FoundChild{};
+  if (goesOn) --at.index;
+  for (const KMAtom child : AtomChildren(view, parent, at.child, at.before)) {
+    const AtomHeader& header = view.at(child);
+    if (header.type == type) {
+      if (++at.index == 1) at.first = at.before;
+      if (isWanted(header, at.index)) {
+        lastFound = {container,       changesOf(container),
+                     view.size(),     parent,
+                     view.at(parent), child,
+                     header,          at.index,
+                     at.before,       at.first,
+                     at.highestBefore};
+        return &lastFound;
+      }
+      at.highestBefore = std::max(at.highestBefore, +header.id);
+    }
+    ++at.before;
+  }
+  return nullptr;
+}
 
 // The data of a leaf, or why there is none.
 OSErr findData(const AtomView& view, KMAtom atom, Size* size, char** data) {
@@ -130,39 +163,23 @@ KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomT
                                KMAtomID* id) {
   const AtomView view(container);
   if (index == 0 || !canSearch(view, parent)) return 0;
-  constexpr std::int16_t few = 100;
-  const FoundChild start = lastFound.index > few && lastFound.index <= index &&
-                                   lastFound.header.type == type &&
-                                   lastFound.isStillIn(container, view, parent)
-                               ? lastFound
-                               : FoundChild{};
-  std::int16_t found = start.child ? static_cast<std::int16_t>(start.index - 1) : std::int16_t{0};
-  std::int32_t before = start.before;
-  for (KMAtom child : AtomChildren(view, parent, start.child, before)) {
-    if (view.at(child).type == type && ++found == index) {
-      lastFound = {container, changesOf(container), view.size(), parent, view.at(parent),
-                   child,     view.at(child),       index,       before};
-      if (id) *id = view.at(child).id;
-      return child;
-    }
-    ++before;
-  }
-  return 0;
+  const FoundChild* const found = findChild(
+      container, view, parent, type, [&](const FoundChild& last) { return last.index <= index; },
+      [&](const AtomHeader&, std::int16_t its) { return its == index; });
+  if (found && id) *id = found->header.id;
+  return found ? found->child : 0;
 }
 
 KMAtom KMFindChildByID_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
                             std::int16_t* index) {
   const AtomView view(container);
   if (!canSearch(view, parent)) return 0;
-  std::int16_t sinceFirst = 0;  // from the first child of the type on, whatever lies between
-  for (KMAtom child : AtomChildren(view, parent)) {
-    const bool isOfType = view.at(child).type == type;
-    if (isOfType || sinceFirst > 0) ++sinceFirst;
-    if (!isOfType || view.at(child).id != id) continue;
-    if (index) *index = sinceFirst;
-    return child;
-  }
-  return 0;
+  const FoundChild* const found = findChild(
+      container, view, parent, type, [&](const FoundChild& last) { return last.highestBefore < id; },
+      [&](const AtomHeader& header, std::int16_t) { return header.id == id; });
+  // From the first child of the type on, whatever lies between.
+  if (found && index) *index = static_cast<std::int16_t>(found->before - found->first + 1);
+  return found ? found->child : 0;
 }
 
 KMAtom findAtomByIndexIgnoreAliases_priv(KMAtomContainer container, KMAtom parent, KMAtomType type,
