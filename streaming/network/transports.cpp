@@ -1,6 +1,7 @@
 // The protocol and the port by which the user wants streams to come.
 #include <vector>
 
+#include "host/drop_error.h"
 #include "streaming/network/preference_atoms.h"
 
 OSErr KMSPrefsAddConnectionSetting(OSType protocol, std::int32_t port, std::uint32_t flags,
@@ -46,9 +47,9 @@ OSErr KMSPrefsGetActiveConnection(KMSTransportPref* setting, OSType protocol) {
     std::int16_t count = 0;
     OSErr error = KMSPrefsFindConnectionByType(protocol, kmsPrefActive, kmsPrefActive, found, &count);
     if (error == noErr && count == 0 && protocol == 0) {
-      error = KMSPrefsAddConnectionSetting('udp ', usualPort, kmsPrefActive, 0);
-      if (error == noErr)
-        error = KMSPrefsFindConnectionByType(0, kmsPrefActive, kmsPrefActive, found, &count);
+      dropError("what cannot be kept holds for this program",
+                KMSPrefsAddConnectionSetting('udp ', usualPort, kmsPrefActive, 0));
+      error = KMSPrefsFindConnectionByType(0, kmsPrefActive, kmsPrefActive, found, &count);
     }
     if (error != noErr) return error;
     if (count == 0) return paramErr;

@@ -161,3 +161,13 @@ TEST_F(NetworkPreferences, OlderSettingsAreTakenOverOnce) {
   });
   EXPECT_EQ(connections(0), "udp 7000 1 0;");
 }
+
+TEST_F(NetworkPreferences, HoldForThisProgramWhereTheyCannotBeKept) {
+  for (const char* const folder : {"HOME", "XDG_CONFIG_HOME"}) setenv(folder, "/proc/version/home", 1);
+  KMSTransportPref setting{};
+  EXPECT_EQ(KMSPrefsGetActiveConnection(&setting, 0), noErr);
+  EXPECT_EQ(+setting.port, 554);
+  EXPECT_NE(KMSPrefsSetActiveConnection('udp ', 8554, 1), noErr);
+  EXPECT_EQ(KMSPrefsGetActiveConnection(&setting, 0), noErr);
+  EXPECT_EQ(+setting.port, 8554);
+}
