@@ -1,4 +1,7 @@
 #include "kinemo/files.h"
+
+#include <filesystem>
+
 #include "tests/moviefile/stored_movie.h"
 
 TEST(Folders, OfTheLibrary) {
@@ -18,6 +21,13 @@ TEST(Folders, OfTheLibrary) {
   ASSERT_EQ(KMFindFolder(onSystemDisk, own, false, &volume, &folder), noErr);
   EXPECT_EQ(folder, made);
   EXPECT_TRUE(path().ends_with("/Kinemo")) << path();
+  // A new machine does not have these yet.
+  for (const OSType kind : {'km3c', 'kmex'}) {
+    EXPECT_EQ(KMFindFolder(localDomain, kind, false, &volume, &folder), fnfErr);
+    EXPECT_EQ(KMFindFolder(localDomain, kind, true, &volume, &folder), noErr);
+    EXPECT_TRUE(path().ends_with("/Library/Kinemo")) << path();
+    std::filesystem::remove(path());
+  }
   // What the host knows it answers itself.
   EXPECT_EQ(KMFindFolder(onSystemDisk, 'pref', true, &volume, &folder), noErr);
   EXPECT_FALSE(path().ends_with("/Kinemo"));

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <future>
 #include <string>
 
@@ -120,6 +121,26 @@ TEST_F(SharedForks, WhatWasAppendedIsReadFromMemory) {
 }
 
 // The completion procedure stands for a disk that takes its time: it runs within the read.
+// Who knows only places of 32 bits hears of it before anything is written.
+TEST_F(SharedForks, AppendBeyondFourGigabytes) {
+  constexpr std::int64_t large = 5'000'000'000;
+  const std::int16_t fork = open(3);
+  append(fork, "first");
+  ASSERT_EQ(DKFlush(fork), noErr);
+  std::filesystem::resize_file(scratchFolder() / "shared.mov", large);
+  const std::int16_t again = open(3);
+  const std::int64_t before = sizeOf(again);
+  EXPECT_GE(before, large);
+  Size count = 4;
+  std::uint32_t place = 0;
+  EXPECT_EQ(DKAppend(again, &count, "more", &place), needs64BitPlace);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(sizeOf(again), before);
+  EXPECT_GE(append(again, "more"), large);
+  DKClose(again);
+  DKClose(fork);
+}
+
 TEST_F(SharedForks, CanBeReadWhileAnotherReadLasts) {
   static std::int16_t fork = 0;
   static std::future<void> other;

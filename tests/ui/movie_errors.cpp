@@ -6,6 +6,8 @@
 #include "foundation/atoms.h"
 #include "host/big.h"
 #include "host/fixed.h"
+#include "host/stored_names.h"
+#include "host/text.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
@@ -15,6 +17,11 @@ namespace {
 std::string number(std::int32_t value) {
   const Big<std::int32_t> stored{value};
   return {reinterpret_cast<const char*>(&stored), sizeof stored};
+}
+std::string utf8Of(const std::string& stored) {
+  char text[1024] = "";
+  if (const auto name = nameFromStored(stored)) MRStringGetCString(name, text, sizeof text, encodingUTF8);
+  return text;
 }
 std::string pascal(const std::string& text) { return static_cast<char>(text.size()) + text; }
 
@@ -95,6 +102,22 @@ TEST_F(MovieErrors, AreListedByWeight) {
   EXPECT_EQ(KMClearMovieErrorList(movie), noErr);
   for (int i = 0; i < 70; ++i) KMAddMovieError(movie, nullptr, -1000 - i, nullptr);
   EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsStop), 64);
+}
+
+// The texts of a component are in Halden Roman, and a name is in whatever has its letters.
+TEST_F(MovieErrors, HaveNamesInAnyLetters) {
+  const Owned<MRStringRef> message(MRStringCreateWithCString(nullptr, "“^0” ä", encodingUTF8));
+  ASSERT_EQ(storedFormOf(message).size(), 6u);
+  const std::string stored = number(1) + number(7001) + number(errorIsNote) + pascal(storedFormOf(message)) +
+                             pascal(std::string(250, '.') + "^0") + pascal("");
+  const ComponentResource resources[] = {{'kmer', 1, stored}};
+  const Component component = RegisterComponent({{'test', 'lttr', 'test'}, 1, "", {}, resources});
+  const std::string name = pascal("日本.mov");
+  const ErrorReplacements replacements{1, {reinterpret_cast<const unsigned char*>(name.data())}};
+  EXPECT_EQ(KMAddMovieError(movie, component, 7001, &replacements), noErr);
+  EXPECT_EQ(utf8Of(texts('errs')), "“日本.mov” ä");
+  EXPECT_EQ(utf8Of(texts('erre')), std::string(250, '.') + "日") << "cut between letters";
+  UnregisterComponent(component);
 }
 
 TEST_F(MovieErrors, AreNotShownWhileTheUserIsLeftAlone) {

@@ -48,6 +48,16 @@ TEST(Movies, BeginEmpty) {
   EXPECT_NE(ofTimeBase, KMUUID{});
 }
 
+// Films of other programs often have none, which is no hour of the first day in any time zone.
+TEST(Movies, MayHaveNoDate) {
+  setenv("TZ", "CET-1", 1);
+  const TestMovie movie(0);
+  EXPECT_NE(GetMovieCreationTime(movie), 0u);
+  (*movie)->creationTime = 0;
+  EXPECT_EQ(GetMovieCreationTime(movie), 0u);
+  unsetenv("TZ");
+}
+
 TEST(Movies, KeepTheirTimeBase) {
   const TestMovie movie(0);
   const TimeBase base = GetMovieTimeBase(movie);

@@ -101,3 +101,27 @@ TEST(Chapters, ComeFromTheirTrackAndFromNamesOfTracks) {
       << "the handler's own chapters stay as they are";
   UnregisterComponent(component);
 }
+
+// Another track can have the next ones; what lies first in the film does not matter. Other programs have a list of
+// their own, which would tell of chapters that are gone.
+TEST(Chapters, GoWithTheirTrack) {
+  const PictureMovie movie;
+  const Track first = NewMovieTrack(movie, 0, 0, 0), pictures = movie.add({0, 0, 4, 4}),
+              second = NewMovieTrack(movie, 0, 0, 0);
+  for (const Track chapters : {first, second}) {
+    ASSERT_NE(NewTrackMedia(chapters, 'text', 600, nullptr, 0), nullptr);
+    SetTrackEnabled(chapters, false);
+    ASSERT_EQ(AddTrackReference(pictures, chapters, 'chap', nullptr), noErr);
+  }
+  const auto chapterTrack = [&] {
+    std::int32_t id = 0;
+    EXPECT_EQ(KMGetMovieProperty(movie, 'chap', 'ctid', sizeof id, &id, nullptr), noErr);
+    return id == 0 ? nullptr : GetMovieTrack(movie, id);
+  };
+  const UserData list = GetMovieUserData(movie);
+  ASSERT_EQ(SetUserDataItem(list, "chapters", 8, 'chpl', 1), noErr);
+  EXPECT_EQ(chapterTrack(), first);
+  DisposeMovieTrack(first);
+  EXPECT_EQ(chapterTrack(), second);
+  EXPECT_EQ(CountUserDataType(list, 'chpl'), 0);
+}
