@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kinemo/arriving_movies.h"
+#include "kinemo/own_plug_ins/supply.h"
 
 // The tables are made anew when they are next needed.
 void invalidateMovieTimeTableValidityInfo(Movie movie);
@@ -20,13 +21,6 @@ LoadProgress loadProgressOf(Movie movie, std::uint32_t flags = 0, ComponentInsta
 // speed of networks goes up and down.
 bool playsThrough(Movie movie, const LoadProgress& progress);
 
-// What is there of a movie from its present time on, in the direction in which it plays.
-enum class Supply : std::int32_t {
-  neverComes = -1,  // more
-  none,             // but more will come
-  little,
-  enough,  // to play for some seconds, or to the end
-};
 Supply supplyOf(Movie movie);
 
 // Why some of its data does not come, if it was found missing before; noErr once the server is back.

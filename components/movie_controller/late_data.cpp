@@ -1,10 +1,15 @@
 #include "late_data.h"
 
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/fixed.h"
 #include "host/mirel/owned.h"
 #include "kinemo/arriving_movies.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
+#include "kinemo/time_bases.h"
 
 Supply supplyOf(Movie movie) {
   Owned<KMMovieStatus> status;
@@ -14,10 +19,23 @@ Supply supplyOf(Movie movie) {
   return supply;
 }
 
-void goBackToData(Movie movie) {
+void SeenData::isThere(Movie movie) {
+  isKnown_ = true;
+  time_ = GetMovieTime(movie, nullptr);
+  at_ = TickCount();
+}
+
+// What was there then has been seen and heard, also where `GetMaxLoadedTimeInMovie` answers less, since the rest
+// of a piece is missing.
+void SeenData::goBackToEnd(Movie movie) const {
+  constexpr double ticksPerSecond = 60;
+  const double scale = GetMovieTimeScale(movie), time = GetMovieTime(movie, nullptr);
+  const double rate = static_cast<double>(GetTimeBasePrerollRate(GetMovieTimeBase(movie))) / fixedOne;
+  const double elapsed = (TickCount() - at_ + 2) / ticksPerSecond;
+  const bool hasPlayed =
+      isKnown_ && time >= time_ && time - time_ <= elapsed * rate * scale;  // and not jumped
   TimeValue end = 0;
-  const TimeValue time = GetMovieTime(movie, nullptr);
-  if (GetMaxLoadedTimeInMovie(movie, &end) == noErr && time > end &&
-      std::int64_t{time} - end < GetMovieTimeScale(movie))
-    SetMovieTimeValue(movie, end);
+  if (!hasPlayed || GetMaxLoadedTimeInMovie(movie, &end) != noErr) return;
+  end = std::max(end, static_cast<TimeValue>(time_ + secondsOfLittle * rate * scale));
+  if (time > end) SetMovieTimeValue(movie, end);
 }

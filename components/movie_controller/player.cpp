@@ -213,6 +213,7 @@ void Player::beginToWait(Fixed rate) {
 OSErr Player::waitForData() {
   const Fixed rate = this->rate();
   if (rate == 0 || GetMovieRate(movie()) != 0) waits_ = 0;  // somebody else has stopped or started it
+  if (rate == 0) seen_ = {};
   if (rate == 0) return noErr;
   const Supply supply = supplyOf(movie());
   if (supply == Supply::neverComes) {
@@ -220,9 +221,10 @@ OSErr Player::waitForData() {
     act(controllerPlay, 0);
     return error != noErr ? error : transferFailed;
   }
+  if (waits_ == 0 && supply != Supply::none) seen_.isThere(movie());
   if (waits_ == 0 && supply == Supply::none) {
     beginToWait(rate);
-    goBackToData(movie());
+    seen_.goBackToEnd(movie());
   } else if (waits_ != 0 && supply == Supply::enough) {
     SetMovieRate(movie(), std::exchange(waits_, 0));
   }

@@ -8,6 +8,7 @@
 #include "host/memory.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/editing.h"
+#include "late_data.h"
 
 class Player {
  public:
@@ -87,7 +88,8 @@ class Player {
   LentHandle movie_;
   std::uint32_t flags_ = 0;
   bool isActive_ = true;
-  Fixed waits_ = 0;                            // for data: the rate at which the movie then goes on
+  Fixed waits_ = 0;  // for data: the rate at which the movie then goes on
+  SeenData seen_;
   std::map<ControllerAction, bool> switches_;  // by the action that sets them
   std::vector<ControllerNotification> notifications_;
   MCActionFilterUPP filter_ = nullptr;

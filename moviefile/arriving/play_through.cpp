@@ -22,6 +22,13 @@ std::int64_t secondsFor(std::int64_t bytes, std::int64_t rate) {
   return std::clamp<std::int64_t>((bytes + rate - 1) / rate, 0, forEver);
 }
 
+// In seconds.
+std::int64_t playingTimeOf(Movie movie) {
+  const Fixed rate = (*movie)->preferredRate;
+  const std::int64_t seconds = (*movie)->duration / (*movie)->timeScale;
+  return rate > 0 ? seconds * fixedOne / rate : seconds;
+}
+
 class Estimate {
  public:
   explicit Estimate(Movie movie)
@@ -73,14 +80,17 @@ class Estimate {
   // False when the data comes too slowly, whatever time is left.
   bool askData() {
     seconds_ = -1;
+    comesAsItPlays_ = true;
     bool isFastEnough = true;
     for (const TimeTableEntry& entry : arrival_.timeTable.entries) {
       const std::int64_t rate = rateOf(entry), rest = entry.largestOffset - entry.available;
       if (rate < 0 || (rate == 0 && rest <= 0)) continue;  // a finished one may have more than is needed
       if (rate == 0) return false;
-      if (isFastEnough && arrival_.playThrough.mode == arrival_.playThrough.checksBytes) {
+      // Once it plays, what it needs next may come before the rest, of which less is there then.
+      const auto& last = arrival_.playThrough;
+      if (isFastEnough && last.mode == last.checksBytes && !last.isPromised)
         isFastEnough = arrivesInTime(entry, rate);
-      }
+      comesAsItPlays_ = comesAsItPlays_ && secondsFor(entry.largestOffset, rate) <= playingTimeOf(movie_);
       seconds_ = std::max(seconds_, secondsFor(std::max<std::int64_t>(rest, 0), rate));
       arrivedIn_ = std::max(arrivedIn_, secondsFor(entry.available, rate));
     }
@@ -127,6 +137,7 @@ class Estimate {
         seconds_ = forEver;
       } else if (left.value > 0 && left.scale > 0) {
         seconds_ = std::max(seconds_, secondsFor(left.value, left.scale));
+        grows_ = true;
       }
     }
   }
@@ -135,7 +146,9 @@ class Estimate {
   bool isEnoughLeft() {
     if (seconds_ <= 0) return seconds_ == 0;
     constexpr std::int64_t longDownload = 48;
-    const std::int64_t needed = seconds_ + (seconds_ < longDownload ? 2 : seconds_ / 16);
+    // A promise is not taken back for what is rounded.
+    const std::int64_t reserve = seconds_ < longDownload ? 2 : seconds_ / 16;
+    const std::int64_t needed = seconds_ + (arrival_.playThrough.isPromised ? 0 : reserve);
     const std::int64_t scale = (*movie_)->timeScale;
     std::int64_t left = ((*movie_)->duration - time_ + scale - 1) / scale;
     const Fixed rate = (*movie_)->preferredRate;
@@ -145,7 +158,8 @@ class Estimate {
     constexpr std::int64_t almostAll = 99;
     arrival_.playThrough.percent = static_cast<std::int32_t>(
         late <= 0 ? almostAll : std::min(almostAll, arrivedIn_ * 100 / (arrivedIn_ + late)));
-    return late <= 0;
+    // A film that grows is longer than it is now. When all of it comes as fast as what is known, it is in time.
+    return late <= 0 || (arrival_.playThrough.isPromised && grows_ && comesAsItPlays_);
   }
 
   const Movie movie_;
@@ -154,6 +168,7 @@ class Estimate {
   const TimeValue time_;
   std::int64_t seconds_ = 0;    // until everything has arrived; -1 when nobody knows
   std::int64_t arrivedIn_ = 0;  // so many what is there
+  bool grows_ = false, comesAsItPlays_ = false;
 };
 
 }  // namespace

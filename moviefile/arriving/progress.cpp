@@ -28,6 +28,8 @@ bool expectsMore(ComponentInstance importer) {
   return MovieImportEstimateCompletionTime(importer, &left) == noErr && left.value != 0;
 }
 
+}  // namespace
+
 std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
   std::int32_t state = loadStateComplete;
   for (const ComponentInstance importer : loadingImporters(movie)) {
@@ -47,6 +49,8 @@ std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
   return state;
 }
 
+namespace {
+
 // The first second must be there.
 std::int32_t whenSomethingIsMissing(Movie movie, TimeValue loaded) {
   if ((*movie)->trackCount == 0) return loadStateLoading;
@@ -64,7 +68,8 @@ LoadProgress loadProgressOf(Movie movie, std::uint32_t flags, ComponentInstance 
   if (!(flags & loadStateWithoutImporters)) now.state = stateOfImporters(movie, except);
   now.loaded = (*movie)->duration;
   bool needsTable = false;
-  if (KMMovieNeedsTimeTable_priv(movie, &needsTable) == noErr && needsTable) {
+  const bool grows = now.state < loadStateComplete;
+  if ((KMMovieNeedsTimeTable_priv(movie, &needsTable) == noErr && needsTable) || grows) {
     TimeValue loaded = 0;
     const bool isKnown = GetMaxLoadedTimeInMovie_priv(movie, &loaded) == noErr;
     if (isMovie(movie) && hasFailed(movie)) return {loadStateError, loaded};
@@ -97,6 +102,8 @@ Fixed rateOf(Movie movie) {
   return rate == 0 ? fixedOne : rate;
 }
 
+constexpr double secondsInReserve = 5;
+
 // Whether what plays in the next seconds is there. Data that is asked for can come before what lies ahead of
 // it. Media prepare one second at the given rate: so many times the speed takes so many seconds of data.
 bool isThere(Movie movie, TimeValue time, Fixed rate, double seconds) {
@@ -108,32 +115,48 @@ bool isThere(Movie movie, TimeValue time, Fixed rate, double seconds) {
   return false;
 }
 
+// How many seconds must be there of a film that grows, since nobody knows when it goes on. One that comes as fast
+// as it plays, as a recording does, begins with few. Once it had to wait it is to last until the next fragment, or
+// it would stop all the time.
+double reserveOfGrowing(Movie movie, TimeValue loaded, bool isDry) {
+  constexpr double few = 2, longestFragment = 10, late = 1;
+  auto& growth = arrivalOf(movie).growth;
+  const double step = growth.isKnown ? loaded - growth.until : 0;
+  growth.isKnown = true;
+  growth.until = loaded;
+  growth.longestStep = std::max(growth.longestStep, std::min(step / (*movie)->timeScale, longestFragment));
+  growth.hasWaited =
+      growth.hasWaited || (isDry && GetMovieRate_priv(movie) != 0 && GetMovieTime_priv(movie, nullptr) > 0);
+  return growth.hasWaited ? std::max(secondsInReserve, growth.longestStep + late) : few;
+}
+
 }  // namespace
 
 Supply supplyOf(Movie movie) {
   const Fixed rate = rateOf(movie);
   const std::int32_t state = PrivateGetMovieLoadState_priv(movie, loadStateWithoutMedia, nullptr);
   if (state == loadStateComplete || !isMovie(movie)) return Supply::enough;
-  TimeValue loaded = 0, start = 0, duration = 0;
+  constexpr std::uint32_t withoutImporters = 0x2;
   const TimeValue end = (*movie)->duration, time = GetMovieTime_priv(movie, nullptr);
+  TimeValue loaded = 0, ofData = 0, start = 0, duration = 0;
   if (GetMaxLoadedTimeInMovie_priv(movie, &loaded) != noErr) loaded = end;
+  if (PrivateGetMaxLoadedTimeInMovie_priv(movie, &ofData, withoutImporters, nullptr) != noErr) ofData = end;
+  if (!isMovie(movie)) return Supply::enough;
   GetMovieActiveSegment_priv(movie, &start, &duration);
   if (start >= 0 && loaded - start >= duration) return Supply::enough;  // nothing else plays
   // When only one track has no data, the others play.
   if (state < 0 && loaded == 0) return Supply::enough;
-  const std::int64_t second = (*movie)->timeScale, ahead = std::int64_t{loaded} - time;
-  constexpr int seconds = 5, secondsOfGrowing = 2;
-  if (rate > 0 ? ahead <= 0 : ahead < 0) {
-    if (state < 0) return Supply::neverComes;
-    if (loaded >= end) return Supply::none;  // it grows
-    if (isThere(movie, time, rate, seconds)) return Supply::enough;
-    constexpr double untilNextTurn = 0.2;
-    return isThere(movie, time, rate, untilNextTurn) ? Supply::little : Supply::none;
-  }
-  if (rate < 0 || state < 0 || state == loadStatePlaythroughOK || ahead >= seconds * second)
+  const double second = (*movie)->timeScale, ahead = static_cast<double>(loaded) - time;
+  if (state < 0) return (rate > 0 ? ahead <= 0 : ahead < 0) ? Supply::neverComes : Supply::enough;
+  const bool isDry = rate > 0 ? ahead < secondsOfLittle * second * rate / fixedOne : ahead < 0;
+  const bool grows = stateOfImporters(movie, nullptr) < loadStateComplete;
+  const double reserve = grows ? reserveOfGrowing(movie, loaded, isDry) : secondsInReserve;
+  if (!isDry && (rate < 0 || state == loadStatePlaythroughOK || ahead >= reserve * second))
     return Supply::enough;
-  // Nobody knows when a film that grows goes on.
-  if (loaded >= end) return ahead >= secondsOfGrowing * second ? Supply::enough : Supply::little;
+  if (loaded >= end || loaded < ofData) return isDry ? Supply::none : Supply::little;
   // Asking for it lets it come before what other films lack.
-  return isThere(movie, time, rate, seconds) ? Supply::enough : Supply::little;
+  const double asked = std::max(reserve, secondsInReserve);
+  const bool isLongEnough = !grows || end - time >= asked * second;
+  if (isThere(movie, time, rate, asked) && isLongEnough) return Supply::enough;
+  return !isDry || isThere(movie, time, rate, secondsOfLittle) ? Supply::little : Supply::none;
 }

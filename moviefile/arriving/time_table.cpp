@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "editing/coming_media.h"
 #include "host/clock.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -185,6 +186,25 @@ TimeValue loadedWithin(Movie movie, MovieArrival& arrival, std::int64_t slot) {
   return loaded;
 }
 
+// Until when all tracks have come that importers add to, which get their samples one after the other. One that
+// stays far behind has ended. Texts and others may have nothing to say for long.
+TimeValue growsTogetherUntil(Movie movie) {
+  constexpr TimeValue64 longestFragment = 10;  // seconds
+  const TimeValue duration = (*movie)->duration;
+  TimeValue time = duration;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    const OSType type = (*track)->media ? (*(*track)->media)->mediaType : 0;
+    if ((type != 'vide' && type != 'soun') || !isExpectingMedia(track) || !isInTimeTable(movie, track))
+      continue;
+    const TimeValue end = completeUntil(track);
+    const bool hasHole = end < (*track)->duration;
+    if (hasHole || TimeValue64{duration} - end <= longestFragment * (*movie)->timeScale)
+      time = std::min(time, end);
+  }
+  return time;
+}
+
 }  // namespace
 
 MovieArrival& arrivalOf(Movie movie) {
@@ -333,6 +353,8 @@ OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uin
       *time = std::min(*time, imported);
     }
   }
+  if (isMovie(movie) && stateOfImporters(movie, exceptImporter) < loadStateComplete)
+    *time = std::min(*time, growsTogetherUntil(movie));
   return noErr;
 }
 OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time) {

@@ -65,6 +65,12 @@ struct MovieArrival {
     bool isPromised = false;   // to all who ask how far the movie can be played
     std::uint32_t heldAt = 0;  // when that was true last
   } playThrough;
+
+  struct {  // of a movie whose end nobody knows, as its players have seen it
+    bool isKnown = false, hasWaited = false;
+    TimeValue until = 0;
+    double longestStep = 0;  // seconds
+  } growth;
 };
 
 // What the movie keeps, made when it is missing.
@@ -94,3 +100,5 @@ ComponentResult getWholeSize(ComponentInstance dataHandler, std::int64_t* size);
 
 // The importers that still load the movie.
 std::vector<ComponentInstance> loadingImporters(Movie movie);
+// Of MovieLoadState, as they tell it. Below loadStateComplete there is more to come than they know now.
+std::int32_t stateOfImporters(Movie movie, ComponentInstance except);

@@ -2,6 +2,7 @@
 // what it gets from the file.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "host/clock.h"
@@ -46,12 +47,15 @@ double secondsOf(Movie movie) {
   return static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
 }
 
-// Serves a film ten times a second, until its controller tells an error.
+// Serves a film ten times a second, until its controller tells an error. Nothing is seen or heard twice.
 OSErr serve(ComponentInstance controller, StoppedClock& clock, double length) {
+  const Movie movie = Word(MCGetIndMovie(controller, 0)).to<Movie>();
   OSErr error = noErr;
   for (int i = 0; i < 10 * length && error == noErr; ++i) {
     clock.advance(0.1);
+    const TimeValue time = GetMovieTime(movie, nullptr);
     error = static_cast<OSErr>(MCIdle(controller));
+    EXPECT_GE(GetMovieTime(movie, nullptr), time);
   }
   return error;
 }
@@ -367,6 +371,11 @@ TEST_F(LateFilms, InFragmentsWaitForTheNext) {
   EXPECT_TRUE(playsAfter(5));
   EXPECT_EQ(GetMovieRate(movie), 0) << "not before some seconds have come";
   EXPECT_LT(secondsOf(movie), 1.5);
+  TimeValue loaded = 0;
+  EXPECT_EQ(GetMaxLoadedTimeInMovie(movie, &loaded), noErr);
+  const TimeValue seen = GetTrackDuration(GetMovieIndTrackType(movie, 1, 'vide', matchesMediaType));
+  EXPECT_EQ(loaded, std::min(seen, GetMovieDuration(movie))) << "sound for which the pictures are missing";
+  EXPECT_LT(GetMovieTime(movie, nullptr), loaded);
   server.goOn();
   EXPECT_TRUE(comesTrue([&] { return !playsAfter(0.1); }));
   EXPECT_NEAR(secondsOf(movie), 2, 0.01);
