@@ -3,6 +3,8 @@
 #include <curl/curl.h>
 #include <strings.h>
 
+#include <algorithm>
+#include <ctime>
 #include <memory>
 
 namespace {
@@ -70,6 +72,7 @@ bool isSameData(const AnswerHead& head, const KnownData& known) {
   const std::string validator = validatorOf(head);
   const std::int64_t size = sizeOf(head);
   const bool hasSameSize = size == known.size;
+  if (known.isCompared) return head.status == partialContent && size >= known.size;
   if (head.status == partialContent)  // it may leave out what is as before
     return (validator.empty() || validator == known.validator) && (size < 0 || known.size < 0 || hasSameSize);
   return !validator.empty() && validator == known.validator && (!head.tag.empty() || hasSameSize);
@@ -80,6 +83,11 @@ bool isSameData(const AnswerHead& head, const KnownData& known) {
 std::string validatorOf(const AnswerHead& head) { return head.tag.empty() ? head.date : head.tag; }
 std::string ifStillTheSame(const std::string& validator) {
   return (validator.front() == '"' ? "If-None-Match: " : "If-Modified-Since: ") + validator;
+}
+std::int64_t ageOf(const AnswerHead& head) {
+  const time_t written = curl_getdate(head.date.c_str(), nullptr),
+               now = curl_getdate(head.now.c_str(), nullptr);
+  return written < 0 || now < 0 ? -1 : std::max<std::int64_t>(now - written, 0);
 }
 std::int64_t sizeOf(const AnswerHead& head) {
   return head.status == partialContent ? head.fullSize : head.length;

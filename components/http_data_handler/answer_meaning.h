@@ -21,6 +21,9 @@ struct KnownData {
   bool isKept = false;     // the server was asked whether data of an earlier time still counts
   std::string firstURL;    // where it was asked for before any redirection
   Parts parts = Parts::notPromised;
+  // It may have become longer since. The answer begins with bytes that are there, and these tell whether it is
+  // the same data.
+  bool isCompared = false;
 };
 
 struct AnswerMeaning {
@@ -43,5 +46,7 @@ AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known);
 // The strong tag or else the date. Whole headers ask whether data with this one still counts.
 std::string validatorOf(const AnswerHead& head);
 std::string ifStillTheSame(const std::string& validator);
+// How long ago somebody wrote it, in seconds; -1: not known.
+std::int64_t ageOf(const AnswerHead& head);
 // The size of all the data, which is more than follows when the answer is only a part.
 std::int64_t sizeOf(const AnswerHead& head);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace {
 constexpr std::uint64_t lifeWithoutReaders = 5 * second;
@@ -28,8 +29,9 @@ void Arrival::end(OSErr result, bool canGoOn) {
 }
 
 void Arrival::goOn() {
-  if (error == noErr) return;
+  if (!hasEnded) return;
   error = noErr;
+  whole.reset();
   hasEnded = canGoOn_ = isAskedAgain_ = false;
   heardAt_ = 0;
 }
@@ -62,6 +64,16 @@ bool Arrival::isAskedAgain(Reader reader) {
   const std::uint64_t pause = reader == waits ? 1 : error == transferFailed ? 3 : 60;
   if (now < toldAt_ + pause * second) return false;
   isAskedAgain_ = true;
+  readersChanged_.signal();
+  return true;
+}
+
+bool Arrival::askForMore() {
+  {
+    const Lock hold(lock);
+    if (error != noErr || !isWritten()) return false;
+    seeksMore_ = hasEnded;
+  }
   readersChanged_.signal();
   return true;
 }
@@ -114,7 +126,7 @@ bool Arrival::joinAlways() {
 
 std::shared_ptr<const KeptData> Arrival::wholeInUse() const {
   const Lock hold(lock);
-  return readers_ > 0 && openings_ == 0 ? whole : nullptr;
+  return readers_ > 0 && openings_ == 0 && !isWritten() ? whole : nullptr;
 }
 
 void Arrival::filmIsOpen() {
@@ -188,10 +200,13 @@ bool Arrival::waitForQuestion() {
     std::uint64_t end = 0;
     {
       const Lock hold(lock);
-      if (isAskedAgain_ || !canGoOn_) return isAskedAgain_;
+      const bool mayFollow = error == noErr && isWritten();
+      if (isAskedAgain_ || (!canGoOn_ && !mayFollow)) return isAskedAgain_;
+      if (std::exchange(seeksMore_, false)) return true;
       end = wantedUntil();
       isOver_ = HostNanoseconds() >= end;
       if (isOver_) return false;
+      if (mayFollow) end = std::min(end, writtenUntil);
     }
     readersChanged_.waitUntil(end);
   }

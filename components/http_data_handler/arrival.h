@@ -59,6 +59,8 @@ class Arrival {
   bool hasAnswered GUARDED_BY(lock) = false;  // the type is known, if there is one
   bool hasEnded GUARDED_BY(lock) = false;
   OSErr error GUARDED_BY(lock) = noErr;
+  // Until when somebody who has just written it may go on, as recorders do: then more comes behind its end.
+  std::uint64_t writtenUntil GUARDED_BY(lock) = 0;
   Speed speed GUARDED_BY(lock);
   std::uint32_t localAddress GUARDED_BY(lock) = 0;
   Wishes wishes GUARDED_BY(lock);
@@ -67,12 +69,16 @@ class Arrival {
   void end(OSErr result, bool canGoOn = false) REQUIRES(lock);
   void goOn() REQUIRES(lock);
   void add(std::int64_t start, std::int64_t end) REQUIRES(lock);
+  bool isWritten() const REQUIRES(lock) { return HostNanoseconds() < writtenUntil; }
   enum Reader { waits, looks };
   // noErr: all of them are there; dataStillArriving: they are on their way; else why they do not come.
   [[nodiscard]] OSErr whetherHere(std::int64_t offset, std::int64_t count, Reader reader) REQUIRES(lock);
   // After an error: whether the server is asked again, since somebody needs more. That begins here, unless the
   // error was told just now. Those who wait for the answer get it sooner than those who look again and again.
   bool isAskedAgain(Reader reader) REQUIRES(lock);
+
+  // Whether somebody may still write it. The server is asked for more then.
+  bool askForMore();
 
   // --- Readers
 
@@ -103,7 +109,7 @@ class Arrival {
   void use() {
     if (isLeftAlone && isLeftAlone.exchange(false)) readersChanged_.signal();
   }
-  // For the thread after an error: true when a reader needs more, false when nobody will.
+  // For the thread when it has ended: true when a reader needs more, false when nobody will.
   bool waitForQuestion();
   // For the thread when all has ended: returns when nobody will ask for it again.
   void linger();
@@ -117,6 +123,7 @@ class Arrival {
 
   int readers_ GUARDED_BY(lock) = 0, openings_ GUARDED_BY(lock) = 0;
   bool livesOn_ GUARDED_BY(lock) = false, isOver_ GUARDED_BY(lock) = false;
+  bool seeksMore_ GUARDED_BY(lock) = false;  // behind the end
   // After an error:
   bool canGoOn_ GUARDED_BY(lock) = false, isAskedAgain_ GUARDED_BY(lock) = false;
   std::uint64_t toldAt_ GUARDED_BY(lock) = 0;

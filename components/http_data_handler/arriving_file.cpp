@@ -183,7 +183,7 @@ OSErr ArrivingFile::write(std::int64_t offset, const char* bytes, std::int64_t c
 
 void ArrivingFile::finish(std::int64_t size) {
   const std::shared_ptr<const Place> now = place();
-  if (!now || size <= 0) return;
+  if (!now || now->mapped || size <= 0) return;
   withoutExceptions([&] {  // else it keeps its file
     auto whole = std::make_shared<Place>();
     void* const mapped = mmap(nullptr, static_cast<std::size_t>(size), PROT_READ, MAP_SHARED, now->file, 0);

@@ -128,6 +128,7 @@ Download::Progress Download::progress() const {
 }
 
 std::int32_t Download::data() const { return dataOf(*arrival_); }
+bool Download::mayGrow() const { return arrival_->askForMore(); }
 bool Download::isReplaced() const { return ::isReplaced(*arrival_); }
 
 Download::Measurement Download::measure() const {

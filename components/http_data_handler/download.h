@@ -45,6 +45,8 @@ class Download {
   };
   Progress progress() const;
 
+  // See dataHandlerGrows in kinemo/own_plug_ins/data_sources.h.
+  bool mayGrow() const;
   // See dataHandlerSource in kinemo/own_plug_ins/data_sources.h.
   std::int32_t data() const;
   // Whether the address has something else by now, as far as anybody has asked.

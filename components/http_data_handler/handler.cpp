@@ -342,12 +342,21 @@ OSErr getSourceNumber(const RemoteData* data, Size room, void* value, std::uint3
   return noErr;
 }
 
+OSErr getGrowth(const RemoteData* data, Size room, void* value, std::uint32_t* used) {
+  const std::uint8_t mayGrow = data->download && data->download->mayGrow();
+  if (room < static_cast<Size>(sizeof mayGrow)) return bufferTooSmall;
+  std::memcpy(value, &mayGrow, sizeof mayGrow);
+  if (used) *used = sizeof mayGrow;
+  return noErr;
+}
+
 // The cache serves the whole process.
 OSErr getProperty(RemoteData* data, OSType propertyClass, OSType property, Size room, void* value,
                   std::uint32_t* used) {
   if (propertyClass == 'inet' && property == 'from') return getSource(data, room, value, used);
   if (propertyClass == 'dhlr' && property == dataHandlerSource)
     return getSourceNumber(data, room, value, used);
+  if (propertyClass == 'dhlr' && property == dataHandlerGrows) return getGrowth(data, room, value, used);
   if (propertyClass == 'dhlr' && property == dataHandlerBoundRef) return getBoundRef(data, room, value, used);
   const std::int64_t size = downloadCacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;

@@ -57,6 +57,7 @@ void readHeader(const std::string& line, AnswerHead* head) {
   if (is("Location")) head->address = value;
   if (is("ETag") && value.rfind("W/", 0) != 0) head->tag = value;
   if (is("Last-Modified")) head->date = value;
+  if (is("Date")) head->now = value;
   if (is("Retry-After")) head->secondsToWait = std::max(std::atoi(value.c_str()), 0);
 }
 

@@ -21,6 +21,7 @@ struct AnswerHead {
   std::int64_t rangeStart = -1, fullSize = -1;  // from Content-Range
   std::string type, address;                    // address: where else to ask
   std::string tag, date;                        // tag: only one that changes with every byte
+  std::string now;                              // the server's own time
   bool takesRanges = false;                     // parts can be asked for
   bool isPacked = false;                        // although nobody has asked for that
   int secondsToWait = 0;                        // before the next question

@@ -13,6 +13,9 @@ constexpr std::uint64_t patienceWithNobody = 2 * second;
 constexpr std::uint64_t longestSilence = 15 * second;
 constexpr std::uint64_t longestSilenceBeside = 2 * second;
 constexpr int mostRedirections = 10;
+// Who has written so short a time ago may go on.
+constexpr std::int64_t secondsOfWriting = 30;
+constexpr std::int64_t comparedSize = 4096;
 
 }  // namespace
 
@@ -33,6 +36,7 @@ void Receiver::learnFromArrival() {
 }
 
 void Receiver::run() {
+  if (isWhole_ && !hasGrown()) return;
   const Counted unfinished(Arrival::unfinished), coming(Arrival::coming);
   known_.url = known_.firstURL;
   if (known_.parts == Parts::allOrNothing) known_.parts = Parts::sent;
@@ -43,6 +47,29 @@ void Receiver::run() {
   const Change change(arrival_);
   const bool canAskAgain = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
   arrival_.end(error, canAskAgain && error_ == noErr);
+}
+
+void Receiver::close() {
+  if (isWhole_) file_->finish(taken());
+}
+
+// Whoever writes the data gives it new sizes and names all the time. So the answer begins with what is there.
+void Receiver::askFrom(std::int64_t start) {
+  const Lock hold(arrival_.lock);
+  known_.isCompared = start > 1 && start == arrival_.received && arrival_.isWritten();
+  known_.start = known_.isCompared ? start - std::min(comparedSize, start - 1) : start;
+}
+
+// All has come. When nobody answers, or has something else now, it stays what it is.
+bool Receiver::hasGrown() {
+  askFrom(received());
+  if (!known_.isCompared) return false;
+  partEnd_ = -1;
+  isWhole_ = false;
+  withoutExceptions([this] { askFollowing(known_.url); });
+  isWhole_ = isWhole_ || std::exchange(known_.isCompared, false);
+  if (isWhole_) error_ = noErr;
+  return !isWhole_;
 }
 
 OSErr Receiver::receive() {
@@ -63,7 +90,7 @@ OSErr Receiver::receive() {
       last = {AnswerEnd::complete, noErr};
       continue;
     }
-    known_.start = next.start;
+    askFrom(next.start);
     known_.parts = next.parts;
     partEnd_ = next.end;
     last = askFollowing(known_.url);
@@ -85,7 +112,7 @@ AnswerEnd Receiver::askFollowing(std::string url) {
 
 AnswerEnd Receiver::ask() {
   std::vector<std::string> headers;
-  if (known_.start > 0) headers.push_back("If-Range: " + known_.validator);
+  if (known_.start > 0 && !known_.isCompared) headers.push_back("If-Range: " + known_.validator);
   if (known_.start == 0 && known_.isKept && known_.parts != Parts::allOrNothing)
     headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
@@ -142,6 +169,7 @@ bool Receiver::answersBeside() {
   other.known_ = known_;
   other.type_ = type_;
   other.isBeside_ = true;
+  other.known_.isCompared = false;
   other.known_.parts = Parts::sent;
   const Next next = nextStep(other.known_, {AnswerEnd::complete, noErr}, wanted());
   other.known_.start = next.start;
@@ -205,6 +233,12 @@ bool Receiver::begin(const AnswerHead& head) {
   if (meaning_.kind == AnswerMeaning::allIsThere) finish();
   if (meaning_.kind != AnswerMeaning::take) return false;
   place_ = meaning_.start;
+  if (known_.isCompared) {
+    isWhole_ = sizeOf(head) == received();  // still
+    if (isWhole_) noteAge(head);
+    head_ = head;
+    return true;
+  }
   beginData(head);
   if (known_.size == received()) finish();
   return true;
@@ -236,6 +270,21 @@ void Receiver::tellWhatIsTheSame(std::int64_t size) {
   }
 }
 
+// The beginning of an answer that has been there already.
+bool Receiver::isSameAgain(const char* bytes, std::int64_t count) {
+  const std::int64_t known = std::min(count, received() - place_);
+  std::string there(static_cast<std::size_t>(known), 0);
+  if (file_->read(place_, there.data(), known) != noErr ||
+      std::memcmp(there.data(), bytes, there.size()) != 0)
+    return false;
+  if (place_ + known < received()) return true;
+  known_.isCompared = false;
+  known_.size = sizeOf(head_);
+  if (const std::string validator = validatorOf(head_); !validator.empty()) known_.validator = validator;
+  beginData(head_);
+  return true;
+}
+
 void Receiver::beginData(const AnswerHead& head) {
   if (known_.start == 0 && known_.parts != Parts::allOrNothing) {
     known_.size = sizeOf(head);
@@ -246,7 +295,8 @@ void Receiver::beginData(const AnswerHead& head) {
   }
   if (known_.size < 0) known_.size = sizeOf(head);
   if (known_.size >= 0) file_->expect(known_.size);
-  if (place_ != known_.start) known_.parts = Parts::refused;  // it sends all again
+  noteAge(head);
+  if (meaning_.start != known_.start) known_.parts = Parts::refused;  // it sends all again
   const Change change(arrival_);
   arrival_.goOn();
   arrival_.size = known_.size;
@@ -255,6 +305,14 @@ void Receiver::beginData(const AnswerHead& head) {
   arrival_.source = known_.url;
   arrival_.hasAnswered = true;
   arrival_.localAddress = requests_->localAddress();
+}
+
+void Receiver::noteAge(const AnswerHead& head) {
+  const std::int64_t age = ageOf(head);
+  const bool isNew = age >= 0 && age < secondsOfWriting && known_.parts != Parts::notPromised;
+  const Lock hold(arrival_.lock);
+  arrival_.writtenUntil =
+      isNew ? HostNanoseconds() + static_cast<std::uint64_t>(secondsOfWriting - age) * second : 0;
 }
 
 void Receiver::useKept() {
@@ -277,7 +335,12 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
   const std::int64_t size = taken() + end - start;
   const auto whole = std::make_shared<const KeptData>(
       KeptData{arrival_.url, known_.url, type_, known_.validator, size, file_});
-  if (wishes().isKept) keepDownload(whole);
+  bool isWritten = false;
+  {
+    const Lock hold(arrival_.lock);
+    isWritten = arrival_.isWritten();
+  }
+  if (wishes().isKept && !isWritten) keepDownload(whole);
   tellWhatIsTheSame(size);
   {
     const Change change(arrival_);
@@ -286,11 +349,16 @@ void Receiver::finish(std::int64_t start, std::int64_t end) {
     arrival_.end(noErr);
   }
   isWhole_ = true;  // not before, since memory may be short
-  file_->finish(size);
+  if (!isWritten) file_->finish(size);
 }
 
 bool Receiver::take(const char* bytes, std::size_t size) {
   const auto count = static_cast<std::int64_t>(size);
+  if (isWhole_) return true;
+  if (known_.isCompared && !isSameAgain(bytes, count)) {
+    error_ = ioErr;
+    return false;
+  }
   byteAt_ = HostNanoseconds();
   Stretches there;
   {

@@ -9,12 +9,19 @@
 class Receiver final : AnswerReader {
  public:
   Receiver(Arrival& arrival, std::shared_ptr<ArrivingFile> file);
-  // Returns when all is there, or after an error. Then it can go on where it was.
+  // Returns when all is there, or after an error. Then it can go on where it was, and behind the end of what
+  // somebody is still writing.
   void run();
+  // Nobody will ask any more.
+  void close();
 
  private:
   void learnFromArrival();
   [[nodiscard]] OSErr receive();
+  void askFrom(std::int64_t start);
+  bool hasGrown();
+  void noteAge(const AnswerHead& head);
+  bool isSameAgain(const char* bytes, std::int64_t count);
   bool begin(const AnswerHead& head) override;
   bool take(const char* bytes, std::size_t count) override;
   bool isWaiting() override;
@@ -44,6 +51,7 @@ class Receiver final : AnswerReader {
   KnownData known_;
   AnswerMeaning meaning_{};
   std::string type_;
+  AnswerHead head_;            // of an answer that is compared
   std::int64_t place_ = 0;     // of the next byte that the server sends
   std::int64_t partEnd_ = -1;  // of what it was asked for; -1: all that follows
   bool isWhole_ = false;

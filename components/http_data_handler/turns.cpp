@@ -108,6 +108,7 @@ void receive(Word parameter) {
     }
     turns().end(arrival);
     while (arrival.waitForQuestion()) receiver.run();
+    receiver.close();
     return OSErr{noErr};
   });
   if (error != noErr) {

@@ -118,7 +118,7 @@ class FragmentImporter : public ImporterState {
     if (isArriving() || (hasLookedForWriter_ && now - lookedForWriterAt_ < interval)) return;
     hasLookedForWriter_ = true;
     lookedForWriterAt_ = now;
-    isWritten_ = input_->isWritten();
+    isWritten_ = !hasIndex_ && input_->isWritten();
   }
 
   // What lies behind the last fragment may still become one: the writer keeps room for it.
@@ -127,6 +127,7 @@ class FragmentImporter : public ImporterState {
     const OSErr failure = input_->measure();
     hasFailed_ = failure != noErr;
     std::int64_t place = next_;
+    hasIndex_ = false;
     AtomPlace atom;
     while (place <= input_->available() - std::int64_t{atomHeadSize} && findAtom(*input_, place, &atom)) {
       if (atom.type == 'moof') {
@@ -138,6 +139,7 @@ class FragmentImporter : public ImporterState {
         next_ = atom.end();
       }
       place = atom.end();
+      hasIndex_ = atom.type == 'mfra';
     }
     hasMore_ = place < input_->available();
     return failure;
@@ -211,6 +213,7 @@ class FragmentImporter : public ImporterState {
   int looksInVain_ = 0;                           // since something came
   bool hasBegun_ = false, isOpening_ = true, hasFailed_ = false, hasAdded_ = false;
   bool hasMore_ = false;    // than whole fragments
+  bool hasIndex_ = false;   // of all fragments, which is written last
   bool isWritten_ = false;  // by a program that may add more
   bool hasLookedForWriter_ = false;
   std::uint32_t lookedForWriterAt_ = 0;  // ticks

@@ -8,6 +8,7 @@
 #include "host/files.h"
 #include "host/fixed.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "shared/reading_data.h"
 
 OSErr Input::open() {
@@ -46,6 +47,9 @@ std::int32_t Input::speed() const {
 }
 
 bool Input::isWritten() const {
+  std::uint8_t grows = 0;
+  if (KMGetComponentProperty(handler_, 'dhlr', dataHandlerGrows, sizeof grows, &grows, nullptr) == noErr)
+    return grows != 0;
   OwnedHandle path;
   FSRef file;
   if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) return false;

@@ -24,7 +24,8 @@ class Input {
   std::int64_t knownEnd() const { return size_ == openSize ? available_ : size_; }
   // Bytes a second; 0 when nobody knows.
   std::int32_t speed() const;
-  // Whether another program of this machine has the file open for writing. Looks for a while.
+  // Whether somebody else writes it, as far as can be told: another program of this machine that has the file
+  // open, or one on the server. Looks for a while.
   bool isWritten() const;
   // Waits until there is more than was measured, or until no more comes.
   void waitForMore() const {

@@ -16,3 +16,7 @@ inline constexpr OSType dataHandlerBoundRef = 'bndr';
 // A byte, other than 0 while a movie is opened from where it lies: what others still have open of an earlier
 // time is not good enough for it. Later it takes part in what they have.
 inline constexpr OSType dataHandlerOpensAnew = 'anew';
+
+// A byte, get: whether somebody else seems to be writing the data still. A handler that gets it from a server asks
+// there for what has been added; whoever reads to the end looks again from time to time.
+inline constexpr OSType dataHandlerGrows = 'grow';

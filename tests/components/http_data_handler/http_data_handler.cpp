@@ -3,14 +3,17 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <utility>
 
 #include "host/clock.h"
 #include "host/pascal_text.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/patience.h"
 #include "tests/support/remote_data.h"
@@ -357,5 +360,56 @@ TEST_F(HTTPData, MoviesWithoutTheirEndSaySo) {
     })) << each.missing;
     EXPECT_EQ(GetMovieStatus(movie, nullptr), each.status) << each.missing;
     DisposeMovie(movie);
+  }
+}
+
+// A recorder writes on while its film is watched, and the server tells a length each time.
+TEST_F(HTTPData, GoesOnBehindTheEndOfWhatIsStillWritten) {
+  std::string start, more;
+  for (int i = 0; i < 2000; ++i) start += std::to_string(10'000 + i);
+  for (int i = 0; i < 1000; ++i) more += std::to_string(20'000 + i);
+  const struct {
+    const char* name;
+    std::int64_t age;  // seconds
+    std::string then;  // what the server has when it is asked again
+    std::string read;
+  } cases[] = {
+      {"longer", 2, start + more, start + more},      {"as before", 2, start, start},
+      {"something else", 2, more + start, start},     {"gone", 2, "", start},
+      {"finished long ago", 40, start + more, start},
+  };
+  for (const auto& each : cases) {
+    const StoppedClock clock;
+    const std::string path = std::string("/") + each.name[0] + std::to_string(each.age);
+    bool isFirst = true;
+    server.answer(path, [&](const std::string& request) -> Page {
+      const std::string& now = std::exchange(isFirst, false) ? start : each.then;
+      if (now.empty()) return {"not here", "text/plain", 404};
+      Page page = partOf(now, request, "\"" + std::to_string(now.size()) + "\"");
+      page.headers += "Date: Tue, 05 Jan 2027 10:00:50 GMT\r\nLast-Modified: Tue, 05 Jan 2027 10:00:" +
+                      std::to_string(50 - each.age) + " GMT\r\n";
+      return page;
+    });
+    const std::size_t asked = server.requests().size();
+    const OwnedInstance handler = open(path);
+    std::string all(start.size(), 0);
+    EXPECT_EQ(readBytes(handler, 0, &all), noErr) << each.name;
+    std::uint8_t grows = 0;
+    EXPECT_EQ(KMGetComponentProperty(handler, 'dhlr', dataHandlerGrows, sizeof grows, &grows, nullptr),
+              noErr);
+    EXPECT_EQ(grows != 0, each.age < 30) << each.name;
+    const std::size_t questions = grows ? 2 : 1;
+    EXPECT_TRUE(
+        comesTrue([&] { return server.requests().size() - asked >= questions && server.isLeftAlone(); }));
+    EXPECT_EQ(server.requests().size() - asked, questions) << each.name;
+    std::int64_t size = 0;
+    EXPECT_TRUE(comesTrue([&] {
+      return DataHGetFileSizeAsync(handler, &size, nullptr, 0) == noErr &&
+             size == static_cast<std::int64_t>(each.read.size());
+    })) << each.name
+        << size;
+    all.resize(each.read.size());
+    EXPECT_EQ(readBytes(handler, 0, &all), noErr) << each.name;
+    EXPECT_TRUE(all == each.read) << each.name;
   }
 }
