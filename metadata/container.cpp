@@ -23,7 +23,7 @@ NumberAtom* numberIn(const KMMDContainer& container, std::uint32_t parent, OSTyp
 
 // The number of the item whose atom lies there. It gets one when nobody asked for it before.
 OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber* item) {
-  auto& [numbers, knowsNumbers, last, knowsLast] = container.memory;
+  auto& [numbers, knowsNumbers, last, knowsLast, length] = container.memory;
   if (!knowsNumbers) {
     numbers.clear();
     for (ItemNumber each = 1; each < container.items->count; ++each) {
@@ -191,7 +191,9 @@ OSErr KMMDAddItem(KMMDContainer& container, std::int32_t index, OSType type, Ite
   const std::uint32_t list = container.child('ilst');
   const std::uint32_t before =
       index > 0 ? KMAtomUtilFindChildAtomByIndex(container.buffer(), list, index) : 0;
-  const std::uint32_t place = before ? before : endOfChildren(container, list);
+  std::uint32_t& length = container.memory.listLength;
+  if (length == 0) length = endOfChildren(container, list) - list;
+  const std::uint32_t place = before ? before : list + length;
   error = replacePart(container, {{list}, place, 0}, asBytes(AtomHead{sizeof(AtomHead), type}));
   if (error != noErr) return error;
   dropError("it was just appended", KMArraySetValueAtIndex(container.items.get(), *item, place));
@@ -298,9 +300,16 @@ OSErr replacePart(KMMDContainer& container, const PartOfContainer& part, std::st
   const auto newSize = static_cast<std::uint32_t>(size);
   const Size delta = Size{static_cast<std::int32_t>(newSize)} - static_cast<Size>(part.size);
   const Size end = static_cast<Size>(part.place + std::min(part.size, newSize));
+  const std::uint32_t list = container.child('ilst');
   const OSErr error = HandleUtilMakeRoomInHandle(container.atom, end, delta);
   if (error != noErr) return error;
-  container.memory.knowsNumbers = container.memory.knowsLast = false;
+  ContainerMemory& memory = container.memory;
+  memory.knowsNumbers = memory.knowsLast = false;
+  if (list && std::ranges::count(part.around, list) > 0) {
+    if (memory.listLength != 0) memory.listLength += static_cast<std::uint32_t>(delta);
+  } else if (part.place <= list) {
+    memory.listLength = 0;  // it may be another one
+  }
   char* const place = container.at<char>(part.place);
   std::copy(head.begin(), head.end(), place);
   if (data) std::memcpy(place + head.size(), data, dataSize);

@@ -42,6 +42,7 @@ struct ContainerMemory {
     ItemChoice choice;
   } last;  // key that somebody looked for
   bool knowsLast = false;
+  std::uint32_t listLength = 0;  // from the head of the items' list to the end of the last one; 0: not known
 };
 
 struct KMMDContainer {
