@@ -26,27 +26,6 @@ OSErr checkPlace(Handle dataRef, OSType type) {
   return isThere ? dupFNErr : noErr;
 }
 
-OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part) {
-  // The client's selection is borrowed for it.
-  TimeValue selected = 0, selectedDuration = 0;
-  GetMovieSelection(movie, &selected, &selectedDuration);
-  SetMovieSelection(movie, start, duration);
-  *part = CopyMovieSelection(movie);
-  const OSErr error = GetMoviesError();
-  SetMovieSelection(movie, selected, selectedDuration);
-  if (!*part) return error != noErr ? error : memFullErr;
-  for (std::int32_t i = onlyTrack ? GetMovieTrackCount(*part) : 0; i > 0; --i) {
-    const Track track = GetMovieIndTrack(*part, i);
-    if (GetTrackID(track) != GetTrackID(onlyTrack)) {
-      DisposeMovieTrack(track);
-    } else {
-      SetTrackAlternate(track, nullptr);
-      SetTrackEnabled(track, true);
-    }
-  }
-  return noErr;
-}
-
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType) {
   if (!onlyTrack) return GetMovieIndTrackType(movie, 1, mediaType, 1) != nullptr;
   OSType type = 0;

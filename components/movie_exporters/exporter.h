@@ -23,10 +23,6 @@ struct Exporter : KeptRecord {
 // dupFNErr.
 [[nodiscard]] OSErr checkPlace(Handle dataRef, OSType type);
 
-// The part as a movie of its own, which refers to the same data. Of the movie, or of its only track, which is on
-// then: who asks for a language by itself wants it, whichever one the movie plays.
-[[nodiscard]] OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part);
-
 // Of the movie, or of its only track.
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType);
 

@@ -1,6 +1,7 @@
 // Exports to the library's own movie files, with all data in them.
 
 #include "exporter.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
 #include "shared/storage.h"
 
 namespace {
@@ -26,7 +27,7 @@ OSErr exportToDataRef(Exporter* exporter, Handle dataRef, OSType type, Movie mov
   const bool isWhole = !onlyTrack && start == 0 && duration == GetMovieDuration(movie);
   Movie part = nullptr;
   OSErr error = checkPlace(dataRef, type);
-  if (error == noErr && !isWhole) error = copyPart(movie, onlyTrack, start, duration, &part);
+  if (error == noErr && !isWhole) error = KMCopyMoviePart(movie, onlyTrack, start, duration, &part);
   if (error == noErr) error = flatten(*exporter, part ? part : movie, dataRef, type);
   if (part) DisposeMovie(part);
   return error;

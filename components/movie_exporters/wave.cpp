@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "exporter.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
 #include "shared/loudspeakers.h"
 #include "shared/storage.h"
 #include "wave_settings.h"
@@ -116,7 +117,7 @@ class Extraction {
   OSErr begin(Movie movie, Track onlyTrack, TimeValue start, WaveSettings settings) {
     // Only what is on can be extracted, and the movie goes on as it is.
     if (onlyTrack && !GetTrackEnabled(onlyTrack)) {
-      const OSErr error = copyPart(movie, onlyTrack, 0, GetMovieDuration(movie), &part_);
+      const OSErr error = KMCopyMoviePart(movie, onlyTrack, 0, GetMovieDuration(movie), &part_);
       if (error != noErr) return error;
       movie = part_;
       onlyTrack = nullptr;
@@ -200,6 +201,8 @@ OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, s
       error = exporter.progress(movie, progressUpdate, progressExport, part, exporter.progressRefCon);
     }
   }
+  // A file of nothing would take the place of what the user had there.
+  if (error == noErr && done == 0) error = noSuchSample;
   const auto dataSize = static_cast<std::uint32_t>(done * frameSize);
   if (error == noErr && dataSize % 2) error = putBytes(output, headSize + dataSize, "", 1);
   const std::string head = headOf(sound.format, sound.loudspeakers, dataSize);

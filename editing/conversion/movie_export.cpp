@@ -3,11 +3,11 @@
 #include <utility>
 #include <vector>
 
-#include "editing/alternates.h"
-#include "editing/clipboard.h"
 #include "editing/conversion.h"
 #include "editing/conversion/exporters.h"
 #include "editing/conversion/output.h"
+#include "editing/copy_as_it_is.h"
+#include "editing/progress.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
@@ -193,26 +193,5 @@ OSErr CopyMovieOnlyOneTrack_priv(Track track, Movie movie, Movie* copy) {
   *copy = nullptr;
   if (!isMovie(movie)) return invalidMovie;
   if (!isTrack(track)) return invalidTrack;
-  const std::int32_t wanted = (*track)->trackID;
-  const MoviesErrorScope steps;
-  OwnMovie all;
-  // The user's selection is borrowed for it.
-  const TimeValue selected = std::exchange((*movie)->selectionTime, 0),
-                  selectedDuration = std::exchange((*movie)->selectionDuration, GetMovieDuration_priv(movie));
-  all.take(LocalCopyMovieSelection_priv(movie, progressCopy));
-  (*movie)->selectionTime = selected;
-  (*movie)->selectionDuration = selectedDuration;
-  if (!all) return steps.error();
-  for (std::int32_t i = (*all.movie())->trackCount; i > 0; --i) {
-    const Track each = (*all.movie())->tracks[i - 1];
-    if ((*each)->trackID != wanted) {
-      DisposeMovieTrack_priv(each);
-      continue;
-    }
-    // Who asks for a language by itself wants it, whichever one the movie plays.
-    SetTrackAlternate_priv(each, nullptr);
-    SetTrackEnabled_priv(each, true);
-  }
-  *copy = all.keep();
-  return noErr;
+  return KMCopyMoviePart_priv(movie, track, 0, GetMovieDuration_priv(movie), copy);
 }

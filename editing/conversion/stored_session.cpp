@@ -1,6 +1,7 @@
 // Export sessions as property lists.
 #include "editing/conversion/export_session.h"
 #include "editing/conversion/exporters.h"
+#include "editing/copy_as_it_is.h"
 #include "host/drop_error.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/property_list.h"
@@ -165,8 +166,10 @@ OSErr storeSession(const KMExportSessionRecord& session, Handle stored) {
   if (error == noErr)
     error = static_cast<OSErr>(MovieExportGetSettingsAsAtomContainer(session.exporter, settings.out()));
   if (error == noErr && !Handle{settings}) error = exporterHasNoSettings;
-  const OwnedHandle movie(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  const OwnedHandle movie(error == noErr ? QRMemNewHandle(0, &error) : nullptr),
+      playing(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
   if (error == noErr) error = PutMovieIntoHandle_priv(session.movie, movie);
+  if (error == noErr) error = getWhatPlays(session.movie, playing);
   if (error != noErr) return error;
 
   Writer list;
@@ -176,6 +179,7 @@ OSErr storeSession(const KMExportSessionRecord& session, Handle stored) {
   }
   list.data(MRLiteral("ComponentSettings"), settings);
   list.data(MRLiteral("Movie"), movie);
+  list.data(MRLiteral("Playing"), playing);
   list.data(MRLiteral("TargetDataRef"), session.target);
   list.number(MRLiteral("ComponentType"), exporter.type);
   list.number(MRLiteral("ComponentSubType"), exporter.subtype);
@@ -207,6 +211,8 @@ bool restoreSession(Handle stored, KMExportSessionRecord* session) {
   if (list.number(MRLiteral("AnchorType"), &anchorType) && list.data(MRLiteral("Anchor"), &anchor))
     dropError("references that need none are found without it",
               SetMovieAnchorDataRef_priv(session->movie, anchor, anchorType));
+  OwnedHandle playing;
+  if (list.data(MRLiteral("Playing"), &playing)) playAsStored(session->movie, playing);
   setPictures(session->movie);
   std::int32_t trackID = 0;
   if (list.number(MRLiteral("OnlyTrackID"), &trackID))

@@ -1,6 +1,8 @@
 #include "editing/conversion.h"
 
+#include "editing/copy_as_it_is.h"
 #include "entry/enter.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
 
 OSErr ConvertFileToMovieFile(const FSSpec* input, const FSSpec* output, OSType creator, std::int16_t script,
                              std::int16_t* id, std::uint32_t flags, ComponentInstance importer,
@@ -27,4 +29,8 @@ OSErr ConvertMovieToDataRef(Movie movie, Track onlyTrack, Handle output, OSType 
 void PutMovieIntoTypedHandle(Movie movie, Track track, OSType type, Handle data, TimeValue start,
                              TimeValue duration, std::uint32_t flags, ComponentInstance exporter) {
   enter(PutMovieIntoTypedHandle_priv, movie, track, type, data, start, duration, flags, exporter);
+}
+
+OSErr KMCopyMoviePart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part) {
+  return enter(KMCopyMoviePart_priv, movie, onlyTrack, start, duration, part);
 }

@@ -5,7 +5,7 @@
 #include "dataobjects/text_output.h"
 #include "editing/conversion.h"
 #include "editing/conversion/movie_export.h"
-#include "editing/editing.h"
+#include "editing/copy_as_it_is.h"
 #include "editing/progress.h"
 #include "foundation/atoms.h"
 #include "foundation/data_references.h"
@@ -28,7 +28,6 @@
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
-#include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
@@ -300,15 +299,6 @@ OSErr KMOExporterObject::ShowExportDialog(ComponentMessage message) {
                                              : showMovieDialog(dataRef, type);
 }
 
-OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
-  const MoviesErrorScope steps;
-  if (!copy->make()) return steps.error();
-  OSErr error = SetMovieTimeScale_priv(*copy, GetMovieTimeScale_priv(source_.movie));
-  if (error == noErr)
-    error = PrivateInsertMovieSegment_priv(source_.movie, *copy, start(), duration(), 0, true);
-  return error == noErr ? CopyMovieSettings_priv(source_.movie, *copy) : error;
-}
-
 OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
   if (const OSErr error = checkPart(); error != noErr) return error;
   const auto held = instance_;
@@ -317,9 +307,10 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
   Movie movie = source_.movie;
   Track track = source_.track;
   if (start() != 0 || hasLength()) {
-    if (const OSErr error = copySegment(&copy); error != noErr) return error;
-    movie = copy;
-    if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
+    const OSErr error = KMCopyMoviePart_priv(movie, nullptr, start(), duration(), &movie);
+    copy.take(movie);
+    if (error != noErr) return error;
+    if (track && !(track = PrivateGetMovieTrack_priv(movie, (*track)->trackID))) return noSuchSample;
   }
   GetMovieProgressProc_priv(source_.movie, &clientProc_, &clientRefCon_);
   SetMovieProgressProc_priv(movie, MovieExportProgressProc, this);

@@ -56,7 +56,6 @@ class KMOExporterObject : public KMOComponentBackedObject {
   [[nodiscard]] OSErr showMovieDialog(Handle dataRef, OSType type);
   [[nodiscard]] OSErr showImageDialog(Handle dataRef, OSType type);
   // The movie, or what is to be exported of it as a movie of its own.
-  [[nodiscard]] OSErr copySegment(OwnMovie* copy);
   [[nodiscard]] OSErr exportMovie(Handle dataRef, OSType type);
   [[nodiscard]] OSErr exportImage(Handle dataRef, OSType type);
 

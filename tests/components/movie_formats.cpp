@@ -74,11 +74,17 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(GetHandleSize(data), 44 + 4410 * 4);
 
+  const std::string before = read("out.wav");
+  const auto save = [&] {
+    return ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
+                                 nullptr);
+  };
   SetTrackEnabled(track, false);
-  EXPECT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
-                                  nullptr),
-            noMovieFound)
-      << "there is nothing to hear";
+  EXPECT_EQ(save(), noMovieFound) << "there is nothing to hear";
+  SetTrackEnabled(track, true);
+  DeleteMovieSegment(movie, 0, GetMovieDuration(movie));
+  EXPECT_NE(save(), noErr) << "nor any more";
+  EXPECT_EQ(read("out.wav"), before);
   DisposeMovie(movie);
 }
 

@@ -327,6 +327,31 @@ TEST(ExportedMovies, SpeakTheLanguageThatIsHeard) {
   EXPECT_FALSE(GetTrackEnabled(usual));
 }
 
+// A part is a movie like the whole one, whose times count from its own beginning.
+TEST(ExportedMovies, KeepInPartsWhatWasSet) {
+  Film film("rgbrgb");
+  film.addTrack("gg", 1);
+  SetMoviePosterTime(film, 3 * frame);
+  SetMoviePreviewTime(film, frame, 3 * frame);
+  SetMovieSelection(film, 0, frame);
+  const ComponentInstance exporter = OpenDefaultComponent('spit', 'MooV');
+  const OwnedHandle place = refOf("part.mov");
+  ASSERT_EQ(MovieExportToDataRef(exporter, Handle{place}, 'alis', Movie{film}, nullptr, 2 * frame, 3 * frame),
+            noErr);
+  CloseComponent(exporter);
+  const MovieIn part("part.mov");
+  ASSERT_TRUE(part.movie);
+  EXPECT_EQ(GetMovieDuration(part.movie), 3 * frame);
+  EXPECT_EQ(GetMovieTrackCount(part.movie), 1) << "the other one is over by then";
+  EXPECT_EQ(GetMoviePosterTime(part.movie), frame);
+  TimeValue start = 0, duration = 0;
+  GetMoviePreviewTime(part.movie, &start, &duration);
+  EXPECT_EQ(start, 0);
+  EXPECT_EQ(duration, 2 * frame);
+  GetMovieSelection(film, &start, &duration);
+  EXPECT_EQ(duration, frame) << "the movie's own selection is not touched";
+}
+
 static void hear(Movie movie, MovieProgressUPP procedure) {
   SetMovieProgressProc(movie, procedure, nullptr);
   (*movie)->progress.operation = progressFlatten;  // for so long that it is reported

@@ -63,6 +63,30 @@ TEST_F(ExportSessions, RunAgainInAnotherProcess) {
   EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), paramErr) << "it is gone";
 }
 
+// What was chosen is exported, and not what this user, or the next one, would get to hear of the stored movie.
+TEST_F(ExportSessions, ExportWhatPlayedWhenTheyWereStored) {
+  SetAutoTrackAlternatesEnabled(film, false);
+  SetTrackAlternate(GetMovieIndTrack(film, 1), second);
+  SetTrackEnabled(GetMovieIndTrack(film, 1), false);
+  SetMovieSelection(film, frame, frame);
+  const KMExportSession again = restored(stored());
+  ASSERT_TRUE(again);
+  EXPECT_FALSE(GetTrackEnabled(GetMovieIndTrack(again->movie, 1)));
+  EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(again->movie, 2)));
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(again->movie, &start, &duration);
+  EXPECT_EQ(start, frame);
+  EXPECT_EQ(duration, frame);
+  // Where there are no pictures, a page is white.
+  ARGBColor ground{};
+  bool isFilled = false;
+  EXPECT_EQ(KMGetMovieProperty(again->movie, 'visu', 'mbxc', sizeof ground, &ground, nullptr), noErr);
+  EXPECT_EQ(KMGetMovieProperty(again->movie, 'visu', 'mbxd', sizeof isFilled, &isFilled, nullptr), noErr);
+  EXPECT_TRUE(isFilled);
+  EXPECT_EQ(ground.red & ground.green & ground.blue, 0xFFFF);
+  KMExportSessionRelease(again);
+}
+
 // The user has not been asked whether a file may be replaced: there was none.
 TEST_F(ExportSessions, ReplaceOnlyWhatTheyHaveWritten) {
   const auto shown = [] {
