@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <string>
 #include <vector>
 
 #include "editing/edit_list.h"
@@ -39,7 +40,7 @@ class MediaCopy {
   // How far its answer for the next piece of the same edit can be from where this one ends, for that reason.
   TimeValue64 roundingOf(const EditPiece& piece) const;
 
-  // The same for a piece of a gap. In a file of its own plain sound has silence there, and text nothing to read:
+  // The same for a piece of a gap. In a file of its own sound has silence there, if some is known, and text nothing to read:
   // many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
   [[nodiscard]] OSErr addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime);
 
@@ -49,8 +50,9 @@ class MediaCopy {
   [[nodiscard]] OSErr addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime);
 
   // Before anything else, when all of the track is going to be copied into a file of its own. Behind a picture
-  // there may be others, which are seen in its gaps: so these stay. Where the codec is known to have black, the
-  // media begins with that, which no edit shows.
+  // there may be others, which are seen in its gaps, and so behind a text with a ground of its own: so these stay.
+  // The media begins with a black picture, or a text without letters, which no edit shows: that is what other
+  // programs play there.
   [[nodiscard]] OSErr beginWhole();
 
  private:
@@ -62,12 +64,18 @@ class MediaCopy {
     TimeValue64 by = 0;       // how much of it is missing
   };
 
+  // How samples differ from those of the source.
+  struct Change {
+    Fixed speed;  // at which the edit played them that they were copied for
+    LateSample late = {};
+    TimeValue64 delay = 0;  // how much later they are shown, see findLongestLead
+  };
+
   // Samples that the destination has already. Sample numbers count from 1.
   struct Copied {
     std::int32_t first, last, firstThere;
     std::int32_t basis;  // from here on the samples lie before it that it builds upon
-    Fixed speed;         // that they were copied for
-    LateSample late = {};
+    Change change;
   };
 
   struct Needed {
@@ -75,24 +83,33 @@ class MediaCopy {
   };
 
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
-  [[nodiscard]] OSErr findLate(const EditPiece& piece, LateSample* late) const;
   bool standsStill() const;
+  bool goesOn(const EditPiece& piece) const;
+  static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
+  // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
+  // between these has to be the same for all edits of a track: the longest that one of them needs.
+  [[nodiscard]] OSErr findLongestLead();
+  [[nodiscard]] OSErr findLead(std::int32_t first, std::int32_t shown, TimeValue64 start, Fixed speed,
+                               TimeValue64* lead) const;
+  [[nodiscard]] OSErr findChange(const EditPiece& piece, const Needed& needed, std::int32_t shown,
+                                 Change* change) const;
   [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
                                    const EditPiece& piece);
-  [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, Fixed speed, const LateSample& late,
+  [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, const Change& change,
                                   std::int32_t* firstThere);
   [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);
   [[nodiscard]] OSErr placeData(KMSampleTable table);
   [[nodiscard]] OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
   [[nodiscard]] OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
                                 std::uint32_t size, std::int64_t* newOffset);
-  [[nodiscard]] OSErr addFilling(std::uint32_t size, int byte, std::int16_t index, std::int64_t* place);
-  [[nodiscard]] OSErr addSilence(TimeValue64 duration, TimeValue64* mediaTime);
-  [[nodiscard]] OSErr addTable(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
-                               TimeValue64 duration, TimeValue64* time);
+  [[nodiscard]] OSErr addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place);
+  [[nodiscard]] OSErr addSilence(TimeValue64 duration);
+  [[nodiscard]] OSErr addBlack(TimeValue64 shortest, TimeValue64 longest);
+  [[nodiscard]] OSErr addSample(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
+                                TimeValue64 duration, TimeValue64 delay, TimeValue64* time);
   [[nodiscard]] OSErr addEmptyText(TimeValue64 duration);
   [[nodiscard]] OSErr addText(std::int32_t sample, TimeValue64 duration);
-  [[nodiscard]] OSErr playTexts(const PieceLength& length, TimeValue64* mediaTime);
+  [[nodiscard]] OSErr playAdded(const PieceLength& length, TimeValue64* mediaTime);
   void closeStretch();
   [[nodiscard]] static OSErr append(ComponentInstance to, Handle bytes, std::uint32_t size,
                                     std::int64_t* offset);
@@ -108,12 +125,15 @@ class MediaCopy {
   std::int64_t* place_ = nullptr;
   bool isForOthers_ = false;      // who reads it need not be this library
   TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
+  Fixed playedSpeed_ = 0;         // and how fast
   bool isWhole_ = false;
-  // Of the destination: until when the texts of the last edit were played, and where they end. -1: there are none.
-  TimeValue64 textsPlayed_ = -1, textsEnd_ = -1;
+  TimeValue64 lead_ = 0;  // of the destination
+  // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
+  // ends. -1: there is none.
+  TimeValue64 addedPlayed_ = -1, addedEnd_ = -1;
   struct {
     std::int64_t offset;
-    std::uint32_t frames;
+    TimeValue64 samples;
     TimeValue64 filled;  // of all gaps
   } silence_{};          // in the destination's data, used again and again
 };

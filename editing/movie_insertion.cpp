@@ -30,10 +30,6 @@
 
 namespace {
 
-std::vector<Track> tracksOf(Movie movie) {
-  return {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount};
-}
-
 class MovieInsertion {
  public:
   MovieInsertion(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time,

@@ -18,10 +18,6 @@
 
 namespace {
 
-std::vector<Track> tracksOf(Movie movie) {
-  return {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount};
-}
-
 bool hasReferences(Track track) {
   return !forEachReference(track, [](OSType, std::int32_t) { return false; });
 }

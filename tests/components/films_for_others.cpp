@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
+#include <numbers>
 #include <random>
 #include <sstream>
 
@@ -16,33 +18,78 @@
 
 namespace {
 
-constexpr int rate = 8000, side = 16, seconds = 5;
+constexpr int rate = 48000, side = 32, seconds = 5;
 
-// Pictures that change ten times a second, or so often, sounds that do, and a title for most of each second.
-void makeFilm(const char* name, const std::string& pictures = "r=10,format=gray,geq=lum=20+2*N") {
-  std::string sound, titles;
+enum Codecs { plain, compressed };
+
+// A tone that changes four times a second.
+void writeTones(const char* name, int lowest) {
+  std::string sound;
+  double turns = 0;
   for (int i = 0; i < seconds * rate; ++i) {
-    const int level = 1000 + 100 * (i * 10 / rate);
+    turns += (lowest + 100.0 * (i * 4 / rate)) / rate;
+    const auto level = static_cast<int>(8000 * std::sin(2 * std::numbers::pi * turns));
     sound += {static_cast<char>(level), static_cast<char>(level >> 8)};
   }
+  write(name, sound);
+}
+
+std::string picturesOf(int size, int darkest, Codecs codecs) {
+  return " -f lavfi -i \"color=black:r=10:s=" + std::to_string(size) + 'x' + std::to_string(size) +
+         ",format=gray,geq=lum=" + std::to_string(darkest) + "+4*N\" -t " + std::to_string(seconds) +
+         (codecs == plain
+              ? " -c:v rawvideo -pix_fmt rgb24 "
+              : " -vf scale=in_range=full:out_range=tv -c:v libx264 -g 12 -bf 2 -qp 10 -pix_fmt yuv420p ");
+}
+
+// Pictures that get lighter ten times a second, a Japanese and an English sound, and a title for most of each second.
+void makeFilms(Codecs codecs) {
+  writeTones("usual.pcm", 300);
+  writeTones("english.pcm", 2500);
+  std::string titles;
   for (int i = 0; i < seconds; ++i) {
     const std::string time = "00:00:0" + std::to_string(i);
     titles +=
         std::to_string(i + 1) + '\n' + time + ",000 --> " + time + ",900\nT" + std::to_string(i) + "\n\n";
   }
-  write("sound.pcm", sound);
   write("titles.srt", titles);
-  ASSERT_TRUE(ffmpeg("-f lavfi -i \"color=black:s=16x16:" + pictures +
-                     "\" -f s16le -ar 8000 -ac 1 -i sound.pcm -i titles.srt -t " + std::to_string(seconds) +
-                     " -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -c:s mov_text " + name));
+  const std::string sound = " -f s16le -ar 48000 -ac 1 -i ";
+  ASSERT_TRUE(
+      ffmpeg(sound + "usual.pcm" + sound + "english.pcm -i titles.srt" + picturesOf(side, 20, codecs) +
+             "-map 3 -map 0 -map 1 -map 2 -metadata:s:a:0 language=jpn -metadata:s:a:1 language=eng -c:a " +
+             (codecs == plain ? "pcm_s16le" : "aac") + " -c:s mov_text film.mov"));
+  ASSERT_TRUE(ffmpeg(picturesOf(side / 2, 40, codecs) + "small.mov"));
+}
+
+// How high the tone is at a time: 0 when there is none, and -1 where it may just change.
+int toneAt(const std::vector<float>& sound, double time) {
+  constexpr int around = rate / 100;
+  const int place = static_cast<int>(time * rate);
+  if (place < around || place + around >= static_cast<int>(sound.size())) return -1;
+  const auto heightOf = [&](int first, int last) {
+    int crossings = 0;
+    float loudest = 0;
+    for (int i = first; i < last; ++i) {
+      const auto at = static_cast<std::size_t>(i);
+      crossings += (sound[at] < 0) != (sound[at + 1] < 0);
+      loudest = std::max(loudest, std::abs(sound[at]));
+    }
+    return loudest < 0.05 ? 0 : static_cast<int>(std::lround(crossings * 0.5 * rate / (last - first) / 100));
+  };
+  const int before = heightOf(place - around, place), behind = heightOf(place, place + around);
+  return std::abs(before - behind) <= 1 ? before : -1;
 }
 
 class Played {
  public:
   virtual ~Played() = default;
   virtual int picture(double time) = 0;  // 0 for nothing
-  virtual int sound(double time) = 0;
+  virtual int small(double time) = 0;    // the one in the corner
   virtual std::string title(double time) = 0;
+  int sound(double time) const { return toneAt(sound_, time); }
+
+ protected:
+  std::vector<float> sound_;
 };
 
 class Here : public Played {
@@ -54,12 +101,34 @@ class Here : public Played {
     SetMovieActive(movie, true);
     const double length = static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie);
     sound_ = extractSound(movie, 0, static_cast<std::uint32_t>(length * rate));
+    for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
+      OSType type = 0;
+      GetMediaHandlerDescription(GetTrackMedia(GetMovieIndTrack(movie, i)), &type, nullptr, nullptr);
+      if (type == 'text' || type == 'sbtl') titles_ = GetMovieIndTrack(movie, i);
+    }
   }
   ~Here() override {
     SetMovieGWorld(movie_, nullptr, nullptr);
     DisposeGWorld(world_);
   }
-  int picture(double time) override {
+  int picture(double time) override { return lightAt(time, 2); }
+  int small(double time) override { return lightAt(time, side - 2); }
+  std::string title(double time) override {
+    const TimeValue moment = inMovie(time);
+    const TimeValue mediaTime =
+        moment < GetTrackDuration(titles_) ? TrackTimeToMediaTime(moment, titles_) : -1;
+    if (mediaTime < 0) return "";
+    const OwnedHandle data(NewHandle(0));
+    Size size = 0;
+    EXPECT_EQ(GetMediaSample(GetTrackMedia(titles_), data, 0, &size, mediaTime, nullptr, nullptr, nullptr,
+                             nullptr, 1, nullptr, nullptr),
+              noErr);
+    const auto* const text = *Handle{data};
+    return size < 2 ? "" : std::string(text + 2, static_cast<std::size_t>(text[1]));
+  }
+
+ private:
+  int lightAt(double time, std::int16_t place) {
     SetGWorld(world_, nullptr);
     const Rect bounds{0, 0, side, side};
     constexpr RGBColor black{};
@@ -69,51 +138,82 @@ class Here : public Played {
     UpdateMovie(movie_);
     MoviesTask(movie_, 0);
     RGBColor color{};
-    GetPixel(*GetPortPixMap(world_), 0, 0, &color);
+    GetPixel(*GetPortPixMap(world_), place, place, &color);
     return color.red >> 8;
   }
-  int sound(double time) override {
-    const auto place = static_cast<std::size_t>(time * rate);
-    return place < sound_.size() ? static_cast<int>(std::lround(sound_[place] * 32768)) : 0;
-  }
-  std::string title(double time) override {
-    const Track track = GetMovieIndTrack(movie_, 3);
-    const TimeValue mediaTime =
-        inMovie(time) < GetTrackDuration(track) ? TrackTimeToMediaTime(inMovie(time), track) : -1;
-    if (mediaTime < 0) return "";
-    const OwnedHandle data(NewHandle(0));
-    Size size = 0;
-    EXPECT_EQ(GetMediaSample(GetTrackMedia(track), data, 0, &size, mediaTime, nullptr, nullptr, nullptr,
-                             nullptr, 1, nullptr, nullptr),
-              noErr);
-    const auto* const text = *Handle{data};
-    return size < 2 ? "" : std::string(text + 2, static_cast<std::size_t>(text[1]));
-  }
-
- private:
   TimeValue inMovie(double time) const {
     return static_cast<TimeValue>(std::lround(time * GetMovieTimeScale(movie_)));
   }
   const Movie movie_;
   GWorldPtr world_ = nullptr;
-  std::vector<float> sound_;
+  Track titles_ = nullptr;
 };
 
 class Elsewhere : public Played {
  public:
   explicit Elsewhere(const std::string& file) {
-    EXPECT_TRUE(ffmpeg("-i " + file + " -map 0:v -fps_mode passthrough -pix_fmt gray -f rawvideo pictures"));
-    const std::string pictures = read("pictures");
-    std::size_t place = 0;
-    for (const std::string& time : ffprobe(file, "frame=pts_time", "-select_streams v")) {
-      if (place < pictures.size())
-        pictures_.emplace_back(std::atof(time.c_str()), static_cast<std::uint8_t>(pictures[place]));
-      place += std::size_t{side} * side;
+    int pictures = 0, sounds = 0, english = 0;
+    bool hasTitles = false;
+    for (const std::string& stream : ffprobe(file, "stream=codec_type:stream_tags=language")) {
+      pictures += stream.starts_with("video");
+      if (stream == "audio,eng") english = sounds;
+      sounds += stream.starts_with("audio");
+      hasTitles |= stream.starts_with("subtitle");
     }
-    EXPECT_EQ(place, pictures.size());
-    EXPECT_TRUE(ffmpeg("-copyts -i " + file + " -map 0:a -af aresample=async=1:first_pts=0 -f s16le sound"));
-    sound_ = read("sound");
-    EXPECT_TRUE(ffmpeg("-copyts -i " + file + " -map 0:s -f srt titles"));
+    std::string outputs;
+    for (int i = 0; i < pictures; ++i) {
+      const std::string number = std::to_string(i);
+      const std::string shown = " -map 0:v:" + number + " -fps_mode passthrough -pix_fmt rgb24 ";
+      outputs += shown + "-f rawvideo pictures" + number + shown +
+                 "-enc_time_base 1:90000 -f framecrc times" + number;
+    }
+    outputs += " -map 0:a:" + std::to_string(english) +
+               " -af aresample=async=1:first_pts=0 -ac 1 -ar 48000 -f s16le sound";
+    if (hasTitles) outputs += " -map 0:s -f srt titles";
+    EXPECT_TRUE(ffmpeg("-copyts -i " + file + outputs));
+    if (pictures > 0) readPictures("0", side, &pictures_);
+    if (pictures > 1) readPictures("1", side / 2, &small_);
+    const std::string sound = read("sound");
+    for (std::size_t i = 0; i + 1 < sound.size(); i += 2) {
+      const auto level = static_cast<std::int16_t>(static_cast<std::uint8_t>(sound[i]) | sound[i + 1] << 8);
+      sound_.push_back(static_cast<float>(level) / 32768);
+    }
+    if (hasTitles) readTitles();
+  }
+  int picture(double time) override { return lightAt(time, pictures_); }
+  int small(double time) override { return lightAt(time, small_); }
+  // Films in fragments do not tell it how long a title lasts.
+  std::string title(double time) override {
+    std::string shown;
+    for (const Title& each : titles_) {
+      if (each.begins <= time && (time < each.ends || each.ends == each.begins)) shown = each.text;
+    }
+    return shown;
+  }
+
+ private:
+  using Pictures = std::vector<std::pair<double, int>>;
+  struct Title {
+    double begins, ends;
+    std::string text;
+  };
+
+  static void readPictures(const std::string& number, std::size_t width, Pictures* pictures) {
+    const std::string pixels = read(("pictures" + number).c_str());
+    std::istringstream times(read(("times" + number).c_str()));
+    double unit = 0, units = 1;
+    std::size_t place = 0;
+    for (std::string line; std::getline(times, line);) {
+      std::int64_t decoded = 0, shown = 0;
+      std::sscanf(line.c_str(), "#tb 0: %lf/%lf", &unit, &units);
+      if (std::sscanf(line.c_str(), "0, %ld, %ld", &decoded, &shown) != 2 || place >= pixels.size()) continue;
+      pictures->emplace_back(static_cast<double>(shown) * unit / units,
+                             static_cast<std::uint8_t>(pixels[place]));
+      place += width * width * 3;
+    }
+    EXPECT_EQ(place, pixels.size());
+  }
+  void readTitles() {
     std::istringstream titles(read("titles"));
     for (std::string line; std::getline(titles, line);) {
       int h = 0, m = 0, s = 0, ms = 0, h2 = 0, m2 = 0, s2 = 0, ms2 = 0;
@@ -123,36 +223,35 @@ class Elsewhere : public Played {
       titles_.push_back({60 * m + s + ms / 1000.0, 60 * m2 + s2 + ms2 / 1000.0, line});
     }
   }
-  int picture(double time) override {
+  static int lightAt(double time, const Pictures& pictures) {
     int seen = 0;
-    for (const auto& [begins, grey] : pictures_) {
-      if (begins <= time) seen = grey;
+    for (const auto& [begins, light] : pictures) {
+      if (begins <= time + 0.001) seen = light;
     }
     return seen;
   }
-  int sound(double time) override {
-    const auto place = static_cast<std::size_t>(time * rate) * 2;
-    if (place + 1 >= sound_.size()) return 0;
-    return static_cast<std::int16_t>(static_cast<std::uint8_t>(sound_[place]) | sound_[place + 1] << 8);
-  }
-  std::string title(double time) override {
-    for (const Title& each : titles_) {
-      if (each.begins <= time && time < each.ends) return each.text;
-    }
-    return "";
-  }
-
- private:
-  struct Title {
-    double begins, ends;
-    std::string text;
-  };
-  std::vector<std::pair<double, int>> pictures_;
-  std::string sound_;
+  Pictures pictures_, small_;
   std::vector<Title> titles_;
 };
 
-// "gap", "cut", "clip": at a time, so long; "speed" lets a stretch last so long instead.
+// A smaller picture in the corner, in front of the others.
+OSErr addSmall(Movie movie, TimeValue at, double length) {
+  const MovieIn clip("small.mov");
+  const Track from = GetMovieIndTrack(clip.movie, 1);
+  Track made = nullptr;
+  OSErr error = AddEmptyTrackToMovie(from, movie, nullptr, 0, &made);
+  if (error != noErr) return error;
+  const TimeScale scale = GetMovieTimeScale(clip.movie);
+  error = InsertTrackSegment(from, made, scale / 2, static_cast<TimeValue>(length * scale), at);
+  MatrixRecord matrix;
+  GetTrackMatrix(made, &matrix);
+  TranslateMatrix(&matrix, side / 2 << 16, side / 2 << 16);
+  SetTrackMatrix(made, &matrix);
+  SetTrackLayer(made, -1);
+  return error;
+}
+
+// "gap", "cut", "clip", "small": at a time, so long; "speed" lets a stretch last so long instead.
 void edit(Movie movie, const std::string& steps) {
   const double scale = GetMovieTimeScale(movie);
   std::istringstream in(steps);
@@ -164,13 +263,16 @@ void edit(Movie movie, const std::string& steps) {
     OSErr error = noErr;
     if (step == "gap") error = InsertEmptyMovieSegment(movie, at, duration);
     if (step == "cut") error = DeleteMovieSegment(movie, at, duration);
+    if (step == "small") error = addSmall(movie, at, length);
     if (step == "speed") {
       in >> other;
       error = ScaleMovieSegment(movie, at, duration, static_cast<TimeValue>(std::lround(other * scale)));
     }
     if (step == "clip") {
       const MovieIn clip("film.mov");
-      error = InsertMovieSegment(clip.movie, movie, 0, duration, at);
+      const TimeScale clipScale = GetMovieTimeScale(clip.movie);
+      error = InsertMovieSegment(clip.movie, movie, clipScale * 7 / 10,
+                                 static_cast<TimeValue>(std::lround(length * clipScale)), at);
     }
     EXPECT_EQ(error, noErr) << step;
   }
@@ -182,7 +284,7 @@ std::string randomSteps(std::mt19937& random) {
   };
   std::string steps;
   for (int i = 0; i < 4; ++i) {
-    const std::string time = upTo(200) + ' ';
+    const std::string time = upTo(300) + ' ';
     switch (random() % 4) {
       case 0:
         steps += "gap " + time + "0.7 ";
@@ -200,60 +302,128 @@ std::string randomSteps(std::mt19937& random) {
   return steps;
 }
 
+enum Way { inOnePiece, inFragments, onlySound };
+
+OSErr answerWithFragments(OSType, OSType property, std::uint32_t, void* value, Word, Word) {
+  if (property == 'mfrg') return *static_cast<std::uint8_t*>(value) = 1, noErr;
+  if (property != 'mfid' && property != 'mffd') return flattenNotGiven;
+  *static_cast<TimeRecord*>(value) = {3, 2, nullptr};
+  return noErr;
+}
+
+OSErr save(Movie movie, Way way, const char* name) {
+  std::filesystem::remove(pathOf(name));
+  if (way == inFragments)
+    return FlattenMovieDataWithProc(movie, refOf(name), 'alis', answerWithFragments, nullptr);
+  return ConvertMovieToDataRef(movie, nullptr, refOf(name), 'alis', way == onlySound ? 'WAVE' : 'MooV', 0,
+                               conversionReplacesFile, nullptr);
+}
+
+// Thirty moments of the film, here and as a file that was made of it.
+class Comparison {
+ public:
+  Comparison(Movie movie, const std::string& steps)
+      : movie_(movie),
+        here_(movie),
+        length_(static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie)),
+        hasSpeeds_(steps.find("speed") != steps.npos),
+        hasSmall_(steps.find("small") != steps.npos) {}
+
+  void with(Way way) {
+    const char* const name = way == onlySound ? "sound.wav" : "saved.mov";
+    ASSERT_EQ(save(movie_, way, name), noErr);
+    Elsewhere elsewhere(name);
+    compare(elsewhere, way, way == onlySound || !hasSpeeds_);  // sound keeps its speed elsewhere
+    if (way == onlySound) return;
+    const MovieIn opened(name);
+    ASSERT_TRUE(opened.movie);
+    Here saved(opened.movie);
+    compare(saved, inOnePiece, true);
+  }
+
+ private:
+  void compare(Played& other, Way way, bool comparesSound) {
+    SCOPED_TRACE(dynamic_cast<Here*>(&other) ? "opened here" : "elsewhere");
+    constexpr int moments = 30;
+    for (int i = 0; i < moments; ++i) {
+      const double time = (i + 0.5) * length_ / moments;
+      const auto expectSame = [&](const char* what, auto of, auto isSame) {
+        // What begins in the time of one film is rounded to that of the other.
+        constexpr double near = 0.03;
+        const bool isThere = std::ranges::any_of(std::array{0.0, -near, near}, [&](double by) {
+          return isSame((other.*of)(time), (here_.*of)(std::clamp(time + by, 0.0, length_ - 0.01)));
+        });
+        EXPECT_TRUE(isThere) << time << ": " << what << ' ' << (other.*of)(time) << " not "
+                             << (here_.*of)(time);
+      };
+      const auto isSameTone = [](int a, int b) { return a < 0 || b < 0 || std::abs(a - b) <= 1; };
+      if (comparesSound) expectSame("sound", &Played::sound, isSameTone);
+      if (way == onlySound) continue;
+      // In fragments the last picture and title stay where there is nothing.
+      const bool mayStay = way == inFragments;
+      const auto isSameLight = [=](int a, int b) { return std::abs(a - b) <= 3 || (mayStay && b == 0); };
+      const auto isSameTitle = [=](const std::string& a, const std::string& b) {
+        return a == b || (mayStay && b.empty());
+      };
+      expectSame("picture", &Played::picture, isSameLight);
+      expectSame("title", &Played::title, isSameTitle);
+      // Others show one track at a time, and its last picture for ever.
+      const bool isSeen = std::abs(here_.small(time) - here_.picture(time)) > 3;
+      if (hasSmall_ && isSeen) expectSame("small picture", &Played::small, isSameLight);
+    }
+  }
+
+  const Movie movie_;
+  Here here_;
+  const double length_;
+  const bool hasSpeeds_, hasSmall_;
+};
+
+void compareFilms(std::vector<std::string> films, unsigned seed) {
+  std::mt19937 random(seed);
+  films.push_back(randomSteps(random));
+  for (const std::string& steps : films) {
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    edit(film.movie, steps);
+    Comparison comparison(film.movie, steps);
+    for (const Way way : {inOnePiece, inFragments, onlySound}) {
+      SCOPED_TRACE(steps + ", way " + std::to_string(way));
+      comparison.with(way);
+    }
+  }
+}
+
 }  // namespace
 
 TEST(FilmsForOthers, PlayElsewhereAsTheyDoHere) {
   if (!hasFFmpeg()) GTEST_SKIP();
   EnterMovies();
-  makeFilm("film.mov");
-  std::vector<std::string> films = {"", "gap 2.35 1", "gap 0 2", "clip 1.5 1 cut 0 1.05",
-                                    "speed 1 1 2 gap 3.5 0.5"};
-  std::mt19937 random(7);
-  for (int i = 0; i < 4; ++i) films.push_back(randomSteps(random));
-  for (const std::string& steps : films) {
-    SCOPED_TRACE(steps);
-    const MovieIn film("film.mov");
-    ASSERT_TRUE(film.movie);
-    edit(film.movie, steps);
-    const FSSpec file = specOf("flat.mov");
-    DisposeMovie(FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0,
-                                  createMovieFileDeleteCurFile));
-    ASSERT_EQ(GetMoviesError(), noErr);
-    const MovieIn opened("flat.mov");
-    ASSERT_TRUE(opened.movie);
-    Here here(film.movie), saved(opened.movie);
-    Elsewhere elsewhere("flat.mov");
-    const double length = static_cast<double>(GetMovieDuration(film.movie)) / GetMovieTimeScale(film.movie);
-    constexpr int moments = 30;
-    for (int i = 0; i < moments; ++i) {
-      const double time = (i + 0.5) * length / moments;
-      // Pictures are cut at their beginning, and sound keeps its speed elsewhere.
-      constexpr double near = 0.08;
-      const auto isNear = [&](Played& other, auto what) {
-        return std::ranges::any_of(std::array{0.0, -near, -near / 2, near / 2, near}, [&](double by) {
-          return (other.*what)(time) == (here.*what)(std::clamp(time + by, 0.0, length - 0.01));
-        });
-      };
-      for (Played* other : std::initializer_list<Played*>{&saved, &elsewhere}) {
-        const char* const where = other == &saved ? " saved" : " elsewhere";
-        EXPECT_TRUE(isNear(*other, &Played::picture))
-            << time << where << ": " << other->picture(time) << " not " << here.picture(time);
-        EXPECT_TRUE(isNear(*other, &Played::title))
-            << time << where << ": " << other->title(time) << " not " << here.title(time);
-        if (other == &elsewhere && steps.find("speed") != steps.npos) continue;
-        EXPECT_TRUE(isNear(*other, &Played::sound))
-            << time << where << ": " << other->sound(time) << " not " << here.sound(time);
-      }
-    }
-  }
+  makeFilms(plain);
+  compareFilms(
+      {"", "gap 2.35 1", "gap 0 2", "clip 1.5 1 cut 0 1.05 small 0.7 1.5", "speed 1 1 2 gap 3.5 0.5"}, 7);
   ExitMovies();
 }
+
+#ifdef DECODER
+// Pictures that build upon each other and are decoded in another order, and sound in packets.
+TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  makeFilms(compressed);
+  compareFilms({"gap 2.35 1", "clip 1.5 1 cut 0 1.05", "cut 1 1.3", "speed 1.25 1 2 small 0.2 1"}, 8);
+  ExitMovies();
+}
+#endif
 
 // The times of pictures are rounded in the film: what begins with one begins with it for all.
 TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
   EnterMovies();
-  makeFilm("film.mov", "r=30000/1001,format=gray,geq=lum=20+N");
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i \"color=black:s=32x32:r=30000/1001,format=gray,geq=lum=20+N\" -f lavfi -i "
+             "anullsrc=r=48000 -t 5 -c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le film.mov"));
   for (const int first : {31, 32, 33}) {
     SCOPED_TRACE(first);
     const MovieIn clip("film.mov"), film("film.mov");
@@ -261,11 +431,8 @@ TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
     const TimeScale scale = GetMovieTimeScale(film.movie);
     const auto start = static_cast<TimeValue>(std::ceil(first * 1001 / 30000.0 * scale));
     ASSERT_EQ(InsertMovieSegment(clip.movie, film.movie, start, scale / 2, scale), noErr);
-    const FSSpec file = specOf("flat.mov");
-    DisposeMovie(FlattenMovieData(film.movie, flattenAddMovieToDataFork, &file, 'KNPL', 0,
-                                  createMovieFileDeleteCurFile));
-    ASSERT_EQ(GetMoviesError(), noErr);
-    Elsewhere elsewhere("flat.mov");
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    Elsewhere elsewhere("saved.mov");
     for (const int later : {0, 1, 10})
       EXPECT_EQ(elsewhere.picture(1 + (later + 0.5) * 1001 / 30000), 20 + first + later) << later;
   }

@@ -1,0 +1,257 @@
+// What other programs are given to play where a track shows nothing, and its texts, which are all there.
+#include <algorithm>
+#include <cstring>
+
+#include "editing/empty_samples.h"
+#include "editing/media_copy.h"
+#include "editing/sample_times.h"
+#include "host/fixed.h"
+#include "host/grevel/transfer.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/image_descriptions.h"
+#include "kinemo/own_plug_ins/sample_table_entries.h"
+#include "kinemo/sample_table.h"
+#include "kinemo/sound_descriptions.h"
+#include "movie/edits.h"
+#include "movie/media.h"
+#include "movie/media_samples.h"
+#include "movie/records.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+
+namespace {
+
+// A text on a ground of its own would cover the picture although there is nothing to read.
+bool coversOthers(Media text) {
+  std::int32_t mode = 0;
+  RGBColor color{};
+  if (!((*(*text)->track)->versionFlags & trackEnabled)) return false;
+  return MediaGetGraphicsMode((*text)->handler, &mode, &color) != noErr ||
+         (mode & ~ditherMode) != transparentMode;
+}
+
+// How long a track shows nothing before it goes on, at least and at most; 0 when it does not.
+struct Gaps {
+  TimeValue shortest = INT32_MAX, longest = 0;
+};
+Gaps gapsOf(Track track) {
+  Gaps gaps;
+  bool hasBegun = false;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TrackEditEntry& edit = trackEdits(track)[i];
+    hasBegun = hasBegun || edit.mediaTime >= 0;
+    if (!hasBegun || edit.mediaTime >= 0) continue;
+    gaps.shortest = std::min(gaps.shortest, edit.trackDuration);
+    gaps.longest = std::max(gaps.longest, edit.trackDuration);
+  }
+  return gaps;
+}
+
+}  // namespace
+
+bool MediaCopy::writesTexts() const {
+  if (!isWhole_ || !isMedia(from_) || !isMedia(to_) || !isText((*to_)->mediaType)) return false;
+  return (*from_)->handler && (*from_)->displayEndTime > (*from_)->displayStartTime;
+}
+
+// Data of the destination that the source does not have.
+OSErr MediaCopy::addBytes(const std::string& bytes, std::int16_t index, std::int64_t* place) {
+  const auto size = static_cast<std::uint32_t>(bytes.size());
+  if (place_) {
+    *place = *place_;
+    *place_ += size;
+    return noErr;
+  }
+  OwnedHandle data;
+  OSErr error = QRMemPtrToHand(bytes.data(), data.out(), static_cast<Size>(size));
+  if (error != noErr) return error;
+  const HandleLock lock(data);
+  ComponentInstance to = nullptr;
+  error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, index, &to));
+  return error == noErr ? append(to, data, size, place) : error;
+}
+
+OSErr MediaCopy::addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime) {
+  *mediaTime = -1;
+  playedUntil_ = -1;
+  if (!isForOthers_ || length.piece <= 0 || !isMedia(from_) || !isMedia(to_)) return noErr;
+  if (writesTexts() && !coversOthers(from_)) {
+    const OSErr error = startsInside && addedEnd_ >= 0 ? OSErr{noErr} : addEmptyText(length.left);
+    return error == noErr ? playAdded(length, mediaTime) : error;
+  }
+  if ((*to_)->mediaType != 'soun' || (*from_)->timeScale != (*to_)->timeScale) return noErr;
+  if (startsInside) return addedEnd_ >= 0 ? playAdded(length, mediaTime) : noErr;
+  addedPlayed_ = addedEnd_ = -1;
+  if (copied_.empty()) return noErr;
+  const OSErr error = addSilence(length.left);
+  return error == noErr && addedEnd_ >= 0 ? playAdded(length, mediaTime) : error;
+}
+
+OSErr MediaCopy::addSample(SampleDescriptionHandle description, std::int64_t place, std::uint32_t size,
+                           TimeValue64 duration, TimeValue64 delay, TimeValue64* time) {
+  Owned<KMSampleTable> table;
+  OSErr error = KMSampleTableCreateMutable(nullptr, (*to_)->timeScale, nullptr, table.out());
+  if (error == noErr) error = KMSampleTableAddEntry(table, place, size, duration, delay, 1, 0, nullptr);
+  if (error == noErr) error = addTable(description, table, time);
+  if (error == noErr) closeStretch();
+  return error;
+}
+
+OSErr MediaCopy::addEmptyText(TimeValue64 duration) {
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  if (error == noErr) error = chooseDataRef(description);
+  constexpr std::uint32_t size = 2;  // of the length that a text begins with
+  std::int64_t place = 0;
+  if (error == noErr) error = addBytes(std::string(size, '\0'), (*description)->dataRefIndex, &place);
+  addedPlayed_ = -1;
+  if (error == noErr) error = addSample(description, place, size, duration, 0, &addedPlayed_);
+  addedEnd_ = error == noErr ? addedPlayed_ + duration : -1;
+  return error;
+}
+
+OSErr MediaCopy::addText(std::int32_t sample, TimeValue64 duration) {
+  const ComponentInstance from = (*from_)->handler;
+  TimeValue64 time = 0, there = -1;
+  auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, sample, &time, nullptr));
+  const OwnedHandle owned(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  Owned<KMSampleTable> table;
+  if (error == noErr)
+    error = static_cast<OSErr>(
+        MediaCopyMutableSampleTable(from, &time, nullptr, owned, nullptr, 1, nullptr, 1, table.out()));
+  if (error == noErr && KMSampleTableGetNumberOfEntries(table) != 1) error = noSuchSample;
+  if (error != noErr) return error;
+  const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+  error = chooseDataRef(description);
+  if (error == noErr)
+    error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
+  KMSampleTableEntry entry{};
+  if (error == noErr) error = KMSampleTableCopyEntries(table, 1, 1, &entry);
+  if (error == noErr) error = addSample(description, entry.dataOffset, entry.dataSize, duration, 0, &there);
+  if (error == noErr && addedPlayed_ < 0) addedPlayed_ = there;
+  return error;
+}
+
+OSErr MediaCopy::addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime) {
+  *mediaTime = -1;
+  if (piece.startsInside && addedEnd_ >= 0) return playAdded(length, mediaTime);
+  addedPlayed_ = addedEnd_ = -1;
+  const TimeValue64 mediaEnd = std::min(piece.editEnd, (*from_)->displayEndTime);
+  const Fixed speed = piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
+  TimeValue64 written = 0;
+  for (TimeValue64 time = std::min(piece.mediaTime, mediaEnd - 1);
+       time < mediaEnd && written < length.left;) {
+    std::int32_t sample = 0;
+    TimeValue64 appears = 0, stays = 0;
+    OSErr error = shownAt((*from_)->handler, time, &sample, &appears, &stays);
+    if (error != noErr) return error;
+    time = std::max(appears + stays, time + 1);
+    const TimeValue64 end =
+        time >= mediaEnd
+            ? length.left
+            : std::min(retimed(time - piece.mediaTime, (*from_)->timeScale, (*to_)->timeScale, speed),
+                       length.left);
+    if (end <= written) continue;
+    error = addText(sample, end - written);
+    if (error != noErr) return error;
+    written = end;
+  }
+  if (written == 0) return noErr;
+  addedEnd_ = addedPlayed_ + written;
+  return playAdded(length, mediaTime);
+}
+
+// The texts of an edit are there, in however many pieces it comes.
+OSErr MediaCopy::playAdded(const PieceLength& length, TimeValue64* mediaTime) {
+  *mediaTime = std::min(addedPlayed_, addedEnd_ - 1);
+  addedPlayed_ += length.piece;
+  return noErr;
+}
+
+OSErr MediaCopy::beginWhole() {
+  isWhole_ = isForOthers_;
+  if (!isForOthers_ || !isMedia(from_) || !isMedia(to_)) return noErr;
+  if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
+  const bool hasPictures = (*to_)->mediaType == 'vide';
+  OSErr error = hasPictures ? findLongestLead() : OSErr{noErr};
+  const Gaps gaps = gapsOf((*from_)->track);
+  if (error != noErr || gaps.longest == 0) return error;
+  const TimeScale scale = (*(*(*from_)->track)->movie)->timeScale;
+  const TimeValue64 shortest = convertedToScale(gaps.shortest, scale, (*to_)->timeScale);
+  const TimeValue64 longest =
+      std::max<TimeValue64>(convertedToScale(gaps.longest, scale, (*to_)->timeScale), 1);
+  if (hasPictures) return addBlack(shortest, longest);
+  if (!writesTexts() || !coversOthers(from_)) return noErr;
+  error = addEmptyText(longest);
+  addedPlayed_ = addedEnd_ = -1;
+  return error;
+}
+
+OSErr MediaCopy::addBlack(TimeValue64 shortest, TimeValue64 longest) {
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  if (error != noErr || QRMemGetHandleSize(owned) < Size{sizeof(ImageDescription)}) return error;
+  std::int64_t size = 0, place = 0;
+  if (MediaSTGetSizeOfSamples64((*from_)->handler, 1, 1, &size) != noErr || size <= 0 || size > INT32_MAX)
+    return noErr;
+  const std::string black =
+      blackPictureOf(reinterpret_cast<ImageDescriptionHandle>(Handle{owned}), static_cast<std::size_t>(size));
+  if (black.empty()) return noErr;
+  error = chooseDataRef(description);
+  if (error == noErr) error = addBytes(black, (*description)->dataRefIndex, &place);
+  // It has to appear within each gap, however others round.
+  const TimeValue64 delay = std::min(lead_, shortest * 7 / 8);
+  TimeValue64 time = -1;
+  return error == noErr
+             ? addSample(description, place, static_cast<std::uint32_t>(black.size()), longest, delay, &time)
+             : error;
+}
+
+OSErr MediaCopy::addSilence(TimeValue64 duration) {
+  addedPlayed_ = addedEnd_ = -1;
+  OSErr error = noErr;
+  const OwnedHandle owned(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  if (error == noErr) error = GetMediaSampleDescription_priv(from_, 1, description);
+  if (error != noErr) return error;
+  const SilentSample silence =
+      silenceOf(reinterpret_cast<SoundDescriptionHandle>(Handle{owned}), (*to_)->timeScale);
+  // Damaged films claim to have gaps of years.
+  constexpr TimeValue64 mostSeconds = 1 << 16;
+  const TimeValue64 second = (*to_)->timeScale;
+  if (silence.duration == 0 || silence_.filled + duration > mostSeconds * second) return noErr;
+  silence_.filled += duration;
+
+  // The same second again and again.
+  const TimeValue64 each = silence.duration;
+  const TimeValue64 needed = (duration + each - 1) / each, most = std::max<TimeValue64>(second / each, 1);
+  error = chooseDataRef(description);
+  if (error == noErr && silence_.samples < std::min(needed, most)) {
+    silence_.samples = std::min(needed, most);
+    std::string bytes;
+    for (TimeValue64 i = 0; i < silence_.samples; ++i) bytes += silence.bytes;
+    error = addBytes(bytes, (*description)->dataRefIndex, &silence_.offset);
+  }
+  Owned<KMSampleTable> table;
+  if (error == noErr) error = KMSampleTableCreateMutable(nullptr, (*to_)->timeScale, nullptr, table.out());
+  for (TimeValue64 left = needed; error == noErr && left > 0; left -= silence_.samples) {
+    const auto count = static_cast<std::uint32_t>(std::min(left, silence_.samples));
+    error = KMSampleTableAddEntry(table, silence_.offset,
+                                  count * static_cast<std::uint32_t>(silence.bytes.size()), each, 0, count, 0,
+                                  nullptr);
+  }
+  if (error == noErr) error = addTable(description, table, &addedPlayed_);
+  if (error != noErr) return error;
+  addedEnd_ = addedPlayed_ + duration;
+  closeStretch();
+  return noErr;
+}

@@ -1,0 +1,137 @@
+#include "editing/sample_times.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "host/fixed.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/sound_descriptions.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+// The bytes of a frame of plain sound; 0 for sound in packets.
+std::uint32_t frameSizeOf(SampleDescriptionHandle description) {
+  AudioStreamBasicDescription format{};
+  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description),
+                                                    'sdes', 'asbd', sizeof format, &format, nullptr);
+  return error == noErr && format.framesPerPacket == 1 ? format.bytesPerPacket : 0;
+}
+
+// Whether sound can begin a little earlier or later. Packets can, but not frames, of which a sample may have
+// many: they would be heard at another speed, or with clicks between the samples.
+bool canBeRounded(KMSampleTable table, std::uint32_t frameSize, TimeScale before, TimeScale scale) {
+  constexpr TimeValue64 shortest = 64;
+  return std::ranges::all_of(EntryRange(table), [=](const KMSampleTableEntry& entry) {
+    const TimeValue64 duration = TimeValue64{entry.decodeDuration} * scale;
+    const std::uint32_t samples = std::max(entry.numberOfSamples, 1u);
+    const TimeValue64 frames = frameSize > 0 ? entry.dataSize / samples / frameSize : 0;
+    return duration % (before * std::max<TimeValue64>(frames, 1)) == 0 ||
+           (frameSize == 0 && duration / before >= shortest);
+  });
+}
+
+OSErr replaceEntries(KMSampleTable table, const std::vector<KMSampleTableEntry>& entries) {
+  const OSErr error = KMSampleTableSetNumberOfEntries(table, 0);
+  const auto count = static_cast<std::uint32_t>(entries.size());
+  return error == noErr ? KMSampleTableAddEntries(table, count, entries.data(), nullptr) : error;
+}
+
+}  // namespace
+
+OSErr shownAt(ComponentInstance handler, TimeValue64 time, std::int32_t* sample, TimeValue64* appears,
+              TimeValue64* stays) {
+  return static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(handler, &time, sample, appears, stays));
+}
+
+TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed) {
+  if (speed == fixedOne) return convertedToScale(time, from, to);
+  return std::llround(static_cast<double>(time) * to / from * fixedOne / speed);
+}
+
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixed speed,
+                   SampleDescriptionHandle sound) {
+  const TimeScale before = KMSampleTableGetTimeScale(table);
+  if (before == scale && speed == fixedOne) return noErr;
+  // In a run; of samples as short as those of sound there are more.
+  const std::uint32_t most = speed == fixedOne ? 1 << 16 : 1 << 24;
+  const auto converted = [=](TimeValue64 time) { return retimed(time, before, scale, speed); };
+  std::vector<KMSampleTableEntry> runs;
+  TimeValue64 time = start, there = converted(start);
+  if (sound && !canBeRounded(table, frameSizeOf(sound), before, scale)) return differentMediaTypes;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
+      return KMSampleTableSetTimeScale(table, scale);
+    }
+    KMSampleTableEntry one = entry;
+    one.dataSize = entry.dataSize / entry.numberOfSamples;
+    one.numberOfSamples = 1;
+    for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) {
+      const TimeValue64 next = std::max(converted(time + entry.decodeDuration), there + 1);
+      one.decodeDuration = next - there;
+      one.displayOffset = entry.displayOffset ? converted(time + entry.displayOffset) - there : 0;
+      time += entry.decodeDuration;
+      there = next;
+      const bool goesOn = i > 0 && runs.back().decodeDuration == one.decodeDuration &&
+                          runs.back().displayOffset == one.displayOffset;
+      if (goesOn) {
+        runs.back().dataSize += one.dataSize;
+        ++runs.back().numberOfSamples;
+      } else {
+        runs.push_back(one);
+      }
+      one.dataOffset += one.dataSize;
+    }
+  }
+  const OSErr error = KMSampleTableSetTimeScale(table, scale);
+  return error == noErr ? replaceEntries(table, runs) : error;
+}
+
+OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst, bool inItsOrder) {
+  std::vector<KMSampleTableEntry> runs;
+  auto left = static_cast<std::int64_t>(index);  // samples before it
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    const std::int64_t count = entry.numberOfSamples;
+    if (count == 0) continue;
+    const std::int64_t size = entry.dataSize / count;
+    const auto add = [&](std::int64_t first, std::int64_t samples) {
+      if (samples <= 0) return;
+      runs.push_back(entry);
+      runs.back().dataOffset += first * size;
+      runs.back().dataSize = static_cast<std::uint32_t>(samples * size);
+      runs.back().numberOfSamples = static_cast<std::uint32_t>(samples);
+    };
+    // It stands alone, and so does the one before.
+    const std::int64_t cuts[] = {0, std::clamp<std::int64_t>(left - 1, 0, count),
+                                 std::clamp<std::int64_t>(left, 0, count),
+                                 std::clamp<std::int64_t>(left + 1, 0, count), count};
+    for (int i = 0; i < 4; ++i) {
+      add(cuts[i], cuts[i + 1] - cuts[i]);
+      if (i != 2 || cuts[i] == cuts[i + 1]) continue;
+      KMSampleTableEntry& late = runs.back();
+      // Other programs go by the times at which samples are decoded, where they can.
+      const bool hasOneBefore = runs.size() > 1;
+      if (!inItsOrder || late.decodeDuration <= by || (!hasOneBefore && !isFirst)) {
+        late.displayOffset += by;
+        continue;
+      }
+      late.decodeDuration -= by;
+      if (hasOneBefore) runs[runs.size() - 2].decodeDuration += by;
+    }
+    left -= count;
+  }
+  return replaceEntries(table, runs);
+}
+
+OSErr showAllLater(KMSampleTable table, TimeValue64 by) {
+  if (by == 0) return noErr;
+  std::vector<KMSampleTableEntry> runs;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    runs.push_back(entry);
+    runs.back().displayOffset += by;
+  }
+  return replaceEntries(table, runs);
+}

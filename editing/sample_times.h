@@ -1,0 +1,26 @@
+// When samples are decoded and shown, for those that get other times in a copy.
+#pragma once
+
+#include "host/component_call.h"
+#include "kinemo/sample_table.h"
+#include "kinemo/types.h"
+
+// The sample that a media shows at a time, from when on and for how long, which may both be NULL.
+[[nodiscard]] OSErr shownAt(ComponentInstance handler, TimeValue64 time, std::int32_t* sample,
+                            TimeValue64* appears, TimeValue64* stays);
+
+// A media time in another scale, for samples that an edit plays at this speed and that are to play by themselves.
+TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed);
+
+// Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
+// The description only of sound.
+[[nodiscard]] OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale, Fixed speed,
+                                 SampleDescriptionHandle sound);
+
+// Lets one sample of the table be shown later, and the others when they were. Where samples are shown in the order
+// in which they are decoded, it is decoded later too; the first one of a media needs none before it for that.
+[[nodiscard]] OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst,
+                              bool inItsOrder);
+
+// Lets all be shown later, and decoded when they were.
+[[nodiscard]] OSErr showAllLater(KMSampleTable table, TimeValue64 by);
