@@ -68,6 +68,8 @@ struct SessionDestination {
   VIPixelBufferPoolRef pool = nullptr;        // where decompressors take buffers from
   OSType poolFormat = 0;                      // 'glop': for the graphics processor
   VIPixelBufferPoolRef outputPool = nullptr;  // of the client's buffers, when decoded ones do not suit it
+  // As long as nothing has been decoded, the pools are for pictures that the client sends itself, of this size.
+  std::int32_t sentWidth = 0, sentHeight = 0;
 
   // --- Of the sequence. The references belong to the session, which releases them.
   MRDictionaryRef chainAttributes = nullptr;  // of the buffers that the decompressor can fill

@@ -93,7 +93,13 @@ void describeAsWanted(VIPixelBufferRef buffer, MRDictionaryRef wishes) {
 }
 
 void describeConverted(VIPixelBufferRef decoded, VIPixelBufferRef converted, const SessionFrame& frame,
-                       OSType scalingMode) {
+                       OSType scalingMode, MRDictionaryRef wishes) {
+  // In half of the rows there is only one of two fields, or a mixture.
+  const bool hasLostFields = VIPixelBufferGetHeight(converted) <= frame.shape.height / 2;
+  for (const MRStringRef key : {kVIImageBufferFieldCountKey, kVIImageBufferFieldDetailKey}) {
+    const bool isWanted = wishes && MRDictionaryGetValue(wishes, key);
+    if (hasLostFields && !isWanted) VIBufferRemoveAttachment(converted, key);
+  }
   const bool isWhole = scalingMode == 'sp2p';
   if (isWhole && !has(converted, kVIImageBufferCleanApertureKey)) attachAperture(converted, frame);
   // Pictures with bars, or without their edges, have the pixels that the client asked for, or square ones.

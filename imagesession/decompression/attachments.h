@@ -18,4 +18,4 @@ void describeDecoded(VIPixelBufferRef buffer, const SessionFrame& frame);
 void describeAsWanted(VIPixelBufferRef buffer, MRDictionaryRef wishes);
 // After a transfer from one to the other.
 void describeConverted(VIPixelBufferRef decoded, VIPixelBufferRef converted, const SessionFrame& frame,
-                       OSType scalingMode);
+                       OSType scalingMode, MRDictionaryRef wishes);

@@ -190,11 +190,14 @@ OSErr ICMDecompressionSessionSendPixelBuffer(ICMDecompressionSessionRef session,
   if (frame->isNotShown) return noErr;
   if (frame->time.flags & frameIsShownByHand) return paramErr;
   frame->reportsTime = time;
-  // Nothing has been decoded yet.
-  if (!duct.pool) {
-    dropError("the next frame asks for them again",
-              ICMBuildDecompressionDuctPixelBufferPools(&duct, VIPixelBufferGetWidth(buffer),
-                                                        VIPixelBufferGetHeight(buffer)));
+  const std::int32_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
+  const bool isOfOtherSize = duct.sentWidth != width || duct.sentHeight != height;
+  if (!duct.pool || (duct.sentWidth > 0 && isOfOtherSize)) {
+    // Without them the picture goes as it is.
+    if (ICMBuildDecompressionDuctPixelBufferPools(&duct, width, height) == noErr) {
+      duct.sentWidth = width;
+      duct.sentHeight = height;
+    }
   }
   keepForDelivery(duct);
   icmCallDecompressionTrackingCallback(frame.get(), noErr, sourceIsDone | destinationIsDone, buffer);

@@ -79,7 +79,7 @@ class Picture {
     const OSType mode = scalingModeIn(duct_.wantedAttributes);
     describeAsWanted(converted, duct_.wantedAttributes);
     error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, mode, 1, 0);
-    if (error == noErr) describeConverted(buffer_, converted, frame_, mode);
+    if (error == noErr) describeConverted(buffer_, converted, frame_, mode, duct_.wantedAttributes);
     if (error == noErr) buffer_ = std::move(converted);
     return error;
   }

@@ -94,6 +94,7 @@ OSErr renewGraphicsPool(SessionDestination* duct, std::int32_t width, std::int32
 OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* duct, std::int32_t width,
                                                 std::int32_t height) {
   const MRDictionaryRef delivered = duct->chainAttributes, wanted = duct->wantedAttributes;
+  duct->sentWidth = duct->sentHeight = 0;
   if (getFirstPixelFormatFromPixelBufferAttributes(delivered) == 'glop') {
     return renewGraphicsPool(duct, width, height);
   }

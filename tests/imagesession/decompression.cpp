@@ -420,6 +420,12 @@ TEST_F(Decompression, SendsBuffersOfTheClient) {
   EXPECT_EQ(ICMDecompressionSessionSendPixelBuffer(session, last().buffer, nullptr, &byHand, nullptr),
             paramErr);
   EXPECT_EQ(deliveries.all.size(), 2u);
+  // Nothing was decoded, so each may have a size of its own.
+  Owned<VIPixelBufferRef> larger;
+  ASSERT_EQ(VIPixelBufferCreate(nullptr, 40, 30, 32, nullptr, larger.out()), noErr);
+  ASSERT_EQ(ICMDecompressionSessionSendPixelBuffer(session, larger, nullptr, nullptr, nullptr), noErr);
+  EXPECT_EQ(VIPixelBufferGetWidth(last().buffer), 40);
+  EXPECT_EQ(VIPixelBufferGetHeight(last().buffer), 30);
 }
 
 TEST_F(Decompression, DescribesTheShapeOfThePicture) {
@@ -468,6 +474,23 @@ TEST_F(Decompression, DescribesTheShapeOfThePicture) {
   decode(red, blue);
   EXPECT_EQ(attached(kVIImageBufferCleanApertureKey), nullptr);
   EXPECT_EQ(attached(kVIImageBufferPixelAspectRatioKey), nullptr);
+}
+
+// In half of the rows two fields can no longer be told apart.
+TEST_F(Decompression, HalvedPicturesHaveNoFields) {
+  HalvesDescription image(36, 24);
+  constexpr FieldInformation twoFields{2, 1};
+  ASSERT_EQ(ICMImageDescriptionSetProperty(image, 'idsc', 'fiel', sizeof twoFields, &twoFields), noErr);
+  codec.can.flags &= ~codecCanScale;
+  for (const std::int32_t height : {24, 12}) {
+    const auto wishes = attributesOf({{kVIPixelBufferWidthKey, 36}, {kVIPixelBufferHeightKey, height}});
+    const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+    ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, image, nullptr, wishes, &record, session.out()), noErr);
+    ASSERT_EQ(decode(red, blue), noErr);
+    ASSERT_EQ(VIPixelBufferGetHeight(last().buffer), height);
+    EXPECT_EQ(VIBufferGetAttachment(last().buffer, kVIImageBufferFieldCountKey, nullptr) != nullptr,
+              height == 24);
+  }
 }
 
 // Whether the decompressor stretches the picture or a transfer behind it.
