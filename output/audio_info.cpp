@@ -8,6 +8,7 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
@@ -48,10 +49,10 @@ OSErr describeDecoded(ComponentInstance handler, const AudioStreamBasicDescripti
                       SoundDescriptionHandle stored, NewDescription* description) {
   const std::vector<char> layout = readBytes(
       [&](auto* size, auto* flags) {
-        return KMGetComponentPropertyInfo(handler, 'audi', 'tlay', nullptr, size, flags);
+        return KMGetComponentPropertyInfo(handler, 'audi', soundLayout, nullptr, size, flags);
       },
       [&](std::uint32_t size, void* value) {
-        return KMGetComponentProperty(handler, 'audi', 'tlay', size, value, nullptr);
+        return KMGetComponentProperty(handler, 'audi', soundLayout, size, value, nullptr);
       });
   const std::vector<char> cookie = readBytes(
       [&](auto* size, auto* flags) {
@@ -80,7 +81,7 @@ OSErr describeMedia(Media media, NewDescription* description) {
   const auto sound = reinterpret_cast<SoundDescriptionHandle>(Handle(stored));
   AudioStreamBasicDescription decoded{}, own{};
   ComponentInstance const handler = (*media)->handler;
-  if (KMGetComponentProperty(handler, 'audi', 'strf', sizeof decoded, &decoded, nullptr) == noErr &&
+  if (KMGetComponentProperty(handler, 'audi', soundFormat, sizeof decoded, &decoded, nullptr) == noErr &&
       KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof own, &own, nullptr) == noErr &&
       isOther(decoded, own)) {
     return describeDecoded(handler, decoded, sound, description);

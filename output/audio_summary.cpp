@@ -9,6 +9,7 @@
 #include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
@@ -72,7 +73,7 @@ bool isMonoLayout(const AudioChannelLayout& layout) {
 
 // Mono sound goes to both sides, and so does what does not say where it goes.
 void appendLayout(Track track, const Device& device, ChannelLayoutAccumulator* accumulator) {
-  for (OSType property : {'tlai', 'tlay'}) {
+  for (const OSType property : {OSType{'tlai'}, OSType{soundLayout}}) {
     std::uint32_t size = 0, flags = 0;
     if (KMGetTrackPropertyInfo_priv(track, 'audi', property, nullptr, &size, &flags) != noErr) continue;
     if (!(flags & propertyIsReadable) || size < sizeof(AudioChannelLayout)) break;
@@ -100,9 +101,10 @@ std::vector<TrackSoundRate> readTracks(Movie movie, const Device& device, Summar
     Track track = (*movie)->tracks[i];
     if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) continue;
     std::uint32_t sampleSize = 0;
-    if (read(track, 'mssz', &sampleSize)) summary->sampleSize = std::max(summary->sampleSize, sampleSize);
+    if (read(track, soundSampleSize, &sampleSize))
+      summary->sampleSize = std::max(summary->sampleSize, sampleSize);
     AudioStreamBasicDescription format{};
-    if (read(track, 'strf', &format)) {
+    if (read(track, soundFormat, &format)) {
       summary->highestRate = std::max(summary->highestRate, format.sampleRate);
       rates.push_back({format.sampleRate, format.channelsPerFrame});
     }

@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
 #include "movie/movie.h"
@@ -45,7 +46,7 @@ OSErr sendToMeter(Movie movie, VolumeKind kind, OSType messageClass, OSType mess
 }
 
 OSErr setTrackMetering(Track track, bool isEnabled) {
-  return KMSetTrackProperty_priv(track, 'audi', 'mtre', sizeof isEnabled, &isEnabled);
+  return KMSetTrackProperty_priv(track, 'audi', soundIsMetered, sizeof isEnabled, &isEnabled);
 }
 
 void fillWithSilence(AudioVolumeLevels* levels) {
@@ -143,7 +144,7 @@ Track findTrackToMeter(Movie movie, bool forFrequencies) {
       continue;
     }
     std::uint32_t flags = 0;
-    if (KMGetTrackPropertyInfo_priv(track, 'audi', 'mtre', nullptr, nullptr, &flags) == noErr &&
+    if (KMGetTrackPropertyInfo_priv(track, 'audi', soundIsMetered, nullptr, nullptr, &flags) == noErr &&
         flags & propertyIsWritable) {
       return track;
     }
@@ -220,11 +221,11 @@ OSErr SetTrackAudioVolumeMeteringEnabled_priv(Track track, bool isEnabled) {
   return setTrackMetering(track, isEnabled);
 }
 OSErr GetTrackAudioVolumeMeteringEnabled_priv(Track track, bool* isEnabled) {
-  return KMGetTrackProperty_priv(track, 'audi', 'mtre', sizeof *isEnabled, isEnabled, nullptr);
+  return KMGetTrackProperty_priv(track, 'audi', soundIsMetered, sizeof *isEnabled, isEnabled, nullptr);
 }
 OSErr GetTrackAudioVolumeLevels_priv(Track track, AudioVolumeLevels* averages, AudioVolumeLevels* peaks) {
-  const OSErr error = readTrack(track, 'mtra', averages);
-  return error == noErr ? readTrack(track, 'mtrp', peaks) : error;
+  const OSErr error = readTrack(track, soundAverages, averages);
+  return error == noErr ? readTrack(track, soundPeaks, peaks) : error;
 }
 
 OSErr SetMovieAudioFrequencyMeteringNumBands_priv(Movie movie, OSType kind, std::uint32_t* bands) {

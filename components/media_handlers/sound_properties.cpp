@@ -7,6 +7,7 @@
 #include "kinemo/channel_layouts.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "kinemo/tracks.h"
 
@@ -125,28 +126,29 @@ constexpr struct SoundProperty {
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.gain); }, setGain},
     {'mute', 'bool', 1,
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.isMute); }, setMute},
-    {'strf', 'asbd', sizeof(AudioStreamBasicDescription), getFormat, nullptr},
-    {'mssz', 'ui32', sizeof(std::uint32_t), getSampleSize, nullptr},
-    {'tlay', 'aclo', 0, getLayout, setLayout},
-    {'mtre', 'bool', 1,
+    {soundFormat, 'asbd', sizeof(AudioStreamBasicDescription), getFormat, nullptr},
+    {soundSampleSize, 'ui32', sizeof(std::uint32_t), getSampleSize, nullptr},
+    {soundLayout, 'aclo', 0, getLayout, setLayout},
+    {soundIsMetered, 'bool', 1,
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.isMetered); },
      [](MediaHandler* handler, const Given& given) { return handler->sound.setMetered(given.isTrue()); }},
-    {'mtra', 0, 0, getLevels<audioAverages>, nullptr},
-    {'mtrp', 0, 0, getLevels<audioPeaks>, nullptr},
-    {'sync', 'bool', 1,
+    {soundAverages, 0, 0, getLevels<audioAverages>, nullptr},
+    {soundPeaks, 0, 0, getLevels<audioPeaks>, nullptr},
+    {soundIsSynchronous, 'bool', 1,
      [](MediaHandler* handler, const Answer& answer) { return answer.put(handler->sound.isSynchronous()); },
      [](MediaHandler* handler, const Given& given) {
        handler->sound.setSynchronous(given.isTrue());
        return OSErr{noErr};
      }},
     // Where an extraction begins, and where the movie's sound goes on; its context knows that.
-    {'extm', 'trcd', sizeof(TimeRecord), nullptr, [](MediaHandler*, const Given&) { return OSErr{noErr}; }},
-    {'mtts', 0, 2 * sizeof(TimeRecord), nullptr,
+    {soundExtractionTime, 'trcd', sizeof(TimeRecord), nullptr,
+     [](MediaHandler*, const Given&) { return OSErr{noErr}; }},
+    {soundGoesOn, 0, 2 * sizeof(TimeRecord), nullptr,
      [](MediaHandler* handler, const Given&) {
        handler->sound.begin();
        return OSErr{noErr};
      }},
-    {'regt', 'opaq', sizeof(AudioInsert), nullptr, registerInsert},
+    {soundInsert, 'opaq', sizeof(AudioInsert), nullptr, registerInsert},
 };
 
 const SoundProperty* find(OSType propertyClass, OSType name) {
@@ -159,12 +161,12 @@ OSErr getPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType name, 
                       std::uint32_t* size, std::uint32_t* flags) {
   const SoundProperty* const property = find(propertyClass, name);
   if (!property) return noSuchProperty;
-  const bool isLayout = name == 'tlay';
+  const bool isLayout = name == soundLayout;
   const std::size_t layoutSize = isLayout ? layoutOf(handler).size() : 0;
   std::uint32_t access = 0;
   if (property->get) access = isLayout && layoutSize == 0 ? propertyIsReadableLater : propertyIsReadable;
   // Only a context measures.
-  const bool isUseless = name == 'mtre' && !handler->sound.context();
+  const bool isUseless = name == soundIsMetered && !handler->sound.context();
   if (property->set) access |= isUseless ? propertyIsWritableLater : propertyIsWritable;
   store(type, property->type);
   store(size, isLayout ? layoutSize : property->size);

@@ -1,4 +1,5 @@
 #include "exporter.h"
+#include "kinemo/own_plug_ins/export_source.h"
 
 #include <array>
 #include <cstring>
@@ -11,9 +12,9 @@ OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType prope
     return OSErr{noErr};
   };
   if (propertyClass != 'spit' || !value) return noSuchProperty;
-  if (property == 'kmmv') return take(&exporter->movie);
-  if (property == 'ottr') return take(&exporter->onlyTrack);
-  return property == 'hrau' ? OSErr{noErr} : noSuchProperty;
+  if (property == exportedMovie) return take(&exporter->movie);
+  if (property == exportedTrack) return take(&exporter->onlyTrack);
+  return property == exportedSoundIsFine ? OSErr{noErr} : noSuchProperty;
 }
 
 OSErr checkPlace(Handle dataRef, OSType type) {

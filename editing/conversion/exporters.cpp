@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/own_plug_ins/export_source.h"
 #include "movie/records.h"
 
 OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstance* instance) {
@@ -17,12 +18,12 @@ OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstanc
 
 void beginExporter(ComponentInstance exporter) {
   const bool isOn = true;
-  KMSetComponentProperty(exporter, 'spit', 'hrau', sizeof isOn, &isOn);
+  KMSetComponentProperty(exporter, 'spit', exportedSoundIsFine, sizeof isOn, &isOn);
 }
 
 void tellExporter(ComponentInstance exporter, Movie movie, Track onlyTrack) {
-  KMSetComponentProperty(exporter, 'spit', 'kmmv', sizeof movie, &movie);
-  KMSetComponentProperty(exporter, 'spit', 'ottr', sizeof onlyTrack, &onlyTrack);
+  KMSetComponentProperty(exporter, 'spit', exportedMovie, sizeof movie, &movie);
+  KMSetComponentProperty(exporter, 'spit', exportedTrack, sizeof onlyTrack, &onlyTrack);
 }
 
 std::uint32_t exporterFlags(ComponentInstance exporter) {

@@ -12,6 +12,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/coverage.h"
@@ -155,7 +156,7 @@ void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time) {
   const TimeRecord calibration[2] = {from, from};
   forEachEnabledHandler(movie, [&](Track track, ComponentInstance handler) {
     if ((*track)->sound.hasSubContext) {
-      KMSetComponentProperty(handler, 'audi', 'mtts', sizeof calibration, calibration);
+      KMSetComponentProperty(handler, 'audi', soundGoesOn, sizeof calibration, calibration);
     }
   });
 }

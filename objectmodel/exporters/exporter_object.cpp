@@ -24,6 +24,7 @@
 #include "kinemo/codecs.h"
 #include "kinemo/data_references.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/export_source.h"
 #include "kinemo/times.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
@@ -111,7 +112,8 @@ OSErr KMOExporterObject::open() {
   const OSErr error = OpenAComponent(exporter_->component, opened->out());
   if (error != noErr) return error;
   const bool isOn = true;
-  if (!exporter_->isForImages) KMSetComponentProperty(*opened, 'spit', 'hrau', sizeof isOn, &isOn);
+  if (!exporter_->isForImages)
+    KMSetComponentProperty(*opened, 'spit', exportedSoundIsFine, sizeof isOn, &isOn);
   instance_ = std::move(opened);
   return noErr;
 }

@@ -6,6 +6,7 @@
 #include "host/fixed.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "movie/activation.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -48,8 +49,8 @@ void applyStart(MovieAudioExtraction extraction) {
     const Track track = (*clone)->tracks[i];
     ComponentInstance const handler = GetTrackMediaComponent_priv(track);
     if (!handler || !GetTrackEnabled_priv(track) || !(*track)->sound.hasSubContext) continue;
-    KMSetComponentProperty(handler, 'audi', 'extm', sizeof applied[0], applied);
-    KMSetComponentProperty(handler, 'audi', 'mtts', sizeof applied, applied);
+    KMSetComponentProperty(handler, 'audi', soundExtractionTime, sizeof applied[0], applied);
+    KMSetComponentProperty(handler, 'audi', soundGoesOn, sizeof applied, applied);
   }
   AudioConverterReset(extraction->converter.get());
   extraction->startIsPending = extraction->isComplete = false;

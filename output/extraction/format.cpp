@@ -4,6 +4,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -47,12 +48,13 @@ std::vector<std::uint8_t> layoutOf(const MovieAudioExtractionRecord& extraction,
 
 std::vector<std::uint8_t> readLayout(Track track) {
   std::uint32_t size = 0, flags = 0;
-  if (KMGetTrackPropertyInfo_priv(track, 'audi', 'tlay', nullptr, &size, &flags) != noErr ||
+  if (KMGetTrackPropertyInfo_priv(track, 'audi', soundLayout, nullptr, &size, &flags) != noErr ||
       !(flags & propertyIsReadable)) {
     return {};
   }
   std::vector<std::uint8_t> layout(size);
-  const bool isRead = KMGetTrackProperty_priv(track, 'audi', 'tlay', size, layout.data(), nullptr) == noErr;
+  const bool isRead =
+      KMGetTrackProperty_priv(track, 'audi', soundLayout, size, layout.data(), nullptr) == noErr;
   const auto* const read = reinterpret_cast<const AudioChannelLayout*>(layout.data());
   return isRead && ValidateAudioChannelLayout(read, size) ? layout : std::vector<std::uint8_t>{};
 }
@@ -116,9 +118,9 @@ OSErr findUsualFormat(MovieAudioExtraction extraction) {
     const Track track = (*movie)->tracks[i];
     if (!isExtracted(track, extraction->track)) continue;
     std::uint32_t ownSize = 0;
-    if (read(track, 'mssz', &ownSize)) sampleSize = std::max(sampleSize, ownSize);
+    if (read(track, soundSampleSize, &ownSize)) sampleSize = std::max(sampleSize, ownSize);
     AudioStreamBasicDescription format{};
-    if (!read(track, 'strf', &format)) continue;
+    if (!read(track, soundFormat, &format)) continue;
     highestRate = std::max(highestRate, format.sampleRate);
     if (!all) continue;
     const std::vector<std::uint8_t> layout = layoutInMix(*extraction, track, format.channelsPerFrame,

@@ -11,6 +11,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/track_references.h"
 #include "movie/activation.h"
@@ -89,7 +90,7 @@ double primingTime(OSType format, double trackRate) {
 }
 
 bool readFormat(Track track, AudioStreamBasicDescription* format) {
-  return KMGetTrackProperty_priv(track, 'audi', 'strf', sizeof *format, format, nullptr) == noErr;
+  return KMGetTrackProperty_priv(track, 'audi', soundFormat, sizeof *format, format, nullptr) == noErr;
 }
 
 // Gives each channel of the track a number of its own among those of all tracks.
@@ -104,7 +105,7 @@ OSErr numberChannels(Track track, std::uint32_t* next) {
   if (mediaTypeOf(track) != 'soun') {
     if (!readFormat(track, &format)) return paramErr;
     const std::uint32_t size = number();
-    return KMSetTrackProperty_priv(track, 'audi', 'tlay', size, layout.data());
+    return KMSetTrackProperty_priv(track, 'audi', soundLayout, size, layout.data());
   }
   OwnedHandle owned(NewHandle(0));
   const Handle handle = owned;
@@ -170,7 +171,7 @@ OSErr copyLayouts(MovieAudioExtraction extraction) {
     const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(extraction->clone, (*track)->trackID);
     const std::vector<std::uint8_t> layout = other ? readLayout(track) : std::vector<std::uint8_t>{};
     if (layout.empty() || layout == readLayout(other)) continue;
-    const OSErr error = KMSetTrackProperty_priv(other, 'audi', 'tlay',
+    const OSErr error = KMSetTrackProperty_priv(other, 'audi', soundLayout,
                                                 static_cast<std::uint32_t>(layout.size()), layout.data());
     if (error != noErr) return error;
   }
@@ -192,8 +193,8 @@ OSErr readThereAndThen(Movie clone) {
     const Track track = (*clone)->tracks[i];
     if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) continue;
     if (!(*track)->sound.hasSubContext) return memFullErr;
-    dropError("plug-ins need not know it",
-              KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous));
+    dropError("plug-ins need not know it", KMSetTrackProperty_priv(track, 'audi', soundIsSynchronous,
+                                                                   sizeof isSynchronous, &isSynchronous));
   }
   return noErr;
 }
@@ -208,7 +209,8 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
       error = KMAudioContextRegisterInsert(extraction->context, sizeof record, &record);
     } else {
       const Track track = GetMovieTrack_priv(extraction->clone, each->trackID);
-      error = track ? KMSetTrackProperty_priv(track, 'audi', 'regt', sizeof record, &record) : noSuchTrack;
+      error =
+          track ? KMSetTrackProperty_priv(track, 'audi', soundInsert, sizeof record, &record) : noSuchTrack;
     }
     if (error == noErr) continue;
     logTrouble("Audio Extraction: failed to register client Audio Context Insert");

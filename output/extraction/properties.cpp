@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "host/sound_samples.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/sound_media.h"
 #include "kinemo/properties.h"
 #include "movie/movie.h"
 #include "movie/records.h"
@@ -200,7 +201,8 @@ OSErr setInsert(MovieAudioExtraction extraction, std::int32_t trackID, const Aud
 
 OSErr setTrackInsert(MovieAudioExtraction extraction, const TrackAudioInsert& value) {
   if (!isValid(value.track) || (*value.track)->trackID == 0) return invalidTrack;
-  const OSErr error = KMGetTrackPropertyInfo_priv(value.track, 'audi', 'regt', nullptr, nullptr, nullptr);
+  const OSErr error =
+      KMGetTrackPropertyInfo_priv(value.track, 'audi', soundInsert, nullptr, nullptr, nullptr);
   return error == noErr ? setInsert(extraction, (*value.track)->trackID, value.insert) : error;
 }
 
