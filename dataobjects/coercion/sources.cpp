@@ -39,23 +39,9 @@ std::uint32_t sizeOfValueType(OSType type) {
       return sizeof(PVRect);
     case 'matr':
       return sizeof(MatrixRecord);
-    case 'text':
-    case 'hndl':
-    case 'pict':
-    case 'kmat':
-      return sizeof(Handle);
-    case 'mrst':
-    case 'mrms':
-    case 'mrnm':
-    case 'mrbo':
-    case 'mrdt':
-    case 'mrdr':
-    case 'mrmd':
-    case 'mrar':
-    case 'mrty':
-      return sizeof(MRTypeRef);
   }
-  return 0;
+  if (isHandleType(type)) return sizeof(Handle);
+  return isCoreObjectType(type) ? sizeof(MRTypeRef) : 0;
 }
 
 bool isTextType(OSType type) {
