@@ -107,13 +107,24 @@ void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
   }
 }
 
+// Whether the port shows more of the tracks that are put together than the buffer has: its client has scrolled it far.
+bool hasLeftBuffer(const MovieType& movie) {
+  const MovieCoverage& coverage = movie.coverage;
+  const bool isOwn = coverage.compositeGWorld != coverage.bufferGWorld;
+  if (!isOwn || !movie.port || !movie.space.compositeRgn) return false;
+  Rect shown{}, both{};
+  GetRegionBounds(movie.space.compositeRgn, &shown);
+  if (!SectRect(&shown, &(*GetPortPixMap(movie.port))->bounds, &shown)) return false;
+  return !SectRect(&shown, &(*GetPortPixMap(coverage.compositeGWorld))->bounds, &both) || both != shown;
+}
+
 void check(Movie movie, TimeValue time) {
   if (time == -1) time = GetMovieTime_priv(movie, nullptr);
   if (time == (*movie)->duration && time > 0) --time;
   CoverageBlock block{(*movie)->rate, time, never, (*movie)->duration, (*movie)->playMode, false};
   {
     MovieCoverage& coverage = (*movie)->coverage;
-    if (coverage.bufferWanted && !coverage.compositeGWorld) coverage.dirty = true;
+    if (coverage.bufferWanted && (!coverage.compositeGWorld || hasLeftBuffer(**movie))) coverage.dirty = true;
   }
   if ((*movie)->coverage.dirty) {
     askAllTracks(movie, &block);

@@ -172,6 +172,15 @@ TEST(CompositeBuffer, IsNoLargerThanWhatCanBeSeen) {
   EXPECT_LE(bounds.right, 2 * screen.right);
   EXPECT_LE(bounds.bottom, 2 * screen.bottom);
   EXPECT_GE(bounds.right, screen.right);
+
+  // It comes along when the port is scrolled.
+  SetPort(movie.port);
+  SetOrigin(20000, 0);
+  CheckCoverage_priv(movie, -1);
+  GetPortBounds((*movie.movie)->coverage.compositeGWorld, &bounds);
+  EXPECT_LE(bounds.left, 20000);
+  EXPECT_GT(bounds.right, 20000);
+  SetOrigin(0, 0);
 }
 
 TEST(CompositeBuffer, IsLeftOutOffscreenAndWithoutMemory) {
