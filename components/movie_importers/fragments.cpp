@@ -254,6 +254,14 @@ OSErr addMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   return error;
 }
 
+// Such files name no part to play as a preview: it is their beginning.
+void makePreview(Movie movie) {
+  constexpr TimeValue seconds = 5;
+  const std::int64_t longest = std::int64_t{seconds} * GetMovieTimeScale(movie);
+  SetMoviePreviewTime(movie, 0,
+                      static_cast<TimeValue>(std::min<std::int64_t>(GetMovieDuration(movie), longest)));
+}
+
 OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word track, Word used,
                 Word start, TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
   if (!dataRef || !movie || !did) return paramErr;
@@ -270,6 +278,7 @@ OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie m
   if (error == noErr && hasFragments(movie)) {
     error = import(importer, dataRef, type, movie, track, used, start, nullptr, flags, did);
   }
+  if (error == noErr) makePreview(movie);
   if (error == noErr && added) *added = GetMovieDuration(movie) - before;
   return error;
 }

@@ -1,10 +1,7 @@
 // MP4 files. They are movie files in all but some fields of the movie atom.
 #include "mp4.h"
 
-#include <algorithm>
-
 #include "atoms.h"
-#include "kinemo/movies.h"
 #include "mp4_movie_atom.h"
 #include "track_layout.h"
 
@@ -20,14 +17,6 @@ bool findMovie(const Input& input, AtomPlace* movie) {
     place = movie->end();
   }
   return false;
-}
-
-// Such files name no part to play as a preview: it is their beginning.
-void makePreview(Movie movie) {
-  constexpr TimeValue seconds = 5;
-  const std::int64_t longest = std::int64_t{seconds} * GetMovieTimeScale(movie);
-  SetMoviePreviewTime(movie, 0,
-                      static_cast<TimeValue>(std::min<std::int64_t>(GetMovieDuration(movie), longest)));
 }
 
 }  // namespace
@@ -76,9 +65,7 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   OSErr error = PtrToHand(atom.data(), handle.out(), static_cast<Size>(atom.size()));
   std::string().swap(atom);  // it is large in long films
   if (error != noErr) return error;
-  const bool isWholeMovie = GetMovieTrackCount(movie) == 0;
   error = addStoredMovie(handle, input.dataRef, input.type, movie, flags);
   if (error == noErr) layOutTracks(movie);
-  if (error == noErr && isWholeMovie) makePreview(movie);
   return error;
 }

@@ -218,6 +218,10 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       EXPECT_TRUE(GetMovieActive(movie));
       expectSame(timesByUs(movie), expected, one.tolerance);
       EXPECT_EQ(gapsIn(movie), one.change == loseASegment ? 2 : 0);
+      TimeValue preview = -1, previewDuration = 0;
+      GetMoviePreviewTime(movie, &preview, &previewDuration);
+      EXPECT_EQ(preview, 0);
+      EXPECT_EQ(previewDuration, std::min(GetMovieDuration(movie), 5 * GetMovieTimeScale(movie)));
       DisposeMovie(movie);
     }
   }
