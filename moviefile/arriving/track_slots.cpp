@@ -80,9 +80,9 @@ class Row {
 };
 
 // Nothing but what plays between two times of the track, in slots that begin where those of the whole media
-// would.
+// would. Pictures that are shown later than decoded can lie behind the last slot, and need that.
 void limitTo(Track track, std::int64_t start, std::int64_t end, MediaTable* table) {
-  std::int64_t first = table->end, last = -1;
+  std::int64_t first = std::max<std::int64_t>(table->end - 1, 0), last = -1;
   for (std::int32_t i = 1; i <= (*track)->edits.count; ++i) {
     const PlayedEdit edit = playedEdit(track, i);
     const std::int64_t from = std::max<std::int64_t>(edit.start, start),

@@ -276,6 +276,21 @@ TEST_F(ArrivingMovies, HaveTracksThatTellWhatTheyNeed) {
   EXPECT_EQ(rows().size(), 16U);
 }
 
+TEST_F(ArrivingMovies, NeedPicturesThatAreShownLaterThanDecoded) {
+  const Media media = GetTrackMedia(track);
+  const OwnedHandle description(QRMemNewHandle(0)), offsets(QRMemNewHandle(0));
+  GetMediaSampleDescription(media, 1, reinterpret_cast<SampleDescriptionHandle>(Handle{description}));
+  Owned<KMSampleTable> table;
+  EXPECT_EQ(KMSampleTableCreateMutable(nullptr, 600, nullptr, table.out()), noErr);
+  EXPECT_EQ(KMSampleTableAddEntry(table, 1000, 100, 600, 600, 1, 0, nullptr), noErr);
+  EXPECT_EQ(AddSampleTableEntriesToMedia(
+                media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}), table, 1, 1, nullptr),
+            noErr);
+  setEdits(track, {{600, 6600, 0x10000}});
+  EXPECT_EQ(MakeTrackTimeTable(track, offsets, 0, 600, 600, 1, 1, nullptr), noErr);
+  EXPECT_EQ(*reinterpret_cast<const std::int32_t*>(*Handle{offsets}), 1100);
+}
+
 TEST_F(ArrivingMovies, KnowThePartAroundATimeThatIsLoaded) {
   const Component handler = RegisterComponent(
       {{'mhlr', 'part', 'test', componentIsThreadSafe, 0}, 1, "Parts", mediaOperations, {}});
