@@ -40,7 +40,9 @@ OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration) {
 
 OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
   if (!isValid(movie)) return invalidMovie;
-  return forEachTrackLongerThan(movie, time, [&](Track track) {
+  const OSErr error = forEachTrackLongerThan(movie, time, [&](Track track) {
     return ScaleTrackSegment_priv(track, time, oldDuration, newDuration);
   });
+  if (error == noErr && isMovie(movie)) keepTimesInMovie(movie);
+  return error;
 }

@@ -118,6 +118,8 @@ TEST(Selection, LeavesTheFilmAtItsPicture) {
   EXPECT_EQ(preview + duration, 25);
   EXPECT_EQ(UseMovieEditState(film, before), noErr);
   EXPECT_EQ(GetMoviePosterTime(film), 45);
+  EXPECT_EQ(ScaleMovieSegment(film, 0, 50, 25), noErr);
+  EXPECT_EQ(GetMoviePosterTime(film), 24);
   DisposeMovieEditState(before);
 }
 
