@@ -14,10 +14,14 @@ namespace {
 
 using TimeField = wide TimeBaseRecord::*;
 
-// A time that a client gave, on the time base and in its scale.
-wide timeOn(TimeBase base, const TimeRecord* time) {
+// A time that a client gave, on the time base: as exactly as he gave it, and in the time base's scale.
+TimeRecord recordOn(TimeBase base, const TimeRecord* time) {
   TimeRecord converted = *time;
   ConvertTime_priv(&converted, base);
+  return converted;
+}
+wide timeOn(TimeBase base, const TimeRecord* time) {
+  const TimeRecord converted = recordOn(base, time);
   return convertedToScale(converted.value, converted.scale, base->scale);
 }
 
@@ -57,13 +61,13 @@ std::uint64_t readStart(TimeBase base, TimeRecord* time) {
 }
 
 // Moves the start or the stop, and the time with it when that would lie outside.
-void setLimit(TimeBase base, TimeField limit, wide value) {
-  const wide now = currentTime(base).value;
+void setLimit(TimeBase base, TimeField limit, const TimeRecord& given) {
+  const wide now = currentTime(base).value, value = convertedToScale(given.value, given.scale, base->scale);
   {
     const Lock lock(base->mutex);
     base->*limit = value;
     const bool isStart = limit == &TimeBaseRecord::startTime;
-    (isStart ? base->givenStart : base->givenStop) = {value, base->scale, nullptr};
+    (isStart ? base->givenStart : base->givenStop) = {given.value, given.scale, nullptr};
     base->isFrozen = false;
   }
   const bool isOutside = limit == &TimeBaseRecord::startTime ? now < value : now > value;
@@ -96,7 +100,6 @@ static void setTime(TimeBase base, wide value, bool startsAnew) {
     std::int32_t status = 0;
     if (isFree && !(base->flags & (timeBaseLoops | timeBaseTurnsRound)))
       value = pinnedTime(base, value, &status);
-
     base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
     base->currentTime = value;
     base->isFrozen = false;
@@ -177,25 +180,22 @@ TimeValue GetTimeBaseStopTime_priv(TimeBase base, TimeScale scale, TimeRecord* t
 void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time) {
   if (!time) return void(RSetMoviesError_priv(paramErr));
   const Kept keep(*base);
-  const wide start = timeOn(base, time);
-  const TimeScale scale = base->scale;
+  const TimeRecord start = recordOn(base, time);
   setLimit(base, &TimeBaseRecord::startTime, start);
   announceStartStopChange(base, true, false);
-  forEachSlave(base, byOffset, [&](TimeBase slave) {
-    setLimit(slave, &TimeBaseRecord::startTime, convertedToScale(start, scale, slave->scale));
-  });
+  forEachSlave(base, byOffset, [&](TimeBase slave) { setLimit(slave, &TimeBaseRecord::startTime, start); });
   tellMedia(base);
 }
 
 void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time) {
   if (!time) return void(RSetMoviesError_priv(paramErr));
   const Kept keep(*base);
-  const wide stop = timeOn(base, time);
-  const TimeScale scale = base->scale;
+  const TimeRecord stop = recordOn(base, time);
   setLimit(base, &TimeBaseRecord::stopTime, stop);
   announceStartStopChange(base, false, true);
   forEachSlave(base, byOffset, [&](TimeBase slave) {
-    setLimit(slave, &TimeBaseRecord::stopTime, stopOfOffsetSlave(slave, stop, scale));
+    const wide value = stopOfOffsetSlave(slave, stop.value, stop.scale);
+    setLimit(slave, &TimeBaseRecord::stopTime, {value, slave->scale, nullptr});
   });
   tellMedia(base);
 }

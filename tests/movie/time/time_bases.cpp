@@ -321,13 +321,17 @@ TEST(TimeBases, StayBehindTheirMasterByTheirOffset) {
 TEST(TimeBases, KeepTheirRangeWhileTheyFollowACoarseClock) {
   TestClock clock;
   TestTimeBase base(clock);
-  const TimeRecord stop{10010, 1000, nullptr};
-  SetTimeBaseStopTime(base, &stop);
-  for (const TimeScale scale : {60, 1000}) {
-    clock.scale = scale;
-    SetTimeBaseMasterClock(base, clock.component, nullptr);
+  // It can be set before that, and meanwhile.
+  for (const TimeValue end : {10010, 9990}) {
+    const TimeRecord stop{end, 1000, nullptr};
+    SetTimeBaseStopTime(base, &stop);
+    for (const TimeScale scale : {60, 1000, 60}) {
+      clock.scale = scale;
+      SetTimeBaseMasterClock(base, clock.component, nullptr);
+      if (scale == 60) continue;
+      EXPECT_EQ(GetTimeBaseStopTime(base, 1000, nullptr), end);
+    }
   }
-  EXPECT_EQ(GetTimeBaseStopTime(base, 1000, nullptr), 10010);
 }
 
 TEST(TimeBases, TellTheMediaOfTheirMovies) {
