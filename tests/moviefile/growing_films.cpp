@@ -21,6 +21,7 @@
 #include "objectmodel/movies/movie_object.h"
 #include "objectmodel/movies/movie_states.h"
 #include "tests/editing/files.h"
+#include "tests/support/numbered_pictures.h"
 #include "tests/support/patience.h"
 #include "tests/support/remote_data.h"
 #include "tests/support/server.h"
@@ -33,27 +34,7 @@ constexpr int pictures = 100, picturesInSecond = 10, ticksInSecond = 20;
 // Ten seconds of pictures that have their number, from 1, in their pixels.
 std::string makeFilm(bool isInFragments) {
   const Movie made = NewMovie(0);
-  OwnedHandle reference, description;
-  const Handle data = NewHandle(0);
-  PtrToHand(&data, reference.out(), sizeof data);
-  const Track track = NewMovieTrack(made, side << 16, side << 16, 0);
-  const Media media = NewTrackMedia(track, 'vide', 600, reference, 'hndl');
-  ImageDescription image{};
-  image.size = sizeof image;
-  image.codec = 'raw ';
-  image.width = image.height = side;
-  image.depth = 32;
-  PtrToHand(&image, description.out(), sizeof image);
-  BeginMediaEdits(media);
-  for (int i = 0; i < pictures; ++i) {
-    const std::string pixels(std::size_t{4} * side * side, static_cast<char>(i + 1));
-    EXPECT_EQ(
-        AddMediaSample2(media, pixels.data(), static_cast<Size>(pixels.size()), 600 / picturesInSecond, 0,
-                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
-        noErr);
-  }
-  EndMediaEdits(media);
-  InsertMediaIntoTrack(track, 0, 0, 600 * pictures / picturesInSecond, 0x10000);
+  addNumberedPictures(made, side, 600 / picturesInSecond, pictures, 1);
   if (!isInFragments) return storedForServers(made, "film.mov");
   const auto answer = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
     if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = 1;

@@ -10,6 +10,7 @@
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/numbered_pictures.h"
 #include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
@@ -23,26 +24,7 @@ constexpr std::size_t frameSize = 4 * side * side;
 // Ten pictures of one second each, the number of each in its pixels, and a tone.
 std::string makeFilm() {
   const Movie made = NewMovie(0);
-  OwnedHandle reference, description;
-  const Handle data = NewHandle(0);
-  PtrToHand(&data, reference.out(), sizeof data);
-  const Track track = NewMovieTrack(made, side << 16, side << 16, 0);
-  const Media media = NewTrackMedia(track, 'vide', 600, reference, 'hndl');
-  ImageDescription image{};
-  image.size = sizeof image;
-  image.codec = 'raw ';
-  image.width = image.height = side;
-  image.depth = 32;
-  PtrToHand(&image, description.out(), sizeof image);
-  BeginMediaEdits(media);
-  for (int i = 0; i < 10; ++i) {
-    const std::string pixels(frameSize, static_cast<char>(10 * i + 10));
-    EXPECT_EQ(AddMediaSample2(media, pixels.data(), static_cast<Size>(frameSize), 600, 0,
-                              reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
-              noErr);
-  }
-  EndMediaEdits(media);
-  InsertMediaIntoTrack(track, 0, 0, 6000, 0x10000);
+  addNumberedPictures(made, side, 600, 10, 10);
   addSoundTrack(made, 8000, 1, 80000, tone(440, 8000));
   return storedForServers(made, "film.mov");
 }
