@@ -62,7 +62,6 @@ void BumpMediaSeed_priv(Media media) {
   if ((*(*track)->movie)->seedsFrozen) return;
   bumpSeed(&(*media)->seed);
   bumpSeed(&(*track)->seed);
-
   ++(*(*track)->movie)->changeSeed;
 }
 

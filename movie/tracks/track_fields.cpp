@@ -49,7 +49,6 @@ void BumpTrackSeed_priv(Track track) {
   Movie movie = (*track)->movie;
   if ((*movie)->seedsFrozen) return;
   bumpSeed(&(*track)->seed);
-
   ++(*movie)->changeSeed;
 }
 
