@@ -18,13 +18,16 @@ constinit thread_local struct {
 // The films of the thread, or of all that share them, with the last call that works with one. A call that
 // begins just now either is seen here, and then it is the last one, or waits until they are gone.
 void leaveTogether(MoviesPerThreadStorage* block) {
-  const AtWork inside(block->takingDown);
+  AtWork inside(block->takingDown);
   block->isTakenDown = true;
   if (block->calls == 0 && block->isLeft.exchange(false) && processRecord().isLeft) {
     const MoviesErrorKeeper error;
     takeDownThread();
   }
-  block->isTakenDown = false;
+  inside.leave();
+  const Lock lock(workplaces);
+  block->isTakenDown =
+      block->takingDown.newest != nullptr;  // another thread may have come to its end as well
 }
 
 // The same for what all threads have together.
