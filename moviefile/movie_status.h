@@ -26,9 +26,6 @@ Supply supplyOf(Movie movie);
 // Why some of its data does not come, if it was found missing before; noErr once the server is back.
 [[nodiscard]] OSErr whyMovieDoesNotArrive(Movie movie);
 
-// Whether it is known that nothing of the movie's data is missing.
-bool isMovieAllThere(Movie movie);
-
 [[nodiscard]] OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs);
 [[nodiscard]] OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs);
 [[nodiscard]] OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time);

@@ -11,6 +11,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
+#include "kinemo/movie_status.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/media_data.h"
@@ -214,11 +215,6 @@ MovieArrival& arrivalOf(Movie movie) {
 }
 
 void disposeMovieArrival(Movie movie) { delete std::exchange((*movie)->loading.arrival, nullptr); }
-
-bool isMovieAllThere(Movie movie) {
-  const MovieArrival* const arrival = (*movie)->loading.arrival;
-  return arrival && arrival->isAllThere;
-}
 
 void invalidateMovieTimeTableValidityInfo(Movie movie) {
   MovieArrival* const arrival = (*movie)->loading.arrival;
