@@ -2,7 +2,16 @@
 //
 // A description is an XML property list. Its root holds, under "ComponentMetaData" or "ObjectMetaData", up to
 // three arrays of dictionaries, "Properties", "Notifications" and "Messages", each entry with at least
-// "Class" and "ID", two texts of four characters.
+// "Class" and "ID", two texts of four characters. Others that it may have:
+//
+//   "Name"                         for people
+//   "DataType"                     of a property, see kinemo/values.h
+//   "CanRead" "CanWrite"           of a property; false, or else left out
+//   "ValueMustBeReleased"          true for a handle or a reference, which whoever reads it owns
+//   "ValueIsMRTypeRef"             true for a reference: set it with the flag coreObjectParameter
+//   "Bubbles" "Cancelable"         of a notification; true
+//   "Parameters"                   an array of dictionaries with "Name", "ID", "DataType", and true for what is so
+//                                  "Optional" and "Output", which is answered
 //
 // The calls below turn it into one dictionary of dictionaries, where the entries of each kind are found by
 // class and identifier: "Properties", then "nrmlname". "CacheFlags" is copied from the root. A kind that is

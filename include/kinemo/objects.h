@@ -14,6 +14,13 @@
 //   class 'prop'  properties, as in kinemo/messages.h
 //   class 'cmd '  commands, by their identifier
 //
+// Below the root there are the movies ('moov'), the user's settings ('pref'), and what a program makes: exporters
+// ('expt') by 'brth', and images ('imag') as data objects. Below a movie there are its tracks ('trak'), its controller
+// ('cntr'), chapters ('chap') and the nodes of a panorama ('node').
+//
+//   An exporter's "EndTime" is a length, counted from its "StartTime".
+//   A chapter's "EndTime" lies one unit before the next one begins, and its "Duration" counts up to there.
+//
 // Each object describes its properties, commands and notifications: kinemo/object_interfaces.h reads that, and
 // it is what the object does. What movies tell is listed below too.
 //
@@ -50,6 +57,7 @@ struct KMMessageHandlerSpec {
   OSType id;            // 0: any
   std::uint32_t flags;  // one of the following
 };
+// What does not bubble comes only to handlers that capture, also to those of the object itself.
 enum MessageHandlerFlags : std::uint32_t { handlesBubbling = 0x1, handlesCapture = 0x2 };
 
 using KMMessageHandlerRef = struct OpaqueKMMessageHandlerRef*;
@@ -66,7 +74,9 @@ struct KMNotificationDescription {
   KMNotificationParameter parameters[3];
 };
 
-// All that a movie's object tells. The cancelable ones come before it happens, and a handler can prevent it.
+// All that a movie's object tells. The cancelable ones come before it happens, and a handler can prevent it. A movie
+// tells of its playing, its time, its selection, its size and its edits while it has a controller, which does these
+// things for it.
 inline constexpr KMNotificationDescription movieNotifications[] = {
     {"RateChanged", 'stat', 'rate', messageBubbles | messageIsCancelable, {{"Rate", 'rate', 'fixd'}}},
     {"RateHasChanged", 'stat', 'ratd', messageBubbles, {{"Rate", 'rate', 'fixd'}}},

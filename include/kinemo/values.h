@@ -23,7 +23,9 @@
 //   'mrdt' 'mrdr' 'mrmd'         ... data, dictionary, mutable dictionary
 //   'mrty'                       a reference to a core object of any kind
 //
-// Texts are in Halden Roman.
+// Texts are in Halden Roman. A whole number is refused where it does not fit into another type of whole numbers; one
+// from a text or a number with a fraction is limited. Only 'ui32', which also holds tokens and codes, takes the 32 bits
+// of a number below 0 as they are.
 #pragma once
 
 #include "host/plavo.h"
