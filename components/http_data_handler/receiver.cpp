@@ -234,8 +234,8 @@ bool Receiver::begin(const AnswerHead& head) {
   if (meaning_.kind != AnswerMeaning::take) return false;
   place_ = meaning_.start;
   if (known_.isCompared) {
-    isWhole_ = sizeOf(head) == received();  // still
-    if (isWhole_) noteAge(head);
+    // Still. What a server makes anew each time is never old, and nobody writes on all the same.
+    isWhole_ = sizeOf(head) == received();
     head_ = head;
     return true;
   }

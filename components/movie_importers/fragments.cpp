@@ -96,7 +96,8 @@ class FragmentImporter : public ImporterState {
   // Until all has come; endless where nobody knows.
   TimeRecord timeLeft() const {
     constexpr TimeRecord endless{INT32_MAX, 1, nullptr};
-    if (!isArriving()) return isWritten_ ? endless : TimeRecord{0, 1, nullptr};
+    if (isWritten_) return endless;
+    if (!isArriving()) return {0, 1, nullptr};
     const TimeScale speed = input_->speed();
     const bool isKnown = input_->size() != openSize && speed > 0;
     return isKnown ? TimeRecord{input_->size() - input_->available(), speed, nullptr} : endless;
@@ -115,10 +116,11 @@ class FragmentImporter : public ImporterState {
   void lookForWriter() {
     constexpr std::uint32_t interval = 300;  // ticks
     const std::uint32_t now = TickCount();
-    if (isArriving() || (hasLookedForWriter_ && now - lookedForWriterAt_ < interval)) return;
+    isWritten_ = isWritten_ && !hasIndex_;
+    if (hasIndex_ || (hasLookedForWriter_ && now - lookedForWriterAt_ < interval)) return;
     hasLookedForWriter_ = true;
     lookedForWriterAt_ = now;
-    isWritten_ = !hasIndex_ && input_->isWritten();
+    isWritten_ = input_->isWritten();
   }
 
   // What lies behind the last fragment may still become one: the writer keeps room for it.

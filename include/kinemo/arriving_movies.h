@@ -49,7 +49,7 @@ OSErr MakeMediaTimeTable(Media media, Handle offsets, TimeValue start, TimeValue
 // one and last but two of these, in percent; 'plcc' bool, whether that may still change; 'drat' int32_t,
 // bytes that a second of the movie needs; 'lotr' two TimeValues, start and duration of the part around the
 // present time that is loaded; 'supl' int32_t, how much there is to play from the present time on: 2 for some
-// seconds or to the end, 1 less, 0 nothing yet, -1 nothing, for good. Of class 'mvSt': 'udcC' int32_t, the
+// seconds or to the end, 1 less, 0 hardly any, -1 none, for good. Of class 'mvSt': 'udcC' int32_t, the
 // number of its data references of which parts are kept. None can be set, and listeners are the movie's.
 //
 // -1 after the movie has been disposed of.

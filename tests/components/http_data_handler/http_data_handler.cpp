@@ -379,7 +379,7 @@ TEST_F(HTTPData, GoesOnBehindTheEndOfWhatIsStillWritten) {
       {"finished long ago", 40, start + more, start},
   };
   for (const auto& each : cases) {
-    const StoppedClock clock;
+    StoppedClock clock;
     const std::string path = std::string("/") + each.name[0] + std::to_string(each.age);
     bool isFirst = true;
     server.answer(path, [&](const std::string& request) -> Page {
@@ -394,11 +394,15 @@ TEST_F(HTTPData, GoesOnBehindTheEndOfWhatIsStillWritten) {
     const OwnedInstance handler = open(path);
     std::string all(start.size(), 0);
     EXPECT_EQ(readBytes(handler, 0, &all), noErr) << each.name;
-    std::uint8_t grows = 0;
-    EXPECT_EQ(KMGetComponentProperty(handler, 'dhlr', dataHandlerGrows, sizeof grows, &grows, nullptr),
-              noErr);
-    EXPECT_EQ(grows != 0, each.age < 30) << each.name;
-    const std::size_t questions = grows ? 2 : 1;
+    const auto grows = [&] {
+      std::uint8_t answer = 0;
+      EXPECT_EQ(KMGetComponentProperty(handler, 'dhlr', dataHandlerGrows, sizeof answer, &answer, nullptr),
+                noErr);
+      return answer != 0;
+    };
+    const bool isWritten = grows();
+    EXPECT_EQ(isWritten, each.age < 30) << each.name;
+    const std::size_t questions = isWritten ? 2 : 1;
     EXPECT_TRUE(
         comesTrue([&] { return server.requests().size() - asked >= questions && server.isLeftAlone(); }));
     EXPECT_EQ(server.requests().size() - asked, questions) << each.name;
@@ -411,5 +415,7 @@ TEST_F(HTTPData, GoesOnBehindTheEndOfWhatIsStillWritten) {
     all.resize(each.read.size());
     EXPECT_EQ(readBytes(handler, 0, &all), noErr) << each.name;
     EXPECT_TRUE(all == each.read) << each.name;
+    clock.advance(40);
+    EXPECT_FALSE(grows()) << each.name << ", and nothing has come for long";
   }
 }
