@@ -1,6 +1,7 @@
 // A movie that a pass through the list of its thread has come to.
 #pragma once
 
+#include "foundation/library_in_use.h"
 #include "foundation/workplace.h"
 #include "kinemo/types.h"
 #include "movie/in_use.h"
@@ -22,6 +23,7 @@ class ListedMovie {
     ListedMovie* const outer;
   };
 
+  const LibraryInUse library_;  // first: who takes it down waits for the passes
   AtWork pass_;
   const Movie movie_;
   const Link link_;

@@ -234,7 +234,6 @@ void workAtRandom(int steps) {
         const Lock lock(travelling);
         if (travellers.empty()) break;
         if (AttachMovieToCurrentThread(travellers.back()->movie) == noErr) own.push_back(travellers.back());
-        SetMovieGWorld(travellers.back()->movie, nullptr, nullptr);  // it drew into the other thread's port
         travellers.pop_back();
         break;
       }
