@@ -100,9 +100,12 @@ EditState* find(const void* reference, bool isOfTrack) {
 }
 
 void letGoOfTracks(EditState& state) {
-  state.movie = nullptr;
-  const std::vector<TrackSnapshot> tracks = std::move(state.tracks);
-  state.tracks.clear();
+  std::vector<TrackSnapshot> tracks;
+  {
+    const Lock lock(statesMutex);  // a movie that ends on another thread looks whose states these are
+    state.movie = nullptr;
+    tracks.swap(state.tracks);
+  }
   for (const TrackSnapshot& snapshot : tracks) InternalDisposeTrack_priv(snapshot.track);
 }
 
