@@ -157,6 +157,9 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
     setThreadMode(movie, isAttached);
     return error;
   }
+  // Who draws there goes on to do so on this thread, and the movie may go on another one.
+  disposeMovieStompedNotification(movie);
+  (*movie)->tasking.portOriginSaved = false;
   RemoveMovieFromGlobals_priv(movie);
   (*movie)->detached = true;
   (*movie)->ownerThread = {};
