@@ -293,9 +293,7 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
 // MoviesTask asks in the end whether a film is over, and only then it may be seen that it has gone round.
 TEST(ProceduresOfClients, MayEndAFilmAtTheEndOfItsTurn) {
   EnterMovies();
-  static StoppedClock* clock;
-  StoppedClock stopped;
-  clock = &stopped;
+  StoppedClock clock;
   const Movie movie = NewMovie(newMovieActive);
   const TimeBase base = GetMovieTimeBase(movie);
   const TimeRecord stop{300, 600, nullptr};
@@ -305,11 +303,11 @@ TEST(ProceduresOfClients, MayEndAFilmAtTheEndOfItsTurn) {
   ended = nullptr;
   const auto endIt = [](KMCallBack, Word refCon) { DisposeMovie(ended = refCon.to<Movie>()); };
   CallMeWhen(NewCallBack(base, callBackAtTimeJump | callBackAtOnce), endIt, movie, 0, 0, 0);
-  const auto takeLong = [](Movie, Word) {
-    clock->advance(0.7);
+  const auto takeLong = [](Movie, Word refCon) {
+    refCon.to<StoppedClock*>()->advance(0.7);
     return OSErr{noErr};
   };
-  SetMovieDrawingCompleteProc(movie, callDrawingCompleteAlways, takeLong, 0);
+  SetMovieDrawingCompleteProc(movie, callDrawingCompleteAlways, takeLong, &clock);
   SetMovieRate(movie, 1 << 16);
   MoviesTask(nullptr, 0);
   EXPECT_EQ(ended, movie);
