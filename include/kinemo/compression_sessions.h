@@ -85,7 +85,8 @@ OSErr ICMCompressionSessionEncodeFrame(ICMCompressionSessionRef session, VIPixel
                                        ICMCompressionFrameOptionsRef frameOptions,
                                        const ICMSourceTrackingCallbackRecord* tracking, Word frameRefCon);
 // Brings out the frames that are still inside: all of them, or those up to a display time. The last one ends
-// where the next one would begin, unless that is 0.
+// where the next one would begin. When that is 0, one that came without a duration lasts as long as the one
+// before.
 OSErr ICMCompressionSessionCompleteFrames(ICMCompressionSessionRef session, bool completesAll,
                                           TimeValue64 completeUntil, TimeValue64 nextDisplayTimeStamp);
 

@@ -50,7 +50,8 @@ OSErr SetTrackDimensions(Track track, Fixed width, Fixed height);
 
 // --- Time scales; paramErr for one below 1
 
-// All times and durations of the movie are converted. badDuration when one would get too large.
+// All times and durations of the movie are converted. badDuration when one would get too large. The clock
+// counts microseconds: in a finer scale the movie's time moves on by several units at once.
 OSErr SetMovieTimeScale(Movie movie, TimeScale scale);
 // The media plays faster or slower; the track lasts as long as before and plays the same samples.
 OSErr SetMediaTimeScale(Media media, TimeScale scale);

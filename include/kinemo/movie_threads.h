@@ -1,5 +1,6 @@
 // Moving a movie from one thread to another. A movie belongs to the thread that made it: detach it there,
-// then attach it on the other thread.
+// then attach it on the other thread. It goes on to draw where SetMovieGWorld said; a movie that was given no
+// port takes the one that is current on its new thread, as a new one does.
 #pragma once
 
 #include "kinemo/types.h"

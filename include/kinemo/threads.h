@@ -50,7 +50,7 @@ void KMRegisterCooperativeThread();
 void KMRegisterThreadWithGarbageCollector();
 
 // A thread that makes movies while others work with theirs calls this first: MoviesTask without a movie serves
-// all those that threads share, also one that another thread just disposes of.
+// all those that threads share, and whoever disposes of one waits until another thread has served it.
 //
 // Gives the calling thread movies and errors of its own. Unless bit 0x1 is set it then accepts thread-safe
 // components only. Calls nest; the last exit gives the thread back to the shared movies. noMoviesOnThread for
