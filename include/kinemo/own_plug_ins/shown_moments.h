@@ -33,7 +33,8 @@ TimeValue64 KMGetPlayedMediaTime(const PlayedEdit* edit, TimeValue64 moment);
 
 // How long the track shows a stretch of its media that it shows at this moment. Edits that go on with it count
 // too, but not one that shows it anew from its beginning. Where nothing plays, because of the edits or of the
-// active segment, the stretch does not matter, and the answer is how long that lasts. Flag 0x1 ignores the active segment.
+// active segment, the stretch does not matter, and the answer is how long that lasts. Flag 0x1 ignores the active
+// segment.
 void KMGetShownMoments(Track track, TimeValue64 moment, const MediaStretch* stretch, std::int32_t flags,
                        ShownMoments* moments);
 
