@@ -26,8 +26,8 @@ void leaveTogether(MoviesPerThreadStorage* block) {
   }
   inside.leave();
   const Lock lock(workplaces);
-  block->isTakenDown =
-      block->takingDown.newest != nullptr;  // another thread may have come to its end as well
+  // Another thread may have come to the end of its call as well.
+  block->isTakenDown = block->takingDown.newest != nullptr;
 }
 
 // The same for what all threads have together.
