@@ -131,8 +131,8 @@ OSErr FSGetCatalogInfoBulk(FSIterator iterator, std::uint32_t most, std::uint32_
                            std::uint32_t which, FSCatalogInfo* infos, FSRef* items, HFSUniStr255* names);
 OSErr FSCloseIterator(FSIterator iterator);
 
-// Type and creator of a file. fnfErr without the file, paramErr for a folder. The rest of the record is not
-// kept.
+// Type and creator of a file. fnfErr without the file, paramErr for a folder, a pipe or a device. The rest of
+// the record is not kept.
 OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info);
 OSErr FSpSetFInfo(const FSSpec* spec, const FilewellInfo* info);
 

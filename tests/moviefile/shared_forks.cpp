@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstring>
-#include <filesystem>
 #include <future>
 #include <string>
 
@@ -127,7 +127,7 @@ TEST_F(SharedForks, AppendBeyondFourGigabytes) {
   const std::int16_t fork = open(3);
   append(fork, "first");
   ASSERT_EQ(DKFlush(fork), noErr);
-  std::filesystem::resize_file(scratchFolder() / "shared.mov", large);
+  ASSERT_EQ(truncate((scratchFolder() / "shared.mov").c_str(), large), 0);
   const std::int16_t again = open(3);
   const std::int64_t before = sizeOf(again);
   EXPECT_GE(before, large);
