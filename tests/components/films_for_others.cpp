@@ -204,9 +204,9 @@ class Elsewhere : public Played {
     double unit = 0, units = 1;
     std::size_t place = 0;
     for (std::string line; std::getline(times, line);) {
-      std::int64_t decoded = 0, shown = 0;
+      long long decoded = 0, shown = 0;
       std::sscanf(line.c_str(), "#tb 0: %lf/%lf", &unit, &units);
-      if (std::sscanf(line.c_str(), "0, %ld, %ld", &decoded, &shown) != 2 || place >= pixels.size()) continue;
+      if (std::sscanf(line.c_str(), "0, %lld, %lld", &decoded, &shown) != 2 || place >= pixels.size()) continue;
       pictures->emplace_back(static_cast<double>(shown) * unit / units,
                              static_cast<std::uint8_t>(pixels[place]));
       place += width * width * 3;
