@@ -137,7 +137,9 @@ OSErr ICMDecompressionSessionSetProperty(ICMDecompressionSessionRef session, OST
 // --- How a session decodes. Properties of class 'idso', all of which can be read and set:
 //   'acur'  std::uint32_t: the accuracy; 0x200
 //   'apmd'  OSType: which part of the picture counts: 0, 'clas', 'clea', 'enco' or 'prod'; 'clea'
-//   'dorq'  bool: frames must come in the order in which they are shown; true
+//   'dorq'  bool: the decompressor is to complete frames in the order in which they are shown; true. One that cannot
+//           completes them as they are decoded, and `sourceFrameRefCon` tells which one comes. Those of a visual
+//           context are shown in their order all the same
 //   'fiel'  std::int32_t: 1 or 2 for one field, 3 for both apart; 0
 //   'futu'  TimeRecord: how long before their time frames come; 0 of 600
 //   'imdc'  Component: the decompressor, 0 for any

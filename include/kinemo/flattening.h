@@ -56,12 +56,14 @@ struct FlattenMovieAtom {
 extern "C" {
 
 // The new film says in the times of its samples what it plays when, and only the rest in its edits, which other
-// programs know in part: pictures and texts last as long as they are seen, also at another speed, plain sound
-// has silence in its gaps, and texts have a text without letters there. What others still play otherwise:
+// programs know in part: pictures and texts last as long as they are seen, also at another speed, and in gaps there
+// are black pictures, silence and texts without letters. What others still play otherwise:
 //   sound at another speed keeps its own, and what is too long or too short for that is cut or silent
-//   a gap in compressed sound is left out or filled with the film's beginning, and so is one in pictures, but
-//   for those that are stored as plain colours: these are black there
-//   of several tracks with pictures most programs show one
+//   a gap in sound that is neither plain nor AAC, or in pictures that are neither H.264 nor of a codec that can
+//   compress, is left out or filled with the film's beginning; so is one in H.264 of single fields
+//   clips of a film with few key frames may come a picture or two late
+//   of several tracks with pictures most programs show one, and of several languages they choose one themselves
+//   in fragments the last picture stays in a gap, and titles may stay until the next one
 //
 // A film that is replaced takes its samples with it. Films on the disk that play some of them find others
 // then, or none: flatten those first, so that they have their own. Movies that are open keep them, and get a
