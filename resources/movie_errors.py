@@ -18,8 +18,8 @@ texts = [
     # Movies and their data
     ([-2000, -2035], 2, "A part of the movie \u201c^FILE\u201d was not found.", "A file that belongs to the movie may be missing."),
     ([-2002, -2001, -8969, -2166, -9406], 3, "\u201c^FILE\u201d is damaged.", "Try another copy of it."),
-    ([-2003, -2004, -1856, -3000, -5403], 3, "Software that the movie \u201c^FILE\u201d needs is missing.", "No installed part reads such data."),
-    ([-8961, -8973], 2, "Software that the movie \u201c^FILE\u201d needs is missing.", "No installed codec reads its pictures or its sound."),
+    ([-2003, -2004, -1856, -3000, -5403], 3, "Software that \u201c^FILE\u201d needs is missing.", "No installed part reads such data."),
+    ([-8961, -8973], 2, "Software that \u201c^FILE\u201d needs is missing.", "No installed codec reads its pictures or its sound."),
     ([-32766], 3, "Installed software cannot do what \u201c^FILE\u201d needs.", "Look for a newer version of the software that reads or writes such data."),
     ([-2048], 3, "\u201c^FILE\u201d is no movie that ^APPNAME can read.", "It may be damaged, or need further software."),
     ([-2149], 2, "\u201c^FILE\u201d has not arrived yet.", "Wait a little and try again."),
