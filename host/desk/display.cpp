@@ -130,6 +130,7 @@ class Display {
       handleEvents();
       doJobs();
       holdScreenSaver();
+      showFrames();
       if (const Uint64 begin = now(); begin >= next && isHalfDrawn()) {
         next = begin + drawingTime;
       } else if (begin >= next) {
@@ -207,6 +208,19 @@ class Display {
     for (const auto& job : jobs) job();
   }
 
+  static bool changesFrame(Uint8 event) {
+    return event == SDL_WINDOWEVENT_SHOWN || event == SDL_WINDOWEVENT_SIZE_CHANGED ||
+           event == SDL_WINDOWEVENT_FOCUS_GAINED || event == SDL_WINDOWEVENT_FOCUS_LOST;
+  }
+  // On Wayland a window's new frame is seen only with the next picture in it, and takes the window's clicks until then.
+  // It is drawn a moment after SDL has told why, and nobody tells that.
+  void showFrames() {
+    if (framesToShow_ == 0 || now() < nextFrame_) return;
+    --framesToShow_;
+    nextFrame_ = now() + second / 20;
+    for (const auto& window : windows_) window->losePicture();
+  }
+
   // --- What the user does
 
   void handleEvents() {
@@ -230,6 +244,7 @@ class Display {
         hasGone_ = true;
         return;
       case SDL_WINDOWEVENT:
+        if (isOn("wayland") && changesFrame(event.window.event)) framesToShow_ = 10;
         if (DesktopWindow* const window = find(event.window.windowID)) handle(event.window, *window);
         return;
       case SDL_SYSWMEVENT:
@@ -254,12 +269,6 @@ class Display {
 
   // A window of ours that ends with the keys isn't found any more: then the next one shall have them.
   void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
-    const bool hasOtherFrame =
-        event.event == SDL_WINDOWEVENT_FOCUS_GAINED || event.event == SDL_WINDOWEVENT_FOCUS_LOST;
-    if (hasOtherFrame && isOn("wayland")) {  // which shows frames only with the next picture in them
-      window.losePicture();
-      noteChange();
-    }
     if (event.event == SDL_WINDOWEVENT_EXPOSED || event.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
       window.comeIntoSight();
       noteChange();
@@ -400,6 +409,8 @@ class Display {
   DisplayCursor cursor_;
   DisplayInput input_;
   int connection_ = -1;
+  int framesToShow_ = 0;
+  Uint64 nextFrame_ = 0;
   Uint64 lastEvent_ = 0, refreshTime_ = second / 60;
   std::uint64_t awaited_ = 0;  // the update that was not shown yet
   bool isActive_ = false, isButtonDown_ = false, hasGone_ = false;

@@ -20,6 +20,8 @@ class Compositor {
   Compositor() {
     const std::string folder = scratchFolder();
     setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
+    // Without frames, which take a window's first clicks where they are installed.
+    setenv("LIBDECOR_PLUGIN_DIR", folder.c_str(), 1);
     outputOf("printf '[shell]\\nanimation=none\\nlocking=false\\n' > " + folder + "/weston.ini");
     const std::string start = "weston --config=" + folder + "/weston.ini --backend=x11-backend.so " +
                               "--use-pixman --scale=2 --width=400 --height=300 --socket=desktop " +
