@@ -160,7 +160,7 @@ TEST(DeliveredCodecs, BuildOnTheFrameThatWasKeptLast) {
               noErr);
     std::optional<Sequence> reader;
     std::vector<char> data(20000);
-    for (std::int16_t i = 0; i < std::ssize(frames); ++i) {
+    for (int i = 0; i < std::ssize(frames); ++i) {
       // What one frame brings, the next but one takes away.
       const auto at = [i](int step) { return static_cast<std::int16_t>(step * (i % 3 == 2 ? i - 2 : i)); };
       const Rect news{at(2), at(4), static_cast<std::int16_t>(at(2) + 5),

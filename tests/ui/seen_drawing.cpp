@@ -30,6 +30,10 @@ std::vector<std::uint32_t> ownPixels(WindowRef window) {
   return own;
 }
 
+std::uint32_t colorAt(const std::vector<std::uint32_t>& pixels, int width, int h, int v) {
+  return pixels[static_cast<std::size_t>(v) * static_cast<std::size_t>(width) + static_cast<std::size_t>(h)];
+}
+
 // Where the display differs from the window's pixels. With several of its own in a point, it shows more of edges and
 // letters than those say: then only what was drawn is compared, where it has one colour around.
 std::string differenceOf(const VirtualDisplay& display, WindowRef window, int scale, const Rect& drawn) {
@@ -43,13 +47,12 @@ std::string differenceOf(const VirtualDisplay& display, WindowRef window, int sc
   const Rect& part = scale > 1 ? drawn : canvas;
   for (int v = part.top + margin; v < part.bottom - margin; ++v) {
     for (int h = part.left + margin; h < part.right - margin; ++h) {
-      const std::uint32_t color = own[static_cast<std::size_t>(v * width + h)];
+      const std::uint32_t color = colorAt(own, width, h, v);
       bool isPlain = true;
       for (int i = 0; i < 9 && margin; ++i)
-        isPlain &= own[static_cast<std::size_t>((v + i / 3 - 1) * width + h + i % 3 - 1)] == color;
+        isPlain &= colorAt(own, width, h + i % 3 - 1, v + i / 3 - 1) == color;
       for (int i = 0; isPlain && i < scale * scale; ++i) {
-        const int row = v * scale + i / scale, column = h * scale + i % scale;
-        if (seen[static_cast<std::size_t>(row * width * scale + column)] != color)
+        if (colorAt(seen, width * scale, h * scale + i % scale, v * scale + i / scale) != color)
           return std::to_string(h) + ", " + std::to_string(v);
       }
     }
