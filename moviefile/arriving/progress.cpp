@@ -153,7 +153,9 @@ Supply supplyOf(Movie movie) {
   const double reserve = grows ? reserveOfGrowing(movie, loaded, isDry) : secondsInReserve;
   if (!isDry && (rate < 0 || state == loadStatePlaythroughOK || ahead >= reserve * second))
     return Supply::enough;
-  if (loaded >= end || loaded < ofData) return isDry ? Supply::none : Supply::little;
+  // At the end of what is known nothing is missing, and nothing can be asked for.
+  const bool isAtEnd = grows && rate > 0 && end - time < secondsOfLittle * second;
+  if (loaded >= end || loaded < ofData || isAtEnd) return isDry ? Supply::none : Supply::little;
   // Asking for it lets it come before what other films lack.
   const double asked = std::max(reserve, secondsInReserve);
   const bool isLongEnough = !grows || end - time >= asked * second;

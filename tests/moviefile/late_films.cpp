@@ -384,6 +384,39 @@ TEST_F(LateFilms, InFragmentsWaitForTheNext) {
   DisposeMovie(movie);
 }
 
+// Of the next fragment the description has come, and its data has not.
+TEST_F(LateFilms, InFragmentsGoOnWhenTheUserHasGoneToTheirEnd) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string film = make("film.mov", inFragments);
+  const std::size_t next = film.find("mdat", film.size() / 2) + 100;
+  server.answer("/film.mov", {film, "video/x-kinemo", 200, "", {sendBytes(next), standStill()}});
+  StoppedClock clock;
+  const Movie movie = open("/film.mov", newMovieActive | newMovieIdleImportOK);
+  ASSERT_NE(movie, nullptr);
+  const Rect place{0, 0, 16, 200};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  Fixed rate = 0;
+  MCDoAction(controller, controllerPlay, 0x10000);
+  EXPECT_TRUE(comesTrue([&] { return serve(controller, clock, 0.1) != noErr || secondsOf(movie) > 1; }));
+  TimeRecord there{};
+  there.value = 2 * GetMovieTimeScale(movie);
+  there.scale = GetMovieTimeScale(movie);
+  MCDoAction(controller, controllerGoToTime, &there);
+  EXPECT_EQ(serve(controller, clock, 3), noErr);
+  MCDoAction(controller, controllerGetRate, &rate);
+  EXPECT_EQ(rate, 0x10000) << "it waits";
+  server.goOn();
+  EXPECT_TRUE(comesTrue([&] {
+    EXPECT_EQ(serve(controller, clock, 0.1), noErr);
+    MCDoAction(controller, controllerGetRate, &rate);
+    return rate == 0;
+  }));
+  EXPECT_NEAR(secondsOf(movie), 2, 0.01);
+  EXPECT_TRUE(IsMovieDone(movie));
+  DisposeMovieController(controller);
+  DisposeMovie(movie);
+}
+
 // What has come plays, and then its viewer hears why there is no more.
 TEST_F(LateFilms, InFragmentsSayWhyTheyBreakOff) {
   if (!hasFFmpeg()) GTEST_SKIP();
