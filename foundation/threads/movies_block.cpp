@@ -5,6 +5,7 @@
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
+#include "foundation/movie_threads.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
@@ -26,6 +27,8 @@ void abandonMovies(const MoviesPerThreadStorage& block) {
   for (std::int32_t i = 0; i < block.movieCount; ++i) {
     const Movie movie = reinterpret_cast<MovieListEntry*>(*block.movieList)[i].movie;
     if (!isMovie(movie)) continue;
+    disposeMovieStompedNotification(movie);
+    (*movie)->tasking.portOriginSaved = false;
     (*movie)->detached = true;
     (*movie)->ownerThread = {};
   }
