@@ -78,9 +78,8 @@ TEST(FilePanels, ListFilesAndFoldersOnly) {
   std::filesystem::create_symlink("../disk", folder / "home" / "videos");
   std::filesystem::create_symlink("../disk/film", folder / "home" / "z film");
   setenv("HOME", (folder / "home").c_str(), 1);
-  EXPECT_EQ(chosenBy({down, enter, down, enter}), "film");
-  setenv("HOME", (folder / "home").c_str(), 1);
   EXPECT_EQ(chosenBy({'z', enter}), "z film");
+  EXPECT_EQ(chosenBy({down, enter, down, enter}), "film");
 }
 
 TEST(FilePanels, SortNamesAsPeopleDo) {

@@ -40,7 +40,8 @@ mode_t modeOf(const fs::path& path) { return statusOf(path).st_mode & 07777; }
 
 OSErr saveWithResources(const fs::path& path) {
   const FSSpec spec = specOf(path);
-  if (const OSErr error = FSpCreateResFile(&spec, 'KNPL', 'MooV', 0)) return error;
+  const OSErr error = FSpCreateResFile(&spec, 'KNPL', 'MooV', 0);
+  if (error != noErr && error != dupFNErr) return error;
   const std::int16_t file = HOpenResFile(spec.volume, spec.folder, spec.name, openForWriting);
   if (file < 0) return ResourceError();
   AddResource(NewHandle(1000), 'moov', 128, nullptr);
