@@ -69,7 +69,8 @@ OSErr TrackState::refresh() {
   mediaTimeScale = media ? (*media)->timeScale : 0;
   mediaDisplayEnd = media ? (*media)->displayEndTime : 0;
   segment = (*movie)->activeSegment;
-  if (isCurrent && trackSeed == (*track)->seed) return noErr;
+  // Each time the movie is saved the seed is 0 again, whatever has changed between.
+  if (isCurrent && trackSeed != 0 && trackSeed == (*track)->seed) return noErr;
 
   trackDuration = (*track)->duration;
   isCurrent = false;

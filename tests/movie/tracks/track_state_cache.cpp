@@ -6,6 +6,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/movies.h"
 #include "kinemo/time_bases.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -60,6 +61,18 @@ TEST(TrackStateCache, AnswersLikeTheTrack) {
 
   setEdits(track, {{50, 300, 0x10000}});
   EXPECT_EQ(mediaTimeAt(cache, 0), -1) << "as it was";
+  EXPECT_EQ(KMTrackStateCacheRefresh(cache), noErr);
+  EXPECT_EQ(mediaTimeAt(cache, 0), 300);
+}
+
+TEST(TrackStateCache, FollowsAnEditBetweenTwoSaves) {
+  const TestMovie movie;
+  const Track track = addTrack(movie);
+  ClearMovieChanged(movie);
+  Owned<KMTrackStateCache> cache;
+  ASSERT_EQ(KMTrackStateCacheCreate(nullptr, track, 3, cache.out()), noErr);
+  setEdits(track, {{50, 300, 0x10000}});
+  ClearMovieChanged(movie);
   EXPECT_EQ(KMTrackStateCacheRefresh(cache), noErr);
   EXPECT_EQ(mediaTimeAt(cache, 0), 300);
 }
