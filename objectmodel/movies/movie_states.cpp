@@ -110,8 +110,10 @@ void MovieStates::CheckPlayableState() {
   if (ready_ > showsFrame) return;
   const Supply supply = supplyOf(object_.movie());
   if (network_ <= hasDescription && supply > Supply::none) ProcessStateChangeEvent('lodf');
-  // Who waits for data goes on then.
-  if (supply == Supply::enough) ProcessStateChangeEvent('cply');
+  // Who waits for data goes on then. A film that comes more slowly than it plays uses up its reserve at once, and
+  // plays on with what is left.
+  const bool isPlaying = supply > Supply::none && GetMovieRate_priv(object_.movie()) != 0;
+  if (supply == Supply::enough || isPlaying) ProcessStateChangeEvent('cply');
 }
 
 void MovieStates::CheckMovieLoadState(std::int32_t loadState) {

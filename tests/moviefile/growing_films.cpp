@@ -178,8 +178,12 @@ class Viewer {
     const std::int32_t state = GetMovieLoadState(movie_);
     // Scripts hear that it can play when its controller goes on, and not before.
     if (waits) states_->ProcessStateChangeEvent('wait');
-    states_->CheckMovieLoadState(state);
-    EXPECT_EQ(waits && states_->readyState() >= MovieStates::canPlay, false);
+    constexpr int ticksBetweenChecks = 7;  // as the object does by itself
+    if (ticks_++ % ticksBetweenChecks == 0) states_->CheckMovieLoadState(state);
+    ticksPlayed_ = waits || rate == 0 ? 0 : ticksPlayed_ + 1;
+    const bool isToldToPlay = states_->readyState() >= MovieStates::canPlay;
+    EXPECT_FALSE(waits && isToldToPlay);
+    EXPECT_TRUE(ticksPlayed_ <= ticksBetweenChecks || isToldToPlay) << "at tick " << ticks_;
     std::int32_t percent = -1;
     KMGetMovieProperty(movie_, 'moov', '%pth', sizeof percent, &percent, nullptr);
     EXPECT_EQ(percent == 100, state >= loadStatePlaythroughOK) << percent << " percent, state " << state;
@@ -200,6 +204,7 @@ class Viewer {
   std::unique_ptr<MovieStates> states_;
   GWorldPtr world_ = nullptr;
   std::int32_t promised_ = 0;
+  int ticks_ = 0, ticksPlayed_ = 0;
 };
 
 }  // namespace
