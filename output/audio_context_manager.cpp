@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
@@ -64,7 +65,7 @@ OSErr AudioContextManager::RegisterContext(ComponentInstance context, const Comp
     return static_cast<OSErr>(AudioContextPrivateInitializeContext(context, description, proxy));
   });
   // One that does not know of its place would never take itself out.
-  if (error != noErr && proxy) UnregisterContext(proxy);
+  if (error != noErr && proxy) dropError("the first error is the answer", UnregisterContext(proxy));
   return error;
 }
 

@@ -27,7 +27,8 @@ void writeTones(const char* name, int lowest) {
   std::string sound;
   double turns = 0;
   for (int i = 0; i < seconds * rate; ++i) {
-    turns += (lowest + 100.0 * (i * 4 / rate)) / rate;
+    const int quarter = i * 4 / rate;
+    turns += (lowest + 100.0 * quarter) / rate;
     const auto level = static_cast<int>(8000 * std::sin(2 * std::numbers::pi * turns));
     sound += {static_cast<char>(level), static_cast<char>(level >> 8)};
   }
@@ -206,7 +207,8 @@ class Elsewhere : public Played {
     for (std::string line; std::getline(times, line);) {
       long long decoded = 0, shown = 0;
       std::sscanf(line.c_str(), "#tb 0: %lf/%lf", &unit, &units);
-      if (std::sscanf(line.c_str(), "0, %lld, %lld", &decoded, &shown) != 2 || place >= pixels.size()) continue;
+      if (std::sscanf(line.c_str(), "0, %lld, %lld", &decoded, &shown) != 2 || place >= pixels.size())
+        continue;
       pictures->emplace_back(static_cast<double>(shown) * unit / units,
                              static_cast<std::uint8_t>(pixels[place]));
       place += width * width * 3;
