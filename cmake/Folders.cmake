@@ -73,8 +73,8 @@ function(resource_file name output)
 endfunction()
 
 # folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...] [ALONE filter] [PLUG_INS filter] [UNSANITIZED filter]): one
-# test program of this folder's .cpp files, a CTest test for each case, labelled with the folder's name. NEEDS: what a
-# test only loads. Filters choose tests as --gtest_filter does:
+# test program of this folder's .cpp files, a CTest test for each case, labelled with the folders that it lies in. NEEDS:
+# what a test only loads. Filters choose tests as --gtest_filter does:
 #   ALONE        run while no others do, such as those with a display, whose programs wait for each other
 #   PLUG_INS     are about a plug-in, and have the label `components` too
 #   UNSANITIZED  do not run under the thread sanitizer, though their file starts threads: they go on in a copy of their
@@ -83,6 +83,8 @@ function(folder_tests)
   cmake_parse_arguments(arg "HOST_ONLY" "ALONE;PLUG_INS;UNSANITIZED" "LIBRARIES;NEEDS" ${ARGN})
   get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
   set(name ${label}_tests)
+  file(RELATIVE_PATH folders ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "/" ";" folders ${folders})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   add_executable(${name} ${sources})
   target_link_libraries(${name} PRIVATE kinemo_warnings test_support ${arg_LIBRARIES})
@@ -97,6 +99,10 @@ function(folder_tests)
   endif()
   if(arg_NEEDS)
     add_dependencies(${name} ${arg_NEEDS})
+  endif()
+  list(GET folders 0 top)
+  if(NOT top STREQUAL label)
+    set_property(GLOBAL APPEND PROPERTY KINEMO_TESTS_BELOW_${top} ${name})
   endif()
   if(arg_PLUG_INS)
     set_property(GLOBAL APPEND PROPERTY KINEMO_PLUGIN_TESTS ${name})
