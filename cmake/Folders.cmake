@@ -78,7 +78,8 @@ endfunction()
 #   ALONE        run while no others do, such as those with a display, whose programs wait for each other
 #   PLUG_INS     are about a plug-in, and have the label `components` too
 #   UNSANITIZED  do not run under the thread sanitizer, though their file starts threads: they go on in a copy of their
-#                process, or take minutes and have no second thread. All others in such files have the label `threads`.
+#                process, take minutes and have no second thread, or do what threads should not do with movies that they
+#                share. All others in such files have the label `threads`.
 function(folder_tests)
   cmake_parse_arguments(arg "HOST_ONLY" "ALONE;PLUG_INS;UNSANITIZED" "LIBRARIES;NEEDS" ${ARGN})
   get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
