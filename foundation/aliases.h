@@ -1,8 +1,12 @@
 // Finding the file behind an alias, inside the library. The calls are described in kinemo/aliases.h.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "host/dialogs.h"
 #include "kinemo/aliases.h"
+#include "moviefile/former_data.h"
 
 [[nodiscard]] OSErr KMNewAlias_priv(const FSSpec* file, Handle* alias, bool minimal);
 // The alias of the file behind an open fork.
@@ -41,18 +45,22 @@ struct AliasSearchContext {
   Media media = nullptr;
   std::int16_t dataRefIndex = 0;
   DialogPtr progressDialog = nullptr;
-  std::int16_t countdown = 0;  // calls until the dialog is shown
-  std::uint64_t size = 0;      // that the file must have for the media's samples; 0: not known
-  bool sizeIsKnown = false;
+  std::int16_t countdown = 0;      // calls until the dialog is shown
+  Handle alias = nullptr;          // of the missing file
+  std::vector<FSRef> places;       // where it leads without a search
+  std::optional<FormerData> data;  // of the media, once somebody has asked
   Str255 name = {};
 };
 
-// The filter of the host's search, which shows its progress and lets the user stop it.
+// The filter of the host's search, which shows its progress and lets the user stop it. A wrong file would play in
+// place of the missing one, and be recorded in the film. So where the alias leads any file will do that is not
+// known to be another; elsewhere only the same one, or a film with the same samples. All others the user chooses.
 bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* context);
 // For the panel in which the user locates a file, by the context in the process record. What can be it is
-// shown, and what has about its size, or its name, stands first.
+// shown. What has the same samples stands first, then what has about its size, or its name.
 bool lostFileFilter(const CatalogRecord* candidate);
 int suitsAsLostFile(const CatalogRecord* candidate);
+const FormerData& dataOf(AliasSearchContext* lost);
 // Whether all samples of the media may lie in the file.
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file);
 

@@ -1,4 +1,6 @@
 // Searching for the file behind an alias, with a dialog that shows it and lets the user stop it.
+#include <algorithm>
+
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
 #include "foundation/data_references.h"
@@ -6,6 +8,7 @@
 #include "host/clock.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/geometry.h"
+#include "host/lost_files.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "kinemo/threads.h"
@@ -66,11 +69,49 @@ class SearchProgress {
 template <typename Item>
 OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, bool* needsUpdate,
              AliasSearchContext* context) {
-  if (!(rules & widely)) return match(from, rules, alias, target, needsUpdate, nullptr, nullptr);
-  if (rules & searchWithoutUser)
+  if (!(rules & widely) && !context->media)
+    return match(from, rules, alias, target, needsUpdate, nullptr, nullptr);
+  if (!(rules & widely) || rules & searchWithoutUser)
     return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
   const SearchProgress progress(alias, context);
   return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+}
+
+// Whether something else certainly lies there now, as on another card in the same camera.
+bool isOtherFile(AliasSearchContext* context, const FSRef& file) {
+  if (!context->media || IsFileOfAlias(context->alias, &file)) return false;
+  FSSpec spec;
+  return FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr) == noErr &&
+         compareWithFormer(dataOf(context), spec) == Likeness::other;
+}
+
+bool isSameFile(AliasSearchContext* context, const FSSpec& spec, const FSRef& file) {
+  if (!doesMediaLikeFile_priv(context->media, context->dataRefIndex, &spec)) return false;
+  if (IsFileOfAlias(context->alias, &file) || dataOf(context).end == 0) return true;
+  if (!isLargeEnough(context, spec)) return false;
+  const Likeness likeness = compareWithFormer(dataOf(context), spec);
+  return likeness == Likeness::same ||
+         (likeness == Likeness::unknown && IsLikeFileOfAlias(context->alias, &file));
+}
+
+FSRef asRef(const FSRef& file) { return file; }
+FSRef asRef(const FSSpec& spec) {
+  FSRef file{};
+  FSpMakeFSRef(&spec, &file);
+  return file;
+}
+
+template <typename Item>
+AliasSearchContext contextFor(Handle alias, const Item* from, Media media, std::int16_t dataRefIndex) {
+  AliasSearchContext context;
+  context.media = media;
+  context.dataRefIndex = dataRefIndex;
+  context.alias = alias;
+  for (const Item* start : {from, static_cast<const Item*>(nullptr)}) {
+    Item place;
+    if (media && resolve(start, alias, &place, nullptr) == noErr) context.places.push_back(asRef(place));
+  }
+  return context;
 }
 
 template <typename Item>
@@ -79,13 +120,15 @@ OSErr resolveWithFlags(Handle alias, const Item* from, std::uint32_t rules, Item
   if (!target) return paramErr;
   bool needsUpdate = false;
   OSErr error;
+  AliasSearchContext context = contextFor(alias, from, media, dataRefIndex);
   if (KMGetThreadGuardMode() != 0) {
     error = resolve(from, alias, target, &needsUpdate);
+    if (error == noErr && isOtherFile(&context, asRef(*target))) {
+      error = fnfErr;
+      needsUpdate = false;
+    }
     if (error == noErr && needsUpdate) error = update(from, target, alias);
   } else {
-    AliasSearchContext context;
-    context.media = media;
-    context.dataRefIndex = dataRefIndex;
     error = search(from, rules, alias, target, &needsUpdate, &context);
     if (error == noErr && needsUpdate && !(flags & keepAlias)) error = update(from, target, alias);
   }
@@ -99,8 +142,8 @@ OSErr resolveFromAlias(Handle alias, Handle from, std::uint32_t rules, Item* tar
                        Media media, std::int16_t dataRefIndex, std::uint32_t flags) {
   constexpr std::uint32_t quickly = searchNearby | searchWithoutUser;
   Item file;
-  const bool found = from && resolveWithFlags<Item>(from, nullptr, quickly, &file, nullptr, media,
-                                                    dataRefIndex, flags) == noErr;
+  const bool found =
+      from && resolveWithFlags<Item>(from, nullptr, quickly, &file, nullptr, nullptr, 0, flags) == noErr;
   return resolveWithFlags(alias, found ? &file : nullptr, rules, target, changed, media, dataRefIndex, flags);
 }
 
@@ -166,11 +209,13 @@ bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
     return false;
   }
   if (!context->media) return false;
-  FSSpec file;
-  FSMakeFSSpec(candidate->volume, candidate->folder, candidate->name, &file);
-  // Cameras give many films the same name.
-  return !doesMediaLikeFile_priv(context->media, context->dataRefIndex, &file) ||
-         !isLargeEnough(context, file);
+  FSSpec spec;
+  FSRef file;
+  FSMakeFSSpec(candidate->volume, candidate->folder, candidate->name, &spec);
+  if (FSpMakeFSRef(&spec, &file) != noErr) return true;
+  const bool isInPlace = std::ranges::any_of(
+      context->places, [&](const FSRef& place) { return FSCompareFSRefs(&place, &file) == noErr; });
+  return isInPlace ? isOtherFile(context, file) : !isSameFile(context, spec, file);
 }
 
 OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,

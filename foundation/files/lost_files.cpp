@@ -1,22 +1,16 @@
 // Finding a media's file while its movie is opened, in the end with the user's help.
-#include <algorithm>
-#include <iterator>
-#include <limits>
-#include <span>
-
+#include "host/lost_files.h"
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "foundation/data_handlers.h"
 #include "foundation/library_dialog.h"
 #include "foundation/movies_error.h"
-#include "host/lost_files.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
 #include "kinemo/importers.h"
 #include "kinemo/threads.h"
 #include "movie/handles.h"
-#include "movie/media_samples.h"
 #include "movie/records.h"
 #include "moviefile/file_types.h"
 #include "ui/dialogs.h"
@@ -51,35 +45,6 @@ std::uint64_t sizeOf(const FSSpec& file) {
   if (FSpMakeFSRef(&file, &item) != noErr) return 0;
   FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
   return static_cast<std::uint64_t>(info.dataSize);
-}
-
-// Where the last sample ends that the media has there.
-std::uint64_t endOfSamples(Media media, std::int16_t dataRefIndex) {
-  constexpr int mostTurns = 10'000;
-  MoviesErrorScope steps;
-  const OwnedHandle description(QRMemNewHandle(0));
-  SampleRefRecord runs[256];
-  std::uint64_t end = 0;
-  TimeValue64 time = 0, next = 0;
-  for (int turn = 0; description && turn < mostTurns; ++turn, time = next) {
-    TimeValue start = 0;
-    std::int32_t index = 0, count = 0;
-    const OSErr error =
-        GetMediaSampleReferences64_priv(media, static_cast<TimeValue>(time), &start,
-                                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
-                                        &index, std::size(runs), &count, runs);
-    if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) break;
-    const bool isThere =
-        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
-    next = start;
-    for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
-      next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
-      if (isThere) end = std::max(end, static_cast<std::uint64_t>(run.dataOffset) + run.dataSize);
-    }
-    if (next <= time || next > std::numeric_limits<TimeValue>::max()) break;
-  }
-  steps.forget();
-  return end;
 }
 
 OSType extensionIn(ConstStr255Param name) {
@@ -136,7 +101,7 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
     constexpr std::uint32_t quickly = searchNearby | searchWithoutUser;
     FSRef file, target;
     const bool found = from && DorvikFSResolveAliasWithFlags_priv(from, nullptr, quickly, &file, nullptr,
-                                                                  media, dataRefIndex, 0) == noErr;
+                                                                  nullptr, 0, 0) == noErr;
     return DorvikFSResolveAliasWithFlags_priv(alias, found ? &file : nullptr, rules, &target, changed, media,
                                               dataRefIndex, 0);
   };
@@ -168,10 +133,14 @@ OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, b
   return error;
 }
 
+const FormerData& dataOf(AliasSearchContext* lost) {
+  if (!lost->data) lost->data = formerData(lost->media, lost->dataRefIndex);
+  return *lost->data;
+}
+
 bool isLargeEnough(AliasSearchContext* lost, const FSSpec& file) {
-  if (!lost->sizeIsKnown) lost->size = endOfSamples(lost->media, lost->dataRefIndex);
-  lost->sizeIsKnown = true;
-  return lost->size == 0 || sizeOf(file) >= lost->size;
+  const std::uint64_t end = dataOf(lost).end;
+  return end == 0 || sizeOf(file) >= end;
 }
 
 // Copies have other dates than the file that was lost.
@@ -179,9 +148,13 @@ int suitsAsLostFile(const CatalogRecord* candidate) {
   AliasSearchContext* lost = processRecord().lostFile;
   if (!lost || !lost->media) return 0;
   // Besides the samples there is little in a film.
-  const bool hasSize = isLargeEnough(lost, *candidate->spec) && lost->size != 0 &&
-                       sizeOf(*candidate->spec) - lost->size <= lost->size / 8 + 4096;
-  return (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);
+  const std::uint64_t end = dataOf(lost).end;
+  const bool hasSize =
+      isLargeEnough(lost, *candidate->spec) && end != 0 && sizeOf(*candidate->spec) - end <= end / 8 + 4096;
+  const int suits = (hasSize ? 2 : 0) + (EqualString(candidate->name, lost->name, false, true) ? 1 : 0);
+  if (suits == 0) return 0;  // so that not all films of the folder are opened
+  const Likeness likeness = compareWithFormer(*lost->data, *candidate->spec);
+  return likeness == Likeness::other ? 0 : likeness == Likeness::same ? suits + 4 : suits;
 }
 
 // Texts and pictures are no films. What nobody knows may be the media's data all the same.

@@ -1,4 +1,4 @@
-// Finding a file again with the user's help, when an alias leads nowhere.
+// Finding a file again when an alias leads nowhere.
 #pragma once
 
 #include "host/file_panels.h"
@@ -6,3 +6,9 @@
 // As ChooseFileToOpen. The files that suit best, by the highest answer above 0, stand before all others.
 using FileSuits = int (*)(const CatalogRecord* file);
 bool ChooseLostFile(FileFilter filter, FileSuits suits, FSSpec* file);
+
+// Whether the alias was made of this very file, which may have been moved, renamed and changed since.
+bool IsFileOfAlias(Handle alias, const FSRef* file);
+// Whether the file can be it on a disk that tells files by other numbers now, or is mounted elsewhere: one of the
+// same name and date, in a folder of the same name.
+bool IsLikeFileOfAlias(Handle alias, const FSRef* file);

@@ -142,8 +142,7 @@ TEST_F(LostFiles, AreLocatedByTheUser) {
 TEST_F(LostFiles, WhatCouldBeThemIsShown) {
   AliasSearchContext lost;
   lost.media = media;
-  lost.size = 100;
-  lost.sizeIsKnown = true;
+  lost.data = FormerData{.end = 100, .ends = {}};
   std::memcpy(lost.name, "\10clip.mov", 9);
   processRecord().lostFile = &lost;
   refusedName = "refused.mov";

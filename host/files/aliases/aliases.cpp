@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 
@@ -16,6 +17,7 @@
 #include "host/files/names.h"
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
+#include "host/lost_files.h"
 #include "host/memory.h"
 
 namespace {
@@ -149,6 +151,23 @@ OSErr followLink(const std::string& path, bool all, std::string* target) {
   return !failed && itemExists(*target) ? noErr : fnfErr;
 }
 
+// File systems that know no dates in UTC show others when the clock's zone changes.
+bool isSameDate(std::uint32_t a, std::uint32_t b) {
+  const std::int64_t difference = std::abs(std::int64_t{a} - b);
+  return difference <= 86'400 && difference % 1'800 == 0;
+}
+
+bool isOf(Handle alias, const FSRef* file, bool onOtherDisk) {
+  AliasContents contents;
+  if (!file || readAlias(alias, &contents) != noErr) return false;
+  const std::string& path = itemPath(*file);
+  if (path.empty()) return false;
+  if (!onOtherDisk) return contents.identity.number != 0 && leadsTo(path, contents.identity);
+  return contents.creationDate != 0 && contents.name == lastPart(path) &&
+         lastPart(folderOfPath(contents.path)) == lastPart(folderOfPath(path)) &&
+         isSameDate(traitsOf(path).creationDate, contents.creationDate);
+}
+
 std::string recordedPath(const AliasContents& alias) {
   const std::string place = recordedPlace(alias);
   return place.empty() ? hostPath(alias.path) : place;
@@ -249,6 +268,13 @@ OSErr BindAlias(Handle alias, const FSRef* file) {
 bool IsAliasBound(Handle alias) {
   AliasContents contents;
   return withoutExceptions([&] { return readAlias(alias, &contents); }) == noErr && contents.isBound;
+}
+
+bool IsFileOfAlias(Handle alias, const FSRef* file) {
+  return withoutExceptions([&] { return isOf(alias, file, false); });
+}
+bool IsLikeFileOfAlias(Handle alias, const FSRef* file) {
+  return withoutExceptions([&] { return isOf(alias, file, true); });
 }
 
 OSErr ResolveAliasFile(FSSpec* spec, bool followChains, bool* isFolderOut, bool* wasAlias) {

@@ -1,0 +1,138 @@
+#include "moviefile/former_data.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <span>
+
+#include "foundation/movies_error.h"
+#include "host/aliases.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/opening.h"
+#include "movie/handles.h"
+#include "movie/media_samples.h"
+#include "movie/movie.h"
+#include "movie/records.h"
+#include "moviefile/files/each_data_ref.h"
+#include "moviefile/opening.h"
+
+namespace {
+
+// Shows all runs of samples that a media has in one file.
+template <typename See>
+void forEachRun(Media media, std::int16_t dataRefIndex, See see) {
+  constexpr int mostTurns = 10'000;
+  const OwnedHandle description(QRMemNewHandle(0));
+  SampleRefRecord runs[256];
+  TimeValue64 time = 0, next = 0;
+  for (int turn = 0; description && turn < mostTurns; ++turn, time = next) {
+    TimeValue start = 0;
+    std::int32_t index = 0, count = 0;
+    const OSErr error =
+        GetMediaSampleReferences64_priv(media, static_cast<TimeValue>(time), &start,
+                                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
+                                        &index, std::size(runs), &count, runs);
+    if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) return;
+    const bool isThere =
+        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
+    next = start;
+    for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
+      next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
+      if (isThere) see(run);
+    }
+    if (next <= time || next > std::numeric_limits<TimeValue>::max()) return;
+  }
+}
+
+std::uint64_t endOf(const SampleRefRecord& run) {
+  return static_cast<std::uint64_t>(run.dataOffset) + run.dataSize;
+}
+
+// Some kinds of sound have samples that differ by a byte.
+bool isAboutTheSame(std::uint32_t smallest, std::uint32_t largest) {
+  return largest - smallest <= largest / 16;
+}
+
+void add(Media media, std::int16_t dataRefIndex, FormerData* data) {
+  constexpr std::size_t enough = 4096;
+  std::vector<std::uint64_t> ends;
+  std::uint32_t smallest = std::numeric_limits<std::uint32_t>::max(), largest = 0;
+  forEachRun(media, dataRefIndex, [&](const SampleRefRecord& run) {
+    data->end = std::max(data->end, endOf(run));
+    if (ends.size() >= enough || run.numberOfSamples == 0) return;
+    ends.push_back(endOf(run));
+    const std::uint32_t size = run.dataSize / run.numberOfSamples;
+    smallest = std::min(smallest, size);
+    largest = std::max(largest, size);
+  });
+  if (!ends.empty() && !isAboutTheSame(smallest, largest))
+    data->ends.insert(data->ends.end(), ends.begin(), ends.end());
+}
+
+class CandidateFilm {
+ public:
+  explicit CandidateFilm(const FSSpec& file) {
+    constexpr std::uint32_t quietly = newMovieDontResolveDataRefs | newMovieDontAskUnresolvedDataRefs |
+                                      newMovieDontAutoAlternates | newMovieWithoutUser |
+                                      newMovieIdleImportOK | newMovieDontBlock;
+    OwnedHandle alias;
+    if (NewAliasMinimal(&file, alias.out()) != noErr ||
+        NewMovieFromDataRef_priv(&movie_, quietly, nullptr, alias, 'alis') != noErr)
+      movie_ = nullptr;
+  }
+  ~CandidateFilm() {
+    if (movie_) DisposeMovie_priv(movie_);
+  }
+  CandidateFilm(const CandidateFilm&) = delete;
+  CandidateFilm& operator=(const CandidateFilm&) = delete;
+  operator Movie() const { return movie_; }
+
+ private:
+  Movie movie_ = nullptr;
+};
+
+}  // namespace
+
+FormerData formerData(Media media, std::int16_t dataRefIndex) {
+  MoviesErrorScope steps;
+  FormerData data;
+  add(media, dataRefIndex, &data);
+  const Movie movie = (*media)->track ? (*(*media)->track)->movie : nullptr;
+  OwnedHandle dataRef;
+  if (movie &&
+      MediaGetDataRefBlob((*media)->handler, dataRefIndex, dataRef.out(), nullptr, nullptr) == noErr) {
+    forEachDataRef(movie, [&](Media other, std::int16_t index) {
+      OwnedHandle others;
+      if ((other != media || index != dataRefIndex) &&
+          MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) == noErr &&
+          EqualHandles_priv(others, dataRef))
+        add(other, index, &data);
+    });
+  }
+  std::ranges::sort(data.ends);
+  steps.forget();
+  return data;
+}
+
+Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
+  if (former.ends.empty()) return Likeness::unknown;
+  MoviesErrorScope steps;
+  const CandidateFilm film(file);
+  steps.forget();
+  if (!film) return Likeness::unknown;
+  std::vector<bool> isFound(former.ends.size());
+  forEachDataRef(film, [&](Media media, std::int16_t index) {
+    forEachRun(media, index, [&](const SampleRefRecord& run) {
+      const auto place = std::ranges::lower_bound(former.ends, endOf(run));
+      if (place != former.ends.end() && *place == endOf(run))
+        isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
+    });
+  });
+  steps.forget();
+  // Importers may take several packets for one sample, and other films have some ends in common by chance.
+  const auto found = static_cast<std::size_t>(std::ranges::count(isFound, true));
+  return found * 2 >= isFound.size()    ? Likeness::same
+         : found * 64 <= isFound.size() ? Likeness::other
+                                        : Likeness::unknown;
+}

@@ -1,0 +1,24 @@
+// Telling the file that a media's data lay in from others of its name: cameras call many films alike.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "host/files.h"
+#include "kinemo/types.h"
+
+// What a film still knows of a file that is gone: where its samples ended there.
+struct FormerData {
+  std::uint64_t end = 0;  // of the last one; 0: there are none
+  // The first ones, sorted. None where all have one size, as in plain sound: they lie alike in every file.
+  std::vector<std::uint64_t> ends;
+};
+
+// Of the data that the media has there, and of all others of its movie that refer to the same.
+FormerData formerData(Media media, std::int16_t dataRefIndex);
+
+enum class Likeness { other, unknown, same };
+
+// Whether the file has samples at these places. A film that was saved again has them, unless its data was
+// written anew: then what plays it would find no sample there either.
+Likeness compareWithFormer(const FormerData& former, const FSSpec& file);

@@ -1,0 +1,141 @@
+// Films that play clips of other files, which are not where they were.
+#include <filesystem>
+#include <functional>
+#include <initializer_list>
+
+#include "tests/moviefile/saved_film.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Samples = std::initializer_list<const char*>;
+constexpr Samples dog = {"a dog", "barks", "at the postman", "again"};
+constexpr Samples cat = {"some cat", "sleeps and sleeps", "on", "and on, for days"};
+// Samples of one size lie alike in every film.
+constexpr Samples beat = {"boom", "tick", "clap", "tick"};
+constexpr Samples waltz = {"boom", "chk.", "chk.", "boom", "chk."};
+
+class LostClips : public testing::Test {
+ protected:
+  LostClips() {
+    EnterMovies();
+    for (const char* each : {"disk/card", "home/films", "home/project"})
+      fs::create_directories(folder_ / each);
+  }
+  ~LostClips() override {
+    ExitMovies();
+    for (const char* each : {"disk", "home"}) fs::remove_all(folder_ / each);
+  }
+
+  void makeFilm(const std::string& name, Samples samples) const {
+    const FSSpec file = specOf(name);
+    std::int16_t fork = 0, id = movieInDataForkResID;
+    Movie movie = nullptr;
+    ASSERT_EQ(
+        CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | withoutResources, &fork, &movie),
+        noErr);
+    for (const char* each : samples) EXPECT_EQ(record(movie, each), noErr);
+    EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+    EXPECT_EQ(CloseMovieFile(fork), noErr);
+    DisposeMovie(movie);
+  }
+  // A film that plays that of the card.
+  void makeProject() const {
+    Movie clip = open("disk/card/clip.mov"), movie = NewMovie(0);
+    EXPECT_EQ(InsertMovieSegment(clip, movie, 0, GetMovieDuration(clip), 0), noErr);
+    const OwnedHandle file(aliasOf("home/project/film.mov"));
+    ComponentInstance storage = nullptr;
+    ASSERT_EQ(CreateMovieStorage(file, 'alis', 'test', 0, createMovieFileDeleteCurFile, &storage, nullptr),
+              noErr);
+    EXPECT_EQ(AddMovieToStorage(movie, storage), noErr);
+    EXPECT_EQ(CloseMovieStorage(storage), noErr);
+    DisposeMovie(movie);
+    DisposeMovie(clip);
+  }
+  void copy(const std::string& from, const std::string& to) const {
+    fs::copy_file(folder_ / from, folder_ / to, fs::copy_options::overwrite_existing);
+  }
+  void remove(const std::string& name) const { fs::remove(folder_ / name); }
+
+  // Puts a title into the clip, as a player does.
+  void saveAgain(const std::string& name) const {
+    Movie movie = open(name);
+    setNote(movie, 't', 1000);
+    const OwnedHandle file(aliasOf(name));
+    ComponentInstance storage = nullptr;
+    EXPECT_EQ(OpenMovieStorage(file, 'alis', dataRefCanRead | dataRefCanWrite, &storage), noErr);
+    EXPECT_EQ(UpdateMovieInStorage(movie, storage), noErr);
+    EXPECT_EQ(CloseMovieStorage(storage), noErr);
+    DisposeMovie(movie);
+  }
+
+  // What the project plays; nothing when its clip is not found.
+  std::string plays() const {
+    Movie movie = open("home/project/film.mov");
+    const std::string told = movie ? toldBy(movie) : "";
+    if (movie) DisposeMovie(movie);
+    return told;
+  }
+
+  const fs::path folder_ = scratchFolder();
+
+ private:
+  FSSpec specOf(const std::string& name) const {
+    FSSpec file;
+    NativePathNameToFSSpec((folder_ / name).c_str(), &file);
+    return file;
+  }
+  Handle aliasOf(const std::string& name) const {
+    const FSSpec file = specOf(name);
+    Handle alias = nullptr;
+    EXPECT_EQ(KMNewAlias(&file, &alias, true), noErr);
+    return alias;
+  }
+  Movie open(const std::string& name) const {
+    const OwnedHandle file(aliasOf(name));
+    Movie movie = nullptr;
+    const OSErr error = NewMovieFromDataRef(&movie, newMovieDontAskUnresolvedDataRefs, nullptr, file, 'alis');
+    return error == noErr ? movie : nullptr;
+  }
+};
+
+}  // namespace
+
+// Cameras give many films the same name.
+TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
+  const std::string clip = "disk/card/clip.mov", inHome = "home/films/clip.mov",
+                    beside = "home/project/clip.mov";
+  const struct {
+    const char* name;
+    Samples lost;
+    std::function<void()> happens;
+    bool isFound;
+  } cases[] = {
+      {"another elsewhere", dog, [&] { remove(clip), makeFilm(inHome, cat); }, false},
+      {"another beside the project", dog, [&] { remove(clip), makeFilm(beside, cat); }, false},
+      {"another in its place", dog, [&] { makeFilm(clip, cat); }, false},
+      {"a copy elsewhere, another beside the project", dog,
+       [&] { copy(clip, inHome), remove(clip), makeFilm(beside, cat); }, true},
+      {"saved again, then copied", dog, [&] { saveAgain(clip), copy(clip, inHome), remove(clip); }, true},
+      {"saved again in its place", dog, [&] { saveAgain(clip); }, true},
+      // All samples have one size, so nothing tells the two apart.
+      {"another that looks alike", beat, [&] { remove(clip), makeFilm(inHome, waltz); }, false},
+      {"renamed, another that looks alike", beat,
+       [&] { fs::rename(folder_ / clip, folder_ / "home/films/beat.mov"), makeFilm(beside, waltz); }, true},
+      {"a copy in its place", beat, [&] { copy(clip, inHome), remove(clip), copy(inHome, clip); }, true},
+  };
+  for (const auto& c : cases) {
+    makeFilm(clip, c.lost);
+    makeProject();
+    const std::string before = plays();
+    EXPECT_NE(before, "") << c.name;
+    c.happens();
+    EXPECT_EQ(plays(), c.isFound ? before : "") << c.name;
+    for (const char* each : {"home/films", "home/project"}) {
+      fs::remove_all(folder_ / each);
+      fs::create_directories(folder_ / each);
+    }
+  }
+}
