@@ -213,6 +213,7 @@ bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
   FSRef file;
   FSMakeFSSpec(candidate->volume, candidate->folder, candidate->name, &spec);
   if (FSpMakeFSRef(&spec, &file) != noErr) return true;
+  if (FSRef target = file; FSResolveAliasFile(&target, true, nullptr, nullptr) != noErr) return true;
   const bool isInPlace = std::ranges::any_of(
       context->places, [&](const FSRef& place) { return FSCompareFSRefs(&place, &file) == noErr; });
   return isInPlace ? isOtherFile(context, file) : !isSameFile(context, spec, file);

@@ -1,11 +1,15 @@
 // Finding a media's file while its movie is opened, in the end with the user's help.
 #include "host/lost_files.h"
+#include <map>
+#include <string>
+
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "foundation/data_handlers.h"
 #include "foundation/library_dialog.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
 #include "kinemo/importers.h"
@@ -53,6 +57,62 @@ OSType extensionIn(ConstStr255Param name) {
   return extension;
 }
 
+std::string folderIn(const std::string& path) { return path.substr(0, path.rfind('/')); }
+
+std::string pathOf(const FSSpec& file) {
+  FSRef item;
+  char path[4096] = "";
+  const bool isThere =
+      FSpMakeFSRef(&file, &item) == noErr && FSRefMakePath(&item, path, sizeof path) == noErr;
+  return isThere ? path : "";
+}
+
+// Where the user has shown that files of another folder lie now, so that he is asked once for all of them.
+class ShownFolders {
+ public:
+  void add(const std::string& before, const std::string& now) {
+    const Lock lock(mutex_);
+    folders_[before] = now;
+  }
+  std::string find(const std::string& before) const {
+    const Lock lock(mutex_);
+    const auto place = folders_.find(before);
+    return place != folders_.end() ? place->second : "";
+  }
+
+ private:
+  mutable Mutex mutex_;
+  std::map<std::string, std::string> folders_ GUARDED_BY(mutex_);
+};
+ShownFolders& shownFolders() {
+  static auto& folders = *new ShownFolders;
+  return folders;
+}
+
+OSErr replaceByAliasOf(const FSSpec& file, Handle alias, bool* changed) {
+  OwnedHandle found;
+  OSErr error = NewAliasMinimal(&file, found.out());
+  if (error == noErr) error = CopyHandleData_priv(found, alias);
+  if (error == noErr) *changed = true;
+  return error;
+}
+
+OSErr findInShownFolder(Handle alias, Media media, std::int16_t dataRefIndex, bool* changed) {
+  std::string before;
+  if (!media || FSCopyAliasInfo(alias, nullptr, nullptr, &before, nullptr) != noErr) return fnfErr;
+  const std::string folder = shownFolders().find(folderIn(before));
+  if (folder.empty()) return fnfErr;
+  FSSpec file;
+  const std::string path = folder + before.substr(folderIn(before).size());
+  if (const OSErr error = NativePathNameToFSSpec(path.c_str(), &file); error != noErr) return error;
+  AliasSearchContext lost;
+  lost.media = media;
+  lost.dataRefIndex = dataRefIndex;
+  const bool canBeIt = doesMediaLikeFile_priv(media, dataRefIndex, &file) && isLargeEnough(&lost, file) &&
+                       compareWithFormer(dataOf(&lost), file) != Likeness::other;
+  return canBeIt ? replaceByAliasOf(file, alias, changed) : OSErr{fnfErr};
+}
+
 // Lets the user show the file, and puts an alias of it in the place of the old one.
 OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* changed) {
   AliasSearchContext context = lost;
@@ -61,11 +121,12 @@ OSErr locate(Handle alias, const AliasSearchContext& lost, bool showAll, bool* c
     const LostFile looking(&context);
     if (!ChooseLostFile(showAll ? nullptr : lostFileFilter, suitsAsLostFile, &file)) return unresolvedDataRef;
   }
-  OwnedHandle found;
-  OSErr error = NewAliasMinimal(&file, found.out());
-  if (error == noErr) error = CopyHandleData_priv(found, alias);
-  if (error == noErr) *changed = true;
-  return error;
+  std::string before;
+  const std::string now = pathOf(file);
+  if (FSCopyAliasInfo(alias, nullptr, nullptr, &before, nullptr) == noErr &&
+      before.substr(folderIn(before).size()) == now.substr(folderIn(now).size()))
+    shownFolders().add(folderIn(before), folderIn(now));
+  return replaceByAliasOf(file, alias, changed);
 }
 
 // `error` is what the search ended with.
@@ -114,7 +175,9 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
   std::uint32_t features = 0;
   const bool knowsNumbers = Gestalt('alis', &features) == noErr && features & 0x4;
   error = search(searchAllVolumes | searchMore | quiet | (knowsNumbers ? searchFileNumberFirst : 0u));
-  if (error == noErr || isRestricted || movieFlags & doNotAsk) return error;
+  if (error == noErr || isRestricted) return error;
+  if (findInShownFolder(alias, media, dataRefIndex, changed) == noErr) return noErr;
+  if (movieFlags & doNotAsk) return error;
 
   const Movie movie = media ? (*(*media)->track)->movie : nullptr;
   if (movie && (*movie)->references.resolveCancelled) return userCanceledErr;

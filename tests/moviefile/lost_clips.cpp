@@ -3,6 +3,8 @@
 #include <functional>
 #include <initializer_list>
 
+#include "host/events.h"
+#include "host/testing/input.h"
 #include "tests/moviefile/saved_film.h"
 #include "tests/support/host_folder.h"
 
@@ -41,10 +43,14 @@ class LostClips : public testing::Test {
     EXPECT_EQ(CloseMovieFile(fork), noErr);
     DisposeMovie(movie);
   }
-  // A film that plays that of the card.
-  void makeProject() const {
-    Movie clip = open("disk/card/clip.mov"), movie = NewMovie(0);
-    EXPECT_EQ(InsertMovieSegment(clip, movie, 0, GetMovieDuration(clip), 0), noErr);
+  // A film that plays others.
+  void makeProject(std::initializer_list<std::string> clips) const {
+    Movie movie = NewMovie(0);
+    for (const std::string& each : clips) {
+      Movie clip = open(each);
+      EXPECT_EQ(InsertMovieSegment(clip, movie, 0, GetMovieDuration(clip), GetMovieDuration(movie)), noErr);
+      DisposeMovie(clip);
+    }
     const OwnedHandle file(aliasOf("home/project/film.mov"));
     ComponentInstance storage = nullptr;
     ASSERT_EQ(CreateMovieStorage(file, 'alis', 'test', 0, createMovieFileDeleteCurFile, &storage, nullptr),
@@ -52,7 +58,6 @@ class LostClips : public testing::Test {
     EXPECT_EQ(AddMovieToStorage(movie, storage), noErr);
     EXPECT_EQ(CloseMovieStorage(storage), noErr);
     DisposeMovie(movie);
-    DisposeMovie(clip);
   }
   void copy(const std::string& from, const std::string& to) const {
     fs::copy_file(folder_ / from, folder_ / to, fs::copy_options::overwrite_existing);
@@ -72,8 +77,8 @@ class LostClips : public testing::Test {
   }
 
   // What the project plays; nothing when its clip is not found.
-  std::string plays() const {
-    Movie movie = open("home/project/film.mov");
+  std::string plays(std::uint32_t flags = newMovieDontAskUnresolvedDataRefs) const {
+    Movie movie = open("home/project/film.mov", flags);
     const std::string told = movie ? toldBy(movie) : "";
     if (movie) DisposeMovie(movie);
     return told;
@@ -93,10 +98,10 @@ class LostClips : public testing::Test {
     EXPECT_EQ(KMNewAlias(&file, &alias, true), noErr);
     return alias;
   }
-  Movie open(const std::string& name) const {
+  Movie open(const std::string& name, std::uint32_t flags = newMovieDontAskUnresolvedDataRefs) const {
     const OwnedHandle file(aliasOf(name));
     Movie movie = nullptr;
-    const OSErr error = NewMovieFromDataRef(&movie, newMovieDontAskUnresolvedDataRefs, nullptr, file, 'alis');
+    const OSErr error = NewMovieFromDataRef(&movie, flags, nullptr, file, 'alis');
     return error == noErr ? movie : nullptr;
   }
 };
@@ -124,11 +129,14 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
       {"another that looks alike", beat, [&] { remove(clip), makeFilm(inHome, waltz); }, false},
       {"renamed, another that looks alike", beat,
        [&] { fs::rename(folder_ / clip, folder_ / "home/films/beat.mov"), makeFilm(beside, waltz); }, true},
+      {"a link that leads nowhere", dog, [&] { remove(clip), fs::create_symlink("nowhere", folder_ / clip); },
+       false},
       {"a copy in its place", beat, [&] { copy(clip, inHome), remove(clip), copy(inHome, clip); }, true},
   };
   for (const auto& c : cases) {
+    fs::remove(folder_ / clip);
     makeFilm(clip, c.lost);
-    makeProject();
+    makeProject({clip});
     const std::string before = plays();
     EXPECT_NE(before, "") << c.name;
     c.happens();
@@ -138,4 +146,19 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
       fs::create_directories(folder_ / each);
     }
   }
+}
+
+TEST_F(LostClips, AreAskedForOnceWhereAFolderHasMoved) {
+  makeFilm("disk/card/clip.mov", beat);
+  makeFilm("disk/card/more.mov", waltz);
+  makeProject({"disk/card/clip.mov", "disk/card/more.mov"});
+  const std::string before = plays();
+  fs::copy(folder_ / "disk/card", folder_ / "home/films");
+  fs::remove_all(folder_ / "disk/card");
+  EXPECT_EQ(plays(), "");
+
+  setenv("HOME", (folder_ / "home/films").c_str(), 1);  // where the panel begins
+  InputScript user;
+  user.type(keyEscape, '\x1B').type(0, 'c').type(keyReturn, '\r');
+  EXPECT_EQ(plays(0), before);
 }
