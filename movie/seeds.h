@@ -6,3 +6,6 @@
 
 void bumpSeed(std::uint32_t* seed);
 void clearSeed(std::uint32_t* seed);
+
+// What two seeds of 0 have in common when nothing has changed between them.
+std::uint32_t latestClearing();

@@ -19,3 +19,5 @@ void clearSeed(std::uint32_t* seed) {
   std::uint32_t highest = highestCleared;
   while (highest < old && !highestCleared.compare_exchange_weak(highest, old)) continue;
 }
+
+std::uint32_t latestClearing() { return highestCleared; }

@@ -12,6 +12,7 @@
 #include "movie/edits.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
+#include "movie/seeds.h"
 #include "movie/shown_moments.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
@@ -39,7 +40,7 @@ struct TrackState {
 
   // These are looked at anew when the track has changed since.
   bool isCurrent GUARDED_BY(mutex) = false;
-  std::uint32_t trackSeed GUARDED_BY(mutex) = 0;
+  std::uint32_t trackSeed GUARDED_BY(mutex) = 0, clearing GUARDED_BY(mutex) = 0;
   TimeValue trackDuration GUARDED_BY(mutex) = 0;
   bool editsAreValid GUARDED_BY(mutex) = false;
   std::vector<PlayedEdit> edits GUARDED_BY(mutex);
@@ -70,7 +71,8 @@ OSErr TrackState::refresh() {
   mediaDisplayEnd = media ? (*media)->displayEndTime : 0;
   segment = (*movie)->activeSegment;
   // Each time the movie is saved the seed is 0 again, whatever has changed between.
-  if (isCurrent && trackSeed != 0 && trackSeed == (*track)->seed) return noErr;
+  const std::uint32_t seed = (*track)->seed, nowCleared = latestClearing();
+  if (isCurrent && trackSeed == seed && (seed != 0 || clearing == nowCleared)) return noErr;
 
   trackDuration = (*track)->duration;
   isCurrent = false;
@@ -78,7 +80,8 @@ OSErr TrackState::refresh() {
   const OSErr editError = operations & trackStateMapsTrackTimes ? refreshEdits() : OSErr{noErr};
   if (error == noErr) error = editError;
   isCurrent = error == noErr;
-  trackSeed = (*track)->seed;
+  trackSeed = seed;
+  clearing = nowCleared;
   return error;
 }
 

@@ -6,6 +6,7 @@
 #include "host/memory.h"
 #include "movie/edits.h"
 #include "movie/records.h"
+#include "movie/seeds.h"
 
 // Gives the track these edits and the duration that they have together.
 inline void setEdits(Track track, const std::vector<TrackEditEntry>& edits) {
@@ -18,5 +19,5 @@ inline void setEdits(Track track, const std::vector<TrackEditEntry>& edits) {
   }
   own.count = static_cast<std::int32_t>(edits.size());
   own.cacheIndex = 0;
-  ++(*track)->seed;
+  bumpSeed(&(*track)->seed);
 }

@@ -75,6 +75,11 @@ TEST(TrackStateCache, FollowsAnEditBetweenTwoSaves) {
   ClearMovieChanged(movie);
   EXPECT_EQ(KMTrackStateCacheRefresh(cache), noErr);
   EXPECT_EQ(mediaTimeAt(cache, 0), 300);
+
+  // Long films would be copied again and again. What changes without being told shows it.
+  trackEdits(track)[0].mediaTime = 0;
+  EXPECT_EQ(KMTrackStateCacheRefresh(cache), noErr);
+  EXPECT_EQ(mediaTimeAt(cache, 0), 300) << "nothing was edited since";
 }
 
 TEST(TrackStateCache, TellsTimesOfMoreThan32Bits) {
