@@ -17,7 +17,6 @@ void beginExporter(ComponentInstance exporter);
 void tellExporter(ComponentInstance exporter, Movie movie, Track onlyTrack);
 
 std::uint32_t exporterFlags(ComponentInstance exporter);
-// The kind of the track's media; 0 without a track.
 
 // Goes through the exporters of a description that can export the movie, or its only track.
 class ExporterSearch {

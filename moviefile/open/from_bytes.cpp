@@ -160,9 +160,10 @@ OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler,
   if (const OSErr error = opened.check()) return recorded(error);
   HandlerStorage storage(dataHandler);
   std::int64_t size = 0;
-  dropError("reading tells", storage.getSize(&size));
   AtomHead head;
-  if (offset + std::int64_t{sizeof head} > size) return recorded(eofErr);
+  // Without a size, reading tells what is wrong.
+  const bool isKnown = storage.getSize(&size) == noErr;
+  if (isKnown && offset + std::int64_t{sizeof head} > size) return recorded(eofErr);
   OSErr error = storage.read(offset, &head, sizeof head);
   if (error == noErr && head.type != 'moov') error = noMovieFound;
   ComponentDescription description{};

@@ -55,7 +55,6 @@ class KMOExporterObject : public KMOComponentBackedObject {
   [[nodiscard]] OSErr ShowExportDialog(ComponentMessage message);
   [[nodiscard]] OSErr showMovieDialog(Handle dataRef, OSType type);
   [[nodiscard]] OSErr showImageDialog(Handle dataRef, OSType type);
-  // The movie, or what is to be exported of it as a movie of its own.
   [[nodiscard]] OSErr exportMovie(Handle dataRef, OSType type);
   [[nodiscard]] OSErr exportImage(Handle dataRef, OSType type);
 

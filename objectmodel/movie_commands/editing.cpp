@@ -56,9 +56,8 @@ OSErr select(KMOMovieObject& object, OSType, ComponentMessage message) {
   getTime(object, message, 'sels', &start);
   getTime(object, message, 'sele', &end);
   getTime(object, message, 'seld', &duration);
-  dropError(
-      "times that are the wrong way round select nothing else",
-      object.SetSelection(start, end, duration));  // times that are the wrong way round select nothing else
+  dropError("times that are the wrong way round select nothing else",
+            object.SetSelection(start, end, duration));
   return noErr;
 }
 

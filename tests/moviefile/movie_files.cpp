@@ -5,8 +5,10 @@
 
 #include <fstream>
 
+#include "host/components.h"
 #include "host/resources.h"
 #include "host/testing/memory.h"
+#include "kinemo/data_handlers.h"
 #include "moviefile/files/storage.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"
@@ -287,6 +289,11 @@ TEST_F(MovieFiles, AreStoragesToo) {
   EXPECT_EQ(NewMovieFromStorageOffset(&movie, handler, 394, 0, nullptr), eofErr);
   EXPECT_EQ(CloseMovieStorage(handler), noErr);
   EXPECT_EQ(DeleteMovieStorage(alias, 'alis'), noErr);
+  OwnedInstance missing;
+  ASSERT_EQ(
+      OpenADataHandler(alias, 'alis', nullptr, 0, nullptr, dataRefCanRead | dataRefCanWrite, missing.out()),
+      noErr);
+  EXPECT_EQ(NewMovieFromStorage(&movie, 0, missing), fnfErr);
 }
 
 // Also of one on another disk. A link that leads nowhere is replaced itself.
