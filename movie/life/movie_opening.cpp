@@ -14,6 +14,7 @@
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/data_ref_resolution.h"
+#include "movie/edits.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -27,6 +28,13 @@
 #include "moviefile/security_policy.h"
 
 namespace {
+
+// One that is too long for the scale keeps its own.
+void takeTimeScale(Movie movie, TimeScale scale) {
+  MoviesErrorScope steps;
+  dropError("the movie plays in its own scale too", SetMovieTimeScale_priv(movie, scale));
+  steps.forget();
+}
 
 // Makes a movie of its own from the stored one, and puts that into the existing one.
 OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location,
@@ -92,7 +100,7 @@ void settleTracks(Movie movie) {
     const TimeScale scale = (*(*movie)->tracks[i])->timeScale;
     if (scale == 0 || scale == (*movie)->timeScale) continue;
     constexpr TimeScale common = 600;
-    dropError("a film that is too long for it keeps its own", SetMovieTimeScale_priv(movie, common));
+    takeTimeScale(movie, common);
     return;
   }
 }
@@ -100,14 +108,15 @@ void settleTracks(Movie movie) {
 }  // namespace
 
 OSErr moveInto(Movie existing, Movie other) {
-  const TimeValue time = GetMovieTime_priv(other, nullptr);
-  TimeValue selectionTime = 0, selectionDuration = 0;
+  TimeValue time = GetMovieTime_priv(other, nullptr), selectionTime = 0, selectionDuration = 0;
   GetMovieSelection_priv(other, &selectionTime, &selectionDuration);
   const bool wasActive = (*existing)->active;
   SetMovieActive_priv(existing, false);
-  OSErr error = SetMovieTimeScale_priv(existing, (*other)->timeScale);
+  takeTimeScale(existing, (*other)->timeScale);
+  for (TimeValue* each : {&time, &selectionTime, &selectionDuration})
+    *each = MovieTimeScaleToMovieTimeScale_priv(other, existing, *each);
   SetMovieSelection_priv(other, 0, 0);
-  if (error == noErr) error = AddMovieSelection_priv(existing, other);
+  OSErr error = AddMovieSelection_priv(existing, other);
   if (error == noErr) error = CopyMovieSettings_priv(other, existing);
   SetMovieActive_priv(existing, wasActive);
   SetMovieSelection_priv(existing, selectionTime, selectionDuration);

@@ -7,6 +7,7 @@
 #include "host/testing/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/editing.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
 #include "movie/media_handlers.h"
@@ -14,6 +15,7 @@
 #include "moviefile/movie_writer.h"
 #include "moviefile/security_policy.h"
 #include "moviefile/write_target.h"
+#include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/bytes.h"
 
@@ -266,4 +268,23 @@ TEST(MovieOpening, AddsToAnEmptyMovie) {
             noErr);
   EXPECT_EQ(GetMovieTrackCount(movie), 3);
   EXPECT_FALSE(state.readIntoMovie);
+}
+
+// Ten hours in 90,000 parts of a second would be more than a time can tell.
+TEST(MovieOpening, GoesIntoAMovieThatIsTooLongForItsScale) {
+  const TestMovie existing;
+  setEdits(existing.addTrack(), {{600 * 36000, -1, 0}});
+  const Movie other = NewMovie(0);
+  setEdits(NewMovieTrack(other, 0, 0, 0), {{1200, -1, 0}});
+  (*other)->duration = 1200;
+  SetMovieTimeScale(other, 90000);
+  SetMovieSelection(other, 90000, 45000);
+  GetMoviesError();
+  EXPECT_EQ(moveInto(existing, other), noErr);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(existing, &start, &duration);
+  EXPECT_EQ(GetMovieTimeScale(existing), 600);
+  EXPECT_EQ(start, 600);
+  EXPECT_EQ(duration, 300);
 }
