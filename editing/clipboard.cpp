@@ -77,14 +77,6 @@ bool isOfThisProgram(Movie movie) {
   return isOwn;
 }
 
-// A clip lasts as long as what was selected, also where that ends with nothing: the gap comes back with it.
-OSErr keepEmptyEnd(Movie clip, TimeValue duration) {
-  if ((*clip)->trackCount == 0 || (*clip)->duration >= duration) return noErr;
-  const Track track = (*clip)->tracks[0];
-  const TimeValue end = (*track)->duration;
-  return InsertIntoTrack_priv(track, end, duration - end, -1, fixedOne);
-}
-
 // What the movie shows now, for programs that know no movies. Without a decoder that is nothing.
 void putPicture(Movie movie) {
   MoviesErrorScope steps;
@@ -148,6 +140,13 @@ void removeUnusedTracks_priv(Movie movie) {
     const Track track = (*movie)->tracks[i - 1];
     if (isEmpty(track) && !isExpectingMedia(track) && !hasChapters(track)) DisposeMovieTrack_priv(track);
   }
+}
+
+OSErr keepEmptyEnd(Movie clip, TimeValue duration) {
+  if ((*clip)->trackCount == 0 || (*clip)->duration >= duration) return noErr;
+  const Track track = (*clip)->tracks[0];
+  const TimeValue end = (*track)->duration;
+  return InsertIntoTrack_priv(track, end, duration - end, -1, fixedOne);
 }
 
 static OSErr clearSelection(Movie movie) {

@@ -16,6 +16,8 @@ void PasteMovieSelection_priv(Movie movie, Movie source);
 [[nodiscard]] OSErr ClearMovieSelection_priv(Movie movie);
 // Disposes of tracks that play nothing at all.
 void removeUnusedTracks_priv(Movie movie);
+// A clip lasts as long as what was selected, also where that ends with nothing: the gap comes back with it.
+[[nodiscard]] OSErr keepEmptyEnd(Movie clip, TimeValue duration);
 
 // The clipboard belongs to the main threads of programs.
 bool mayUseClipboard();

@@ -7,12 +7,14 @@
 #include "editing/alternates.h"
 #include "editing/clipboard.h"
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "foundation/movies_error.h"
 #include "host/big.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
+#include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -79,6 +81,11 @@ void play(Track track, const TrackNow& now) {
 
 // --- Parts
 
+bool playsAnything(Movie movie) {
+  return std::ranges::any_of(tracksOf(movie),
+                             [](Track track) { return (*track)->duration > GetTrackOffset_priv(track); });
+}
+
 // Leaves only a part of the movie, whose times count from its beginning then.
 OSErr cutTo(Movie movie, TimeValue start, TimeValue duration) {
   const TimeValue64 end = TimeValue64{start} + duration, all = (*movie)->duration;
@@ -105,7 +112,10 @@ OSErr cutTo(Movie movie, TimeValue start, TimeValue duration) {
   }
   if (error == noErr && start > 0) error = DeleteMovieSegment_priv(movie, 0, start);
   if (error != noErr) return error;
-  removeUnusedTracks_priv(movie);
+  const auto length = static_cast<TimeValue>(std::max<TimeValue64>(std::min(end, all) - start, 0));
+  if (length == 0 || playsAnything(movie)) removeUnusedTracks_priv(movie);
+  error = keepEmptyEnd(movie, length);
+  if (error != noErr) return error;
   MovieType& part = **movie;
   part.selectionTime = selected;
   part.selectionDuration = selectedDuration;
@@ -172,9 +182,9 @@ OSErr KMCopyMoviePart_priv(Movie movie, Track onlyTrack, TimeValue start, TimeVa
   OSErr error = copyAsItIs(movie, {}, &all);
   OwnMovie made;
   made.take(all);
+  if (error == noErr && trackID) leaveOnly(made, trackID);
   if (error == noErr) error = cutTo(made, start, duration);
   if (error != noErr) return recorded(error);
-  if (trackID) leaveOnly(made, trackID);
   *part = made.keep();
   return noErr;
 }

@@ -12,6 +12,7 @@
 #include "host/testing/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/own_plug_ins/movie_parts.h"
 #include "movie/records.h"
 #include "moviefile/open/importers.h"
 #include "tests/editing/files.h"
@@ -350,6 +351,24 @@ TEST(ExportedMovies, KeepInPartsWhatWasSet) {
   EXPECT_EQ(duration, 2 * frame);
   GetMovieSelection(film, &start, &duration);
   EXPECT_EQ(duration, frame) << "the movie's own selection is not touched";
+}
+
+// Also where a part ends with nothing, or has nothing else.
+TEST(ExportedMovies, LastAsLongAsTheirParts) {
+  Film film("rgb");
+  ASSERT_EQ(InsertEmptyTrackSegment(GetMovieIndTrack(film, 1), frame, 4 * frame), noErr);
+  const struct {
+    TimeValue start, duration;
+  } parts[] = {{0, 3 * frame}, {2 * frame, 2 * frame}, {2 * frame, 4 * frame}};
+  for (const auto& [start, duration] : parts) {
+    SCOPED_TRACE(start);
+    for (const Track onlyTrack : {Track{nullptr}, GetMovieIndTrack(film, 1)}) {
+      Movie part = nullptr;
+      ASSERT_EQ(KMCopyMoviePart(film, onlyTrack, start, duration, &part), noErr);
+      EXPECT_EQ(GetMovieDuration(part), duration);
+      DisposeMovie(part);
+    }
+  }
 }
 
 static void hear(Movie movie, MovieProgressUPP procedure) {
