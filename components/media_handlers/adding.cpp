@@ -202,9 +202,12 @@ OSErr setSampleDescription(MediaHandler* handler, std::int32_t index, SampleDesc
 
 // --- The two ends of the media
 
-OSErr grout(MediaHandler* handler, Word, bool* changed) {
-  bool did = false;
-  const OSErr error = handler->samples().extendDecodeDurationToDisplayEnd(&did);
+// Importers let the last sample stay longer this way, or less long again. Clients name 0: until it is shown.
+OSErr grout(MediaHandler* handler, Word more, bool* changed) {
+  const auto time = static_cast<std::int32_t>(more);
+  bool did = time != 0;
+  const OSErr error =
+      did ? handler->samples().lengthenLast(time) : handler->samples().extendDecodeDurationToDisplayEnd(&did);
   if (did) handler->store->samplesChanged();
   store(changed, did);
   return error;

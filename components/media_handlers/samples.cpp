@@ -267,8 +267,22 @@ std::int64_t Samples::advanceDecodeTime() const {
 OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   *changed = false;
   const std::int64_t missing = limitedDifference(totals_.displayEnd, totals_.decodeDuration);
+  if (missing <= 0 || count() == 0) return noErr;
+  const OSErr error = decodeLastLonger(missing);
+  *changed = !error;
+  return error;
+}
+
+OSErr Samples::lengthenLast(std::int64_t more) {
+  const std::int64_t end = limitedSum(totals_.displayEnd, more);
+  const OSErr error = decodeLastLonger(more);
+  if (error == noErr) totals_.displayEnd = end;
+  return error;
+}
+
+// When it is shown does not change.
+OSErr Samples::decodeLastLonger(std::int64_t more) {
   const std::int64_t last = count();
-  if (missing <= 0 || last == 0) return noErr;
   Run run;
   OSErr error = find(last, &run);
   if (error) return error;
@@ -276,15 +290,14 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   longer.dataOffset = run.offset();
   longer.dataSize = static_cast<std::uint32_t>(run.size(1));
   longer.numberOfSamples = 1;
-  longer.decodeDuration = limitedSum(longer.decodeDuration, missing);
-  // The last sample becomes a run of its own; when it is shown does not change.
+  longer.decodeDuration = limitedSum(longer.decodeDuration, more);
+  if (longer.decodeDuration <= 0) return badDuration;
   const Totals before = totals_;
   error = KMSampleTableReplaceRange(table_, last, 1, nullptr, 0, 0);
   if (!error) error = add({&longer, 1}, nullptr);
   entriesChange();
   totals_ = before;
-  totals_.decodeDuration = totals_.displayEnd;
-  *changed = !error;
+  totals_.decodeDuration = limitedSum(totals_.decodeDuration, more);
   return error;
 }
 

@@ -123,6 +123,8 @@ class Samples {
 
   // Each answers whether there was anything to do.
   [[nodiscard]] OSErr extendDecodeDurationToDisplayEnd(bool* changed);
+  // Lets the last sample stay longer, or less long again.
+  [[nodiscard]] OSErr lengthenLast(std::int64_t more);
   bool endDisplayWithDecoding();
   // As it was stored; adding samples works it out anew.
   void setDisplayEnd(std::int64_t time) { totals_.displayEnd = time; }
@@ -153,6 +155,7 @@ class Samples {
   void entriesChange();
   std::int64_t syncSampleNear(std::int64_t sampleNum, bool forward);
   void count(const KMSampleTableEntry& entry);
+  [[nodiscard]] OSErr decodeLastLonger(std::int64_t more);
   [[nodiscard]] static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
                                           std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
                                           std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,

@@ -35,9 +35,9 @@ class FragmentImporter : public ImporterState {
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
       const Track track = GetMovieIndTrack(movie, i);
       const auto id = static_cast<std::uint32_t>(GetTrackID(track));
-      const auto edit = openEdits.find(id);
-      const auto open = edit == openEdits.end() ? std::nullopt : std::optional(edit->second);
-      if (GetTrackMedia(track)) tracks_.try_emplace(id, track, open);
+      const auto edit = openEdits.tracks.find(id);
+      const auto open = edit == openEdits.tracks.end() ? std::nullopt : std::optional(edit->second);
+      if (GetTrackMedia(track)) tracks_.try_emplace(id, track, open, id == openEdits.fillingTrack);
       hasBegun_ = hasBegun_ || GetMediaSampleCount(GetTrackMedia(track)) > 0;
     }
     return noErr;
@@ -70,6 +70,7 @@ class FragmentImporter : public ImporterState {
         if (error == noErr && track.isThere()) error = track.finish();
       }
     }
+    if (error == noErr) error = keepLastPicture();
     if (!wasChanged) ClearMovieChanged(movie_);
     // A movie that has played all there was goes on there, however long the next fragment took.
     if (waits && GetMovieDuration(movie_) > end) SetMovieTimeValue(movie_, time);
@@ -112,6 +113,16 @@ class FragmentImporter : public ImporterState {
   OpenEdits openEdits;           // of tracks that have no samples yet
 
  private:
+  // Sound that is there already is no reason to show nothing.
+  OSErr keepLastPicture() {
+    TimeValue64 soundEnd = 0;
+    for (const auto& [id, track] : tracks_) {
+      if (track.isThere() && track.hasSound()) soundEnd = std::max(soundEnd, track.duration());
+    }
+    GrowingTrack* const pictures = trackWith(openEdits.fillingTrack);
+    return pictures ? pictures->stayUntil(soundEnd) : OSErr{noErr};
+  }
+
   // Recorders write a fragment every few seconds, and some seldom.
   void lookForWriter() {
     constexpr std::uint32_t interval = 300;  // ticks
@@ -153,9 +164,9 @@ class FragmentImporter : public ImporterState {
     Fragment fragment;
     if (!readFragment(contents, atom.start, defaults_, &fragment)) return notAFragment;
     for (TrackFragment& part : fragment.tracks) {
-      const auto edit = openEdits.find(part.trackID);
+      const auto edit = openEdits.tracks.find(part.trackID);
       const GrowingTrack* const track = trackWith(part.trackID);
-      if (track && edit != openEdits.end() && edit->second.fileScale > 0)
+      if (track && edit != openEdits.tracks.end() && edit->second.fileScale > 0)
         changeTimeScale(&part, edit->second.fileScale, track->mediaScale());
     }
     rest_ = std::move(fragment);

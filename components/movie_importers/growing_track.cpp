@@ -70,16 +70,9 @@ void countFrames(Media media, TrackFragment* fragment) {
   }
 }
 
-// Several tracks with pictures take turns.
-bool isOnlyPicture(Track track) {
-  const Movie movie = GetTrackMovie(track);
-  return GetMovieIndTrackType(movie, 1, 'vide', matchesMediaType) == track &&
-         !GetMovieIndTrackType(movie, 2, 'vide', matchesMediaType);
-}
-
 }  // namespace
 
-GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
+GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit, bool fillsTime)
     : track_(track),
       media_(GetTrackMedia(track)),
       mediaScale_(std::max(GetMediaTimeScale(media_), 1)),
@@ -91,7 +84,7 @@ GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit)
   decoded_ = GetMediaDecodeDuration(media_);
   measure();
   if (edit && edit->longerFirst == 0) {
-    fillsBeginning_ = isOnlyPicture(track_);
+    fillsBeginning_ = fillsTime;
     played_ = edit->mediaStart;
     start_ = edit->trackStart;
     ahead_ = played_ - toMedia(start_);
@@ -136,8 +129,11 @@ void GrowingTrack::measure() {
   lastDuration_ = lastDurationIn(media_);
 }
 
+bool GrowingTrack::hasSound() const { return isSound(media_); }
+
 OSErr GrowingTrack::add(const TrackFragment& fragment) {
-  OSErr error = fragment.runs.empty() ? OSErr{noErr} : addWaiting(fragment.time);
+  OSErr error = stayNoLonger();
+  if (error == noErr && !fragment.runs.empty()) error = addWaiting(fragment.time);
   if (fragment.pause > 0) {
     start_ = std::max(start_, duration_) + fragment.pause;
     ahead_ -= toMedia(fragment.pause);
@@ -160,7 +156,57 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
   return addWhole(whole);
 }
 
-OSErr GrowingTrack::finish() { return addWaiting({}); }
+OSErr GrowingTrack::finish() {
+  if (!waiting_) return noErr;
+  const OSErr error = stayNoLonger();
+  return error == noErr ? addWaiting({}) : error;
+}
+
+OSErr GrowingTrack::stayUntil(TimeValue64 end) {
+  // Pictures that were cut away do not come back, and what others have added is not changed.
+  const bool isCut = played_ <= shown_ - lastDuration_;
+  if (end <= duration_ || end > INT32_MAX || duration_ == 0 || isCut || foreignMedia() != foreignBefore_)
+    return noErr;
+  if (const OSErr error = stayNoLonger()) return error;
+  const TimeValue64 before = duration_, until = end - duration_;
+  const TimeValue64 more = played_ + (until * mediaScale_ + movieScale_ - 1) / movieScale_ - shown_;
+  if (more <= 0 || more > INT32_MAX - GetMediaDisplayEndTime(media_)) return noErr;
+  if (const OSErr error = lengthenLast(more)) return error;
+  stays_ = more;
+  const OSErr error = play();
+  staysInMovie_ = duration_ - before;
+  return error;
+}
+
+// Before what follows is added.
+OSErr GrowingTrack::stayNoLonger() {
+  if (stays_ == 0) return noErr;
+  const TimeValue64 more = std::exchange(stays_, 0);
+  if (foreignMedia() != foreignBefore_) return noErr;
+  // Its user may have cut off the end, or put something behind it.
+  const TimeValue64 mediaEnd = shown_ + foreignMedia();
+  TimeValue mediaStart = 0, length = 0;
+  OSErr error =
+      GetTrackEditInfo(track_, GetTrackEditCount(track_), nullptr, nullptr, &mediaStart, &length, nullptr);
+  if (error == noErr && std::abs(mediaStart + TimeValue64{length} - mediaEnd) <= toMedia(1)) {
+    const TimeValue scale = GetMovieTimeScale(GetTrackMovie(track_));
+    const auto tail = static_cast<TimeValue>(convert(staysInMovie_, movieScale_, scale));
+    error = DeleteTrackSegment(track_, GetTrackDuration(track_) - tail, tail);
+  }
+  if (error == noErr) error = lengthenLast(-more);
+  if (error != noErr) return error;
+  duration_ -= staysInMovie_;
+  played_ = shown_;
+  return noErr;
+}
+
+OSErr GrowingTrack::lengthenLast(TimeValue64 more) {
+  const auto error = static_cast<OSErr>(MediaSTGrout(GetMediaHandler(media_), more, nullptr));
+  if (error != noErr) return error;
+  decoded_ += more;
+  measure();
+  return noErr;
+}
 
 OSErr GrowingTrack::addWaiting(const std::optional<std::int64_t>& nextTime) {
   if (!waiting_) return noErr;

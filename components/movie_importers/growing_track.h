@@ -18,17 +18,22 @@ struct OpenEdit {
 
 class GrowingTrack {
  public:
-  GrowingTrack(Track track, const std::optional<OpenEdit>& edit);
+  // One that fills the time shows its first picture from the beginning.
+  GrowingTrack(Track track, const std::optional<OpenEdit>& edit, bool fillsTime);
   // The file's time at which the movie begins, in seconds. Before the first fragment.
   void beginAt(double origin);
   // False when it is gone, and cannot come back.
   bool isThere() const { return media_ && GetTrackMedia(track_) == media_; }
   TimeValue64 duration() const { return duration_; }
   TimeValue64 mediaScale() const { return mediaScale_; }
+  bool hasSound() const;
 
   [[nodiscard]] OSErr add(const TrackFragment& fragment);
   // A last sample without a duration waits for the next fragment. This adds it when none follows.
   [[nodiscard]] OSErr finish();
+  // Shows the last picture until this time of the movie, or until more come. TrackEdits::lastUntil does the same
+  // for films that are not in fragments.
+  [[nodiscard]] OSErr stayUntil(TimeValue64 end);
   // Plays what the media has got since the last time.
   [[nodiscard]] OSErr play();
 
@@ -36,6 +41,8 @@ class GrowingTrack {
   [[nodiscard]] OSErr addWhole(const TrackFragment& fragment);
   [[nodiscard]] OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
   [[nodiscard]] OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
+  [[nodiscard]] OSErr stayNoLonger();
+  [[nodiscard]] OSErr lengthenLast(TimeValue64 more);
   void goOnAt(TimeValue64 fileTime);
   TimeValue64 lengthenFirst(std::vector<SampleRun>* runs) const;
   void followFirstEdit(std::int32_t editCount);
@@ -65,4 +72,6 @@ class GrowingTrack {
   bool fillsBeginning_ = false;  // until its first picture has come
   // How much of that comes from a pause since the last sample.
   std::optional<TimeValue64> paused_;
+  // How much longer the last picture stays than its file says, in the media and in the movie.
+  TimeValue64 stays_ = 0, staysInMovie_ = 0;
 };

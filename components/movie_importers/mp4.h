@@ -6,8 +6,12 @@
 #include "growing_track.h"
 #include "importer.h"
 
-// Of tracks without samples, which the library's own form cannot hold; by track ID.
-using OpenEdits = std::map<std::uint32_t, OpenEdit>;
+// What the library's own form cannot hold.
+struct OpenEdits {
+  std::map<std::uint32_t, OpenEdit> tracks;  // those without samples, by their IDs
+  // The only one with pictures, which are seen as long as the film lasts; 0 for none.
+  std::uint32_t fillingTrack = 0;
+};
 
 std::uint8_t validateMP4(Input& input);
 // Only what names its family in an atom 'ftyp', and is no file of the library's own: those that are damaged

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr std::uint32_t enabled = 1;  // the flag of a track
+
 // Atoms with a version, in which times have 64 bits from version 1 on. Each field is converted by its kind:
 //   d date    s scale of the movie    m duration in it
 //   n number  c scale of the media    t duration in it
@@ -39,7 +41,6 @@ class Conversion {
     bool isOwn = false;
     forEachAtom(movie, [&](OSType type, std::string_view contents) {
       if (type != 'trak') return true;
-      constexpr std::uint32_t enabled = 1;
       const std::string_view media = contentsOf(contents, 'mdia');
       if (handlerOf(media) == 'soun')
         soundEnd_ = std::max(soundEnd_, TrackEdits(contents, scale_).duration());
@@ -159,8 +160,10 @@ class Conversion {
     Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
     header.time();
+    const std::uint32_t id = header.fields.next();
     if (moreOfFirst_ > 0) edits.open = OpenEdit{.longerFirst = static_cast<TimeValue64>(moreOfFirst_)};
-    if (edits.open) (*openEdits_)[header.fields.next()] = *edits.open;
+    if (edits.open) openEdits_->tracks[id] = *edits.open;
+    if (hasPictures && fillsTime_ && header.flags & enabled) openEdits_->fillingTrack = id;
     trackDuration_ = edits.duration();
     mediaScale_ = edits.mediaScale();
     addAtoms(contents, depth + 1);
@@ -271,7 +274,8 @@ class Conversion {
   std::string made_;
   const MovieScale scale_;
   OpenEdits* const openEdits_;
-  std::uint64_t soundEnd_ = 0;                        // in the new scale; 0: no picture waits for it
+  // In the new scale; 0: no picture waits for it, or not before all fragments have come.
+  std::uint64_t soundEnd_ = 0;
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
   std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // of its first and last sample
   bool fillsTime_ = false;                            // its pictures are seen as long as it lasts

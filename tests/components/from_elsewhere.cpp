@@ -841,7 +841,12 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
       {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.9", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
-      {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2}};
+      {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
+      {"1.96", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe+empty_moov", "film.mov",
+       2},
+      {"1.8", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe", "film.mov", 2},
+      // Its writer lets the sound begin when the first picture does, which was moved.
+      {"1.8", "-c:v libx264 -bf 3 -g 20 -movflags frag_keyframe+empty_moov", "film.mp4", 2.08}};
   for (const auto& [pictures, options, name, seconds] : cases) {
     SCOPED_TRACE(std::string(options) + ", " + pictures);
     ASSERT_TRUE(ffmpeg("-f lavfi -i color=red:size=64x48:rate=25:duration=" + std::string(pictures) +
