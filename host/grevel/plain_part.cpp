@@ -62,6 +62,15 @@ PlainPart::PlainPart(const BitMap* record, const Rect& part) {
   surface.isPixelMap = true;
   for (int v = inside.top; v < inside.bottom; ++v)
     readRow(area_, inside.left - bounds_.left, v - bounds_.top, surface.width(), surface.row(v));
+}
+
+// Pixels that were brighter than white look white before and after they are erased. Where the format has no alpha,
+// that of the copy tells whether something has been drawn.
+void PlainPart::beginDrawing() {
+  constexpr Pixel notDrawn = Pixel{0xFE} << alphaShift;
+  if (!area_.format->hasAlpha()) {
+    for (Pixel& pixel : copy_) pixel = (pixel & ~opaque) | notDrawn;
+  }
   before_ = copy_;
 }
 

@@ -15,6 +15,8 @@ class PlainPart {
 
   Surface surface;
 
+  // Before something is drawn into the surface.
+  void beginDrawing();
   // Brings what has been drawn into the record's own pixels. All others stay as they are: not every number of theirs
   // comes back from 8 bits.
   void putBack() const;

@@ -26,8 +26,9 @@ void forEachSurface(const BitMap* record, const Rect& area, Draw draw) {
   const GDHandle on = screenOf(record);
   if (!on || areWindowPixels(record->baseAddr)) {
     if (const Surface surface(record); surface) return draw(surface);
-    const PlainPart part(record, area);
+    PlainPart part(record, area);
     if (!part.surface) return tellOfUnknownPixels(record);
+    part.beginDrawing();
     draw(part.surface);
     part.putBack();
     return;

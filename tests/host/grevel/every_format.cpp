@@ -46,6 +46,14 @@ class WorldIn {
   WorldIn& operator=(const WorldIn&) = delete;
   operator GWorldPtr() const { return world_; }
 
+  // Also what no picture of 8 bits has, such as video that is brighter than white.
+  void fillWithAnything(const PixelFormat& format) {
+    const auto planes = static_cast<std::size_t>(format.planeCount());
+    std::uint32_t random = 1;
+    for (std::size_t i = planes > 1 ? 8 * planes : 0; i < memory_.size(); ++i)
+      memory_[i] = static_cast<char>((random = random * 1664525 + 1013904223) >> 24);
+  }
+
   bool isUntouchedBehindItsRows(const PixelFormat& format) const {
     const std::size_t rowBytes = format.bytesOf(64), used = format.bytesOf(all.right);
     for (std::size_t i = 0; format.planeCount() == 1 && i < memory_.size(); ++i) {
@@ -118,6 +126,24 @@ TEST(EveryFormat, CanBeDrawnInAndCopiedFrom) {
     }
     EXPECT_EQ(differing, "") << std::hex << format.code;
     EXPECT_TRUE(world.isUntouchedBehindItsRows(format)) << std::hex << format.code;
+  }
+}
+
+TEST(EveryFormat, IsWhiteWhereItIsErased) {
+  for (const PixelFormat& format : pixelFormats()) {
+    WorldIn world(format);
+    world.fillWithAnything(format);
+    SetGWorld(world, nullptr);
+    EraseRect(&all);
+    int others = 0;
+    for (std::int16_t v = 0; v < all.bottom; ++v) {
+      for (std::int16_t h = 0; h < all.right; ++h) {
+        RGBColor got;
+        GetPixel(*GetPortPixMap(world), h, v, &got);
+        others += got != RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
+      }
+    }
+    EXPECT_EQ(others, 0) << std::hex << format.code;
   }
 }
 
