@@ -24,6 +24,7 @@ struct BandWorld {
   GDHandle device;
   std::uint32_t flags;
   bool mayBeLarger;
+  bool isErasedLater = false;  // by the caller
 };
 [[nodiscard]] OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& wanted);
 

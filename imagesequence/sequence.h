@@ -122,6 +122,7 @@ struct ICMSequenceRecord : KeptRecord {
   std::atomic<std::uint32_t> changes;  // SequenceChange
   bool isPreparing;                    // its codecs are being chosen, without a frame
   bool bufferIsNew;                    // the image buffer has no picture yet
+  bool bufferIsRaw;                    // nor has it been erased, which takes long
   bool hasDrawn;
 
   // What its codec is doing. Codecs report on threads of their own.

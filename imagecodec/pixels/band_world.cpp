@@ -82,7 +82,7 @@ OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& request) {
     const OSErr error =
         KMNewGWorld(world, wanted.pixelFormat, &bounds, wanted.colors, wanted.device, wanted.flags);
     if (error == noErr) {
-      if (isDepth(wanted.pixelFormat)) erase(*world);
+      if (isDepth(wanted.pixelFormat) && !wanted.isErasedLater) erase(*world);
       return noErr;
     }
   }

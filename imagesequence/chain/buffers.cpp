@@ -78,6 +78,7 @@ void BufferChanges::Buffer::exchange() {
   std::swap(ownPixels, stage->ownPixels);
   std::swap(pixelBuffer, stage->pixelBuffer);
   std::swap(isNew, stage->bufferIsNew);
+  std::swap(isRaw, stage->bufferIsRaw);
   stage->news = codecConditionAllNew;
 }
 
@@ -88,7 +89,7 @@ BufferChanges::~BufferChanges() {
   }
 }
 
-void BufferChanges::accept() {
+void BufferChanges::accept(ICMSequence root) {
   for (Buffer& buffer : std::exchange(before_, {})) {
     const auto kind = std::exchange(buffer.stage->bufferKind, BufferKind::own);
     const ComponentInstance codec = std::exchange(buffer.stage->bufferCodec, nullptr);
@@ -98,12 +99,13 @@ void BufferChanges::accept() {
     buffer.stage->bufferKind = kind;
     buffer.stage->bufferCodec = codec;
   }
+  for (ICMSequence stage = root; stage; stage = stage->nextStage) eraseNewImageBuffer(stage);
 }
 
 void BufferChanges::remove(ICMSequence stage) {
   if (!stage->imageBuffer) return;
   if (stage->bufferKind != BufferKind::own) return RemoveBandWorld(stage);
-  Buffer& buffer = before_.emplace_back(Buffer{stage, nullptr, false, {}, {}});
+  Buffer& buffer = before_.emplace_back(Buffer{stage, nullptr, false, false, {}, {}});
   buffer.exchange();
 }
 

@@ -18,13 +18,13 @@ class BufferChanges {
   // What the stage draws into. One that fits stays as it is.
   [[nodiscard]] OSErr make(ICMSequence stage, const ChainStage& step);
   void remove(ICMSequence stage);
-  void accept();
+  void accept(ICMSequence root);
 
  private:
   struct Buffer {
     ICMSequence stage;
     GWorldPtr world;
-    bool isNew;
+    bool isNew, isRaw;
     decltype(ICMSequenceRecord::ownPixels) ownPixels;
     Owned<VIPixelBufferRef> pixelBuffer;
 

@@ -263,7 +263,7 @@ OSErr ChainBuilder::build() {
     shared_.search->chainFailed(shared_.chain, refusal.step);
     return refusal.error;
   }
-  buffers.accept();
+  buffers.accept(root_);
   ++root_->chainSeed;
   if (SessionDestination* session = root_->session) {
     const MRDictionaryRef attributes = ChainSearch::getPixelBufferAttributes(shared_.chain);

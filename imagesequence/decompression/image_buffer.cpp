@@ -20,6 +20,7 @@ constexpr std::int64_t usualMemory = 0x25A5A00;
 }  // namespace
 
 void RemoveBandWorld(ICMSequence sequence) {
+  sequence->bufferIsRaw = false;
   const GWorldPtr world = std::exchange(sequence->imageBuffer, nullptr);
   if (!world) return;
   CGrafPtr port;
@@ -75,22 +76,28 @@ OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
                          wish.colors,
                          nullptr,
                          0,
-                         false};
+                         false,
+                         true};
     error = GetNewGWorld(&world, band);
   } else {
     error = KMNewGWorld(&world, wish.format, &wish.bounds, wish.colors, nullptr, 0);
-    if (error == noErr && isDepth(wish.format)) {
-      const SavedWorld before;
-      SetGWorld(world, nullptr);
-      EraseRect(&wish.bounds);
-    }
   }
   if (error != noErr) return error;
   LockPixels(GetPortPixMap(world));
   sequence->imageBuffer = world;
   sequence->news = codecConditionAllNew;
   sequence->bufferIsNew = true;
+  sequence->bufferIsRaw = isDepth(wish.format);
   return noErr;
+}
+
+void eraseNewImageBuffer(ICMSequence sequence) {
+  const GWorldPtr world = sequence->imageBuffer;
+  if (!std::exchange(sequence->bufferIsRaw, false) || !world) return;
+  const Rect bounds = (**GetPortPixMap(world)).bounds;
+  const SavedWorld before;
+  SetGWorld(world, nullptr);
+  EraseRect(&bounds);
 }
 
 OSErr stateRowBytes(ICMSequence stage) {

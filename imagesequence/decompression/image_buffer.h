@@ -13,7 +13,10 @@ struct ImageBufferWish {
 };
 bool hasImageBufferFor(ICMSequence sequence, const ImageBufferWish& wish);
 // Makes the buffer; keeps the one that is there, with its pixels, when it fits.
+// Nothing is in a new one: many are only made to see whether a codec would draw into them.
 [[nodiscard]] OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
+// Erases one that is new, before the first picture.
+void eraseNewImageBuffer(ICMSequence sequence);
 
 // Whether an image of this size should pass through its buffer in bands.
 bool isLargeImage(OSType format, const Rect& bounds);
