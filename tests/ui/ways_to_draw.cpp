@@ -120,7 +120,10 @@ void write(CGrafPtr) {
   const TEHandle edit = TENew(&field, &field);
   TESetText("Edited", 6, edit);
   TEUpdate(&field, edit);
+  TEScroll(10, 0, edit);
   TEDispose(edit);
+  constexpr Rect lower{70, 4, 90, 70};
+  TETextBox("Right", 5, &lower, flushRight);
 }
 
 void drawTheme(CGrafPtr) {
@@ -190,6 +193,16 @@ void decompressThroughMatte(CGrafPtr port) {
             noErr);
 }
 
+void drawPixels(CGrafPtr) {
+  constexpr Rect beside{20, 100, 60, 160};
+  PixMap compressed{};
+  EXPECT_EQ(SetCompressedPixMapInfo(&compressed, description, *data, dataSize(), nullptr, nullptr), noErr);
+  const MatrixRecord matrix = toPlace();
+  StdPix(&compressed, &image, &matrix, copyMode, nullptr, nullptr, nullptr, 0);
+  EXPECT_EQ(GVError(), noErr);
+  StdBits(pixelsOf(picture), &image, &beside, copyMode, nullptr);
+}
+
 void drawFrame(CGrafPtr port) {
   ICMSequence sequence = nullptr;
   const MatrixRecord matrix = toPlace();
@@ -211,9 +224,11 @@ void import(CGrafPtr port) {
 }
 
 void drawTrimmed(CGrafPtr) {
+  constexpr Rect beside{20, 100, 60, 160};
   const OwnedRgn mask(NewRgn());
-  SetRectRgn(mask.get(), 50, 20, 90, 50);
+  SetRectRgn(mask.get(), 50, 20, 130, 50);
   EXPECT_EQ(DrawTrimmedPicture(recording, &place, mask.get(), ditherAsRecorded, nullptr), noErr);
+  EXPECT_EQ(DrawTrimmedPictureFile(pictureFile, &beside, mask.get(), ditherAsRecorded, nullptr), noErr);
 }
 
 // --- Films
@@ -255,6 +270,21 @@ void playMixed(CGrafPtr port) {
   MediaSetGraphicsMode(GetMediaHandler(film.front.media), blendMode, &half);
   SetMovieBufferGWorld(film.movie, buffer.get(), nullptr);
   film.draw();
+}
+
+void playText(CGrafPtr port) {
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack track(movie, 'text', {0, 0, 90, 180});
+  BeginMediaEdits(track.media);
+  EXPECT_EQ(TextMediaAddTextSample(GetMediaHandler(track.media), "Subtitle", 8, 0, 24, 0, &red, &white, 0,
+                                   nullptr, 0, 0, 0, 0, nullptr, 600, nullptr),
+            noErr);
+  EndMediaEdits(track.media);
+  EXPECT_EQ(InsertMediaIntoTrack(track.track, 0, 0, 600, 0x10000), noErr);
+  SetMovieGWorld(movie, port, nullptr);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  DisposeMovie(movie);
 }
 
 void drawController(CGrafPtr port) {
@@ -307,14 +337,16 @@ const std::vector<WayToDraw>& waysToDraw() {
       {"DecompressImage", place, decompress},
       {"DecompressImage into a port that is not the current one", larger, decompressElsewhere},
       {"FDecompressImage", place, decompressThroughMatte},
+      {"StdPix and StdBits", canvas, drawPixels},
       {"an image sequence", place, drawFrame},
       {"a graphics importer", place, import},
       {"DrawPicture", place, [](CGrafPtr) { DrawPicture(recording, &place); }},
       {"DrawPictureFile", place,
        [](CGrafPtr) { EXPECT_EQ(DrawPictureFile(pictureFile, &place, nullptr), noErr); }},
-      {"DrawTrimmedPicture", place, drawTrimmed},
+      {"DrawTrimmedPicture", canvas, drawTrimmed},
       {"a film", place, [](CGrafPtr port) { TwoTracks(port).draw(); }},
       {"a film that is put together in a client's world", place, playMixed},
+      {"a text track", canvas, playText},
       {"a film's poster", place, [](CGrafPtr port) { ShowMoviePoster(TwoTracks(port).movie); }},
       {"a controller", larger, drawController},
       {"a sprite", canvas, drawSprite},
