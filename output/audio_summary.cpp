@@ -247,7 +247,8 @@ OSErr updateOnce(Movie movie) {
     KMAudioContextStop(context, 0, 1);
     RestartAudioContextAtCurrentTime(movie, 0x31);
   }
-  updateFrequencyMetering(movie);
+  // Whoever asks for the channels of a movie that has none has the summary made once more.
+  if ((*movie)->sound.channelLayoutAccumulator) updateFrequencyMetering(movie);
   tellListeners(movie, old, oldFormat, found);
   return error;
 }

@@ -130,14 +130,17 @@ TEST(FrequencyMetering, ListensToTheContext) {
 
 TEST(FrequencyMetering, FollowsTheChannelsOfTheMovie) {
   const SoundMovie movie;
-  movie.add();
-  const Track wide = movie.add();
+  const Track usual = movie.add(), wide = movie.add();
   mediaSounds[1] = {.channels = 3, .layout = {0x710003, 0, 0}};
   SetTrackEnabled(wide, false);
   movie.connect();
   SetMovieActive(movie, true);
   std::uint32_t bands = 1;
   ASSERT_EQ(SetMovieAudioFrequencyMeteringNumBands(movie, 'clay', &bands), noErr);
+  // In between the movie has no channels at all.
+  SetTrackEnabled(usual, false);
+  announceNewFormat();
+  SetTrackEnabled(usual, true);
   SetTrackEnabled(wide, true);
   announceNewFormat();
 
