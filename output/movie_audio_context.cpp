@@ -138,6 +138,7 @@ OSErr setUp(Movie movie, KMAudioContext context, bool addsProcessors) {
   if (error == noErr && format.sampleRate == 0) error = paramErr;
   if (error == noErr) {
     (*movie)->sound.summaryFormat = format;
+    (*movie)->sound.summarySampleRate = 0;  // the new mixer has to hear of the movie's channels, too
   } else {
     logTrouble("Could not get context output ASBD?!");
   }

@@ -90,6 +90,7 @@ TEST(MovieAudioContext, ChangesWhileTheMoviePlays) {
   const Calls calls = testSound.told();
   EXPECT_TRUE(contains(calls, 'stop'));
   EXPECT_TRUE(contains(calls, 'strt'));
+  EXPECT_TRUE(contains(calls, 'cfmt')) << "the movie's channels are the same, and new for this mixer";
   EXPECT_EQ(testSound.deviceStarts, starts);
 
   const Context third(newTestContext());
