@@ -18,6 +18,9 @@ static ValueCoercion* coercionTo(OSType type) {
     case 'mobj':
     case 'tscl':
       return CoerceValue2Int;
+    case 'comp':
+    case 'ui64':
+      return CoerceValue2LongInt;
     case 'bool':
       return CoerceValue2Bool;
     case 'doub':
@@ -119,13 +122,19 @@ OSErr ThingMessageCoerceValueToType(OSType destinationType, std::uint32_t destin
                                     std::uint32_t* actualSize) {
   std::uint32_t unwanted = 0;
   if (!actualSize) actualSize = &unwanted;
-  OSErr error = destination ? convert(destinationType, destinationSize, destination, sourceType, sourceSize,
-                                      source, actualSize)
-                            : querySize(destinationSize, sourceType, sourceSize, source, actualSize);
+  const auto askComponents = [&] {
+    return coerceByComponents(destinationType, destinationSize, destination, sourceType, sourceSize, source,
+                              actualSize);
+  };
+  // Whoever brings a component for numbers of 64 bits knows better what its values mean.
+  const bool isLong = destinationType == 'comp' || destinationType == 'ui64';
+  OSErr error = destination && isLong ? askComponents() : OSErr{unsupportedConversion};
   if (error == unsupportedConversion) {
-    error = coerceByComponents(destinationType, destinationSize, destination, sourceType, sourceSize, source,
-                               actualSize);
+    error = destination ? convert(destinationType, destinationSize, destination, sourceType, sourceSize,
+                                  source, actualSize)
+                        : querySize(destinationSize, sourceType, sourceSize, source, actualSize);
   }
+  if (error == unsupportedConversion && !(destination && isLong)) error = askComponents();
   if (error == noErr || (!destination && error == bufferTooSmall)) return error;
   *actualSize = 0;
   if (destination) {

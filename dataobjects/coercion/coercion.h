@@ -14,7 +14,8 @@ using ValueCoercion = OSErr(OSType destinationType, std::uint32_t destinationSiz
 
 ValueCoercion ThingMessageCoerceValueToType;
 
-ValueCoercion CoerceValue2Int, CoerceValue2Bool, CoerceValue2Float64, CoerceValue2Float32;
+ValueCoercion CoerceValue2Int, CoerceValue2LongInt, CoerceValue2Bool, CoerceValue2Float64,
+    CoerceValue2Float32;
 ValueCoercion CoerceValue2Code, CoerceValue2Fixed, CoerceValue2MRBoolean;
 ValueCoercion CoerceValue2FixedPoint, CoerceValue2GVPoint, CoerceValue2GVRect, CoerceValue2PVPoint,
     CoerceValue2PVRect, CoerceValue2RGBColor, CoerceValue2Matrix;

@@ -9,7 +9,8 @@
 // Cut off toward zero and limited; 0 for what is no number.
 static std::int64_t wholePart(double value, std::int64_t low, std::int64_t high) {
   if (std::isnan(value)) return 0;
-  return static_cast<std::int64_t>(std::clamp(value, static_cast<double>(low), static_cast<double>(high)));
+  if (value >= static_cast<double>(high)) return high;
+  return value <= static_cast<double>(low) ? low : static_cast<std::int64_t>(value);
 }
 
 static Fixed limitedFixed(std::int64_t value) {
@@ -36,6 +37,10 @@ static IntegerRange rangeOf(OSType type) {
     case 'ui32':
     case 'mobj':
       return {INT32_MIN, UINT32_MAX};
+    case 'comp':
+      return {INT64_MIN, INT64_MAX};
+    case 'ui64':
+      return {0, INT64_MAX};
   }
   return {INT32_MIN, INT32_MAX};
 }
@@ -52,7 +57,8 @@ static OSErr wholeNumber(OSType destinationType, OSType type, std::uint32_t size
     return noErr;
   }
   // Small types refuse what they have no room for, so these are limited as for a type of 32 bits.
-  const auto [low, high] = rangeOf(destinationType == 'long' || destinationType == 'tscl' ? 'long' : 'ui32');
+  const bool isSmall = sizeOfValueType(destinationType) < 4;
+  const auto [low, high] = rangeOf(isSmall ? 'ui32' : destinationType);
   switch (type) {
     case 'bool':
       *number = readValue<std::uint8_t>(source) != 0;
@@ -97,6 +103,20 @@ OSErr CoerceValue2Int(OSType destinationType, std::uint32_t destinationSize, voi
   if (size == 1) return storeValue(destination, static_cast<std::uint8_t>(number), actualSize);
   if (size == 2) return storeValue(destination, static_cast<std::uint16_t>(number), actualSize);
   return storeValue(destination, static_cast<std::uint32_t>(number), actualSize);
+}
+
+OSErr CoerceValue2LongInt(OSType destinationType, std::uint32_t, void* destination, OSType sourceType,
+                          std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
+  if (sourceType == 'ui64') {
+    const auto number = readValue<std::uint64_t>(source);
+    if (destinationType == 'comp' && number > INT64_MAX) return unsupportedConversion;
+    return storeValue(destination, number, actualSize);
+  }
+  std::int64_t number = 0;
+  const OSErr error = wholeNumber(destinationType, sourceType, sourceSize, source, &number);
+  if (error != noErr) return error;
+  if (number < rangeOf(destinationType).low) return unsupportedConversion;
+  return storeValue(destination, number, actualSize);
 }
 
 OSErr CoerceValue2Code(OSType, std::uint32_t, void* destination, OSType sourceType, std::uint32_t sourceSize,

@@ -125,6 +125,20 @@ TEST(ValueCoercion, ToNumbers) {
   });
 }
 
+TEST(ValueCoercion, ToLongNumbers) {
+  expectTable({'comp', 'ui64'}, {
+      {"int8", "-5 -"}, {"uin8", "200 200"}, {"shor", "-300 -"}, {"ui16", "40000 40000"}, {"long", "70000 70000"},
+      {"ui32", "3000000000 3000000000"}, {"comp", "600 600"}, {"long comp", "-4294967296 -"}, {"ui64", "5 5"},
+      {"long ui64", "- 18446744073709551615"}, {"mobj", "101 101"}, {"tscl", "600 600"}, {"code", "24930 24930"},
+      {"vers", "120807442 120807442"}, {"fixd", "2 2"}, {"sing", "2 2"}, {"doub", "-3 0"}, {"mtme", "7 7"},
+      {"bool", "1 1"}, {"trcd", "600 600"}, {"pstr", "12 12"}, {"cstr", "12 12"}, {"cbuf", "12 12"},
+      {"text", "12 12"}, {"mrst", "12 12"}, {"mrms", "12 12"}, {"mrnm", "2 2"}, {"mrbo", "1 1"}, {"mrty", "7 7"},
+  });
+  EXPECT_EQ(converted(valueOf('doub', 1e30), 'comp'), "9223372036854775807");
+  EXPECT_EQ(converted(textValue('cstr', "6000000000"), 'ui64'), "6000000000");
+  EXPECT_EQ(converted(numberObject(6e9), 'comp'), "6000000000");
+}
+
 TEST(ValueCoercion, ToText) {
   const std::map<std::string, std::string> texts = {
       {"int8", "-5"}, {"uin8", "200"}, {"shor", "-300"}, {"ui16", "40000"}, {"long", "70000"},

@@ -114,6 +114,10 @@ std::string show(OSType type, const char* bytes, std::uint32_t size, const std::
     case 'mobj':
     case 'code':
       return List(read<std::uint32_t>(bytes)).text.str();
+    case 'comp':
+      return List(read<std::int64_t>(bytes)).text.str();
+    case 'ui64':
+      return List(read<std::uint64_t>(bytes)).text.str();
     case 'fixd':
       return List(read<Fixed>(bytes) / 65536.0).text.str();
     case 'sing':
