@@ -12,6 +12,7 @@
 #include "kinemo/controllers.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
@@ -42,6 +43,27 @@ void Controller::follow() {
     for (const Rect& each : {before, now.bounds}) InvalWindowRect(window, &each);
   }
   player.act(controllerSizeChanged, &now.bounds);
+}
+
+static ComponentInstance controllerOf(Movie movie) {
+  const MoviePrivateRequest request{'cont', movie};
+  ComponentInstance controller = nullptr;
+  return KMGetMoviePrivateInfo('omgr', &request, &controller) == noErr ? controller : nullptr;
+}
+
+void Controller::joinFilm() {
+  Movie movie = player.movie();
+  before_ = movie ? controllerOf(movie) : nullptr;
+  if (movie) SetMovieMovieControllerAssociationForIdleManager(movie, instance);
+}
+
+void Controller::leaveFilm() {
+  Movie movie = player.movie();
+  const ComponentInstance last = movie ? controllerOf(movie) : nullptr;
+  if (!movie || (last && last != instance)) return;
+  const bool isStillThere =
+      before_ != instance && isOpenInstance(before_) && Word(MCGetIndMovie(before_, 0)).to<Movie>() == movie;
+  SetMovieMovieControllerAssociationForIdleManager(movie, isStillThere ? before_ : nullptr);
 }
 
 void Controller::setNextIdleTime() const {
@@ -85,13 +107,17 @@ namespace {
 
 OSErr open(Word, ComponentInstance instance) {
   auto* controller = makeRecord<Controller>();
-  if (controller) controller->player.open(instance);
+  if (controller) {
+    controller->player.open(instance);
+    controller->instance = instance;
+  }
   SetComponentInstanceStorage(instance, controller);
   return controller ? OSErr{noErr} : memFullErr;
 }
 OSErr close(Controller* controller, ComponentInstance) {
   if (!controller) return noErr;
   // Whoever is told of an action may do this, and then the action goes on.
+  controller->leaveFilm();
   controller->player.close();
   controller->window = nullptr;
   controller->port = nullptr;
@@ -105,9 +131,12 @@ OSErr close(Controller* controller, ComponentInstance) {
 
 OSErr setMovie(Controller* controller, Movie movie, WindowRef window, Point) {
   const Kept hold(controller);
+  const bool isAnother = movie != controller->player.movie();
+  if (isAnother) controller->leaveFilm();
   controller->player.setMovie(movie);
   controller->window = window;
   controller->follow();
+  if (isAnother) controller->joinFilm();
   return noErr;
 }
 std::int32_t countMovies(Controller* controller) { return controller->player.movie() ? 1 : 0; }

@@ -19,6 +19,10 @@ struct Controller : KeptRecord {
   void follow();
   // While the film plays or arrives the bar follows it, 10 times a second.
   void setNextIdleTime() const;
+  // A film's object and its idle manager go by the controller that has got it last. When that one leaves, the one
+  // before it has the film again.
+  void joinFilm();
+  void leaveFilm();
   // Film and bar, as far as they are seen: the caller's. NULL when memory is short.
   RgnHandle newRegion() const;
 
@@ -31,6 +35,7 @@ struct Controller : KeptRecord {
   OwnedHandle barClip;                  // a region; NULL: no limit
   KMIdleManager idleManager = nullptr;  // the film's, for this controller
   KMObjectToken token{}, parent{};
+  ComponentInstance instance = nullptr;  // its own
 
  private:
   struct Told {
@@ -38,6 +43,7 @@ struct Controller : KeptRecord {
     bool operator==(const Told&) const = default;
   };
   Told told_;
+  ComponentInstance before_ = nullptr;  // the film's other controller; may be closed
 };
 
 // controller.cpp

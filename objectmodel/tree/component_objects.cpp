@@ -2,6 +2,9 @@
 
 #include <utility>
 
+#include "dataobjects/parameters.h"
+#include "host/components.h"
+#include "host/drop_error.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
 #include "objectmodel/kinemo_object.h"
@@ -33,7 +36,57 @@ OSErr makeObject(ComponentInstance component, KMObjectToken movie, KMObjectToken
   return error;
 }
 
+// As what the children of movies and of the root are looked up.
+OSType classOf(ComponentInstance component) {
+  ComponentDescription description{};
+  if (GetComponentInfo(component, &description, nullptr) != noErr) return 0;
+  switch (description.type) {
+    case 'play':
+      return 'cntr';
+    case 'mhlr':
+      return 'trak';
+    case 'grip':
+      return 'imag';
+    default:
+      return description.type;
+  }
+}
+
+// What every object says of itself, for a component that does not. Made for one answer.
+class PlainComponentObject : public KMOGenericObject {
+ public:
+  PlainComponentObject(ComponentInstance component, KMObjectToken token, KMObjectToken parent)
+      : KMOGenericObject(classOf(component), parent), token_(token) {}
+  using KMOGenericObject::answer;
+
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override {
+    return property == 'tokn' ? setResult(message, 'mobj', token_)
+                              : KMOGenericObject::GetProperty(propertyClass, property, message);
+  }
+
+ private:
+  const KMObjectToken token_;
+};
+
 }  // namespace
+
+std::int32_t ComponentObjectDispatch(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
+                                     Word component) {
+  const auto instance = component.to<ComponentInstance>();
+  const std::int32_t result = SendComponentMessage(instance, message, 0, nullptr, 0);
+  bool isReplied = false;
+  GetComponentMessageReplyHasBeenSent(message, &isReplied);
+  if (isReplied || (result != noSuchProperty && !notImplemented(result))) return result;
+  KMObjectToken token = noObject;
+  ObjectRecord record;
+  KMGetMessageTarget(message, &token);
+  if (const OSErr error = KMGetObjectTokenPriv(token, &record); error != noErr) return error;
+  const ObjectRecord parent = record->parent.lock();
+  const OSErr answer =
+      PlainComponentObject(instance, token, parent ? parent->id : noObject).answer(message, messageClass, id);
+  ReplyComponentMessage(message, 0, answer);
+  return answer;
+}
 
 ComponentsJoinMovie::ComponentsJoinMovie(KMObjectToken movie)
     : before_(std::exchange(gCurrMovieToken, movie)) {}

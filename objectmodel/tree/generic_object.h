@@ -85,10 +85,12 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
 
   [[nodiscard]] OSErr AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested = noObject);
 
+  // The answer to any message, without the reply.
+  [[nodiscard]] OSErr answer(ComponentMessage message, OSType messageClass, OSType id);
+
  private:
   static std::int32_t DispatchKMMsg(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
                                     Word object);
-  OSErr answer(ComponentMessage message, OSType messageClass, OSType id);
   [[nodiscard]] OSErr answerAboutChildren(ComponentMessage message, OSType id);
   [[nodiscard]] OSErr resolveSibling(KMObjectToken* sibling, KMObjectToken child, int step);
   [[nodiscard]] OSErr answerAboutProperty(ComponentMessage message, OSType id);

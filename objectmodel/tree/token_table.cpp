@@ -50,7 +50,7 @@ bool KMObjectTokenPriv::getTarget(KMMessageDispatchUPP* procedure, Word* referen
 
 void KMObjectTokenPriv::setComponent(ComponentInstance component) {
   const Lock lock(tree);
-  if (dispatch == ComponentMessageFilterDispatch) refCon = component;
+  if (dispatch == ComponentObjectDispatch) refCon = component;
 }
 
 std::vector<MessageHandler> KMObjectTokenPriv::copyHandlers() const {
@@ -151,7 +151,7 @@ OSErr KMObjectTokenTable::NewTokenForComponent(KMObjectToken* token, KMObjectPri
       *token = known->second;
       *owner = ownerOf(*token);
     } else {
-      const OSErr error = addNew(token, owner, {parent, ComponentMessageFilterDispatch, component});
+      const OSErr error = addNew(token, owner, {parent, ComponentObjectDispatch, component});
       if (error != noErr) return error;
       components_[component] = *token;
     }
@@ -218,7 +218,7 @@ void print(const KMObjectTokenPriv& record, const std::vector<ObjectRecord>& all
   const bool isValid = record.getTarget(&procedure, &reference);
   output.print("%*s  Object ID %d\n", width, " ", static_cast<int>(record.id));
   output.print("%*s    valid     : %s\n", width, " ", word(isValid));
-  output.print("%*s    component : %s\n", width, " ", word(procedure == ComponentMessageFilterDispatch));
+  output.print("%*s    component : %s\n", width, " ", word(procedure == ComponentObjectDispatch));
   const std::vector<MessageHandler> handlers = record.copyHandlers();
   if (!handlers.empty()) output.print("\n%*s    Message Handlers\n", width, " ");
   for (const MessageHandler& handler : handlers) handler->print(output, indent);

@@ -46,10 +46,13 @@ struct KMObjectTokenPriv {
 };
 using ObjectRecord = std::shared_ptr<KMObjectTokenPriv>;
 
-// Sends the message to the component. Objects that are components have it as their procedure, and so have the
-// handlers that are.
+// Sends the message to the component: the procedure of handlers that are components.
 std::int32_t ComponentMessageFilterDispatch(ComponentMessage message, OSType messageClass, OSType id,
                                             std::uint32_t reserved, Word component);
+// The procedure of objects that are components. For one that knows no messages it also answers what every object
+// says of itself.
+std::int32_t ComponentObjectDispatch(ComponentMessage message, OSType messageClass, OSType id,
+                                     std::uint32_t reserved, Word component);
 
 // What a new object consists of.
 struct ObjectDescription {

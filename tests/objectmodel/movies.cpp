@@ -4,8 +4,10 @@
 #include <atomic>
 
 #include "host/clock.h"
+#include "host/components.h"
 #include "host/memory.h"
 #include "host/testing/clock.h"
+#include "kinemo/calls/movie_controller.h"
 #include "kinemo/controllers.h"
 #include "kinemo/data_objects.h"
 #include "kinemo/library.h"
@@ -189,6 +191,30 @@ TEST_F(MovieObjects, AreWhatTheyDescribe) {
   }
 }
 
+// A component that answers no messages and describes nothing is an object like the others.
+TEST_F(MovieObjects, DescribeTheirController) {
+  const Rect place{0, 0, 100, 100};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  KMObjectToken child{}, itself{}, parent{}, sibling{};
+  ASSERT_EQ(KMGetObjectChild(&child, token, 'cntr', 0, 'indx', 1), noErr);
+  expectPropertiesAsDescribed(child);
+  OSType kind = 0;
+  EXPECT_EQ(KMGetObjectProperty(child, 'objt', 'clas', 'code', &kind, sizeof kind, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_EQ(kind, 'cntr');
+  EXPECT_EQ(KMGetObjectProperty(child, 'objt', 'tokn', 'mobj', &itself, sizeof itself, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_EQ(itself, child);
+  EXPECT_EQ(KMGetObjectParent(&parent, child), noErr);
+  EXPECT_EQ(parent, token);
+  std::uint32_t count = 99;
+  EXPECT_EQ(KMGetObjectChildCount(&count, child, 0, 0), noErr);
+  EXPECT_EQ(count, 0u);
+  EXPECT_EQ(KMGetObjectSibling(&sibling, child, 'next'), noSuchObject);
+  EXPECT_EQ(KMSendToObject(child, 0, nullptr, 'cmd ', 'play', nullptr, 0, 0), unknownCommand);
+  DisposeMovieController(controller);
+}
+
 TEST_F(MovieObjects, TellEverythingThatTheyDescribeOnce) {
   TestController controller(movie);
   ASSERT_TRUE(object->GetController());
@@ -233,11 +259,9 @@ TEST_F(MovieObjects, TellEverythingThatTheyDescribeOnce) {
   }
 }
 
-// The same with a user's controller, where an action leads to further ones.
+// The same with a user's controller, where an action leads to further ones. Each way to one is a way to be heard, and
+// one that leaves hands the film back.
 TEST_F(MovieObjects, TellOnceWhatAPlayerDoes) {
-  const Rect place{0, 0, 100, 100};
-  const ComponentInstance controller = NewMovieController(movie, &place, 0);
-  ASSERT_TRUE(object->GetController());
   DescribedNotifications all(token);
   const auto heard = [&] {
     std::string names;
@@ -246,17 +270,40 @@ TEST_F(MovieObjects, TellOnceWhatAPlayerDoes) {
     }
     return names;
   };
-  const TimeRecord time{100, 600, nullptr};
-  EXPECT_EQ(object->Play(normal), noErr);
-  EXPECT_EQ(heard(), "MovieStarted RateChanged RateHasChanged ");
-  EXPECT_EQ(object->Play(0), noErr);
-  EXPECT_EQ(heard(), "MoviePaused RateChanged RateHasChanged ");
-  EXPECT_EQ(object->GoToTime(time), noErr);
-  EXPECT_EQ(heard(), "TimeChanged TimeHasChanged ");
-  const float half = 0.5;
-  EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'gain', 'sing', &half, sizeof half, 0, nullptr, 0), noErr);
-  EXPECT_EQ(heard(), "VolumeChanged ");
+  const TimeRecord time{100, 600, nullptr}, start{0, 600, nullptr};
+  const auto expectHeard = [&](ComponentInstance controller) {
+    EXPECT_EQ(MCDoAction(controller, controllerPrerollAndPlay, normal), 1);
+    EXPECT_EQ(heard(), "MovieStarted RateChanged RateHasChanged ");
+    EXPECT_EQ(object->Play(0), noErr);
+    EXPECT_EQ(heard(), "MoviePaused RateChanged RateHasChanged ");
+    EXPECT_EQ(object->GoToTime(time), noErr);
+    EXPECT_EQ(heard(), "TimeChanged TimeHasChanged ");
+    const float half = 0.5, one = 1;
+    EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'gain', 'sing', &half, sizeof half, 0, nullptr, 0), noErr);
+    EXPECT_EQ(heard(), "VolumeChanged ");
+    EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'gain', 'sing', &one, sizeof one, 0, nullptr, 0), noErr);
+    EXPECT_EQ(object->GoToTime(start), noErr);
+    heard();
+  };
+  const Rect place{0, 0, 100, 100};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  EXPECT_EQ(heard(), "MovieSizeChanged ");
+  expectHeard(controller);
+  for (const bool isDisposed : {false, true}) {
+    ComponentInstance other = nullptr;
+    ASSERT_EQ(OpenADefaultComponent('play', 0, &other), noErr);
+    MCSetMovie(other, movie, nullptr, Point{});
+    expectHeard(other);
+    if (isDisposed) {
+      DisposeMovieController(other);
+    } else {
+      CloseComponent(other);
+    }
+    EXPECT_EQ(heard(), "");
+    expectHeard(controller);
+  }
   DisposeMovieController(controller);
+  EXPECT_EQ(object->GetController(), nullptr);
 }
 
 TEST_F(MovieObjects, PlayThroughTheirController) {
