@@ -1,8 +1,12 @@
 #include "dataobjects/property_listeners.h"
 
 #include <atomic>
+#include <cstdint>
+#include <map>
 #include <new>
+#include <tuple>
 
+#include "host/errors.h"
 #include "host/mirel/mirel.h"
 
 namespace {
@@ -18,14 +22,24 @@ struct Walk {
 struct Element {
   OSType tag;
 };
+// All listeners by what tells them apart, with their numbers, so that many of them cost no time.
+using KnownListeners = std::map<std::tuple<OSType, OSType, std::uintptr_t, std::uintptr_t>, std::uint64_t>;
 struct ContextElement : Element {
   KMComponentPropertyListenerCollectionContext context;
   Walk* walks;
+  KnownListeners* known;
+  std::uint64_t lastNumber;
 };
 struct Listener : Element {
   OSType propertyClass, property;
   KMComponentPropertyListenerUPP procedure;
   Word refCon;
+  std::uint64_t number;  // counts up along the array
+
+  KnownListeners::key_type key() const {
+    return {propertyClass, property, reinterpret_cast<std::uintptr_t>(procedure),
+            refCon.to<std::uintptr_t>()};
+  }
   bool operator==(const Listener& other) const {
     return isFor(other.propertyClass, other.property) && procedure == other.procedure &&
            refCon == other.refCon;
@@ -42,6 +56,22 @@ template <typename T>
 const void* copyOf(MRAllocatorRef allocator, const void* element) {
   void* block = MRAllocatorAllocate(allocator, sizeof(T), 0);
   return block ? new (block) T(*static_cast<const T*>(element)) : nullptr;
+}
+
+const void* copyOfContext(MRAllocatorRef allocator, const void* element) {
+  KnownListeners* known = nullptr;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    const KnownListeners* const others = static_cast<const ContextElement*>(element)->known;
+    known = others ? new KnownListeners(*others) : new KnownListeners;
+    return noErr;
+  });
+  const void* const copy = error == noErr ? copyOf<ContextElement>(allocator, element) : nullptr;
+  if (copy) {
+    static_cast<ContextElement*>(const_cast<void*>(copy))->known = known;
+  } else {
+    delete known;
+  }
+  return copy;
 }
 
 void freeElement(MRAllocatorRef allocator, const void* element) {
@@ -62,9 +92,13 @@ constexpr MRElementProcedures listenerElements{
     .retain =
         [](MRAllocatorRef allocator, const void* element) {
           return isListener(element) ? copyOf<Listener>(allocator, element)
-                                     : copyOf<ContextElement>(allocator, element);
+                                     : copyOfContext(allocator, element);
         },
-    .release = freeElement,
+    .release =
+        [](MRAllocatorRef allocator, const void* element) {
+          if (element && !isListener(element)) delete static_cast<const ContextElement*>(element)->known;
+          freeElement(allocator, element);
+        },
     .copyDescription = [](MRAllocatorRef, const void* element) -> MRStringRef {
       if (!isListener(element)) return nullptr;
       const Listener& listener = *static_cast<const Listener*>(element);
@@ -152,6 +186,19 @@ ContextElement& contextOf(MRArrayRef listeners) {
 const Listener& listenerAt(MRArrayRef listeners, MRIndex index) {
   return *static_cast<const Listener*>(MRArrayGetValueAtIndex(listeners, index));
 }
+// Where the listener of this number stands.
+MRIndex indexOf(MRArrayRef listeners, std::uint64_t number) {
+  MRIndex first = 1, end = MRArrayGetCount(listeners);
+  while (first < end) {
+    const MRIndex middle = first + (end - first) / 2;
+    if (listenerAt(listeners, middle).number < number) {
+      first = middle + 1;
+    } else {
+      end = middle;
+    }
+  }
+  return first;
+}
 Slot& slotAt(MRArrayRef slots, MRIndex index) {
   return *static_cast<Slot*>(const_cast<void*>(MRArrayGetValueAtIndex(slots, index)));
 }
@@ -214,7 +261,7 @@ OSErr KMComponentPropertyListenerCollectionCreate(MRAllocatorRef allocator,
       MRDictionaryCreateMutable(nullptr, 2, &kMRObjectElements, &kMRObjectElements));
   const Owned<MRMutableArrayRef> listeners(MRArrayCreateMutable(allocator, 0, &listenerElements));
   const ContextElement first{
-      {contextTag}, context ? *context : KMComponentPropertyListenerCollectionContext{}, nullptr};
+      {contextTag}, context ? *context : KMComponentPropertyListenerCollectionContext{}, nullptr, nullptr, 0};
   if (!made || !listeners || !append(listeners, &first)) return memFullErr;
   if (OSErr error = keep(made, MRLiteral("ListenerCollection"), listeners)) return error;
   *collection = made.give();
@@ -254,9 +301,20 @@ OSErr KMComponentPropertyListenerCollectionAddListener(KMComponentPropertyListen
                                                        Word refCon) {
   const MRMutableArrayRef listeners = collection ? listenersOf(collection) : nullptr;
   if (!listeners || !procedure) return paramErr;
-  const Listener listener{{listenerTag}, propertyClass, property, procedure, refCon};
-  if (MRArrayGetFirstIndexOfValue(listeners, &listener) >= 0) return noErr;
-  return append(listeners, &listener) ? noErr : memFullErr;
+  ContextElement& context = contextOf(listeners);
+  const Listener listener{{listenerTag}, propertyClass, property, procedure, refCon, context.lastNumber + 1};
+  bool isNew = false;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    isNew = context.known->emplace(listener.key(), listener.number).second;
+    return noErr;
+  });
+  if (error != noErr || !isNew) return error;
+  if (!append(listeners, &listener)) {
+    context.known->erase(listener.key());
+    return memFullErr;
+  }
+  context.lastNumber = listener.number;
+  return noErr;
 }
 
 OSErr KMComponentPropertyListenerCollectionAddDeferredListener(
@@ -282,9 +340,12 @@ OSErr KMComponentPropertyListenerCollectionRemoveListener(KMComponentPropertyLis
                                                           Word refCon) {
   const MRMutableArrayRef listeners = collection ? listenersOf(collection) : nullptr;
   if (!listeners) return paramErr;
-  const Listener listener{{listenerTag}, propertyClass, property, procedure, refCon};
-  const MRIndex index = MRArrayGetFirstIndexOfValue(listeners, &listener);
-  if (index < 0) return noSuchProperty;
+  const Listener listener{{listenerTag}, propertyClass, property, procedure, refCon, 0};
+  KnownListeners& known = *contextOf(listeners).known;
+  const auto place = known.find(listener.key());
+  if (place == known.end()) return noSuchProperty;
+  const MRIndex index = indexOf(listeners, place->second);
+  known.erase(place);
   MRArrayRemoveValueAtIndex(listeners, index);
   for (Walk* walk = contextOf(listeners).walks; walk; walk = walk->outer) {
     walk->next -= index < walk->next;
@@ -301,10 +362,11 @@ OSErr KMComponentPropertyListenerCollectionRemoveListener(KMComponentPropertyLis
 bool KMComponentPropertyListenerCollectionHasListenersForProperty(
     KMComponentPropertyListenerCollection collection, OSType propertyClass, OSType property) {
   const MRArrayRef listeners = collection ? listenersOf(collection) : nullptr;
-  for (MRIndex i = 1; i < MRArrayGetCount(listeners); ++i) {
-    if (listenerAt(listeners, i).isFor(propertyClass, property)) return true;
-  }
-  return false;
+  if (!listeners) return false;
+  const KnownListeners& known = *contextOf(listeners).known;
+  const auto first = known.lower_bound({propertyClass, property, 0, 0});
+  return first != known.end() && std::get<0>(first->first) == propertyClass &&
+         std::get<1>(first->first) == property;
 }
 
 bool KMComponentPropertyListenerCollectionIsEmpty(KMComponentPropertyListenerCollection collection) {

@@ -81,6 +81,17 @@ TEST_F(PropertyListeners, HearOfTheirPropertyInOrder) {
   EXPECT_FALSE(KMComponentPropertyListenerCollectionIsEmpty(nullptr));
 }
 
+// However many there are, and in whatever order they go.
+TEST_F(PropertyListeners, KeepTheirOrderWhenOthersGo) {
+  std::string expected;
+  for (char name = 'a'; name <= 'z'; ++name) EXPECT_EQ(add(name % 2 ? 'rate' : 'volu', name), 0);
+  for (const char gone : std::string("yckmae")) EXPECT_EQ(remove('rate', gone), 0);
+  EXPECT_EQ(add('rate', 'k'), 0);
+  for (const char name : std::string("gioqsuwk")) expected += name + std::string("rate1 ");
+  notify(1, 'rate');
+  EXPECT_EQ(takeHeard(), expected);
+}
+
 TEST_F(PropertyListeners, RefuseBadArguments) {
   EXPECT_EQ(KMComponentPropertyListenerCollectionAddListener(collection, 'movi', 'rate', nullptr, 0),
             paramErr);
