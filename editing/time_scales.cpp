@@ -9,6 +9,7 @@
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
+#include "movie/change.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/movie.h"
@@ -104,7 +105,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   record.timeScale = scale;
   dropError("each track records what fails", ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0));
   AdjustMovieDuration_priv(movie);
-  ++(*movie)->changeSeed;
+  countChange(movie);
   return error;
 }
 

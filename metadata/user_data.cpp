@@ -1,7 +1,6 @@
 #include "metadata/user_data.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <limits>
 
@@ -15,6 +14,7 @@
 #include "metadata/user_data_places.h"
 #include "metadata/user_data_text.h"
 #include "movie/ask_handler.h"
+#include "movie/change.h"
 #include "movie/media.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -227,7 +227,7 @@ void metaDataFromUserData(const UserDataLock& list, OSType type) {
 }
 
 void bumpOwnerSeed(Word owner, OSType kind) {
-  if (kind == 'moov') ++std::atomic_ref((*owner.to<Movie>())->changeSeed);  // on any thread
+  if (kind == 'moov') countChange(owner.to<Movie>());  // on any thread
   if (kind == 'trak') BumpTrackSeed_priv(owner.to<Track>());
   if (kind == 'mdia') BumpMediaSeed_priv(owner.to<Media>());
 }

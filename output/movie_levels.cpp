@@ -5,6 +5,7 @@
 #include "host/drop_error.h"
 #include "kinemo/errors.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
+#include "movie/change.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
@@ -115,7 +116,7 @@ std::int16_t GetMoviePreferredVolume_priv(Movie movie) {
 void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume) {
   if (!isValid(movie) || (*movie)->preferredVolume == volume) return;
   (*movie)->preferredVolume = volume;
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 OSErr GetMovieAudioBalance_priv(Movie movie, float* balance, std::uint32_t flags) {

@@ -3,6 +3,7 @@
 
 #include "foundation/log.h"
 #include "kinemo/error_numbers.h"
+#include "movie/change.h"
 #include "movie/dates.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -62,7 +63,7 @@ void BumpMediaSeed_priv(Media media) {
   if ((*(*track)->movie)->seedsFrozen) return;
   bumpSeed(&(*media)->seed);
   bumpSeed(&(*track)->seed);
-  ++(*(*track)->movie)->changeSeed;
+  countChange((*track)->movie);
 }
 
 TimeValue64 GetMediaDecodeDuration_priv(Media media) { return getField(media, &MediaType::decodeDuration); }

@@ -4,6 +4,7 @@
 
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/layers.h"
@@ -49,7 +50,7 @@ void SetMoviePreviewTime_priv(Movie movie, TimeValue time, TimeValue duration) {
   (*movie)->previewTime = time;
   (*movie)->previewDuration = duration;
   if ((*movie)->playMode == playsPreview) SetMovieActiveSegment_priv(movie, time, duration);
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 bool GetMoviePreviewMode_priv(Movie movie) { return isValid(movie) && (*movie)->playMode == playsPreview; }
@@ -71,7 +72,7 @@ TimeValue GetMoviePosterTime_priv(Movie movie) { return isValid(movie) ? (*movie
 void SetMoviePosterTime_priv(Movie movie, TimeValue time) {
   if (!isValid(movie) || (*movie)->posterTime == time) return;
   (*movie)->posterTime = time;
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 void GetMovieSelection_priv(Movie movie, TimeValue* time, TimeValue* duration) {
@@ -103,9 +104,7 @@ void keepTimesInMovie(Movie movie) {
   record.posterTime = std::min(record.posterTime, std::max(record.duration - 1, 0));
 }
 
-std::uint32_t GetMovieSeed_priv(Movie movie) {
-  return isValid(movie) ? std::atomic_ref((*movie)->changeSeed).load() : 0;
-}
+std::uint32_t GetMovieSeed_priv(Movie movie) { return isValid(movie) ? changesOf(movie) : 0; }
 bool HasMovieChanged_priv(Movie movie) { return GetMovieSeed_priv(movie) != 0; }
 
 void ClearMovieChanged_priv(Movie movie) {

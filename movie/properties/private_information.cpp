@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/network_status.h"
+#include "movie/change.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -84,7 +85,7 @@ OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer) {
     case 'mctx':
       return put(answer, movie.movieUUID);
     case 'seed':
-      return put(answer, movie.changeSeed);
+      return put(answer, changesOf(owner.to<Movie>()));
     case 'msta':
       return put(answer, movie.loading.status);
     case 'flti':

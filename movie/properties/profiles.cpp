@@ -3,6 +3,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
+#include "movie/change.h"
 #include "movie/handles.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
@@ -50,7 +51,7 @@ OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information) {
   bool isNew = false;
   OSErr error = assureMovieWorkContext(movie);
   if (error == noErr) error = setProfile((*movie)->workContext, 'moov', information, &isNew);
-  if (error == noErr && isNew) ++(*movie)->changeSeed;
+  if (error == noErr && isNew) countChange(movie);
   return error;
 }
 OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information) {
@@ -81,7 +82,7 @@ OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties) {
   const OSErr error = properties ? QRMemHandToHand(&properties) : OSErr{noErr};
   if (error != noErr) return recorded(error);
   const OwnedHandle old((*movie)->info.propertyAtom);
-  if (!EqualHandles_priv(old, properties)) ++(*movie)->changeSeed;
+  if (!EqualHandles_priv(old, properties)) countChange(movie);
   (*movie)->info.propertyAtom = properties;
   return noErr;
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "movie/change.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-void noteChange(Movie movie) { ++(*movie)->changeSeed; }
+void noteChange(Movie movie) { countChange(movie); }
 void noteChange(Track track) { BumpTrackSeed_priv(track); }
 void tell(Movie movie, OSType propertyClass, OSType property) {
   if (isMovie(movie)) notifyMovieListeners(movie, propertyClass, property);

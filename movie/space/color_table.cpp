@@ -3,6 +3,7 @@
 #include "imagecodec/image_descriptions.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/memory.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -44,7 +45,7 @@ OSErr SetMovieColorTable_priv(Movie movie, CTabHandle colors) {
   if (error != noErr) return error;
   if (CTabHandle old = (*movie)->info.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(old));
   (*movie)->info.colorTable = copy;
-  ++(*movie)->changeSeed;
+  countChange(movie);
   return noErr;
 }
 

@@ -14,6 +14,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
@@ -214,7 +215,7 @@ OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags) {
   (*movie)->coverage.bufferFlags = flags;
   CheckCoverage_priv(movie, -1);
   dropError("without a buffer the tracks are drawn one after the other", MakeCompositeBuffer_priv(movie));
-  ++(*movie)->changeSeed;
+  countChange(movie);
   return noErr;
 }
 

@@ -2,6 +2,7 @@
 #include "kinemo/matrices.h"
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/records.h"
@@ -41,7 +42,7 @@ void PrivateSetMovieMatrix_priv(Movie movie, const MatrixRecord* matrix, std::ui
   }
   MovieTracksDisplayChanged(movie);
   for (std::int32_t i = 0; i < record.trackCount; ++i) forgetDisplayMatrix(**record.tracks[i]);
-  if (!(flags & keepsMovieUnchanged)) ++record.changeSeed;
+  if (!(flags & keepsMovieUnchanged)) countChange(movie);
 }
 
 MatrixRecord* GetMovieMatrixPtr_priv(Movie movie) { return isValid(movie) ? &(*movie)->matrix : nullptr; }

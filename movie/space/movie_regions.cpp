@@ -3,6 +3,7 @@
 
 #include "host/drop_error.h"
 #include "host/grevel/owned_rgn.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -78,7 +79,7 @@ void SetMovieClipRgn_priv(Movie movie, RgnHandle region) {
   if (!isValid(movie) || !keepCopy(&(*movie)->space.clipRgn, region)) return;
   boundsChanged(movie);
   MovieTracksDisplayChanged(movie);
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 RgnHandle GetMovieDisplayClipRgn_priv(Movie movie) {

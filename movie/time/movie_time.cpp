@@ -7,6 +7,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/activation.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
@@ -79,7 +80,7 @@ Fixed GetMovieEffectiveRate_priv(Movie movie) { return isValid(movie) ? (*movie)
 void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
   if (!isValid(movie) || (*movie)->preferredRate == rate) return;
   (*movie)->preferredRate = rate;
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 void SetMovieRate_priv(Movie movie, Fixed rate) {

@@ -1,6 +1,7 @@
 // What tracks say about themselves. Their flags are in track_flags.cpp.
 #include "editing/mattes.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
@@ -49,7 +50,7 @@ void BumpTrackSeed_priv(Track track) {
   Movie movie = (*track)->movie;
   if ((*movie)->seedsFrozen) return;
   bumpSeed(&(*track)->seed);
-  ++(*movie)->changeSeed;
+  countChange(movie);
 }
 
 RgnHandle GetTrackClipRgn_priv(Track track) {

@@ -16,6 +16,7 @@
 #include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
+#include "movie/change.h"
 #include "movie/chapters.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
@@ -165,7 +166,7 @@ void DisposeMovieTrack_priv(Track track) {
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
-  ++(*movie)->changeSeed;
+  countChange(movie);
   noteReferencesChanged(movie);
   if (wasHeard) dropError("it is made again with the next change", updateAudioSummary(movie));
 }

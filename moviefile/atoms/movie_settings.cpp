@@ -2,10 +2,10 @@
 //
 //   mvhd  the header            mver  the version of the format     ctab  colours that suit the movie
 //   mbfh  buffer flags          code  properties                    mvex  that fragments follow the movie
-#include <atomic>
 
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "movie/change.h"
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/movie_time.h"
@@ -48,7 +48,7 @@ OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie) {
   (*movie)->currentTime = GetMovieTime_priv(movie, nullptr);
   (*movie)->versionFlags &= flags;
   // Another thread may change what is said about the movie.
-  if (std::atomic_ref((*movie)->changeSeed) != 0) (*movie)->modificationTime = universalTimeNow();
+  if (changesOf(movie) != 0) (*movie)->modificationTime = universalTimeNow();
   return putRecordAtom(state, 'mvhd', headerOf(**movie, ownMatrixOf(movie)));
 }
 

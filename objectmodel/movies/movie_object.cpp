@@ -9,6 +9,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/object_navigation.h"
+#include "movie/change.h"
 #include "movie/controllers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -212,7 +213,7 @@ OSErr KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional
 
 void KMOMovieObject::SetMovieChanged(bool changed) {
   if (!changed) return ClearMovieChanged_priv(movie_);
-  if (ValidateMovie(movie_)) ++(*movie_)->changeSeed;
+  if (ValidateMovie(movie_)) countChange(movie_);
   TellMovieItHasBeenChanged(true);
 }
 
