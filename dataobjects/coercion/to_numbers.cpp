@@ -23,7 +23,8 @@ struct IntegerRange {
 };
 }  // namespace
 
-// What a text or a number with a fraction is limited to. 32 bits without sign also take negative numbers.
+// What a text or a number with a fraction is limited to. 32 bits without sign also take negative numbers, and from
+// such sources nothing needs the 64th bit.
 static IntegerRange rangeOf(OSType type) {
   switch (type) {
     case 'int8':

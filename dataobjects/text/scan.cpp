@@ -9,7 +9,9 @@ ScannedNumber scanWhole(const char*& at, const char* end) {
   ScannedNumber number = {0, at < end && *at == '-'};
   if (at < end && (*at == '-' || *at == '+')) ++at;
   for (; at < end && isDigit(*at); ++at) {
-    if (number.magnitude < 100'000'000'000'000'000) number.magnitude = number.magnitude * 10 + (*at - '0');
+    const int digit = *at - '0';
+    number.magnitude =
+        number.magnitude > (INT64_MAX - digit) / 10 ? INT64_MAX : number.magnitude * 10 + digit;
   }
   return number;
 }

@@ -3,7 +3,7 @@
 
 #include "host/types.h"
 
-// A whole number without its sign; one that is far too large stays at some 10^18.
+// A whole number without its sign; one that is too large for 64 bits is the largest.
 struct ScannedNumber {
   std::int64_t magnitude;
   bool isNegative;

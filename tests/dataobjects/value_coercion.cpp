@@ -135,7 +135,11 @@ TEST(ValueCoercion, ToLongNumbers) {
       {"text", "12 12"}, {"mrst", "12 12"}, {"mrms", "12 12"}, {"mrnm", "2 2"}, {"mrbo", "1 1"}, {"mrty", "7 7"},
   });
   EXPECT_EQ(converted(valueOf('doub', 1e30), 'comp'), "9223372036854775807");
-  EXPECT_EQ(converted(textValue('cstr', "6000000000"), 'ui64'), "6000000000");
+  for (const char* text : {"6000000000", "1158425814988862885", "9223372036854775807"}) {
+    EXPECT_EQ(converted(textValue('cstr', text), 'comp'), text);
+    EXPECT_EQ(converted(textValue('cstr', text + std::string("0000")), 'ui64'),
+              text[0] == '6' ? "60000000000000" : "9223372036854775807");
+  }
   EXPECT_EQ(converted(numberObject(6e9), 'comp'), "6000000000");
 }
 
