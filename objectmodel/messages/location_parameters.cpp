@@ -1,40 +1,46 @@
 #include "objectmodel/messages/location_parameters.h"
 
+#include <algorithm>
+
 #include "dataobjects/parameters.h"
-#include "host/grevel/geometry.h"
+#include "host/cut.h"
 
 namespace {
 
-std::int16_t difference(std::int32_t a, std::int32_t b) { return static_cast<std::int16_t>(a - b); }
-std::int16_t sum(std::int32_t a, std::int32_t b) { return static_cast<std::int16_t>(a + b); }
+std::int32_t heightOf(const Rect& r) { return r.bottom - r.top; }
+std::int32_t widthOf(const Rect& r) { return r.right - r.left; }
 
-Point sizeOf(const Rect& r) { return {difference(r.bottom, r.top), difference(r.right, r.left)}; }
-
-void move(Rect* rect, std::int32_t down, std::int32_t right) {
-  OffsetRect(rect, static_cast<std::int16_t>(right), static_cast<std::int16_t>(down));
+// As far as all of it has coordinates: it keeps its size.
+void move(std::int16_t* low, std::int16_t* high, std::int64_t by) {
+  by = std::clamp<std::int64_t>(by, INT16_MIN - *low, INT16_MAX - *high);
+  *low = cut(*low + by);
+  *high = cut(*high + by);
 }
+void moveDown(Rect* rect, std::int64_t by) { move(&rect->top, &rect->bottom, by); }
+void moveRight(Rect* rect, std::int64_t by) { move(&rect->left, &rect->right, by); }
 
 OSErr setNumber(ComponentMessage message, OSType name, Rect* rect, OSType aspect) {
-  std::int32_t value = 0;
-  if (const OSErr error = getParameter(message, name, 'long', &value); error != noErr) return error;
+  std::int32_t number = 0;
+  if (const OSErr error = getParameter(message, name, 'long', &number); error != noErr) return error;
+  const std::int64_t value = number;
   switch (aspect) {
     case 'top ':
-      move(rect, value - rect->top, 0);
+      moveDown(rect, value - rect->top);
       break;
     case 'botm':
-      move(rect, value - rect->bottom, 0);
+      moveDown(rect, value - rect->bottom);
       break;
     case 'left':
-      move(rect, 0, value - rect->left);
+      moveRight(rect, value - rect->left);
       break;
     case 'rght':
-      move(rect, 0, value - rect->right);
+      moveRight(rect, value - rect->right);
       break;
     case 'hght':
-      rect->bottom = sum(rect->top, value);
+      rect->bottom = cut(rect->top + value);
       break;
     default:
-      rect->right = sum(rect->left, value);
+      rect->right = cut(rect->left + value);
   }
   return noErr;
 }
@@ -43,12 +49,14 @@ OSErr setPoint(ComponentMessage message, OSType name, Rect* rect, OSType aspect)
   Point point{};
   if (const OSErr error = getParameter(message, name, 'GVpt', &point); error != noErr) return error;
   if (aspect == 'dims') {
-    rect->bottom = sum(rect->top, point.v);
-    rect->right = sum(rect->left, point.h);
+    rect->bottom = cut(rect->top + point.v);
+    rect->right = cut(rect->left + point.h);
   } else if (aspect == 'btrt') {
-    move(rect, point.v - rect->bottom, point.h - rect->right);
+    moveDown(rect, point.v - rect->bottom);
+    moveRight(rect, point.h - rect->right);
   } else {
-    move(rect, point.v - rect->top, point.h - rect->left);
+    moveDown(rect, point.v - rect->top);
+    moveRight(rect, point.h - rect->left);
   }
   return noErr;
 }
@@ -68,16 +76,16 @@ OSErr KMMessageGetLocationProperty(ComponentMessage message, OSType name, const 
     case 'rght':
       return number(rect.right);
     case 'hght':
-      return number(sizeOf(rect).v);
+      return number(heightOf(rect));
     case 'widt':
-      return number(sizeOf(rect).h);
+      return number(widthOf(rect));
     case 'loc ':
     case 'topl':
       return point({rect.top, rect.left});
     case 'btrt':
       return point({rect.bottom, rect.right});
     case 'dims':
-      return point(sizeOf(rect));
+      return point({cut(heightOf(rect)), cut(widthOf(rect))});
     case 'rect':
       return setReplyParameter(message, name, 'gvrt', rect);
     default:
