@@ -158,6 +158,7 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
     item->size = static_cast<std::uint32_t>(size) + std::uint32_t{sizeof(UserDataItem)};
   }
   if (size > 0) std::memcpy(item->data(), data, static_cast<std::size_t>(size));
+  if (holdsTexts(type)) userDataIsNew(userData);  // others may begin elsewhere in it now
   metaDataFromUserData(lock, type);
   return noErr;
 }

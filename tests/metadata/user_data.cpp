@@ -231,6 +231,14 @@ TEST(UserData, HoldsTextsInSeveralLanguages) {
   // A text that is longer than its item is none.
   list.add('text', std::string("\0\x09\0\0abc", 7));
   EXPECT_EQ(CountUserDataStringPriv(list, 'text', 1), 0);
+
+  // All texts of an item may be replaced at once while somebody goes through them.
+  List replaced;
+  replaced.add(name, std::string("\0\5\0\1first\0\1\0\2B", 14));
+  EXPECT_EQ(getNextUserDataScriptTag(replaced, name, 1, true, 0, &language), noErr);
+  EXPECT_EQ(SetUserDataItem(replaced, "\0\1\0\1A\0\0\0\3\0\1\0\4C", 14, name, 1), noErr);
+  EXPECT_EQ(getNextUserDataScriptTag(replaced, name, 1, false, language, &language), noErr);
+  EXPECT_EQ(language, 3);
 }
 
 TEST(UserData, PairsOfCodesAreNumbers) {
