@@ -40,10 +40,10 @@ static_assert(sizeof(AreaHead) == 16 && sizeof(LongAtomHead) == 16 && sizeof(Ind
 }  // namespace
 
 StorageFile::~StorageFile() {
-  if (fork_ && isKept_ && closeArea() == noErr)
-    dropError("without its index the file is searched", writeIndex());
+  if (fork_ && isKept_ && closeArea() == noErr) dropError("the old index still counts", writeIndex());
   if (fork_) FSCloseFork(fork_);
-  if (isOurs_ && !isKept_) FSDeleteObject(&file_);
+  // A file that never got an index could not be opened, nor made anew.
+  if (isOurs_ && (!isKept_ || oldIndex_ == 0)) FSDeleteObject(&file_);
 }
 
 OSErr StorageFile::read(std::int64_t offset, void* bytes, std::size_t size) const {

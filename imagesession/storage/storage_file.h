@@ -20,7 +20,8 @@
 class StorageFile {
  public:
   StorageFile(MRAllocatorRef allocator, bool isKept) : allocator_(allocator), isKept_(isKept) {}
-  // Writes the index, or deletes the file if it was made for this storage or proved to be one.
+  // Writes the index. Or deletes the file, if it was made for this storage or proved to be one: when it is not
+  // kept, or there is no room for its first index.
   ~StorageFile();
   StorageFile(const StorageFile&) = delete;
   StorageFile& operator=(const StorageFile&) = delete;

@@ -10,6 +10,7 @@
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -114,4 +115,13 @@ TEST_F(StorageFiles, GoOnWithAnOldFile) {
     open(opensOldStorageFile, -208);
     EXPECT_EQ(bytes(), damaged);
   }
+}
+
+TEST_F(StorageFiles, LeaveNoFileThatNobodyCanOpen) {
+  auto storage = open(keepsStorageFile);
+  for (int time = 0; time < 40; ++time) set(storage, time, 0, "");
+  limitDisk(cannotGrow);
+  storage.reset();
+  limitDisk(0);
+  EXPECT_FALSE(std::filesystem::exists(path));
 }
