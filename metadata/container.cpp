@@ -1,10 +1,10 @@
 #include "metadata/container.h"
 
-#include "host/drop_error.h"
-
 #include <algorithm>
 #include <cstring>
 #include <new>
+
+#include "host/drop_error.h"
 
 namespace {
 

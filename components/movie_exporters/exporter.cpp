@@ -1,8 +1,9 @@
 #include "exporter.h"
-#include "kinemo/own_plug_ins/export_source.h"
 
 #include <array>
 #include <cstring>
+
+#include "kinemo/own_plug_ins/export_source.h"
 
 OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
                           const void* value) {

@@ -1,11 +1,11 @@
 #include "unit.h"
-#include "host/lasting.h"
 
 #include <algorithm>
 #include <map>
 #include <utility>
 
 #include "host/errors.h"
+#include "host/lasting.h"
 #include "kinemo/errors.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // Building, combining and inverting matrices. Mapping with them is in transforms.cpp.
 #include "foundation/arithmetic/matrices.h"
-#include "foundation/arithmetic.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 
+#include "foundation/arithmetic.h"
 #include "host/fixed.h"
 #include "kinemo/arithmetic.h"
 

@@ -1,8 +1,9 @@
 #include "host/sonivar/format_service.h"
-#include "host/errors.h"
 
 #include <algorithm>
 #include <iterator>
+
+#include "host/errors.h"
 
 namespace {
 

@@ -75,9 +75,9 @@ std::uint32_t classifyMatrix(const MatrixRecord& matrix) {
 }
 
 OSErr classifyClipRegion(const Rect& rect, const MatrixRecord& matrix, RgnHandle region, std::int32_t* clip) {
+  *clip = clippedToShape;
   const OwnedRgn drawn(NewRgn()), shown(NewRgn());
   if (!drawn || !shown) return memFullErr;
-  *clip = clippedToShape;
   RectRgn(drawn.get(), &rect);
   if (ComplexTransformRgn(&matrix, drawn.get()) != noErr) return noErr;
   SectRgn(drawn.get(), region, shown.get());

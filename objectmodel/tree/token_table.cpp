@@ -1,11 +1,11 @@
 #include "objectmodel/tree/token_table.h"
 
-#include "host/errors.h"
-#include "host/mutex.h"
-
 #include <algorithm>
 #include <new>
 #include <utility>
+
+#include "host/errors.h"
+#include "host/mutex.h"
 
 namespace {
 

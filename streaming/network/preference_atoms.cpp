@@ -1,10 +1,10 @@
 #include "streaming/network/preference_atoms.h"
 
-#include "host/drop_error.h"
-
 #include <algorithm>
 #include <cstring>
 #include <string>
+
+#include "host/drop_error.h"
 
 namespace {
 

@@ -19,6 +19,6 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
   // the same permissions.
   constexpr mode_t reading = S_IRUSR | S_IRGRP | S_IROTH, writing = S_IWUSR | S_IWGRP | S_IWOTH;
   struct stat now;
-  const bool isOpener = fstat(file, &now) != 0 || now.st_mode & ~mode & (reading | writing);
-  return error == permErr && !isOpener ? noErr : error;
+  const bool allowsMore = fstat(file, &now) != 0 || now.st_mode & ~mode & (reading | writing);
+  return error == permErr && !allowsMore ? noErr : error;
 }

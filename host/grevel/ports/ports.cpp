@@ -1,8 +1,5 @@
 #include "host/grevel/ports.h"
 
-#include "host/drop_error.h"
-#include "host/grevel/closed_port.h"
-
 #include <algorithm>
 #include <atomic>
 #include <new>
@@ -10,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "host/drop_error.h"
+#include "host/grevel/closed_port.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/port.h"
