@@ -113,13 +113,15 @@ void Sound::connect() {
   AudioChannelFormat format{};
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
-  if (send(audioSettings, audioChannelFormat, setsAudioValue, &format) != noErr) return;
+  // The context may fetch frames already.
+  if (send(audioSettings, audioChannelFormat, setsAudioValue, &format) != noErr) return disconnect();
   if (!cache_ || cache_->channels() != channels) {
     beginning_ = std::make_unique<SoundCache<float>>(channels);
     cache_ = std::make_unique<SoundCache<float>>(channels);
   }
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
-  isConnected_ = send(audioSettings, audioSupply, setsAudioValue, &supplier) == noErr;
+  if (send(audioSettings, audioSupply, setsAudioValue, &supplier) != noErr) return disconnect();
+  isConnected_ = true;
 }
 
 void Sound::enable(bool isOn) {
