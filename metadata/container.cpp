@@ -299,7 +299,7 @@ OSErr replacePart(KMMDContainer& container, const PartOfContainer& part, std::st
   if (size > INT32_MAX) return memFullErr;
   const auto newSize = static_cast<std::uint32_t>(size);
   const Size delta = Size{static_cast<std::int32_t>(newSize)} - static_cast<Size>(part.size);
-  const Size end = static_cast<Size>(part.place + std::min(part.size, newSize));
+  const Size end = static_cast<Size>(part.place) + static_cast<Size>(std::min(part.size, newSize));
   const std::uint32_t list = container.child('ilst');
   const OSErr error = HandleUtilMakeRoomInHandle(container.atom, end, delta);
   if (error != noErr) return error;

@@ -91,7 +91,7 @@ TEST_F(StorageFiles, GoOnWithAnOldFile) {
   open(keepsStorageFile, dupFNErr);
 
   // What a run that broke off wrote behind the index does no harm.
-  replace(first + std::string("\0\0\0\10wide\0\0\0\0impd rest of a run", 31));
+  replace(first + std::string("\0\0\0\10wide\0\0\0\0impd rest of a run", 30));
   storage = open(keepsStorageFile | opensOldStorageFile);
   EXPECT_EQ(get(storage, 0, 0), "0123456789");
   set(storage, 5, 0, "x");
