@@ -1,5 +1,6 @@
 #include "editing/conversion/movie_export.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -42,6 +43,7 @@ class Run {
     const bool losesData = request_.exporter == exportAsReferenceMovie || output_.losesOldFirst();
     if (replaces && losesData && keepsDataOf(request_.movie, request_.target, request_.targetType))
       return paramErr;
+    if (isNothing() && output_.losesOldData()) return noSuchSample;
     error = findResources();
     if (error == noErr) error = write();
     if (error == noErr) error = setFileType();
@@ -50,6 +52,11 @@ class Run {
   }
 
  private:
+  // An empty film would still make a file.
+  bool isNothing() const {
+    return std::ranges::all_of(tracks_, [](Track track) { return (*track)->duration == 0; });
+  }
+
   // A file that has resources goes on having some.
   OSErr findResources() {
     FSRef file;

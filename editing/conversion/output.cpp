@@ -52,8 +52,10 @@ OSErr ConversionOutput::getFile(FSSpec* file) {
   return error == fnfErr ? OSErr{noErr} : error;
 }
 
+bool ConversionOutput::losesOldData() const { return isBeside_ && sizeOf(target_, type_) > 0; }
+
 bool ConversionOutput::losesOldForNothing() {
-  return isBeside_ && sizeOf(beside_.dataRef(), type_) == 0 && sizeOf(target_, type_) > 0;
+  return losesOldData() && sizeOf(beside_.dataRef(), type_) == 0;
 }
 
 std::uint32_t ConversionOutput::creationFlags() const { return replaces_ ? createMovieFileDeleteCurFile : 0; }

@@ -19,7 +19,9 @@ class ConversionOutput {
   // Whether an old file goes before the new one is written.
   bool losesOldFirst() const { return replaces_ && !isBeside_ && exists_; }
 
-  // Whether something would be replaced by an empty file.
+  // Whether there is something in the file that is replaced.
+  bool losesOldData() const;
+  // Whether it would be replaced by an empty file.
   bool losesOldForNothing();
 
   // Where to write, from now on. What was made there goes again at the end unless it is kept.

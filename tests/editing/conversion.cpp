@@ -154,6 +154,22 @@ TEST_F(Exporting, ReplacesAFileOrSaysWhyNotWhenMemoryIsShort) {
   EXPECT_FALSE(happened);
 }
 
+TEST_F(Exporting, ReplacesNoFileByAnEmptyFilm) {
+  const Movie empty = NewMovie(0);
+  for (const ComponentInstance exporter : {exportAsReferenceMovie, exportAsWholeMovie, ComponentInstance{}}) {
+    write("out", "old");
+    const auto save = [&](const char* name) {
+      return ConvertMovieToDataRef(empty, nullptr, refOf(name), 'alis', 'MooV', 0, conversionReplacesFile,
+                                   exporter);
+    };
+    EXPECT_EQ(save("out"), noSuchSample);
+    EXPECT_EQ(read("out"), "old");
+    EXPECT_EQ(save("new"), noErr);
+    std::filesystem::remove(pathOf("new"));
+  }
+  DisposeMovie(empty);
+}
+
 TEST_F(Exporting, GoesOnInAFileThatIsNotReplaced) {
   write("out", "old");
   asked.result = paramErr;
