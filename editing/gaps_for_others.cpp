@@ -208,11 +208,12 @@ OSErr MediaCopy::addBlack(TimeValue64 shortest, TimeValue64 longest) {
   if (black.empty()) return noErr;
   error = chooseDataRef(description);
   if (error == noErr) error = addBytes(black, (*description)->dataRefIndex, &place);
-  // It has to appear within each gap, however others round.
-  const TimeValue64 delay = std::min(lead_, shortest * 7 / 8);
+  // It has to appear within each gap, however others round, and so all pictures as soon after they are decoded: else
+  // the black one would come before the last picture in front of a gap.
+  lead_ = std::min(lead_, shortest * 7 / 8);
   TimeValue64 time = -1;
   return error == noErr
-             ? addSample(description, place, static_cast<std::uint32_t>(black.size()), longest, delay, &time)
+             ? addSample(description, place, static_cast<std::uint32_t>(black.size()), longest, lead_, &time)
              : error;
 }
 

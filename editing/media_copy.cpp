@@ -103,26 +103,29 @@ OSErr MediaCopy::findChange(const EditPiece& piece, const Needed& needed, std::i
     if (error != noErr) return error;
     if (by > 0) change->late = {shown, piece.mediaTime, by};
   }
+  if (!isWhole_) return noErr;
   TimeValue64 lead = 0;
-  const OSErr error = findLead(needed.first, shown, piece.mediaTime, change->speed, &lead);
-  change->delay = std::max<TimeValue64>(lead_ - lead, 0);
+  const OSErr error = findLead(needed.first, shown, piece, &lead);
+  change->delay = lead_ - lead;
   return error;
 }
 
-OSErr MediaCopy::findLead(std::int32_t first, std::int32_t shown, TimeValue64 start, Fixed speed,
+OSErr MediaCopy::findLead(std::int32_t first, std::int32_t shown, const EditPiece& piece,
                           TimeValue64* lead) const {
   *lead = 0;
+  const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
   if (!(*from_)->hasDisplayOffsets) return noErr;
   const ComponentInstance handler = (*from_)->handler;
   TimeValue64 appears = 0, decoded = 0, stays = 0;
   OSErr error = noErr;
   for (; error == noErr && first < shown; ++first) {
     error = static_cast<OSErr>(MediaSampleNumToDisplayTime(handler, first, &appears, &stays));
-    if (appears >= start) break;
+    if (appears >= start && appears < piece.editEnd) break;  // others leave out those behind the edit
   }
   if (error == noErr)
     error = static_cast<OSErr>(MediaSampleNumToDecodeTime(handler, first, &decoded, nullptr));
-  *lead = std::max<TimeValue64>(retimed(start - decoded, (*from_)->timeScale, (*to_)->timeScale, speed), 0);
+  *lead = std::max<TimeValue64>(
+      retimed(start - decoded, (*from_)->timeScale, (*to_)->timeScale, speedOf(piece)), 0);
   return error;
 }
 
@@ -141,7 +144,7 @@ OSErr MediaCopy::findLongestLead() {
     TimeValue64 lead = 0;
     OSErr error = shownAt((*from_)->handler, start, &shown, nullptr, nullptr);
     if (error == noErr) error = findNeeded(start, start + 1, &needed);
-    if (error == noErr) error = findLead(needed.first, shown, start, speedOf(piece), &lead);
+    if (error == noErr) error = findLead(needed.first, shown, piece, &lead);
     if (error != noErr) return error;
     lead_ = std::max(lead_, lead);
   }
@@ -192,6 +195,7 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     const bool isLast = &stretch == &copied_.back();
     const LateSample &late = change.late, &there = stretch.change.late;
     const bool hasAll = there.number == 0 || there.from <= piece.mediaTime;
+    if (stretch.change.delay < 0 && piece.mediaTime < stretch.from) return false;
     if (!hasAll || (late.number > 0 && late.from != there.from)) return false;
     const bool isSameEdit = goesOn(piece) && &stretch == &copied_[used_];
     const bool isLate = !isSameEdit && stretch.change.delay != change.delay;
@@ -204,7 +208,7 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     used_ = static_cast<std::size_t>(found - copied_.begin());
   }
   if (used_ == copied_.size()) {
-    Copied added{first, last, 0, first, change};
+    Copied added{first, last, 0, first, change, piece.mediaTime};
     // At another speed the samples go on behind the others, which those that follow build upon.
     const Copied* before = copied_.empty() ? nullptr : &copied_.back();
     const bool canFollow = before && before->change.speed != change.speed && before->last + 1 == shown &&
@@ -217,19 +221,20 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     // comes behind must not be shown among them.
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
-    if (const OSErr error = copySamples(added.first, last, change, &added.firstThere)) return error;
+    if (const OSErr error = copySamples(added.first, last, change, true, &added.firstThere)) return error;
     copied_.push_back(added);
     return noErr;
   }
   Copied& found = copied_[used_];
   if (last <= found.last) return noErr;
   std::int32_t unused = 0;
-  const OSErr error = copySamples(found.last + 1, last, {change.speed, {}, found.change.delay}, &unused);
+  const OSErr error =
+      copySamples(found.last + 1, last, {change.speed, {}, found.change.delay}, false, &unused);
   if (error == noErr) found.last = last;
   return error;
 }
 
-OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change,
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change, bool isNewStretch,
                              std::int32_t* firstThere) {
   const ComponentInstance from = (*from_)->handler;
   const LateSample& late = change.late;
@@ -265,7 +270,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr)
       error = setTimeScale(table, time, (*to_)->timeScale, change.speed, isSound ? description : nullptr);
-    if (error == noErr) error = showAllLater(table, change.delay);
+    if (error == noErr) error = showAllLater(table, change.delay, isNewStretch && landing < 0);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it
     if (error != noErr) return error;
@@ -362,7 +367,7 @@ OSErr MediaCopy::append(ComponentInstance to, Handle bytes, std::uint32_t size, 
 }
 
 // No stretch ends at the destination's end any more.
-void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}}); }
+void MediaCopy::closeStretch() { copied_.push_back({INT32_MAX, 0, 0, INT32_MAX, {fixedOne}, 0}); }
 
 OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);

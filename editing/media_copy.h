@@ -68,7 +68,7 @@ class MediaCopy {
   struct Change {
     Fixed speed;  // at which the edit played them that they were copied for
     LateSample late = {};
-    TimeValue64 delay = 0;  // how much later they are shown, see findLongestLead
+    TimeValue64 delay = 0;  // how much later they are shown, see findLongestLead; below 0 earlier
   };
 
   // Samples that the destination has already. Sample numbers count from 1.
@@ -76,6 +76,7 @@ class MediaCopy {
     std::int32_t first, last, firstThere;
     std::int32_t basis;  // from here on the samples lie before it that it builds upon
     Change change;
+    TimeValue64 from;  // in the source: what comes before may be shown at another time there
   };
 
   struct Needed {
@@ -87,16 +88,17 @@ class MediaCopy {
   bool goesOn(const EditPiece& piece) const;
   static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
   // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
-  // between these has to be the same for all edits of a track: the longest that one of them needs.
+  // between these has to be the same for all edits of a track: the longest that one of them needs, or less where a
+  // gap is shorter.
   [[nodiscard]] OSErr findLongestLead();
-  [[nodiscard]] OSErr findLead(std::int32_t first, std::int32_t shown, TimeValue64 start, Fixed speed,
+  [[nodiscard]] OSErr findLead(std::int32_t first, std::int32_t shown, const EditPiece& piece,
                                TimeValue64* lead) const;
   [[nodiscard]] OSErr findChange(const EditPiece& piece, const Needed& needed, std::int32_t shown,
                                  Change* change) const;
   [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
                                    const EditPiece& piece);
   [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, const Change& change,
-                                  std::int32_t* firstThere);
+                                  bool isNewStretch, std::int32_t* firstThere);
   [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);
   [[nodiscard]] OSErr placeData(KMSampleTable table);
   [[nodiscard]] OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);

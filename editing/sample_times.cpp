@@ -126,12 +126,26 @@ OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool is
   return replaceEntries(table, runs);
 }
 
-OSErr showAllLater(KMSampleTable table, TimeValue64 by) {
+OSErr showAllLater(KMSampleTable table, TimeValue64 by, bool beginsStretch) {
   if (by == 0) return noErr;
   std::vector<KMSampleTableEntry> runs;
-  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+  TimeValue64 time = 0;
+  for (KMSampleTableEntry entry : EntryRange(table)) {
+    entry.displayOffset += by;
+    while (beginsStretch && entry.numberOfSamples > 0 && time + entry.displayOffset < 0) {
+      KMSampleTableEntry early = entry;
+      early.displayOffset = -time;
+      early.dataSize = entry.dataSize / entry.numberOfSamples;
+      early.numberOfSamples = 1;
+      runs.push_back(early);
+      entry.dataOffset += early.dataSize;
+      entry.dataSize -= early.dataSize;
+      --entry.numberOfSamples;
+      time += entry.decodeDuration;
+    }
+    if (entry.numberOfSamples == 0) continue;
     runs.push_back(entry);
-    runs.back().displayOffset += by;
+    time += TimeValue64{entry.decodeDuration} * entry.numberOfSamples;
   }
   return replaceEntries(table, runs);
 }

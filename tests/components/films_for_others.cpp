@@ -414,7 +414,9 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
   std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
   EnterMovies();
   makeFilms(compressed);
-  compareFilms({"gap 2.35 1", "clip 1.5 1 cut 0 1.05", "cut 1 1.3", "speed 1.25 1 2 small 0.2 1"}, 8);
+  compareFilms({"gap 2.35 1", "clip 1.5 1 cut 0 1.05", "cut 1 1.3", "speed 1.25 1 2 small 0.2 1",
+                "speed 1 1 4 gap 0.1 0.7", "clip 1 1 cut 0 0.7 gap 1.4 0.1"},
+               8);
   ExitMovies();
 }
 #endif
