@@ -44,6 +44,27 @@ std::string silentPacket(std::uint32_t channels) {
   return packet;
 }
 
+// A packet of MP3 that has no bits for its bands.
+SilentSample silentMP3(std::uint32_t rate, std::uint32_t channels) {
+  constexpr std::array<std::uint32_t, 3> rates = {44100, 48000, 32000};  // and halves and quarters of them
+  constexpr std::array<unsigned, 3> versions = {3, 2, 0};
+  constexpr std::uint32_t bitRate = 32000;
+  for (std::size_t version = 0; version < versions.size(); ++version) {
+    for (std::size_t i = 0; i < rates.size(); ++i) {
+      if (rates[i] >> version != rate || channels < 1 || channels > 2) continue;
+      const bool isWhole = version == 0;
+      const std::uint32_t frames = isWhole ? 1152 : 576;
+      std::string bytes(frames / 8 * bitRate / rate, '\0');
+      bytes[0] = '\xFF';
+      bytes[1] = static_cast<char>(0xE3 | versions[version] << 3);
+      bytes[2] = static_cast<char>((isWhole ? 1 : 4) << 4 | i << 2);
+      bytes[3] = static_cast<char>(channels == 1 ? 0xC0 : 0);
+      return {bytes, frames};
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 SilentSample silenceOf(SoundDescriptionHandle sound, TimeScale scale) {
@@ -56,6 +77,7 @@ SilentSample silenceOf(SoundDescriptionHandle sound, TimeScale scale) {
     const std::string packet = silentPacket(format.channelsPerFrame);
     return {packet, packet.empty() ? 0 : framesOfAAC};
   }
+  if (format.format == '.mp3') return silentMP3(static_cast<std::uint32_t>(scale), format.channelsPerFrame);
   if (format.bytesPerFrame == 0) return {};
   const auto all = [&](int byte) {
     return SilentSample{std::string(format.bytesPerFrame, static_cast<char>(byte)), 1};

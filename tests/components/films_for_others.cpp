@@ -421,6 +421,26 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
 }
 #endif
 
+TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  EnterMovies();
+  writeTones("tones.pcm", 300);
+  for (const std::string codec :
+       {"libmp3lame", "libmp3lame -ac 2 -ar 44100", "libmp3lame -ar 22050", "aac"}) {
+    SCOPED_TRACE(codec);
+    ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a " + codec + " film.mov"));
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    edit(film.movie, "gap 2 1");
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    Elsewhere before("film.mov"), saved("saved.mov");
+    EXPECT_EQ(saved.sound(2.5), 0);
+    EXPECT_EQ(saved.sound(1.6), before.sound(1.6));
+    EXPECT_EQ(saved.sound(3.6), before.sound(2.6));
+  }
+  ExitMovies();
+}
+
 // The times of pictures are rounded in the film: what begins with one begins with it for all.
 TEST(FilmsForOthers, BeginClipsWithTheSamePicture) {
   if (!hasFFmpeg()) GTEST_SKIP();
