@@ -19,9 +19,9 @@
 
 namespace {
 
-// Shows all runs of samples that a media has in one file.
+// Shows all runs of samples of a media, each with the number of its file.
 template <typename See>
-void forEachRun(Media media, std::int16_t dataRefIndex, See see) {
+void forEachRun(Media media, See see) {
   constexpr int mostTurns = 10'000;
   const OwnedHandle description(QRMemNewHandle(0));
   SampleRefRecord runs[256];
@@ -34,12 +34,12 @@ void forEachRun(Media media, std::int16_t dataRefIndex, See see) {
                                         reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
                                         &index, std::size(runs), &count, runs);
     if (error != noErr || QRMemGetHandleSize(description) < Size{sizeof(SampleDescription)}) return;
-    const bool isThere =
-        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex == dataRefIndex;
+    const std::int16_t dataRefIndex =
+        (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->dataRefIndex;
     next = start;
     for (const SampleRefRecord& run : std::span(runs, static_cast<std::size_t>(count))) {
       next += TimeValue64{run.durationPerSample} * run.numberOfSamples;
-      if (isThere) see(run);
+      see(dataRefIndex, run);
     }
     if (next <= time || next > std::numeric_limits<TimeValue>::max()) return;
   }
@@ -54,21 +54,31 @@ bool isAboutTheSame(std::uint32_t smallest, std::uint32_t largest) {
   return largest - smallest <= largest / 16;
 }
 
-void add(Media media, std::int16_t dataRefIndex, FormerData* data) {
+// What a media has in each of its files.
+std::map<std::int16_t, FormerData> dataOf(Media media) {
   constexpr std::size_t enough = 4096;
-  std::vector<std::uint64_t> ends;
-  std::uint32_t smallest = std::numeric_limits<std::uint32_t>::max(), largest = 0;
-  forEachRun(media, dataRefIndex, [&](const SampleRefRecord& run) {
-    data->end = std::max(data->end, endOf(run));
-    if (ends.size() >= enough || run.numberOfSamples == 0) return;
-    ends.push_back(endOf(run));
+  struct Sizes {
+    std::uint32_t smallest = std::numeric_limits<std::uint32_t>::max(), largest = 0;
+  };
+  std::map<std::int16_t, FormerData> files;
+  std::map<std::int16_t, Sizes> sizes;
+  forEachRun(media, [&](std::int16_t index, const SampleRefRecord& run) {
+    FormerData& file = files[index];
+    file.end = std::max(file.end, endOf(run));
+    if (file.ends.size() >= enough || run.numberOfSamples == 0) return;
+    file.ends.push_back(endOf(run));
     const std::uint32_t size = run.dataSize / run.numberOfSamples;
-    smallest = std::min(smallest, size);
-    largest = std::max(largest, size);
+    sizes[index].smallest = std::min(sizes[index].smallest, size);
+    sizes[index].largest = std::max(sizes[index].largest, size);
   });
-  if (!ends.empty() && !isAboutTheSame(smallest, largest))
-    data->ends.insert(data->ends.end(), ends.begin(), ends.end());
+  for (auto& [index, file] : files) {
+    if (isAboutTheSame(sizes[index].smallest, sizes[index].largest)) file.ends.clear();
+    std::ranges::sort(file.ends);
+  }
+  return files;
 }
+
+thread_local FormerDataOfAll* ofAll = nullptr;
 
 class CandidateFilm {
  public:
@@ -94,23 +104,39 @@ class CandidateFilm {
 
 }  // namespace
 
+FormerDataOfAll::FormerDataOfAll() : outer_(ofAll) { ofAll = this; }
+FormerDataOfAll::~FormerDataOfAll() { ofAll = outer_; }
+
+const FormerData& FormerDataOfAll::find(Media media, std::int16_t dataRefIndex) {
+  const auto [place, isNew] = media_.try_emplace(media);
+  if (isNew) place->second = dataOf(media);
+  return place->second[dataRefIndex];
+}
+
 FormerData formerData(Media media, std::int16_t dataRefIndex) {
+  if (!ofAll) {
+    const FormerDataOfAll once;
+    return formerData(media, dataRefIndex);
+  }
   MoviesErrorScope steps;
-  FormerData data;
-  add(media, dataRefIndex, &data);
+  FormerData data = ofAll->find(media, dataRefIndex);
   const Movie movie = (*media)->track ? (*(*media)->track)->movie : nullptr;
   OwnedHandle dataRef;
+  // A film may have lost a track since, and plain sound tells nothing.
   if (movie &&
       MediaGetDataRefBlob((*media)->handler, dataRefIndex, dataRef.out(), nullptr, nullptr) == noErr) {
     forEachDataRef(movie, [&](Media other, std::int16_t index) {
       OwnedHandle others;
-      if ((other != media || index != dataRefIndex) &&
-          MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) == noErr &&
-          EqualHandles_priv(others, dataRef))
-        add(other, index, &data);
+      if (other == media ||
+          MediaGetDataRefBlob((*other)->handler, index, others.out(), nullptr, nullptr) != noErr ||
+          !EqualHandles_priv(others, dataRef))
+        return;
+      const FormerData& same = ofAll->find(other, index);
+      data.end = std::max(data.end, same.end);
+      data.ends.insert(data.ends.end(), same.ends.begin(), same.ends.end());
     });
+    std::ranges::sort(data.ends);
   }
-  std::ranges::sort(data.ends);
   steps.forget();
   return data;
 }
@@ -122,13 +148,15 @@ Likeness compareWithFormer(const FormerData& former, const FSSpec& file) {
   steps.forget();
   if (!film) return Likeness::unknown;
   std::vector<bool> isFound(former.ends.size());
-  forEachDataRef(film, [&](Media media, std::int16_t index) {
-    forEachRun(media, index, [&](const SampleRefRecord& run) {
+  for (std::int32_t i = 0; i < (*Movie{film})->trackCount; ++i) {
+    const Media media = (*(*Movie{film})->tracks[i])->media;
+    if (!media) continue;
+    forEachRun(media, [&](std::int16_t, const SampleRefRecord& run) {
       const auto place = std::ranges::lower_bound(former.ends, endOf(run));
       if (place != former.ends.end() && *place == endOf(run))
         isFound[static_cast<std::size_t>(place - former.ends.begin())] = true;
     });
-  });
+  }
   steps.forget();
   // Importers may take several packets for one sample, and other films have some ends in common by chance.
   const auto found = static_cast<std::size_t>(std::ranges::count(isFound, true));

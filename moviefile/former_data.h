@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "host/files.h"
@@ -16,6 +17,22 @@ struct FormerData {
 
 // Of the data that the media has there, and of all others of its movie that refer to the same.
 FormerData formerData(Media media, std::int16_t dataRefIndex);
+
+// While one lives, this thread looks only once through the samples of a media, which may lie in hundreds of files.
+// No media may change meanwhile.
+class FormerDataOfAll {
+ public:
+  FormerDataOfAll();
+  ~FormerDataOfAll();
+  FormerDataOfAll(const FormerDataOfAll&) = delete;
+  FormerDataOfAll& operator=(const FormerDataOfAll&) = delete;
+
+  const FormerData& find(Media media, std::int16_t dataRefIndex);
+
+ private:
+  std::map<Media, std::map<std::int16_t, FormerData>> media_;
+  FormerDataOfAll* outer_;
+};
 
 enum class Likeness { other, unknown, same };
 

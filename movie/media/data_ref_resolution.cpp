@@ -13,6 +13,7 @@
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "movie/handles.h"
 #include "movie/records.h"
+#include "moviefile/former_data.h"
 #include "moviefile/held_files.h"
 #include "moviefile/security_policy.h"
 
@@ -65,6 +66,7 @@ class Search {
   }
 
   DataRefsFound run() {
+    const FormerDataOfAll samples;  // of files that may have to be told from others
     for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
       Media media = (*(*movie_)->tracks[i])->media;
       std::int16_t count = 0;
