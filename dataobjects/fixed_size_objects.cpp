@@ -1,6 +1,6 @@
 // The classes that the library itself registers: rectangles, points, matrices and colours.
 #include "dataobjects/data_object_classes.h"
-#include "host/grevel/geometry.h"
+#include "dataobjects/moving_rects.h"
 #include "host/matrix.h"
 #include "host/types.h"
 
@@ -15,8 +15,7 @@ bool takeItem(KMDataObjectPropertyItem* item, T* value, std::int32_t typeCount, 
 
 void getRectItem(const Rect& rect, KMDataObjectPropertyItem* item) {
   const Point topLeft{rect.top, rect.left}, bottomRight{rect.bottom, rect.right};
-  const auto width = static_cast<std::int16_t>(rect.right - rect.left);
-  const auto height = static_cast<std::int16_t>(rect.bottom - rect.top);
+  const std::int16_t width = cut(rect.right - rect.left), height = cut(rect.bottom - rect.top);
   switch (item->property) {
     case 'rect':
       GetDataProperty(item, 'gvrt', &rect, sizeof rect, false);
@@ -50,9 +49,7 @@ void getRectItem(const Rect& rect, KMDataObjectPropertyItem* item) {
 }
 
 void setRectItem(Rect* rect, KMDataObjectPropertyItem* item) {
-  const auto move = [rect](std::int32_t dh, std::int32_t dv) {
-    OffsetRect(rect, static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv));
-  };
+  const auto move = [rect](std::int32_t dh, std::int32_t dv) { moveRect(rect, dv, dh); };
   Rect whole = *rect;
   Point point{};
   std::int16_t number = 0;
@@ -81,10 +78,10 @@ void setRectItem(Rect* rect, KMDataObjectPropertyItem* item) {
       if (takesNumber()) move(number - rect->right, 0);
       break;
     case 'widt':
-      if (takesNumber()) rect->right = static_cast<std::int16_t>(rect->left + number);
+      if (takesNumber()) rect->right = cut(rect->left + number);
       break;
     case 'hght':
-      if (takesNumber()) rect->bottom = static_cast<std::int16_t>(rect->top + number);
+      if (takesNumber()) rect->bottom = cut(rect->top + number);
       break;
   }
 }

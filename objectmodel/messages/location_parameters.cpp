@@ -1,7 +1,6 @@
 #include "objectmodel/messages/location_parameters.h"
 
-#include <algorithm>
-
+#include "dataobjects/moving_rects.h"
 #include "dataobjects/parameters.h"
 #include "host/cut.h"
 
@@ -10,31 +9,22 @@ namespace {
 std::int32_t heightOf(const Rect& r) { return r.bottom - r.top; }
 std::int32_t widthOf(const Rect& r) { return r.right - r.left; }
 
-// As far as all of it has coordinates: it keeps its size.
-void move(std::int16_t* low, std::int16_t* high, std::int64_t by) {
-  by = std::clamp<std::int64_t>(by, INT16_MIN - *low, INT16_MAX - *high);
-  *low = cut(*low + by);
-  *high = cut(*high + by);
-}
-void moveDown(Rect* rect, std::int64_t by) { move(&rect->top, &rect->bottom, by); }
-void moveRight(Rect* rect, std::int64_t by) { move(&rect->left, &rect->right, by); }
-
 OSErr setNumber(ComponentMessage message, OSType name, Rect* rect, OSType aspect) {
   std::int32_t number = 0;
   if (const OSErr error = getParameter(message, name, 'long', &number); error != noErr) return error;
   const std::int64_t value = number;
   switch (aspect) {
     case 'top ':
-      moveDown(rect, value - rect->top);
+      moveRect(rect, value - rect->top, 0);
       break;
     case 'botm':
-      moveDown(rect, value - rect->bottom);
+      moveRect(rect, value - rect->bottom, 0);
       break;
     case 'left':
-      moveRight(rect, value - rect->left);
+      moveRect(rect, 0, value - rect->left);
       break;
     case 'rght':
-      moveRight(rect, value - rect->right);
+      moveRect(rect, 0, value - rect->right);
       break;
     case 'hght':
       rect->bottom = cut(rect->top + value);
@@ -52,11 +42,9 @@ OSErr setPoint(ComponentMessage message, OSType name, Rect* rect, OSType aspect)
     rect->bottom = cut(rect->top + point.v);
     rect->right = cut(rect->left + point.h);
   } else if (aspect == 'btrt') {
-    moveDown(rect, point.v - rect->bottom);
-    moveRight(rect, point.h - rect->right);
+    moveRect(rect, point.v - rect->bottom, point.h - rect->right);
   } else {
-    moveDown(rect, point.v - rect->top);
-    moveRight(rect, point.h - rect->left);
+    moveRect(rect, point.v - rect->top, point.h - rect->left);
   }
   return noErr;
 }

@@ -5,6 +5,7 @@
 #include "kinemo/times.h"
 #include "movie/controllers.h"
 #include "movie/movie.h"
+#include "movie/time_scale.h"
 #include "movie/track.h"
 #include "objectmodel/movies/movie_lookups.h"
 
@@ -41,6 +42,7 @@ OSErr GetComponentMessageTimeParameter(ComponentMessage message, OSType name, Ti
   TimeRecord given{};
   if (getParameter(message, name, 'trcd', &given) == noErr) {
     if (given.scale != time->scale) ConvertTimeScale(&given, time->scale);
+    given.value = limitedTimeValue(given.value);
     *time = given;
     return noErr;
   }

@@ -4,7 +4,6 @@
 
 #include "dataobjects/parameters.h"
 #include "host/components.h"
-#include "host/drop_error.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
 #include "objectmodel/kinemo_object.h"

@@ -172,8 +172,9 @@ TEST(DataObjects, RectanglesHaveProperties) {
   std::int16_t number = 0;
   EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'widt', nullptr, 2, &number, nullptr), 0);
   EXPECT_EQ(number, 20);
-  number = 0;
-  EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'left', 'shor', 2, &number), 0);
+  // It keeps its size on the way from one end of the coordinates to the other.
+  for (const std::int16_t left : {INT16_MIN, INT16_MAX, 0})
+    EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'left', 'shor', 2, &left), 0);
   const Point corner{40, 50};
   EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'btrt', 'GVpt', 4, &corner), 0);
   EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'rect', nullptr, 8, &rect, nullptr), 0);

@@ -122,6 +122,10 @@ TEST_F(MovieProperties, AreReadAndSet) {
       {'nrml', 'loop', "true", "-2080", noMovieController},
       {'nrml', 'none', "1", "-2195", noSuchProperty},
   });
+  const TimeRecord farBehind{(wide{1} << 32) + 100, 600, nullptr};
+  EXPECT_EQ(KMSetObjectProperty(token, 'time', 'ends', 'trcd', &farBehind, sizeof farBehind, 0, nullptr, 0),
+            noErr);
+  EXPECT_EQ(read('time', 'ends'), "6000");
   const OSType eyes = 'eyes', can = 'can?';
   EXPECT_EQ(read('has?', 'can?', {{'data', 'code', 4, 0, &eyes}}), "true");
   EXPECT_EQ(read('has?', 'can?', {{'data', 'code', 4, 0, &can}}), "-50");
