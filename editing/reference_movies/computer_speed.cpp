@@ -1,11 +1,11 @@
 // How fast this computer is: how many frames of a small clip it draws in a moment.
+#include <atomic>
 #include <cstring>
 
 #include "editing/reference_movies/reference_movies.h"
 #include "foundation/library_dialog.h"
 #include "host/clock.h"
 #include "host/memory.h"
-#include "host/mutex.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_sequences.h"
@@ -93,13 +93,12 @@ OSErr rateComputer(std::uint16_t* rating) {
 }  // namespace
 
 OSErr KMAltGetComputerSpeed_priv(std::uint16_t* rating) {
-  static Mutex measuring;
-  static std::uint16_t measured GUARDED_BY(measuring) = 0;
-  static bool isKnown GUARDED_BY(measuring) = false;
-  const Lock lock(measuring);
+  // 0: not known yet. Threads that ask at once measure each for itself, since codecs run under no lock.
+  static std::atomic<std::uint16_t> known{0};
+  std::uint16_t measured = known;
   // What failed, for want of memory perhaps, is tried again.
-  const OSErr error = isKnown ? OSErr{noErr} : rateComputer(&measured);
-  isKnown = error == noErr;
+  const OSErr error = measured != 0 ? OSErr{noErr} : rateComputer(&measured);
+  if (error == noErr) known = measured;
   if (!rating) return paramErr;
   *rating = measured;
   return error;
