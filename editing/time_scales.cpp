@@ -1,5 +1,6 @@
 // The scales in which movies and media count time, and how long a movie is.
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "editing/coming_media.h"
@@ -74,7 +75,7 @@ void AdjustMovieDuration_priv(Movie movie) {
   std::for_each(record.tracks, record.tracks + record.trackCount,
                 [&](Track track) { duration = std::max(duration, (*track)->duration); });
   if (duration == record.duration) return;
-  record.duration = duration;
+  std::atomic_ref(record.duration) = duration;
   movieDurationChanged(movie);
 }
 
@@ -102,7 +103,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
     convert((*record.tracks[i])->timeOffset);
     convertPreload(&(*record.tracks[i])->preload, old, scale);
   }
-  record.timeScale = scale;
+  std::atomic_ref(record.timeScale) = scale;
   dropError("each track records what fails", ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0));
   AdjustMovieDuration_priv(movie);
   countChange(movie);

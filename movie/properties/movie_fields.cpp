@@ -22,8 +22,13 @@ void SetMovieFlags_priv(Movie movie, std::uint32_t value, std::uint32_t mask) {
   if (isValid(movie)) (*movie)->versionFlags = ((*movie)->versionFlags & ~mask) | (value & mask);
 }
 
-TimeValue GetMovieDuration_priv(Movie movie) { return isValid(movie) ? (*movie)->duration : 0; }
-TimeScale GetMovieTimeScale_priv(Movie movie) { return isValid(movie) ? (*movie)->timeScale : 0; }
+// Procedures on the clock's thread ask these two as well, while the movie is edited on its own.
+TimeValue GetMovieDuration_priv(Movie movie) {
+  return isValid(movie) ? std::atomic_ref((*movie)->duration).load() : 0;
+}
+TimeScale GetMovieTimeScale_priv(Movie movie) {
+  return isValid(movie) ? std::atomic_ref((*movie)->timeScale).load() : 0;
+}
 std::int32_t GetMovieTrackCount_priv(Movie movie) { return isValid(movie) ? (*movie)->trackCount : 0; }
 bool GetMovieActive_priv(Movie movie) { return isValid(movie) && (*movie)->active; }
 std::uint32_t GetMovieCreationTime_priv(Movie movie) {

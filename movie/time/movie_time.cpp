@@ -2,6 +2,8 @@
 // hear of each change and may dispose of the movie.
 #include "movie/movie_time.h"
 
+#include <atomic>
+
 #include "host/drop_error.h"
 #include "host/service_role.h"
 #include "kinemo/time_bases.h"
@@ -18,8 +20,11 @@
 
 namespace {
 
+// Procedures on the clock's thread ask too, while the movie's own changes it.
+TimeScale scaleOf(Movie movie) { return std::atomic_ref((*movie)->timeScale); }
+
 TimeValue currentTime(Movie movie, TimeRecord* time = nullptr) {
-  return GetTimeBaseTime_priv((*movie)->timeBase, (*movie)->timeScale, time);
+  return GetTimeBaseTime_priv((*movie)->timeBase, scaleOf(movie), time);
 }
 
 // Of a clock that counts coarser than the movie, the next moment: the one before would show the picture before.
@@ -56,7 +61,7 @@ static bool followsLater() { return IsServiceThread(); }
 
 void StartMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
-  if (followsLater()) return SetMovieRate_priv(movie, (*movie)->preferredRate);
+  if (followsLater()) return SetMovieRate_priv(movie, GetMoviePreferredRate_priv(movie));
   if (!(*movie)->active) {
     const MoviesErrorScope steps;
     SetMovieActive_priv(movie, true);
@@ -74,12 +79,14 @@ Fixed GetMovieRate_priv(Movie movie) {
   if (!isValid(movie)) return 0;
   return followsLater() ? GetTimeBaseRate_priv((*movie)->timeBase) : (*movie)->rate;
 }
-Fixed GetMoviePreferredRate_priv(Movie movie) { return isValid(movie) ? (*movie)->preferredRate : 0; }
+Fixed GetMoviePreferredRate_priv(Movie movie) {
+  return isValid(movie) ? std::atomic_ref((*movie)->preferredRate).load() : 0;
+}
 Fixed GetMovieEffectiveRate_priv(Movie movie) { return isValid(movie) ? (*movie)->effectiveRate : 0; }
 
 void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
   if (!isValid(movie) || (*movie)->preferredRate == rate) return;
-  (*movie)->preferredRate = rate;
+  std::atomic_ref((*movie)->preferredRate) = rate;
   countChange(movie);
 }
 
@@ -138,16 +145,16 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
 
 void SetMovieTimeValue_priv(Movie movie, TimeValue time) {
   if (!isValid(movie)) return;
-  const TimeRecord record{time, (*movie)->timeScale, (*movie)->timeBase};
+  const TimeRecord record{time, scaleOf(movie), (*movie)->timeBase};
   SetMovieTime_priv(movie, &record);
 }
 
 void GoToBeginningOfMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
-  SetMovieTimeValue_priv(movie, GetTimeBaseStartTime_priv((*movie)->timeBase, (*movie)->timeScale, nullptr));
+  SetMovieTimeValue_priv(movie, GetTimeBaseStartTime_priv((*movie)->timeBase, scaleOf(movie), nullptr));
 }
 
 void GoToEndOfMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
-  SetMovieTimeValue_priv(movie, GetTimeBaseStopTime_priv((*movie)->timeBase, (*movie)->timeScale, nullptr));
+  SetMovieTimeValue_priv(movie, GetTimeBaseStopTime_priv((*movie)->timeBase, scaleOf(movie), nullptr));
 }

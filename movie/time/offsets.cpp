@@ -9,15 +9,16 @@
 
 namespace {
 
-wide offsetIn(TimeScale scale, const TimeRecord& offset) {
-  return convertedToScale(offset.value, offset.scale, scale);
+// Any thread may start the master while the offset changes.
+wide offsetIn(TimeScale scale, TimeBase slave) {
+  const Lock lock(slave->mutex);
+  return convertedToScale(slave->startOffset.value, slave->startOffset.scale, scale);
 }
 
 // How long the master has to wait so that the slave with the most negative offset can start before it.
 wide longestLead(TimeBase base) {
   wide lead = 0;
-  forEachSlave(base, byOffset,
-               [&](TimeBase slave) { lead = std::max(lead, -offsetIn(base->scale, slave->startOffset)); });
+  forEachSlave(base, byOffset, [&](TimeBase slave) { lead = std::max(lead, -offsetIn(base->scale, slave)); });
   return lead;
 }
 
@@ -25,7 +26,7 @@ void ScheduleOffsetTimeBaseStart(TimeBase base, Fixed rate) {
   if (rate != base->rate) changeRate(base, rate, {.delay = longestLead(base)});
   forEachSlave(base, byOffset, [&](TimeBase slave) {
     if (rate == slave->rate) return;
-    wide time = offsetIn(base->scale, slave->startOffset);
+    wide time = offsetIn(base->scale, slave);
     {
       const Lock lock(base->mutex);
       time = WideAdd(base->changeSourceTime, time);
@@ -61,12 +62,12 @@ void giveTimeToSlaves(TimeBase base) {
 }  // namespace
 
 wide delayOfOffsetSlave(TimeBase slave, Fixed rate, TimeScale scale) {
-  return timeAtSource(offsetIn(scale, slave->startOffset), rate, 0);
+  return timeAtSource(offsetIn(scale, slave), rate, 0);
 }
 
 wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale) {
   if (stop == latestTime) return stop;
-  const wide lead = std::max<wide>(0, -offsetIn(scale, slave->startOffset));
+  const wide lead = std::max<wide>(0, -offsetIn(scale, slave));
   return convertedToScale(WideAdd(stop, lead), scale, slave->scale);
 }
 
@@ -88,7 +89,10 @@ OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeR
   const Kept<TimeBaseRecord> keepMaster = liveTimeBase(master);
   if (!base || !offset || (master && !keepMaster)) return paramErr;
   const Kept keep(*base);
-  base->startOffset = {offset->value, offset->scale, nullptr};
+  {
+    const Lock lock(base->mutex);
+    base->startOffset = {offset->value, offset->scale, nullptr};
+  }
   if (master && master != base->offsetTree.master) {
     if (isOrDependsOn(master, base)) return paramErr;
     if (!threadOf(base) || threadOf(base) != threadOf(master)) return componentNotThreadSafeErr;

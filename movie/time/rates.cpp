@@ -138,7 +138,7 @@ Fixed GetTimeBaseRate_priv(TimeBase base) { return base->rate; }
 void SetTimeBaseRate_priv(TimeBase base, Fixed rate) {
   if (rate == base->rate) return;
   const Kept keep(*base);
-  if (base->offsetTree.firstSlave) {
+  if (hasSlaves(base, byOffset)) {
     setRateWithOffsetSlaves(base, rate);
   } else {
     changeRate(base, rate, {});

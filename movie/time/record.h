@@ -45,9 +45,9 @@ struct TimeBaseRecord : KeptRecord {
 
   // The offset master. Its slaves have clocks of their own and follow its changes, each so much later.
   TreeLinks offsetTree;
-  TimeRecord startOffset{};
 
   Mutex mutex;  // nothing else is called while it is held
+  TimeRecord startOffset GUARDED_BY(mutex){};
   // time = source time * rate + timeOffset, then kept between start and stop
   wide timeOffset GUARDED_BY(mutex) = 0;
   wide currentTime GUARDED_BY(mutex) = 0;
@@ -96,6 +96,8 @@ void joinMaster(TimeBase base, TimeBase master, Tree tree);
 void leaveMaster(TimeBase base, Tree tree);
 // The master, for any thread; or NULL.
 Kept<TimeBaseRecord> masterOf(TimeBase base);
+// For any thread.
+bool hasSlaves(TimeBase base, Tree tree);
 // Whether a time base is this one, or stands above it.
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree);
 // The same through both trees. Nothing may depend on itself.

@@ -121,7 +121,7 @@ void SetTimeBaseCompValue(TimeBase base, wide value) { setTime(base, value, fals
 
 void startTimeBaseAt(TimeBase base, const TimeRecord* time) {
   if (base->flags & timeBaseTimeIsFixed) return;
-  if (base->offsetTree.firstSlave) return SetTimeBaseTime_priv(base, time);
+  if (hasSlaves(base, byOffset)) return SetTimeBaseTime_priv(base, time);
   const Kept keep(*base);
   setTime(base, timeOn(base, time), true);
 }

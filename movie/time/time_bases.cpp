@@ -175,10 +175,10 @@ OSErr KMTimeBaseGetProperty(TimeBase base, OSType propertyClass, OSType property
   if (const OSErr error = findProperty(base, propertyClass, property, &found); error != noErr) return error;
   if (size < found->size) return bufferTooSmall;
   if (!value) return paramErr;
+  const Lock lock(base->mutex);
   if (property == 'uuid') {
     std::memcpy(value, &base->uuid, sizeof(KMUUID));
   } else {
-    const Lock lock(base->mutex);
     const TimeRecord change{base->announcedTime, base->scale, base};
     std::memcpy(value, &change, sizeof change);
   }
@@ -193,6 +193,7 @@ OSErr KMTimeBaseSetProperty(TimeBase base, OSType propertyClass, OSType property
   if (!(found->flags & propertyIsWritable)) return propertyIsReadOnly;
   if (size != sizeof(KMUUID)) return bufferTooSmall;
   if (!value) return paramErr;
+  const Lock lock(base->mutex);
   std::memcpy(&base->uuid, value, sizeof(KMUUID));
   return noErr;
 }

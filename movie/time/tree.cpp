@@ -30,6 +30,11 @@ Kept<TimeBaseRecord> masterOf(TimeBase base) {
   return Kept(base->tree.master.load());
 }
 
+bool hasSlaves(TimeBase base, Tree tree) {
+  const Lock lock(timeBaseLinks);
+  return (base->*tree).firstSlave != nullptr;
+}
+
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree) {
   while (base && base != master) base = (base->*tree).master;
   return base != nullptr;
