@@ -46,7 +46,7 @@ struct MoviesPerThreadStorage {
   TimeBase timeBases = nullptr;
   QueueHeader firedCallBacks{};
   QueueHeader syncTasks{};
-  KMSyncTaskRecord disposals{};  // of what is marked, see movie/in_use.h
+  KMSyncTaskRecord nextTurn{};  // for what was left to it, see movie/in_use.h
   IdleThreadState idle;
   KMAtomContainer movieErrorList = nullptr;
 

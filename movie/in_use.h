@@ -51,8 +51,10 @@ bool leftToNextTurn(Media media);
 void disposeWithNextTurn(Movie movie);
 // A movie that comes to another thread has that turn there.
 void bringNextTurn(Movie movie);
-// The task of that turn, which each thread has.
-void disposeOfMarked(KMSyncTask task);
+// The same for whose time it is, on any thread.
+void bringNextTurnOf(TimeBase base);
+// The task of that turn, which each thread has. Media hear there too of what the clock's thread has changed.
+void doWhatWasLeft(KMSyncTask task);
 
 // Frees the record itself, which a call on another thread may just be asking for.
 void disposeRecord(Movie movie);

@@ -12,6 +12,8 @@ TimeBase NewTimeBase_priv();
 void DisposeTimeBase_priv(TimeBase base);
 // Whose time it is: its media hear of other clocks. NULL when the movie goes.
 void setMovieOfTimeBase(TimeBase base, Movie movie);
+// On the movie's thread: of what changed on one of the library's own.
+void tellMovieWhatWasLeft(TimeBase base);
 
 // Its own scale, in which it counts.
 TimeScale timeBaseScale(TimeBase base);

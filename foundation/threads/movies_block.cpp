@@ -37,7 +37,7 @@ void abandonMovies(const MoviesPerThreadStorage& block) {
 void moviesPerThreadStorageConstructorProc(void* memory) {
   auto* block = new (memory) MoviesPerThreadStorage;
   block->movieListMutex = KMMLCreateMutex();
-  block->disposals.procedure = disposeOfMarked;
+  block->nextTurn.procedure = doWhatWasLeft;
   SetUpIdleManagerThreadGlobals(block);
 }
 

@@ -14,6 +14,7 @@
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/time/record.h"
+#include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -161,13 +162,14 @@ void leavePassesWith(Movie movie) {
   }
 }
 
-void disposeOfMarked(KMSyncTask) {
+void doWhatWasLeft(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
     Movie movie = nullptr;
     bool hasGone = false;
     {
       const ListedMovie listed(index);
       movie = listed.get();
+      if (movie) tellMovieWhatWasLeft((*movie)->timeBase);
       hasGone = movie && disposeOfOneMarked(movie);
     }
     // One that cannot go yet is marked anew, for the next turn.
@@ -188,13 +190,14 @@ void disposeWithNextTurn(Movie movie) {
   bringNextTurn(movie);
 }
 
-void bringNextTurn(Movie movie) {
-  const TimeBase base = (*movie)->timeBase;
+void bringNextTurn(Movie movie) { bringNextTurnOf((*movie)->timeBase); }
+
+void bringNextTurnOf(TimeBase base) {
   const OwnerInUse thread(base);
   if (thread)
     dropError(
         "it waits in the queue already",
-        QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->disposals, base));
+        QueueSyncTaskOnTimeBaseThread_priv(&static_cast<MoviesPerThreadStorage*>(thread)->nextTurn, base));
 }
 
 void disposeRecord(Movie movie) { disposeHandleOf(movie); }

@@ -72,7 +72,9 @@ struct TimeBaseRecord : KeptRecord {
   KMUUID uuid GUARDED_BY(mutex){};
 
   std::atomic<Movie> movie{nullptr};  // whose time it is, if any's
-  Workplace procedures{};             // where those of its callbacks run
+  // Of another source, start or stop, and of another rate: changes that came from one of the library's own threads.
+  std::atomic<bool> mediaHearLater{false}, movieHearsLater{false};
+  Workplace procedures{};  // where those of its callbacks run
 
   std::atomic<MoviesPerThreadStorage*> owner{nullptr};  // changes only under timeBaseLinks
   TimeBase nextInThread GUARDED_BY(timeBaseLinks) = nullptr;
@@ -125,7 +127,8 @@ bool takeDefaultClock(TimeBase base);
 // Gives up the clock or the master.
 void leaveSource(TimeBase base);
 // Tells the media of all movies that follow the time base that it has another source, start or stop, or
-// loops otherwise.
+// loops otherwise. On one of the library's own threads they hear of it later, since the movie's thread may just read
+// or end them.
 void tellMedia(TimeBase base);
 // Tells those movies how fast they play, for callbacks that sleep because no clock is there.
 void tellMoviesOfRate(TimeBase base);

@@ -1,8 +1,10 @@
 // What drives a time base: a clock, or another time base.
 #include "host/fixed.h"
+#include "host/service_role.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/time_bases.h"
+#include "movie/in_use.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/time/record.h"
@@ -76,20 +78,45 @@ wide changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
 
 }  // namespace
 
-// Movies that the time base does not touch may be at work on other threads.
-void tellMedia(TimeBase base) {
+static void tellOwnMedia(TimeBase base) {
   const Movie movie = base->movie;
   for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
     const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
     if (handler) MediaTimeBaseChanged(handler);
   }
+}
+
+static void tellOwnMovieOfRate(TimeBase base) {
+  const Movie movie = base->movie;
+  if (isMovie(movie)) movieRateCallBackProc((*movie)->clock.rateCallBack, movie);
+}
+
+// The movie's thread may just read its media, or end them.
+static bool isLeftToItsThread(TimeBase base, std::atomic<bool> TimeBaseRecord::*news) {
+  if (!IsServiceThread()) return false;
+  if (base->movie) {
+    base->*news = true;
+    bringNextTurnOf(base);
+  }
+  return true;
+}
+
+// Movies that the time base does not touch may be at work on other threads.
+void tellMedia(TimeBase base) {
+  if (!isLeftToItsThread(base, &TimeBaseRecord::mediaHearLater)) tellOwnMedia(base);
   forEachSlave(base, bySource, tellMedia);
 }
 
 void tellMoviesOfRate(TimeBase base) {
-  const Movie movie = base->movie;
-  if (isMovie(movie)) movieRateCallBackProc((*movie)->clock.rateCallBack, movie);
+  if (!isLeftToItsThread(base, &TimeBaseRecord::movieHearsLater)) tellOwnMovieOfRate(base);
   forEachSlave(base, bySource, tellMoviesOfRate);
+}
+
+void tellMovieWhatWasLeft(TimeBase base) {
+  const Kept<TimeBaseRecord> live = liveTimeBase(base);
+  if (!live) return;
+  if (base->mediaHearLater.exchange(false)) tellOwnMedia(base);
+  if (base->movieHearsLater.exchange(false)) tellOwnMovieOfRate(base);
 }
 
 ComponentInstance getMasterClock(TimeBase base) {

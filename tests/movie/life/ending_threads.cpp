@@ -13,6 +13,7 @@
 #include "foundation/app_globals.h"
 #include "host/mutex.h"
 #include "host/service_role.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/valid.h"
 
@@ -70,6 +71,41 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
   DisposeMovie(program.movie);
   EXPECT_TRUE(program.hasLeft);
   EXPECT_FALSE(isMovie(program.movie));
+  ExitMovies();
+}
+
+// The film's own thread may just read its media, or end them.
+TEST(EndingThreads, MediaHearOnTheirThreadWhatTheClocksThreadChanges) {
+  static std::atomic<int> told, toldElsewhere;
+  told = toldElsewhere = 0;
+  constexpr ComponentOperation operations[] = {
+      {MediaHandlerInitSelector, receiveCall<[](Word, Media, Handle, OSType) -> OSErr { return noErr; }>},
+      {MediaGetMovieCompleteSelector,
+       receiveCall<[](Word, const MediaMovieCompleteRecord*) -> OSErr { return noErr; }>},
+      {MediaTimeBaseChangedSelector, receiveCall<[](Word) -> OSErr {
+         toldElsewhere += IsServiceThread();
+         return ++told, noErr;
+       }>}};
+  RegisterComponent({{'mhlr', 'test', 'test', 0, 0}, 1, "Test Media", operations});
+  EnterMovies();
+  const Movie movie = newLoop();
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+  told = 0;
+  std::promise<void> isSet;
+  // Late enough to come on the clock's thread.
+  CallMeWhen(
+      NewCallBack(GetMovieTimeBase(movie), atTimeAtOnce),
+      [](KMCallBack callBack, Word refCon) {
+        SetTimeBaseFlags(GetCallBackTimeBase(callBack), 0);
+        refCon.to<std::promise<void>*>()->set_value();
+      },
+      &isSet, callBackForward, 60, 600);
+  SetMovieRate(movie, normalSpeed);
+  isSet.get_future().wait();
+  MoviesTask(movie, 0);
+  EXPECT_EQ(told, 1);
+  EXPECT_EQ(toldElsewhere, 0);
+  DisposeMovie(movie);
   ExitMovies();
 }
 
