@@ -21,6 +21,8 @@ TimeScale timeBaseScale(TimeBase base);
 // None of its callbacks runs any more when this returns, but for those that wait for the disposal. A procedure that
 // waits for the calling thread goes on, and is not called again.
 void endCallBacks(TimeBase base);
+// Calls those that wait for the disposal. None of them runs any more when this returns.
+void callAtDisposal(TimeBase base);
 
 // The two halves of the end of a thread's time bases, but for those of films that are still there.
 void endThreadsCallBacks(MoviesPerThreadStorage* thread);

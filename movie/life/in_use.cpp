@@ -53,6 +53,9 @@ MovieInUse::MovieInUse(Media media) { keep(media); }
 
 MovieInUse::~MovieInUse() {
   if (!movie_) return;
+  // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
+  // procedures use.
+  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) callAtDisposal((*movie_)->timeBase);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
   if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;

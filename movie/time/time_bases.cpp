@@ -29,12 +29,7 @@ TimeBase makeTimeBase(MoviesPerThreadStorage* thread) {
   return base;
 }
 
-// Callbacks that wait for the disposal run while the time base is still whole.
 void disposeOfCallBacks(TimeBase base) {
-  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
-       record = callBackAfter(base, record->number)) {
-    if (record->has(callBackNeedsNoClock)) ExecuteCallBack_priv(record.get());
-  }
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
     DisposeCallBack_priv(record.get());
@@ -71,6 +66,17 @@ OSErr findProperty(TimeBase base, OSType propertyClass, OSType name, const TimeB
 
 }  // namespace
 
+void callAtDisposal(TimeBase base) {
+  const Kept keep(*base);
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    if (!record->has(callBackNeedsNoClock)) continue;
+    record->flags |= callBackHasEnded;  // its procedure arms it in vain
+    ExecuteCallBack_priv(record.get());
+  }
+  waitForOthers(base->procedures);
+}
+
 TimeBase NewTimeBase_priv() { return makeTimeBase(MoviesGetPerThreadStorage()); }
 
 void setMovieOfTimeBase(TimeBase base, Movie movie) { base->movie = movie; }
@@ -88,6 +94,7 @@ void DisposeTimeBase_priv(TimeBase base) {
     leaveMaster(slave, bySource);
     tellMoviesOfRate(slave);
   });
+  callAtDisposal(base);  // while it is still whole
   disposeOfCallBacks(base);
   leaveSource(base);
   removeFromThread(base);

@@ -139,6 +139,38 @@ TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
   ExitMovies();
 }
 
+// Disposed of in a procedure, the movie stays until the call around it returns. The client frees before that what his
+// procedures use.
+TEST(Movies, CallNobodyAfterTheirEndInAProcedure) {
+  EnterMovies();
+  struct Program {
+    Movie movie = NewMovie(0);
+    int calls = 0, callsAtEnd = -1;
+  } program;
+  const TimeBase base = GetMovieTimeBase(program.movie);
+  CallMeWhen(
+      NewCallBack(base, callBackAtDisposal | callBackAtOnce),
+      [](KMCallBack callBack, Word refCon) {
+        ++refCon.to<Program*>()->calls;
+        CallMeWhen(
+            callBack, [](KMCallBack, Word again) { ++again.to<Program*>()->calls; }, refCon, 0, 0, 0);
+      },
+      &program, 0, 0, 0);
+  CallMeWhen(
+      NewCallBack(base, callBackAtRateChange | callBackAtOnce),
+      [](KMCallBack, Word refCon) {
+        auto& own = *refCon.to<Program*>();
+        DisposeMovie(own.movie);
+        own.callsAtEnd = own.calls;
+      },
+      &program, 0, 0, 0);
+  SetMovieRate(program.movie, 0x10000);
+  EXPECT_FALSE(isMovie(program.movie));
+  EXPECT_EQ(program.callsAtEnd, 1);
+  EXPECT_EQ(program.calls, 1);
+  ExitMovies();
+}
+
 TEST(Movies, AreOnlyDisposedOfByTheirOwner) {
   EnterMovies();
   Movie movie = NewMovie(0);
