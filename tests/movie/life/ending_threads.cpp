@@ -132,6 +132,37 @@ TEST(EndingThreads, ProceduresDisposeOfEachOthersCallBacks) {
 }
 
 namespace {
+std::atomic<int> timesPlayed;
+void playAnew(KMCallBack callBack, Word refCon) {
+  ++timesPlayed;
+  SetMovieTimeValue(refCon.to<Movie>(), 50);
+  StartMovie(refCon.to<Movie>());
+  SetMovieRate(refCon.to<Movie>(), 3 * normalSpeed);
+  callSoon(callBack, playAnew, refCon);
+}
+}  // namespace
+
+// Meanwhile other time bases begin and cease to follow the film's.
+TEST(EndingThreads, AFilmIsSetUpAnewWhileTheClocksThreadPlaysIt) {
+  EnterMovies();
+  const Movie movie = newLoop();
+  const TimeBase base = GetMovieTimeBase(movie);
+  callSoon(NewCallBack(base, atTimeAtOnce), playAnew, movie);
+  SetMovieRate(movie, normalSpeed);
+  for (int i = 0; i < 100 || timesPlayed < 20; ++i) {
+    SetMovieTimeScale(movie, i % 2 ? 600 : 1200);
+    SetMoviePreferredRate(movie, i % 2 ? normalSpeed : 2 * normalSpeed);
+    const TimeBase follower = NewTimeBase();
+    const TimeRecord offset{i % 5, 600, nullptr};
+    SetTimeBaseOffsetTimeBase(follower, base, &offset);
+    DisposeTimeBase(follower);
+  }
+  DisposeMovie(movie);
+  EXPECT_FALSE(isMovie(movie));
+  ExitMovies();
+}
+
+namespace {
 std::array<std::atomic<Movie>, 8> films;
 void setNextTime(KMCallBack callBack, Word number) {
   SetMovieTimeValue(films[number.to<std::size_t>() % films.size()], 50);
