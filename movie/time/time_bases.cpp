@@ -70,7 +70,8 @@ void callAtDisposal(TimeBase base) {
   const Kept keep(*base);
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
-    if (!record->has(callBackNeedsNoClock)) continue;
+    // For the next MoviesTask it would be too late.
+    if (!record->has(callBackNeedsNoClock) || record->waitsForTasking()) continue;
     record->flags |= callBackHasEnded;  // its procedure arms it in vain
     ExecuteCallBack_priv(record.get());
   }
