@@ -173,6 +173,9 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t before = scale.convert(end);
     add(scale.convert(end += length) - before, mediaTime, rate);
   } while (left-- > 1 && list.fields.isValid());
+  // What comes first tells how long it waits: a first picture does not.
+  if (open && std::ranges::all_of(edits_, [](const Edit& edit) { return edit.mediaTime < 0; }))
+    edits_.clear();
   const ShownTimes shown = shownTimes(track, mediaScale_);
   nextShown_ = hasSamples ? shown.afterFirst : 0;
   if (!scale.hasFragments()) endWithMedia(lastShownEnd_ = shown.end);

@@ -818,7 +818,8 @@ TEST_F(FilmsFromElsewhere, ShowTheirFirstPictureFromTheBeginning) {
   } cases[] = {{"0.023", "-c:v mjpeg -c:a aac", "film.mov"},
                {"0.5", "-c:v libx264 -bf 2", "film.mp4"},
                {"0", "-c:v libx264 -bf 2 -movflags empty_moov+frag_keyframe", "film.mp4"},
-               {"0.3", "-c:v mjpeg -movflags empty_moov+frag_keyframe", "film.mp4"}};
+               {"0.3", "-c:v mjpeg -movflags empty_moov+frag_keyframe", "film.mp4"},
+               {"0.3", "-c:v mjpeg -movflags delay_moov+frag_keyframe", "film.mp4"}};
   for (const auto& [late, options, name] : cases) {
     SCOPED_TRACE(std::string(options) + ", " + late);
     ASSERT_TRUE(ffmpeg(inputs + late + pictures + options + ' ' + name));
