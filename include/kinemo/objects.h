@@ -76,7 +76,8 @@ struct KMNotificationDescription {
 
 // All that a movie's object tells. The cancelable ones come before it happens, and a handler can prevent it. A movie
 // tells of its playing, its time, its selection, its size and its edits while it has a controller, which does these
-// things for it.
+// things for it. Of several it is the one that got the movie last, from NewMovieController or, if it is a standard one,
+// from MCSetMovie.
 inline constexpr KMNotificationDescription movieNotifications[] = {
     {"RateChanged", 'stat', 'rate', messageBubbles | messageIsCancelable, {{"Rate", 'rate', 'fixd'}}},
     {"RateHasChanged", 'stat', 'ratd', messageBubbles, {{"Rate", 'rate', 'fixd'}}},
