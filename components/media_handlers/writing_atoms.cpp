@@ -90,7 +90,9 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           isOwnFile = isOwnFile && name.find_first_not_of('\0') == name.npos;
         }
         if (data.isStoredByName(i)) data.bind(i, &dataRef, &type);
-        if (isInFile && !isOwnFile && type == usual) addWayFrom(file, dataRef);
+        // What lies in the place of a missing file is another one.
+        const bool isFound = !(attributes & dataRefWasNotResolved);
+        if (isInFile && !isOwnFile && type == usual && isFound) addWayFrom(file, dataRef);
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
           // Whoever opens that file knows where it is, and may have moved it.
           if (movie.dataRef && isOwnFile) return;

@@ -2,8 +2,8 @@
 // by asking the user.
 //
 // The rules are those of the host's search (host/aliases.h), and two more. A search with `searchAllVolumes`
-// or `searchMore` shows its progress and passes over files that the media, if one is given, cannot use as its
-// data reference of that index.
+// or `searchMore` shows its progress. With a media, whose data reference of that index is meant, files that
+// may be others of the same name are passed over: only the user can choose them.
 //
 // `changed`, which may be NULL, tells that the file was found elsewhere than recorded; the alias then records
 // its new place, except with the flag `keepAlias`. A thread that opens only thread-safe components searches

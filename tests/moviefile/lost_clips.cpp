@@ -64,7 +64,7 @@ class LostClips : public testing::Test {
   }
   void remove(const std::string& name) const { fs::remove(folder_ / name); }
 
-  // Puts a title into the clip, as a player does.
+  // Puts a title into a film, as a player does.
   void saveAgain(const std::string& name) const {
     Movie movie = open(name);
     setNote(movie, 't', 1000);
@@ -105,6 +105,8 @@ class LostClips : public testing::Test {
     return error == noErr ? movie : nullptr;
   }
 };
+
+std::string samplesIn(const std::string& told) { return told.substr(told.find(' ')); }
 
 }  // namespace
 
@@ -161,4 +163,21 @@ TEST_F(LostClips, AreAskedForOnceWhereAFolderHasMoved) {
   InputScript user;
   user.type(keyEscape, '\x1B').type(0, 'c').type(keyReturn, '\r');
   EXPECT_EQ(plays(0), before);
+}
+
+TEST_F(LostClips, StayWhatTheyAreInFilmsThatAreSavedMeanwhile) {
+  const std::string clip = "disk/card/clip.mov";
+  makeFilm(clip, dog);
+  makeFilm("disk/card/more.mov", dog);
+  makeProject({clip, "disk/card/more.mov"});
+  const std::string before = plays();
+  copy(clip, "home/kept");
+  remove(clip);
+  makeFilm(clip, cat);
+  const std::string without = plays();
+  EXPECT_NE(without, before);
+  saveAgain("home/project/film.mov");
+  EXPECT_EQ(samplesIn(plays()), samplesIn(without));
+  copy("home/kept", clip);
+  EXPECT_EQ(samplesIn(plays()), samplesIn(before));
 }
