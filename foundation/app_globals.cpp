@@ -198,11 +198,15 @@ void ExitMovies_priv() {
   ZeroOutMoviesError();
   if (IsServiceThread()) return exitWithNextTurn();
   const LibraryInUse inUse;
-  ProcessRecord& process = processRecord();
-  MutexHold entering(process.enteringMutex);
-  AppGlobals* const globals = GetAppGlobals_priv();
-  if (!globals || globals->enterCount == 0 || --globals->enterCount > 0 || isLeaving) return;
-  process.isLeft = MoviesGetPerThreadStorage()->isLeft = true;
+  {
+    ProcessRecord& process = processRecord();
+    MutexHold entering(process.enteringMutex);
+    AppGlobals* const globals = GetAppGlobals_priv();
+    if (!globals || globals->enterCount == 0 || --globals->enterCount > 0 || isLeaving) return;
+    process.isLeft = MoviesGetPerThreadStorage()->isLeft = true;
+  }
+  // The program may free at once what its procedures use, also where the rest goes later.
+  endThreadsCallBacks(MoviesGetPerThreadStorage());
 }
 
 void takeDownThread() {

@@ -74,6 +74,31 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
   ExitMovies();
 }
 
+// The library itself goes when the call around the procedure returns.
+TEST(EndingThreads, AfterExitMoviesInAProcedureNobodyIsCalled) {
+  EnterMovies();
+  const Movie movie = newLoop();
+  const TimeBase base = GetMovieTimeBase(movie);
+  static int calls;
+  static KMCallBack armed;
+  calls = 0;
+  armed = NewCallBack(base, callBackAtTimeJump | callBackAtOnce);
+  CallMeWhen(
+      armed, [](KMCallBack, Word) { ++calls; }, 0, 0, 0, 0);
+  const auto leave = [](KMCallBack, Word refCon) {
+    ExitMovies();
+    ExecuteCallBack(armed);  // as the clock does on its thread
+    *refCon.to<bool*>() = true;
+  };
+  bool hasLeft = false;
+  CallMeWhen(NewCallBack(base, callBackAtRateChange | callBackAtOnce), leave, &hasLeft, 0, 0, 0);
+  SetMovieRate(movie, normalSpeed);
+  EXPECT_TRUE(hasLeft);
+  EXPECT_EQ(calls, 0);
+  EXPECT_FALSE(isMovie(movie));
+  EXPECT_EQ(GetAppGlobals_priv(), nullptr);
+}
+
 // The film's own thread may just read its media, or end them.
 TEST(EndingThreads, MediaHearOnTheirThreadWhatTheClocksThreadChanges) {
   static std::atomic<int> told, toldElsewhere;
