@@ -10,6 +10,7 @@
 #include "editing/progress.h"
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
+#include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/edits.h"
@@ -103,7 +104,12 @@ OSErr MovieCopy::copyMedia(const CopySettings& settings) {
     Media media = (*one.target)->media;
     const OSErr ended = place_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
     if (error == noErr) error = ended;
+    const TimeValue end = (*one.target)->duration;
     consolidateEdits_priv(one.target);
+    // Fragments go on where the track plays something last; else a gap at its end stays.
+    const TimeValue length = (*one.target)->duration;
+    if (error == noErr && one.end == INT32_MAX && length < end)
+      error = InsertIntoTrack_priv(one.target, length, end - length, -1, fixedOne);
   }
   return error;
 }

@@ -12,7 +12,6 @@
 #include "host/testing/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
-#include "kinemo/own_plug_ins/movie_parts.h"
 #include "movie/records.h"
 #include "moviefile/open/importers.h"
 #include "tests/editing/files.h"
@@ -374,17 +373,21 @@ TEST(ExportedMovies, LastAsLongAsTheirParts) {
   Film film("rgb");
   ASSERT_EQ(InsertEmptyTrackSegment(GetMovieIndTrack(film, 1), frame, 4 * frame), noErr);
   const struct {
+    const char* name;
     TimeValue start, duration;
-  } parts[] = {{0, 3 * frame}, {2 * frame, 2 * frame}, {2 * frame, 4 * frame}};
-  for (const auto& [start, duration] : parts) {
-    SCOPED_TRACE(start);
-    for (const Track onlyTrack : {Track{nullptr}, GetMovieIndTrack(film, 1)}) {
-      Movie part = nullptr;
-      ASSERT_EQ(KMCopyMoviePart(film, onlyTrack, start, duration, &part), noErr);
-      EXPECT_EQ(GetMovieDuration(part), duration);
-      DisposeMovie(part);
-    }
+  } parts[] = {
+      {"end.mov", 0, 3 * frame}, {"gap.mov", 2 * frame, 2 * frame}, {"start.mov", 2 * frame, 4 * frame}};
+  const ComponentInstance exporter = OpenDefaultComponent('spit', 'MooV');
+  for (const auto& [name, start, duration] : parts) {
+    SCOPED_TRACE(name);
+    const OwnedHandle place = refOf(name);
+    EXPECT_EQ(MovieExportToDataRef(exporter, Handle{place}, 'alis', Movie{film}, nullptr, start, duration),
+              noErr);
+    const MovieIn part(name);
+    ASSERT_TRUE(part.movie);
+    EXPECT_EQ(GetMovieDuration(part.movie), duration);
   }
+  CloseComponent(exporter);
 }
 
 static void hear(Movie movie, MovieProgressUPP procedure) {
