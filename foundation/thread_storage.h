@@ -50,8 +50,8 @@ struct MoviesPerThreadStorage {
   IdleThreadState idle;
   KMAtomContainer movieErrorList = nullptr;
 
-  std::uint32_t enterNesting = 0;
-  std::int32_t modeBeforeEntering = 0;  // which components the thread could open
+  std::atomic<std::uint32_t> enterNesting{0};  // the clock's thread looks whether there is any
+  std::int32_t modeBeforeEntering = 0;         // which components the thread could open
   void* toolboxBlock = nullptr;
   KMStorageDisposer toolboxDisposer = nullptr;
 };
