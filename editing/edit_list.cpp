@@ -31,10 +31,24 @@ constexpr Size sizeFor(std::int32_t count) {
   return static_cast<Size>(sizeof(TrackEditEntry)) * (Size{count} + 1);
 }
 
-// The media time that plays so long after the beginning of an edit that has media.
+// Whether cuts can lie between two samples of a sound, of which the later one begins the edit then.
+bool isCutBetweenSamples(Track track, Fixed rate) {
+  const Media media = (*track)->media;
+  const TimeScale scale = (*(*track)->movie)->timeScale;
+  return isMedia(media) && (*media)->mediaType == 'soun' && (rate == 0 || rate == fixedOne) && scale > 0 &&
+         (*media)->timeScale > scale && (*media)->timeScale % scale != 0;
+}
+
+// The media time that plays so long after the beginning of an edit that has media. Of such a sound it is told from
+// the media's own beginning, so that what is rounded at each cut does not add up.
 TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   const Media media = (*track)->media;
-  return edit.mediaTime + (isMedia(media) ? trackToMediaTime(track, offset, edit.mediaRate) : offset);
+  if (!isMedia(media)) return edit.mediaTime + offset;
+  if (!isCutBetweenSamples(track, edit.mediaRate))
+    return edit.mediaTime + trackToMediaTime(track, offset, edit.mediaRate);
+  const TimeValue64 start = mediaToTrackTime(media, edit.mediaTime, fixedOne);
+  return edit.mediaTime + trackToMediaTime(track, start + offset, fixedOne) -
+         trackToMediaTime(track, start, fixedOne);
 }
 
 // Where the media goes on then. The last moment may show only the beginning of a unit of the media.
@@ -52,6 +66,7 @@ struct MediaUnit {
 MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   constexpr double moment = 0.001;  // in seconds: that much nobody notices
   constexpr double exactNumbers = 1LL << 52;
+  if (isCutBetweenSamples(track, edit.mediaRate)) return {mediaTimeAfter(track, edit, offset), offset};
   const Media media = (*track)->media;
   const double scale = (*(*track)->movie)->timeScale,
                mediaScale = isMedia(media) ? (*media)->timeScale : scale;
@@ -85,6 +100,8 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   // Films can have thousands of edits, and what follows asks the media.
   const TimeValue64 end = mediaTimeAfter(track, first, first.trackDuration);
   if (std::abs(second.mediaTime - end) > mediaTimeAfter(track, first, 1) - first.mediaTime + 1) return false;
+  // Nobody cuts as finely as one sample of such a sound: a difference is one of rounding, and would be heard.
+  if (isCutBetweenSamples(track, first.mediaRate)) return std::abs(second.mediaTime - end) <= 1;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   if (next.end == first.trackDuration) return true;

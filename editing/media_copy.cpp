@@ -151,6 +151,37 @@ OSErr MediaCopy::findLongestLead() {
   return noErr;
 }
 
+std::vector<EditPiece> MediaCopy::asThere(const std::vector<EditPiece>& pieces) {
+  std::vector<EditPiece> all;
+  for (const EditPiece& piece : pieces) {
+    all.push_back(piece);
+    const bool isNormal = piece.mediaTime >= 0 && (piece.mediaRate == 0 || piece.mediaRate == fixedOne);
+    Needed needed{};
+    if (!isNormal || !canShare() || findNeeded(piece.mediaTime, piece.mediaEnd, &needed) != noErr) continue;
+    const TimeValue64 unit = (*from_)->timeScale, scale = (*(*(*from_)->track)->movie)->timeScale;
+    for (const SamplesThere& part : findThere(needed.first, needed.last)) {
+      TimeValue64 time = 0;
+      if (MediaSampleNumToDecodeTime((*from_)->handler, part.first, &time, nullptr) != noErr) break;
+      if (time <= all.back().mediaTime || time >= all.back().mediaEnd) continue;
+      // Where the edits met is told by the sound only as nearly as one of its samples.
+      EditPiece& before = all.back();
+      const TimeValue64 lasts = ((time - before.mediaTime) * scale + unit / 2) / unit;
+      if (lasts <= 0) before.mediaTime = time;
+      if (lasts >= before.trackDuration) before.mediaEnd = before.editEnd = time;
+      if (lasts <= 0 || lasts >= before.trackDuration) continue;
+      EditPiece next = before;
+      before.trackDuration = before.left = static_cast<TimeValue>(lasts);
+      before.mediaEnd = before.editEnd = time;
+      next.trackDuration -= before.trackDuration;
+      next.left -= before.trackDuration;
+      next.mediaTime = time;
+      next.startsInside = false;
+      all.push_back(next);
+    }
+  }
+  return all;
+}
+
 OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   *mediaTime = -1;
   const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
@@ -208,6 +239,15 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     used_ = static_cast<std::size_t>(found - copied_.begin());
   }
   if (used_ == copied_.size()) {
+    const std::int32_t end = std::max(last, lastOfEdit);
+    // What lies before them in a clip need not be what they build upon.
+    if (const std::vector<SamplesThere> there = findThere(first, end);
+        !there.empty() && there.back().first <= shown) {
+      copied_.push_back(
+          {there.back().first, end, there.back().there, there.back().first, change, piece.mediaTime});
+      closeStretch();
+      return noErr;
+    }
     Copied added{first, last, 0, first, change, piece.mediaTime};
     // At another speed the samples go on behind the others, which those that follow build upon.
     const Copied* before = copied_.empty() ? nullptr : &copied_.back();
@@ -232,6 +272,28 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
       copySamples(found.last + 1, last, {change.speed, {}, found.change.delay}, false, &unused);
   if (error == noErr) found.last = last;
   return error;
+}
+
+bool MediaCopy::canShare() const {
+  return mode_ == byReference && !isForOthers_ && isMedia(from_) && isMedia(to_) &&
+         (*to_)->mediaType == 'soun' && (*from_)->handler && (*to_)->handler &&
+         (*from_)->timeScale == (*to_)->timeScale && (*to_)->displayEndTime > 0;
+}
+
+std::vector<SamplesThere> MediaCopy::findThere(std::int32_t first, std::int32_t last) {
+  if (!canShare()) return {};
+  const ComponentInstance from = (*from_)->handler;
+  const OwnedHandle owned(QRMemNewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  std::int32_t index = 0;
+  TimeValue64 time = 0;
+  Owned<KMSampleTable> table;
+  if (!owned || MediaSampleNumToDecodeTime(from, first, &time, nullptr) != noErr ||
+      MediaCopyMutableSampleTable(from, &time, nullptr, Handle{owned}, &index, 1, nullptr, 1, table.out()) !=
+          noErr ||
+      chooseDataRef(description) != noErr)
+    return {};
+  return findSamplesThere(from, first, last, (*to_)->handler, description);
 }
 
 OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change& change, bool isNewStretch,

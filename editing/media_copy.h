@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "editing/edit_list.h"
+#include "editing/samples_there.h"
 #include "host/component_call.h"
 #include "host/memory.h"
 #include "kinemo/types.h"
@@ -28,6 +29,10 @@ class MediaCopy {
     place_ = place;
     isForOthers_ = true;
   }
+
+  // Sound that comes back to where it was cut out goes on there as if it had never been away: the destination has its
+  // samples already. A piece can hold what several edits played there, and is parted where they met.
+  std::vector<EditPiece> asThere(const std::vector<EditPiece>& pieces);
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
   // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
@@ -97,6 +102,8 @@ class MediaCopy {
                                  Change* change) const;
   [[nodiscard]] OSErr assureCopied(const Needed& needed, std::int32_t shown, std::int32_t lastOfEdit,
                                    const EditPiece& piece);
+  bool canShare() const;
+  std::vector<SamplesThere> findThere(std::int32_t first, std::int32_t last);
   [[nodiscard]] OSErr copySamples(std::int32_t first, std::int32_t last, const Change& change,
                                   bool isNewStretch, std::int32_t* firstThere);
   [[nodiscard]] OSErr chooseDataRef(SampleDescriptionHandle description);

@@ -73,7 +73,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
   // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
   TimeValue64 place = 0, newEnd = 0;
-  for (const EditPiece& piece : editsBetween(from, start, end)) {
+  for (const EditPiece& piece : copy->asThere(editsBetween(from, start, end))) {
     place += piece.trackDuration;
     const TimeValue64 newStart = std::exchange(newEnd, convertedToScale(place, fromScale, toScale));
     const TimeValue64 duration = newEnd - newStart;

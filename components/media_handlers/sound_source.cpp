@@ -191,9 +191,8 @@ bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
   if (!KMGetPlayedEdit(handler_.display.track, static_cast<TimeValue64>(time), &edit)) return false;
   const auto start = static_cast<double>(edit.start), end = static_cast<double>(edit.end);
   stretch->first = frame;
-  const double exactEnd = end * rate / movieScale;
-  stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(exactEnd - 1e-6)));
-  stretch->endsInFrame = exactEnd < static_cast<double>(stretch->end) - 1e-3;
+  stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(end * rate / movieScale - 1e-6)));
+  stretch->isRounded = std::fmod(rate, movieScale) != 0;
   stretch->start = start / movieScale;
   stretch->speed = edit.rate == 0 ? 1 : edit.rate / 65536.0;
   const double mediaScale = handler_.display.mediaScale;
@@ -252,7 +251,7 @@ FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool wait
       all = std::max(all, found);
     }
     done += read;
-    if (first + done == stretch.end && stretch.endsInFrame && stretch.mediaStart >= 0 &&
+    if (first + done == stretch.end && stretch.isRounded && stretch.mediaStart >= 0 &&
         !hasLastFrame(stretch)) {
       std::vector<float*> last;  // plays the frame before once more
       for (std::uint32_t i = 0; i < this->channels(); ++i) last.push_back(channels[i] + done - 1);

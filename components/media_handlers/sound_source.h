@@ -47,7 +47,7 @@ class SoundSource {
   // What one edit plays: frames of the media and of the track lie side by side, at some speed.
   struct Stretch {
     std::int64_t first, end;  // in the track
-    bool endsInFrame;         // of which the next edit plays the rest
+    bool isRounded;           // cuts can lie between two frames, of which a clip has only one
     double mediaStart;        // in seconds; below 0: nothing plays
     double start, speed;      // when it begins in the track, in seconds
   };

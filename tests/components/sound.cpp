@@ -5,7 +5,10 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <numeric>
+#include <random>
 #include <utility>
+#include <vector>
 
 #include "host/clock.h"
 #include "host/sound_drivers.h"
@@ -679,6 +682,50 @@ TEST(SoundOfFilms, HasNoGapWhereAPartWasCutAndPastedBack) {
     for (std::size_t i = 1; i < sound.size(); ++i) ASSERT_NEAR(sound[i], 0.5, 0.001) << moved << ' ' << i;
   }
   DisposeMovie(movie);
+  ExitMovies();
+}
+
+// Each sample tells its place, and each moment of the model where it was at first.
+TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
+  EnterMovies();
+  constexpr std::int32_t scale = 600;
+  for (const std::int32_t rate : {44100, 48000}) {
+    const auto firstFrame = [&](std::int32_t moment) { return (moment * rate + scale - 1) / scale; };
+    const Movie movie = NewMovie(newMovieActive);
+    addSoundTrack(movie, static_cast<std::uint32_t>(rate), 1, static_cast<std::uint32_t>(rate),
+                  [](std::uint32_t frame, std::uint32_t) { return (frame - 25000.0) / 32767; });
+    std::vector<std::int32_t> moments(scale);
+    std::iota(moments.begin(), moments.end(), 0);
+    std::minstd_rand random(1);
+    const auto upTo = [&](std::size_t most) { return static_cast<std::int32_t>(random() % (most + 1)); };
+    for (int i = 0; i < 40; ++i) {
+      const std::int32_t start = upTo(moments.size() - 60), length = 1 + upTo(59);
+      const auto first = moments.begin() + start;
+      const std::vector<std::int32_t> part(first, first + length);
+      moments.erase(first, first + length);
+      SetMovieSelection(movie, start, length);
+      const Movie cut = CutMovieSelection(movie);
+      if (i % 8 != 0) {
+        const std::int32_t place = i % 4 == 0 ? upTo(moments.size()) : start;
+        moments.insert(moments.begin() + place, part.begin(), part.end());
+        SetMovieSelection(movie, place, 0);
+        PasteMovieSelection(movie, cut);
+      }
+      DisposeMovie(cut);
+    }
+    const auto count = static_cast<std::int32_t>(moments.size());
+    ASSERT_EQ(GetMovieDuration(movie), count);
+    const std::vector<float> sound = extractSound(movie, 0, static_cast<std::uint32_t>(firstFrame(count)));
+    // Two samples beside a cut belong to both sides of it.
+    for (std::int32_t start = 0, end = 0; start < count; start = end) {
+      for (end = start + 1; end < count && moments[end] == moments[end - 1] + 1;) ++end;
+      for (std::int32_t frame = firstFrame(start) + 1; frame < firstFrame(end) - 2; ++frame) {
+        const std::int32_t expected = firstFrame(moments[start]) + frame - firstFrame(start);
+        ASSERT_EQ(std::lround(sound[frame] * 32768.0 + 25000), expected) << rate << ' ' << frame;
+      }
+    }
+    DisposeMovie(movie);
+  }
   ExitMovies();
 }
 

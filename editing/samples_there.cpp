@@ -1,0 +1,177 @@
+#include "editing/samples_there.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/own_plug_ins/entry_range.h"
+#include "kinemo/sample_table.h"
+
+namespace {
+
+constexpr std::int32_t entriesAtOnce = 1024;
+
+// Samples of one size whose data lies side by side, however the media keeps them.
+struct SampleRun {
+  std::int64_t offset, count;
+  std::int64_t samples, bytes;  // of which one packet has so many
+  std::int64_t duration;
+  std::int32_t first, description;
+
+  std::int64_t end() const { return offset + count / samples * bytes; }
+  bool hasSizesOf(const SampleRun& other) const {
+    return duration == other.duration && samples == other.samples && bytes == other.bytes;
+  }
+};
+
+class SampleRuns {
+ public:
+  SampleRuns(ComponentInstance media, std::int32_t first) : media_(media), next_(first) {}
+
+  // None behind the last one, or when the media does not tell.
+  std::optional<SampleRun> next() {
+    std::optional<SampleRun> run = take();
+    while (const SampleRun* const more = run ? peek() : nullptr) {
+      if (more->offset != run->end() || more->description != run->description || !more->hasSizesOf(*run))
+        break;
+      run->count += more->count;
+      ++position_;
+    }
+    return run;
+  }
+
+ private:
+  const SampleRun* peek() {
+    if (position_ == runs_.size()) read();
+    return position_ < runs_.size() ? &runs_[position_] : nullptr;
+  }
+  std::optional<SampleRun> take() {
+    const SampleRun* const run = peek();
+    if (!run) return std::nullopt;
+    ++position_;
+    return *run;
+  }
+  void read() {
+    runs_.clear();
+    position_ = 0;
+    TimeValue64 time = 0;
+    std::int32_t description = 0;
+    Owned<KMSampleTable> table;
+    if (MediaSampleNumToDecodeTime(media_, next_, &time, nullptr) != noErr ||
+        MediaCopyMutableSampleTable(media_, &time, nullptr, nullptr, &description, 0, nullptr, entriesAtOnce,
+                                    table.out()) != noErr)
+      return;
+    for (const KMSampleTableEntry& entry : EntryRange(table)) {
+      const std::int64_t count = entry.numberOfSamples, size = entry.dataSize,
+                         packets = std::gcd(count, size);
+      if (count == 0) return;
+      runs_.push_back({entry.dataOffset, count, count / packets, size / packets, entry.decodeDuration, next_,
+                       description});
+      next_ += static_cast<std::int32_t>(count);
+    }
+  }
+
+  ComponentInstance media_;
+  std::int32_t next_;
+  std::vector<SampleRun> runs_;
+  std::size_t position_ = 0;
+};
+
+// The samples that are looked for.
+std::vector<SampleRun> runsBetween(ComponentInstance media, std::int32_t first, std::int32_t last) {
+  std::vector<SampleRun> all;
+  SampleRuns runs(media, first);
+  for (std::int64_t left = std::int64_t{last} - first + 1; left > 0;) {
+    std::optional<SampleRun> run = runs.next();
+    if (!run || (!all.empty() && run->description != all[0].description)) return {};
+    run->count = std::min(run->count, (left + run->samples - 1) / run->samples * run->samples);
+    left -= run->count;
+    all.push_back(*run);
+  }
+  return all;
+}
+
+// How many samples of a run lie before those of a part of it; -1 when that is none.
+std::int64_t samplesBefore(const SampleRun& part, const SampleRun& run) {
+  const std::int64_t bytes = part.offset - run.offset;
+  if (bytes < 0 || part.end() > run.end() || run.bytes == 0 || !part.hasSizesOf(run)) return -1;
+  return bytes % run.bytes == 0 ? bytes / run.bytes * run.samples : -1;
+}
+
+class DescriptionsThere {
+ public:
+  DescriptionsThere(ComponentInstance media, SampleDescriptionHandle wanted)
+      : media_(media), wanted_(wanted) {}
+  bool isWanted(std::int32_t index) {
+    if (index == last_) return isWanted_;
+    last_ = index;
+    const OwnedHandle there(QRMemNewHandle(0));
+    const auto wanted = reinterpret_cast<Handle>(wanted_);
+    const Size size = QRMemGetHandleSize(wanted);
+    isWanted_ = there && MediaGetSampleDescription(media_, index, Handle{there}) == noErr &&
+                QRMemGetHandleSize(there) == size &&
+                std::memcmp(*Handle{there}, *wanted, static_cast<std::size_t>(size)) == 0;
+    return isWanted_;
+  }
+
+ private:
+  ComponentInstance media_;
+  SampleDescriptionHandle wanted_;
+  std::int32_t last_ = 0;
+  bool isWanted_ = false;
+};
+
+struct Found {
+  std::int32_t first = 0;  // 0: nowhere
+  std::size_t runs = 0;
+};
+
+// Where the media has most of the runs one after the other.
+Found findMost(std::span<const SampleRun> wanted, ComponentInstance media, DescriptionsThere* descriptions) {
+  // All but the first begin with a run, and all but the last end with one.
+  const auto runsThere = [&](const SampleRun& first, const SampleRuns& behind) -> std::size_t {
+    if (!descriptions->isWanted(first.description)) return 0;
+    std::int64_t end = first.end();
+    std::size_t count = 1;
+    for (SampleRuns runs = behind; count < wanted.size() && end == wanted[count - 1].end(); ++count) {
+      const std::optional<SampleRun> run = runs.next();
+      const bool isThere = run && samplesBefore(wanted[count], *run) == 0;
+      if (!isThere || !descriptions->isWanted(run->description)) break;
+      end = run->end();
+    }
+    return count;
+  };
+  Found most;
+  SampleRuns runs(media, 1);
+  while (most.runs < wanted.size()) {
+    const std::optional<SampleRun> run = runs.next();
+    if (!run) break;
+    const std::int64_t before = samplesBefore(wanted[0], *run);
+    const std::size_t count = before < 0 ? 0 : runsThere(*run, runs);
+    if (count > most.runs) most = {run->first + static_cast<std::int32_t>(before), count};
+  }
+  return most;
+}
+
+}  // namespace
+
+std::vector<SamplesThere> findSamplesThere(ComponentInstance from, std::int32_t first, std::int32_t last,
+                                           ComponentInstance to, SampleDescriptionHandle description) {
+  const std::vector<SampleRun> runs = runsBetween(from, first, last);
+  DescriptionsThere descriptions(to, description);
+  std::vector<SamplesThere> parts;
+  for (std::span<const SampleRun> wanted(runs); !wanted.empty();) {
+    const Found found = findMost(wanted, to, &descriptions);
+    if (found.runs == 0) return {};
+    parts.push_back({wanted[0].first, found.first});
+    wanted = wanted.subspan(found.runs);
+  }
+  return parts;
+}
