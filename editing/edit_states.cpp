@@ -26,6 +26,7 @@
 #include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/settings.h"
@@ -230,6 +231,7 @@ OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (const ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     MediaRateChanged(handler, (*state.movie)->effectiveRate);
   }
+  keepTimesAfterTrackEdit(state.movie);
   snapshot.settings.tellListeners(track);
   return noErr;
 }

@@ -8,6 +8,7 @@
 #include "host/fixed.h"
 #include "movie/chapters.h"
 #include "movie/edits.h"
+#include "movie/movie_settings.h"
 #include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
@@ -106,8 +107,11 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   } else {
     consolidateEdits_priv(track);
   }
-  forgetChapterList((*track)->movie);
-  return recorded(editedTrackSegment_priv(track, time, duration));
+  const Movie movie = (*track)->movie;
+  forgetChapterList(movie);
+  const OSErr error = editedTrackSegment_priv(track, time, duration);
+  keepTimesAfterTrackEdit(movie);
+  return recorded(error);
 }
 
 OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
@@ -115,7 +119,9 @@ OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration,
   if (oldDuration <= 0 || newDuration <= 0) return recorded(badDuration);
   if (time < 0) return recorded(noSampleAtTime);
   if (oldDuration == newDuration) return noErr;
+  const Movie movie = (*track)->movie;
   OSErr error = ScaleTrackEdits_priv(track, time, oldDuration, newDuration);
   if (error == noErr) error = editedTrackSegment_priv(track, time, std::max(oldDuration, newDuration));
+  keepTimesAfterTrackEdit(movie);
   return recorded(error);
 }

@@ -8,3 +8,5 @@
 
 // Moves selection, preview and poster into a movie that has become shorter.
 void keepTimesInMovie(Movie movie);
+// The same when only one track has changed. Whoever leaves nothing in a movie may be about to fill it anew.
+void keepTimesAfterTrackEdit(Movie movie);

@@ -109,6 +109,10 @@ void keepTimesInMovie(Movie movie) {
   record.posterTime = std::min(record.posterTime, std::max(record.duration - 1, 0));
 }
 
+void keepTimesAfterTrackEdit(Movie movie) {
+  if (isMovie(movie) && (*movie)->duration > 0) keepTimesInMovie(movie);
+}
+
 std::uint32_t GetMovieSeed_priv(Movie movie) { return isValid(movie) ? changesOf(movie) : 0; }
 bool HasMovieChanged_priv(Movie movie) { return GetMovieSeed_priv(movie) != 0; }
 

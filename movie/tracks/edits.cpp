@@ -8,6 +8,7 @@
 #include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "movie/movie_settings.h"
 #include "movie/records.h"
 #include "movie/shown_moments.h"
 #include "movie/time_scale.h"
@@ -172,6 +173,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
     RSetMoviesError_priv(badDuration);
     return;
   }
+  const Movie movie = (*track)->movie;
   (*track)->duration = static_cast<TimeValue>(duration);
   (*track)->edits.changed();
   TrackEditEntry* edits = trackEdits(track);
@@ -183,6 +185,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
   }
   dropError("the edit is made, whatever the media says of it",
             editedTrackSegment_priv(track, 0, std::max(old, offset)));
+  keepTimesAfterTrackEdit(movie);
 }
 
 OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,

@@ -25,6 +25,7 @@
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie.h"
+#include "movie/movie_settings.h"
 #include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track.h"
@@ -164,6 +165,7 @@ void DisposeMovieTrack_priv(Track track) {
   const bool wasHeard = (*track)->sound.wantsContext;
   disposeAfterUse(track);
   AdjustMovieDuration_priv(movie);
+  keepTimesAfterTrackEdit(movie);
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   countChange(movie);

@@ -123,6 +123,31 @@ TEST(Selection, LeavesTheFilmAtItsPicture) {
   DisposeMovieEditState(before);
 }
 
+TEST(Selection, LiesInsideAFilmOfWhichATrackWasMadeShorter) {
+  void (*const changes[])(Track) = {
+      [](Track track) { DeleteTrackSegment(track, 0, 25); },
+      [](Track track) { ScaleTrackSegment(track, 0, 50, 25); },
+      [](Track track) { SetTrackOffset(track, 0); },
+      [](Track track) { DisposeMovieTrack(track); },
+  };
+  for (const auto change : changes) {
+    Film film("rg");
+    Track track = film.addTrack("rgb");
+    SetTrackOffset(track, 20);
+    SetMoviePosterTime(film, 49);
+    SetMoviePreviewTime(film, 10, 40);
+    SetMovieSelection(film, 45, 5);
+    change(track);
+    const TimeValue end = GetMovieDuration(film);
+    TimeValue preview = 0, duration = 0;
+    GetMoviePreviewTime(film, &preview, &duration);
+    EXPECT_LT(end, 50);
+    EXPECT_EQ(selectionOf(film), std::to_string(end) + "+0");
+    EXPECT_EQ(GetMoviePosterTime(film), end - 1);
+    EXPECT_EQ(preview + duration, end);
+  }
+}
+
 TEST(Selection, OfNoLengthHasTheSameTracks) {
   const Film film("rgb");
   SetMovieSelection(film, 10, 0);
