@@ -35,6 +35,13 @@ class SampleRuns {
  public:
   SampleRuns(ComponentInstance media, std::int32_t first) : media_(media), next_(first) {}
 
+  // Where a sample's data lies; -1 when the media does not tell.
+  static std::int64_t placeOf(ComponentInstance media, std::int32_t sample) {
+    SampleRuns runs(media, sample);
+    runs.read(1);
+    return runs.runs_.empty() ? -1 : runs.runs_[0].offset;
+  }
+
   // None behind the last one, or when the media does not tell.
   std::optional<SampleRun> next() {
     std::optional<SampleRun> run = take();
@@ -58,14 +65,14 @@ class SampleRuns {
     ++position_;
     return *run;
   }
-  void read() {
+  void read(std::int32_t most = entriesAtOnce) {
     runs_.clear();
     position_ = 0;
     TimeValue64 time = 0;
     std::int32_t description = 0;
     Owned<KMSampleTable> table;
     if (MediaSampleNumToDecodeTime(media_, next_, &time, nullptr) != noErr ||
-        MediaCopyMutableSampleTable(media_, &time, nullptr, nullptr, &description, 0, nullptr, entriesAtOnce,
+        MediaCopyMutableSampleTable(media_, &time, nullptr, nullptr, &description, 0, nullptr, most,
                                     table.out()) != noErr)
       return;
     for (const KMSampleTableEntry& entry : EntryRange(table)) {
@@ -128,12 +135,27 @@ class DescriptionsThere {
   bool isWanted_ = false;
 };
 
+// Most media have their data in the order of their samples. Then this is the first one whose data lies there.
+std::int32_t sampleAtPlace(ComponentInstance media, std::int64_t place) {
+  std::int32_t low = 1, high = 1;
+  if (MediaGetSampleCount(media, &high) != noErr) return 1;
+  while (low < high) {
+    const std::int32_t middle = low + (high - low) / 2;
+    if (SampleRuns::placeOf(media, middle) < place) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low;
+}
+
 struct Found {
   std::int32_t first = 0;  // 0: nowhere
   std::size_t runs = 0;
 };
 
-// Where the media has most of the runs one after the other.
+// Where the media has the first of the runs, and how many of them follow each other there.
 Found findMost(std::span<const SampleRun> wanted, ComponentInstance media, DescriptionsThere* descriptions) {
   // All but the first begin with a run, and all but the last end with one.
   const auto runsThere = [&](const SampleRun& first, const SampleRuns& behind) -> std::size_t {
@@ -149,14 +171,17 @@ Found findMost(std::span<const SampleRun> wanted, ComponentInstance media, Descr
     return count;
   };
   Found most;
-  SampleRuns runs(media, 1);
-  while (most.runs < wanted.size()) {
-    const std::optional<SampleRun> run = runs.next();
-    if (!run) break;
+  const auto lookAtNext = [&](SampleRuns* runs) {
+    const std::optional<SampleRun> run = runs->next();
+    if (!run) return false;
     const std::int64_t before = samplesBefore(wanted[0], *run);
-    const std::size_t count = before < 0 ? 0 : runsThere(*run, runs);
+    const std::size_t count = before < 0 ? 0 : runsThere(*run, *runs);
     if (count > most.runs) most = {run->first + static_cast<std::int32_t>(before), count};
-  }
+    return true;
+  };
+  SampleRuns likely(media, sampleAtPlace(media, wanted[0].offset));
+  if (lookAtNext(&likely) && most.runs > 0) return most;
+  for (SampleRuns runs(media, 1); most.runs < wanted.size() && lookAtNext(&runs);) continue;
   return most;
 }
 
