@@ -57,7 +57,7 @@ KINEMO_CALL(  818, MediaSTSampleNumToNextDisplayTime,             Word, std::int
 KINEMO_CALL(  819, MediaSTCopyMutableSampleTable,                 Word, Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(  820, MediaSTAddSampleTable,                         Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // description, flags, &decode time, &its index or NULL, first entry, last entry, sample table, &added
 KINEMO_CALL(  821, MediaSTPreflightAddSampleTable,                Word, Word, Word, Word)
-KINEMO_CALL(  822, MediaSTGrout,                                  Word, Word)               // 0, or how much longer the last sample stays (negative: less); &changed or NULL
+KINEMO_CALL(  822, MediaSTGrout,                                  Word, Word)               // how much longer the last sample stays or 0, &changed
 KINEMO_CALL(  823, MediaSTFindFirstKeySampleDecodeTime,           Word, Word)
 KINEMO_CALL(  824, MediaSTGetTimeBoundaries,                      Word, Word, Word, Word)
 KINEMO_CALL(  825, MediaSTGetTimeBoundariesExtendedInfo,          Word, Word, Word)
