@@ -393,7 +393,7 @@ TEST_F(Fragments, KeepSoundWithThePictures) {
   ASSERT_EQ(EndMediaEdits(sound.media), noErr);
   ASSERT_EQ(InsertMediaIntoTrack(sound, 0, 0, 175, 0x10000), noErr);
   DeleteTrackSegment(sound, 41, 7);
-  ASSERT_EQ(editsOf(sound), "41@0 22@121");
+  ASSERT_EQ(editsOf(sound), "41@0 22@120");
 
   durations['mfid'] = 33;
   ASSERT_EQ(flatten(film), noErr);
@@ -407,7 +407,7 @@ TEST_F(Fragments, KeepSoundWithThePictures) {
   const std::string& later = fragments.shown[static_cast<std::uint32_t>(GetTrackID(sound))];
   std::string expected;
   for (int i = 83; i < 175; ++i) {
-    if (i < 103 || i >= 121) expected += i % 50 < 25 ? 'R' : 'G';
+    if (i < 103 || i >= 120) expected += i % 50 < 25 ? 'R' : 'G';
   }
   EXPECT_EQ(later, expected);
   DisposeMovie(first);
