@@ -1,6 +1,7 @@
 #include "editing/media_copy.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "editing/progress.h"
@@ -166,6 +167,8 @@ std::vector<EditPiece> MediaCopy::asThere(const std::vector<EditPiece>& pieces) 
       // Where the edits met is told by the sound only as nearly as one of its samples.
       EditPiece& before = all.back();
       const TimeValue64 lasts = ((time - before.mediaTime) * scale + unit / 2) / unit;
+      // Elsewhere it would lie up to half a moment of the movie beside its place from here on.
+      if (std::abs((time - before.mediaTime) * scale - lasts * unit) > 2 * scale) continue;
       if (lasts <= 0) before.mediaTime = time;
       if (lasts >= before.trackDuration) before.mediaEnd = before.editEnd = time;
       if (lasts <= 0 || lasts >= before.trackDuration) continue;

@@ -729,6 +729,47 @@ TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
   ExitMovies();
 }
 
+// The data of a film lies in pieces, which need not begin at a moment of the film.
+TEST(SoundOfFilms, StaysInItsPlaceWhereAPasteFindsItsDataInPieces) {
+  EnterMovies();
+  constexpr std::int32_t frames = 4000, inMoment = 80, inFirst = 830;
+  const Movie film = NewMovie(newMovieActive), edited = NewMovie(newMovieActive);
+  const Track track = addSoundTrack(film, 48000, 1, frames, [](std::uint32_t frame, std::uint32_t) {
+    return (frame + inFirst) % frames / 32767.0;  // the first piece lies last
+  });
+  const Media media = GetTrackMedia(track);
+  const OwnedHandle owned(NewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
+  GetMediaSampleDescription(media, 1, description);
+  std::int32_t data = 0;
+  GetMediaSampleReference(media, &data, nullptr, 0, nullptr, nullptr, nullptr, nullptr, 0, nullptr, nullptr);
+  TimeValue start = 0;
+  ASSERT_EQ(AddMediaSampleReference(media, data + 2 * (frames - inFirst), Size{2 * inFirst}, 1, description,
+                                    inFirst, 0, &start),
+            noErr);
+  ASSERT_EQ(AddMediaSampleReference(media, data, Size{2 * (frames - inFirst)}, 1, description,
+                                    frames - inFirst, 0, nullptr),
+            noErr);
+  DeleteTrackSegment(track, 0, GetTrackDuration(track));
+  ASSERT_EQ(InsertMediaIntoTrack(track, 0, start, frames, fixedOne), noErr);
+  // Only the first part has all of the first piece that the last one needs, and only the second all of the other.
+  std::vector<std::int32_t> expected;
+  for (const auto& [from, until] : {std::pair(2, 12), {3, 20}, {2, 20}}) {
+    SetMovieSelection(film, from, until - from);
+    const Movie part = CopyMovieSelection(film);
+    SetMovieSelection(edited, GetMovieDuration(edited), 0);
+    PasteMovieSelection(edited, part);
+    DisposeMovie(part);
+    for (std::int32_t frame = from * inMoment; frame < until * inMoment; ++frame) expected.push_back(frame);
+  }
+  const std::vector<float> sound = extractSound(edited, 0, static_cast<std::uint32_t>(expected.size()));
+  for (std::size_t i = 0; i < expected.size(); ++i)
+    ASSERT_EQ(std::lround(sound[i] * 32768), expected[i]) << i;
+  DisposeMovie(edited);
+  DisposeMovie(film);
+  ExitMovies();
+}
+
 TEST(SoundOfFilms, IsHeardFromItsFirstSampleOn) {
   StoppedClock clock;
   EarlyDevice driver;
