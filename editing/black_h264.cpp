@@ -142,8 +142,8 @@ void readPicture(std::string_view stored, Settings* settings) {
   settings->hasRedundancy = bits.flag();
 }
 
-void writeHead(const Settings& settings, BitWriter* out) {
-  constexpr std::uint32_t onlyKeyBlocks = 7, pictureNumber = 99;  // the next key frame must have another one
+void writeHead(const Settings& settings, std::uint32_t pictureNumber, BitWriter* out) {
+  constexpr std::uint32_t onlyKeyBlocks = 7;
   out->number(0);
   out->number(onlyKeyBlocks);
   out->number(settings.id);
@@ -344,7 +344,23 @@ std::string_view firstSet(std::string_view* rest, int countMask) {
 
 }  // namespace
 
-std::string blackPictureOfH264(std::string_view stored) {
+bool beginsAnewInH264(std::string_view frame, std::string_view settings) {
+  constexpr std::size_t headSize = 4;
+  if (settings.size() <= headSize) return true;
+  const std::size_t lengthSize = (settings[headSize] & 3) + 1U;
+  while (frame.size() > lengthSize) {
+    std::size_t size = 0;
+    for (std::size_t i = 0; i < lengthSize; ++i) size = size << 8 | static_cast<std::uint8_t>(frame[i]);
+    constexpr int picture = 1, firstPart = 2, keyFrame = 5;
+    const int type = frame[lengthSize] & 0x1F;
+    if (type == keyFrame) return true;
+    if (type == picture || type == firstPart) return false;
+    frame.remove_prefix(lengthSize + std::min(frame.size() - lengthSize, size));
+  }
+  return true;
+}
+
+std::string blackPictureOfH264(std::string_view stored, std::uint32_t number) {
   constexpr std::size_t headSize = 4;
   if (stored.size() <= headSize + 1) return "";
   const int lengthSize = (stored[headSize] & 3) + 1;
@@ -359,7 +375,7 @@ std::string blackPictureOfH264(std::string_view stored) {
       settings.orderBits > 16)
     return "";
   BitWriter out;
-  writeHead(settings, &out);
+  writeHead(settings, number, &out);
   settings.usesArithmetic ? writeArithmeticBlocks(settings, &out) : writePlainBlocks(settings, &out);
   constexpr char keyFrame = 0x65;
   const std::string frame = keyFrame + guarded(out.bytes());

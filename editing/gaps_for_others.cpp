@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "editing/black_h264.h"
 #include "editing/empty_samples.h"
 #include "editing/media_copy.h"
 #include "editing/sample_times.h"
@@ -214,6 +215,44 @@ OSErr MediaCopy::addBlack(TimeValue64 shortest, TimeValue64 longest) {
   TimeValue64 time = -1;
   return error == noErr
              ? addSample(description, place, static_cast<std::uint32_t>(black.size()), longest, lead_, &time)
+             : error;
+}
+
+void MediaCopy::findBreak(std::int32_t first, Break* found) const {
+  if ((*to_)->mediaType != 'vide' || !(*from_)->hasDisplayOffsets) return;
+  TimeValue64 time = 0;
+  Size size = 0;
+  OSErr error = noErr;
+  found->description.reset(QRMemNewHandle(0, &error));
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{found->description});
+  const auto read = [&](void* data, Size room) {
+    return GetMediaSample2_priv(from_, data, room, &size, time, nullptr, nullptr, nullptr,
+                                reinterpret_cast<SampleDescriptionHandle>(description), nullptr, 1, nullptr,
+                                nullptr);
+  };
+  if (error != noErr || MediaSampleNumToDecodeTime((*from_)->handler, first, &time, nullptr) != noErr ||
+      read(nullptr, 0) != noErr || (*description)->codec != 'avc1')
+    return;
+  constexpr Size largest = 1 << 26;  // damaged films claim more
+  if (size <= 0 || size > largest) return;
+  OwnedHandle settings;
+  std::string frame(static_cast<std::size_t>(size), '\0');
+  if (GetImageDescriptionExtension(description, settings.out(), 'avcC', 1) != noErr ||
+      read(frame.data(), size) != noErr)
+    return;
+  const std::string_view known(*Handle{settings}, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+  constexpr std::uint32_t number = 98;  // the one for gaps may come before it
+  if (!beginsAnewInH264(frame, known)) found->picture = blackPictureOfH264(known, number);
+}
+
+OSErr MediaCopy::addBreak(const Break& found) {
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{found.description});
+  std::int64_t place = 0;
+  TimeValue64 time = -1;
+  OSErr error = chooseDataRef(description);
+  if (error == noErr) error = addBytes(found.picture, (*description)->dataRefIndex, &place);
+  return error == noErr
+             ? addSample(description, place, static_cast<std::uint32_t>(found.picture.size()), 1, 0, &time)
              : error;
 }
 

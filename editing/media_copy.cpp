@@ -223,6 +223,9 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
   const auto [first, last] = needed;
   Change change;
   if (const OSErr error = findChange(piece, needed, shown, &change)) return error;
+  Break cut;
+  if (isWhole_ && !copied_.empty() && !goesOn(piece)) findBreak(first, &cut);
+  change.hasBreak = !cut.picture.empty();
   // The last stretch is at the destination's end, so that it can be made longer. In any other one the whole
   // edit has to lie, or its pieces would be torn apart.
   const auto serves = [&, first = first](const Copied& stretch) {
@@ -233,7 +236,8 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     if (!hasAll || (late.number > 0 && late.from != there.from)) return false;
     const bool isSameEdit = goesOn(piece) && &stretch == &copied_[used_];
     const bool isLate = !isSameEdit && stretch.change.delay != change.delay;
-    if (isLate && shown - first <= mostRepeated) return false;
+    const bool lacksBreak = change.hasBreak && !(stretch.change.hasBreak && stretch.first == first);
+    if ((isLate || lacksBreak) && shown - first <= mostRepeated) return false;
     if (stretch.change.speed != change.speed || shown < stretch.first) return false;
     return stretch.basis <= first && (lastOfEdit <= stretch.last || (isLast && first <= stretch.last + 1));
   };
@@ -264,7 +268,11 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     // comes behind must not be shown among them.
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
+    if (change.hasBreak) {
+      if (const OSErr error = addBreak(cut)) return error;
+    }
     if (const OSErr error = copySamples(added.first, last, change, true, &added.firstThere)) return error;
+    used_ = copied_.size();
     copied_.push_back(added);
     return noErr;
   }
@@ -335,6 +343,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, const Change
     const bool isSound = (*to_)->mediaType == 'soun';
     if (error == noErr)
       error = setTimeScale(table, time, (*to_)->timeScale, change.speed, isSound ? description : nullptr);
+    if (error == noErr && change.hasBreak && landing < 0) error = followOthers(table);
     if (error == noErr) error = showAllLater(table, change.delay, isNewStretch && landing < 0);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error == noErr && !isMedia(to_)) error = invalidMedia;  // a client who heard of it has disposed of it

@@ -74,6 +74,7 @@ class MediaCopy {
     Fixed speed;  // at which the edit played them that they were copied for
     LateSample late = {};
     TimeValue64 delay = 0;  // how much later they are shown, see findLongestLead; below 0 earlier
+    bool hasBreak = false;  // in front of them, see findBreak
   };
 
   // Samples that the destination has already. Sample numbers count from 1.
@@ -91,6 +92,15 @@ class MediaCopy {
   [[nodiscard]] OSErr findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) const;
   bool standsStill() const;
   bool goesOn(const EditPiece& piece) const;
+  // A clip of H.264 need not begin with a picture that lets decoders forget those before it: then others put the
+  // pictures around the cut into a wrong order, and show the next ones late. So a black one that does comes in front
+  // of the clip, which no edit shows.
+  struct Break {
+    OwnedHandle description;
+    std::string picture;  // empty: none is needed
+  };
+  void findBreak(std::int32_t first, Break* found) const;
+  [[nodiscard]] OSErr addBreak(const Break& found);
   static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
   // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
   // between these has to be the same for all edits of a track: the longest that one of them needs, or less where a

@@ -7,6 +7,7 @@
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/media_samples.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/time_scale.h"
@@ -122,6 +123,26 @@ OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool is
       if (hasOneBefore) runs[runs.size() - 2].decodeDuration += by;
     }
     left -= count;
+  }
+  return replaceEntries(table, runs);
+}
+
+OSErr followOthers(KMSampleTable table) {
+  std::vector<KMSampleTableEntry> runs;
+  for (const KMSampleTableEntry& entry : EntryRange(table)) {
+    if (entry.numberOfSamples == 0) continue;
+    runs.push_back(entry);
+    if (runs.size() > 1) continue;
+    KMSampleTableEntry& first = runs.front();
+    first.dataSize /= entry.numberOfSamples;
+    first.numberOfSamples = 1;
+    first.sampleFlags = sampleIsNotSync;
+    if (entry.numberOfSamples == 1) continue;
+    KMSampleTableEntry others = entry;
+    others.dataOffset += first.dataSize;
+    others.dataSize -= first.dataSize;
+    --others.numberOfSamples;
+    runs.push_back(others);
   }
   return replaceEntries(table, runs);
 }

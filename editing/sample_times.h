@@ -22,6 +22,9 @@ TimeValue64 retimed(TimeValue64 time, TimeScale from, TimeScale to, Fixed speed)
 [[nodiscard]] OSErr showLater(KMSampleTable table, std::int32_t index, TimeValue64 by, bool isFirst,
                               bool inItsOrder);
 
+// Lets the first sample build upon the one before the table.
+[[nodiscard]] OSErr followOthers(KMSampleTable table);
+
 // Lets all be shown later, or earlier, and decoded when they were. Where the table begins a stretch, none of them is
 // shown before that: others are seen there.
 [[nodiscard]] OSErr showAllLater(KMSampleTable table, TimeValue64 by, bool beginsStretch);

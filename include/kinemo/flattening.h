@@ -62,7 +62,7 @@ extern "C" {
 //   a gap in sound that is neither plain, AAC nor MP3, or in pictures that are neither H.264 nor of a codec that can
 //   compress, is left out or filled with the film's beginning; so is one in H.264 of single fields
 //   clips of a film with few key frames may come a picture or two late
-//   behind a cut in H.264 with open groups of pictures, as some cameras write it, pictures are in disorder for a while
+//   behind a cut in H.264 of single fields or more than 8 bits, pictures may be in disorder for a while
 //   of several tracks with pictures most programs show one, and of several languages they choose one themselves
 //   in fragments the last picture stays in a gap, and titles may stay until the next one
 //

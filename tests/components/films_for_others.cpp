@@ -20,7 +20,7 @@ namespace {
 
 constexpr int rate = 48000, side = 32, seconds = 5;
 
-enum Codecs { plain, compressed };
+enum Codecs { plain, compressed, inOpenGroups };
 
 // A tone that changes four times a second.
 void writeTones(const char* name, int lowest) {
@@ -36,11 +36,14 @@ void writeTones(const char* name, int lowest) {
 }
 
 std::string picturesOf(int size, int darkest, Codecs codecs) {
+  const std::string groups =
+      codecs == inOpenGroups ? "-bf 3 -x264-params open-gop=1:b-pyramid=normal" : "-bf 2";
   return " -f lavfi -i \"color=black:r=10:s=" + std::to_string(size) + 'x' + std::to_string(size) +
          ",format=gray,geq=lum=" + std::to_string(darkest) + "+4*N\" -t " + std::to_string(seconds) +
          (codecs == plain
               ? " -c:v rawvideo -pix_fmt rgb24 "
-              : " -vf scale=in_range=full:out_range=tv -c:v libx264 -g 12 -bf 2 -qp 10 -pix_fmt yuv420p ");
+              : " -vf scale=in_range=full:out_range=tv -c:v libx264 -g 12 -qp 10 -pix_fmt yuv420p " + groups +
+                    ' ');
 }
 
 // Pictures that get lighter ten times a second, a Japanese and an English sound, and a title for most of each second.
@@ -417,6 +420,9 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
   compareFilms({"gap 2.35 1", "clip 1.5 1 cut 0 1.05", "cut 1 1.3", "speed 1.25 1 2 small 0.2 1",
                 "speed 1 1 4 gap 0.1 0.7", "clip 1 1 cut 0 0.7 gap 1.4 0.1"},
                8);
+  // As cameras write them: key frames are not where decoders forget what came before.
+  makeFilms(inOpenGroups);
+  compareFilms({"clip 1.3 0.85", "cut 1 1.3 gap 2 0.7"}, 9);
   ExitMovies();
 }
 #endif
