@@ -14,6 +14,7 @@
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "output/drawn_port.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -106,6 +107,8 @@ OSErr UpdateMovie_priv(Movie movie) {
     if (!alternates.autoOff && alternates.present) SelectMovieAlternates_priv(movie);
   }
   if (!(*movie)->port) return recorded(error);
+  redrawBoxWithMovie(movie);
+  wantTask(movie);
   const OwnedRgn visible(NewRgn());
   if (!visible) return recorded(error);
   GetPortVisRgn((*movie)->port, visible.get());

@@ -7,6 +7,7 @@
 #include "kinemo/calls/visual_context.h"
 #include "movie/handles.h"
 #include "movie/movie_properties.h"
+#include "output/drawn_port.h"
 #include "output/visuals/state.h"
 
 namespace {
@@ -78,6 +79,11 @@ void redrawBoxBackground(Movie movie) {
   if (isOpaque == state->background.wasOpaque || !(*movie)->listeners) return;
   state->background.wasOpaque = isOpaque;
   notifyMovieListeners(movie, 'visu', 'mbxo');
+}
+
+void redrawBoxWithMovie(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  if (state && state->background.drawsBox) state->background.needsDrawing = true;
 }
 
 void movieVisualContextDisplayBoundsRgnChanged(Movie movie) {

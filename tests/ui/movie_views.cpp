@@ -217,6 +217,20 @@ TEST_F(MovieViews, ShowNothingWhileTheyAreHidden) {
   }
 }
 
+TEST_F(MovieViews, StayWhiteWhereTheMovieShowsNothingWhenTheyAreDrawnAgain) {
+  SetWindowBackground(window, blue);
+  const TimeValue second = GetMovieTimeScale(movie);
+  InsertEmptyMovieSegment(movie, second, second);
+  const UXViewRef view = makeView();
+  wait(0.1);
+  SetMovieTimeValue(movie, second);
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 20), '.');
+  UXViewSetNeedsDisplay(view, true);
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 20), '.');
+}
+
 TEST_F(MovieViews, GoOnAfterTheirMovieWasDrawnIntoAPicture) {
   const UXViewRef view = makeView();
   const UXRect corner{{40, 10}, 60, 46};
