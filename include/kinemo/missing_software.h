@@ -89,8 +89,9 @@ OSErr KMGetMissingSoftwareNotificationInfo(Word reserved, std::uint32_t* pending
 OSErr KMAddDeferredAction(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
                           Word parameter);
 
-// Looks for news from the vendor, which is done once a week while movies play. Flag 1: at once, with a
-// dialog.
+// Looks for news from the vendor. With NULL and 0 it begins when the last time is a week ago, and goes on while
+// movies play: a program calls that when it has opened a movie from an address, with the process property
+// 'kges'/'aupd' set before. Without such a movie nothing is asked. Flag 1: at once, with a dialog.
 void DoMovieUpdateCheck(Movie movie, std::uint32_t flags);
 
 }  // extern "C"
