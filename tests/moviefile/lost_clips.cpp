@@ -1,4 +1,5 @@
 // Films that play clips of other files, which are not where they were.
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <initializer_list>
@@ -11,12 +12,14 @@
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 using Samples = std::initializer_list<const char*>;
 constexpr Samples dog = {"a dog", "barks", "at the postman", "again"};
 constexpr Samples cat = {"some cat", "sleeps and sleeps", "on", "and on, for days"};
 // Samples of one size lie alike in every film.
 constexpr Samples beat = {"boom", "tick", "clap", "tick"};
+constexpr Samples rumba = {"tick", "boom", "clap", "clap"};
 constexpr Samples waltz = {"boom", "chk.", "chk.", "boom", "chk."};
 
 class LostClips : public testing::Test {
@@ -61,6 +64,14 @@ class LostClips : public testing::Test {
   }
   void copy(const std::string& from, const std::string& to) const {
     fs::copy_file(folder_ / from, folder_ / to, fs::copy_options::overwrite_existing);
+  }
+  // As file managers and archives do, which keep the date.
+  void copyWithDate(const std::string& from, const std::string& to) const {
+    copy(from, to);
+    setDateOf(to, fs::last_write_time(folder_ / from));
+  }
+  void setDateOf(const std::string& name, fs::file_time_type date) const {
+    fs::last_write_time(folder_ / name, date);
   }
   void remove(const std::string& name) const { fs::remove(folder_ / name); }
 
@@ -131,6 +142,16 @@ TEST_F(LostClips, AreFoundAgainButNeverReplacedByOthersOfTheirName) {
       {"another that looks alike", beat, [&] { remove(clip), makeFilm(inHome, waltz); }, false},
       {"renamed, another that looks alike", beat,
        [&] { fs::rename(folder_ / clip, folder_ / "home/films/beat.mov"), makeFilm(beside, waltz); }, true},
+      {"a copy that looks like others", beat, [&] { copyWithDate(clip, inHome), remove(clip); }, true},
+      {"another of the same length and date", beat,
+       [&] {
+         const auto date = fs::last_write_time(folder_ / clip);
+         remove(clip), makeFilm(inHome, rumba), setDateOf(inHome, date);
+       },
+       false},
+      {"one that looks alike, of another date", beat,
+       [&] { copy(clip, inHome), remove(clip), setDateOf(inHome, fs::file_time_type::clock::now() + 1h); },
+       false},
       {"a link that leads nowhere", dog, [&] { remove(clip), fs::create_symlink("nowhere", folder_ / clip); },
        false},
       {"a copy in its place", beat, [&] { copy(clip, inHome), remove(clip), copy(inHome, clip); }, true},
@@ -156,6 +177,8 @@ TEST_F(LostClips, AreAskedForOnceWhereAFolderHasMoved) {
   makeProject({"disk/card/clip.mov", "disk/card/more.mov"});
   const std::string before = plays();
   fs::copy(folder_ / "disk/card", folder_ / "home/films");
+  for (const char* each : {"home/films/clip.mov", "home/films/more.mov"})
+    setDateOf(each, fs::file_time_type::clock::now() + 1h);
   fs::remove_all(folder_ / "disk/card");
   EXPECT_EQ(plays(), "");
 

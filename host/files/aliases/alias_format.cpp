@@ -45,6 +45,8 @@ std::string aliasBytes(const AliasContents& contents) {
   record.madeSeconds = contents.identity.seconds;
   record.madeNanoseconds = contents.identity.nanoseconds;
   record.creationDate = contents.creationDate;
+  record.changedSeconds = contents.changedSeconds;
+  record.dataMark = contents.dataMark;
   return std::string(reinterpret_cast<const char*>(&record), sizeof record) + entries + texts;
 }
 
@@ -70,6 +72,8 @@ OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
   contents->isBound = record.flags & targetIsThatFile;
   contents->identity = {record.fileNumber, record.madeSeconds, record.madeNanoseconds};
   contents->creationDate = record.creationDate;
+  contents->changedSeconds = record.changedSeconds;
+  contents->dataMark = record.dataMark;
   contents->name = next(record.nameLength);
   contents->volume = next(record.volumeLength);
   contents->path = next(record.pathLength);

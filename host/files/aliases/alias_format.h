@@ -15,7 +15,9 @@ struct AliasRecord {
   Big<std::uint64_t> fileNumber;
   Big<std::int64_t> madeSeconds;
   Big<std::uint32_t> madeNanoseconds;
-  std::uint8_t reserved[78];
+  Big<std::int64_t> changedSeconds;
+  std::uint8_t reserved[66];
+  Big<std::uint32_t> dataMark;
   Big<std::uint32_t> creationDate;
 };
 static_assert(sizeof(AliasRecord) == 122 && alignof(AliasRecord) == 1);
@@ -25,6 +27,8 @@ struct AliasContents {
   bool isBound = false;  // to the file of this identity
   FileIdentity identity;
   std::uint32_t creationDate = 0;
+  std::int64_t changedSeconds = 0;
+  std::uint32_t dataMark = 0;  // of the file's length and a part of its data; 0: not known
   std::string name, volume, path, relativePath;
 };
 

@@ -1,5 +1,6 @@
 #include "host/aliases.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -39,6 +40,27 @@ OSErr pathsFrom(const Item* from, const Item* target, std::string* fromPath, std
 void put(const std::string& path, FSRef* item) { *item = itemAt(path); }
 void put(const std::string& path, FSSpec* spec) { describePath(path, spec); }
 
+// Of a file's length and the middle of its data. 0 for what is no file or cannot be read.
+void markData(const std::string& path, AliasContents* alias) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return;
+  constexpr std::int64_t partSize = 4096;
+  const std::int64_t length = status.st_size;
+  unsigned char part[partSize];
+  const ssize_t count = pread(file, part, sizeof part,
+                              static_cast<off_t>(std::max<std::int64_t>(0, length / 2 - partSize / 2)));
+  close(file);
+  if (count <= 0) return;
+  std::uint32_t mark = 2'166'136'261;
+  const auto add = [&](std::uint8_t byte) { mark = (mark ^ byte) * 16'777'619; };
+  for (int shift = 56; shift >= 0; shift -= 8) add(static_cast<std::uint8_t>(length >> shift));
+  std::for_each(part, part + count, add);
+  alias->changedSeconds = status.st_mtime;
+  alias->dataMark = mark;
+}
+
 AliasContents describeTarget(const std::string& from, const std::string& target) {
   const Volume volume = volumeOfPath(target);
   AliasContents alias;
@@ -49,6 +71,7 @@ AliasContents describeTarget(const std::string& from, const std::string& target)
   alias.name = target == volume.root ? volume.name : lastPart(target);
   alias.volume = volume.name;
   alias.path = keptPath(target, volume);
+  if (!from.empty()) markData(target, &alias);
   if (!from.empty() && volumeOfPath(from).root == volume.root)
     alias.relativePath = std::filesystem::path(target).lexically_relative(folderOfPath(from));
   return alias;
@@ -157,13 +180,24 @@ bool isSameDate(std::uint32_t a, std::uint32_t b) {
   return difference <= 86'400 && difference % 1'800 == 0;
 }
 
+// Some disks and archives keep only every other second.
+bool isCopy(const AliasContents& alias, const std::string& path) {
+  if (alias.dataMark == 0) return false;
+  AliasContents file;
+  markData(path, &file);
+  return file.dataMark == alias.dataMark && alias.changedSeconds >= file.changedSeconds - 2 &&
+         alias.changedSeconds <= file.changedSeconds + 2;
+}
+
 bool isOf(Handle alias, const FSRef* file, bool onOtherDisk) {
   AliasContents contents;
   if (!file || readAlias(alias, &contents) != noErr) return false;
   const std::string& path = itemPath(*file);
   if (path.empty()) return false;
   if (!onOtherDisk) return contents.identity.number != 0 && leadsTo(path, contents.identity);
-  return contents.creationDate != 0 && contents.name == lastPart(path) &&
+  if (contents.name != lastPart(path)) return false;
+  if (isCopy(contents, path)) return true;
+  return contents.creationDate != 0 &&
          lastPart(folderOfPath(contents.path)) == lastPart(folderOfPath(path)) &&
          isSameDate(traitsOf(path).creationDate, contents.creationDate);
 }
