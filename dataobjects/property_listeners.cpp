@@ -359,6 +359,15 @@ OSErr KMComponentPropertyListenerCollectionRemoveListener(KMComponentPropertyLis
   return noErr;
 }
 
+void removeAllListeners(KMComponentPropertyListenerCollection collection) {
+  const MRMutableArrayRef listeners = collection ? listenersOf(collection) : nullptr;
+  if (!listeners) return;
+  ContextElement& context = contextOf(listeners);
+  for (Walk* walk = context.walks; walk; walk = walk->outer) walk->next = walk->end = 1;
+  context.known->clear();
+  while (MRArrayGetCount(listeners) > 1) MRArrayRemoveValueAtIndex(listeners, MRArrayGetCount(listeners) - 1);
+}
+
 bool KMComponentPropertyListenerCollectionHasListenersForProperty(
     KMComponentPropertyListenerCollection collection, OSType propertyClass, OSType property) {
   const MRArrayRef listeners = collection ? listenersOf(collection) : nullptr;

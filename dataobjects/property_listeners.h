@@ -7,3 +7,6 @@
 [[nodiscard]] OSErr KMComponentPropertyListenerCollectionCreateWithDeferred(
     MRAllocatorRef allocator, const KMComponentPropertyListenerCollectionContext* context,
     std::int32_t slotCount, KMComponentPropertyListenerCollection* collection);
+
+// None of the listeners is called any more, not even by a notification that is on its way. NULL is ignored.
+void removeAllListeners(KMComponentPropertyListenerCollection collection);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <utility>
 
+#include "dataobjects/property_listeners.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
@@ -12,12 +13,14 @@
 #include "movie/listed_movie.h"
 #include "movie/media.h"
 #include "movie/movie.h"
+#include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "moviefile/movie_status.h"
 
 namespace {
 
@@ -30,6 +33,23 @@ std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*mo
 Movie movieOf(Movie movie) { return isMovie(movie) ? movie : nullptr; }
 Movie movieOf(Track track) { return isTrack(track) ? movieOf((*track)->movie) : nullptr; }
 Movie movieOf(Media media) { return isMedia(media) ? movieOf((*media)->track) : nullptr; }
+
+// Callbacks have ended before. Whoever hears how far an operation is also hears of its end.
+void forgetProcedures(Movie movie) {
+  MovieType& record = **movie;
+  record.tasking.drawingCompleteProc = nullptr;
+  record.coverage.uncoverProc = record.coverage.coverProc = nullptr;
+  if (record.loading.arrival)
+    dropError("the movie is there", SetMovieUseTrackForTimeTableCallBack_priv(movie, nullptr, {}));
+  if (const Handle list = record.controller.wiredActionProcs) QRMemSetHandleSize(list, 0);
+  stopListeningToAudioDevice(movie);
+  removeAllListeners(record.listeners);
+  for (std::int32_t i = 0; i < record.trackCount; ++i) {
+    TrackType& track = **record.tracks[i];
+    track.coverage.transferProc = nullptr;
+    removeAllListeners(track.listeners);
+  }
+}
 
 }  // namespace
 
@@ -55,7 +75,10 @@ MovieInUse::~MovieInUse() {
   if (!movie_) return;
   // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
   // procedures use.
-  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) callAtDisposal((*movie_)->timeBase);
+  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) {
+    callAtDisposal((*movie_)->timeBase);
+    forgetProcedures(movie_);
+  }
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
   if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;

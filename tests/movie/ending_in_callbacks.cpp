@@ -66,16 +66,20 @@ constexpr End ends[] = {
      }},
 };
 const End* end;
-bool wasCalled;
-int callsBefore = 0;
+bool wasCalled, hasEnded;
+int callsBefore = 0, callsAfterwards = 0;
 
 template <typename Procedure>
 struct Ending;
 template <typename Result, typename... Parameters>
 struct Ending<Result (*)(Parameters...)> {
   static Result call(Parameters...) {
+    callsAfterwards += hasEnded;
     if (callsBefore-- > 0) return Result();
-    if (!std::exchange(wasCalled, true)) end->come();
+    if (!std::exchange(wasCalled, true)) {
+      end->come();
+      hasEnded = true;
+    }
     return Result();
   }
 };
@@ -287,6 +291,41 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
       ASSERT_EQ(waitpid(child, &status, 0), child);
       EXPECT_EQ(status, fine) << caller.name << " ends " << each.name;
     }
+  }
+}
+
+// A program frees what its procedures use as soon as DisposeMovie returns, also inside of one of them.
+TEST(ProceduresOfClients, AreNotCalledAfterOneOfThemHasEndedTheFilm) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  GetMainDevice();  // its pixels take long to make
+  enum { fine, notCalled, calledAfterwards };
+  const End dispose{"", [] { DisposeMovie(film->movie); }};
+  for (int before = 0; before < 16; ++before) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(patience);
+      film = new Film;
+      end = &dispose;
+      const Movie movie = film->movie;
+      SetMovieDrawingCompleteProc(movie, 1, ending<MovieDrawingCompleteUPP>, 0);
+      SetMovieCoverProcs(movie, ending<MovieRgnCoverUPP>, ending<MovieRgnCoverUPP>, 0);
+      GWorldPtr world = nullptr;
+      KMNewGWorld(&world, 32, &place, nullptr, nullptr, 0);
+      SetTrackGWorld(film->track, world, nullptr, ending<TrackTransferUPP>, 0);
+      SetMovieUseTrackForTimeTableCallBack(movie, ending<UseThisTrackForTimeTableUPP>, 0);
+      listen('audi', 'gain');
+      listen('moov', 'ply?');
+      callAt(callBackAtTime, 1, 50, 600);
+      callAt(callBackAtRateChange);
+      callAt(callBackAtTimeJump | callBackAtOnce);
+      callsBefore = before;
+      useFilm();
+      _exit(callsAfterwards > 0 ? calledAfterwards : wasCalled ? fine : notCalled);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFEXITED(status)) << before;
+    EXPECT_EQ(WEXITSTATUS(status), fine) << "the film ends in call " << before;
   }
 }
 
