@@ -21,6 +21,8 @@ TimeScale timeBaseScale(TimeBase base);
 // None of its callbacks runs any more when this returns, but for those that wait for the disposal. A procedure that
 // waits for the calling thread goes on, and is not called again.
 void endCallBacks(TimeBase base);
+// The same without waiting, for the clock's thread: those that run on other threads go on.
+void stopCallBacks(TimeBase base);
 // Calls those that wait for the disposal. None of them runs any more when this returns.
 void callAtDisposal(TimeBase base);
 

@@ -203,7 +203,12 @@ void doWhatWasLeft(KMSyncTask) {
   }
 }
 
-bool leftToNextTurn(Movie movie) { return isLeftToNextTurn(movie); }
+bool leftToNextTurn(Movie movie) {
+  if (!isLeftToNextTurn(movie)) return false;
+  // The clock would go on calling until that turn.
+  if (isMovie(movie)) stopCallBacks((*movie)->timeBase);
+  return true;
+}
 bool leftToNextTurn(Track track) { return isLeftToNextTurn(track); }
 bool leftToNextTurn(Media media) { return isLeftToNextTurn(media); }
 

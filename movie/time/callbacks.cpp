@@ -280,11 +280,7 @@ void CallBackLock::wakeThread(CallBackRecord* record) {
   letGo(record);
 }
 
-void endCallBacks(TimeBase base) {
-  {
-    const Lock lock(timeBaseLinks);
-    base->callBacksHaveEnded = true;
-  }
+void stopCallBacks(TimeBase base) {
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
     if (record->has(callBackNeedsNoClock)) continue;  // those that wait for the disposal
@@ -292,6 +288,14 @@ void endCallBacks(TimeBase base) {
     record->flags |= callBackHasEnded;
     disarm(record.get());
   }
+}
+
+void endCallBacks(TimeBase base) {
+  {
+    const Lock lock(timeBaseLinks);
+    base->callBacksHaveEnded = true;
+  }
+  stopCallBacks(base);
   waitForOthers(base->procedures);
 }
 

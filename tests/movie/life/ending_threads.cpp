@@ -74,6 +74,36 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalled) {
   ExitMovies();
 }
 
+// The film itself goes with the next turn of its thread.
+TEST(EndingThreads, AfterDisposeMovieOnTheClocksThreadNobodyIsCalled) {
+  struct Program {
+    Movie movie = nullptr;
+    KMCallBack other = nullptr;
+    std::atomic<int> calls{0};
+    std::promise<int> callsAfterwards;
+  } program;
+  EnterMovies();
+  program.movie = newLoop();
+  const TimeBase base = GetMovieTimeBase(program.movie);
+  program.other = NewCallBack(base, callBackAtTimeJump | callBackAtOnce);
+  CallMeWhen(
+      program.other, [](KMCallBack, Word refCon) { ++refCon.to<Program*>()->calls; }, &program, 0, 0, 0);
+  callSoon(
+      NewCallBack(base, atTimeAtOnce),
+      [](KMCallBack, Word refCon) {
+        auto& own = *refCon.to<Program*>();
+        DisposeMovie(own.movie);
+        ExecuteCallBack(own.other);  // as the clock does when the film goes round
+        own.callsAfterwards.set_value(own.calls);
+      },
+      &program);
+  SetMovieRate(program.movie, normalSpeed);
+  EXPECT_EQ(program.callsAfterwards.get_future().get(), 0);
+  MoviesTask(nullptr, 0);
+  EXPECT_FALSE(isMovie(program.movie));
+  ExitMovies();
+}
+
 // The library itself goes when the call around the procedure returns.
 TEST(EndingThreads, AfterExitMoviesInAProcedureNobodyIsCalled) {
   EnterMovies();
