@@ -35,7 +35,7 @@ OSErr GetMovieHeaderAtom(PublicMovieReadState* state, Word refCon) {
   if (reading.hasAlias || reading.hasCompressed) return badMovieAtom;
   MovieHeader header;
   if (const OSErr error = readRecord(state, &header)) return error;
-  const auto version = static_cast<std::int8_t>(header.versionFlags >> 24);
+  const auto version = static_cast<std::int16_t>(static_cast<std::int32_t>(header.versionFlags) >> 24);
   if (version != 0 && version != olderFormat) return badMovieAtom;
   setHeader(**reading.movie, header);
   state->headerVersion = version;
