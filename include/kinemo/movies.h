@@ -31,9 +31,11 @@ extern "C" {
 Movie NewMovie(std::uint32_t flags);
 // Takes the movie's tracks and media with it. When it returns, none of the program's procedures is called for
 // the movie any more or still runs on another thread: what they use can be freed. So the caller holds no lock
-// that such a procedure may wait for. Inside such a procedure the movie may stay until that has returned, or
-// until the next MoviesTask of its thread. Does nothing, without an error, for a movie of another thread. One
-// that belongs to no thread goes on any.
+// that such a procedure may wait for. Inside such a procedure the movie may stay until that has returned. When
+// the procedure runs on one of the library's own threads, as with callBackAtOnce, the movie stays until the
+// next MoviesTask of its thread, which may still call other procedures: only one for callBackAtDisposal, which
+// comes last, can free what they use. Does nothing, without an error, for a movie of another thread. One that
+// belongs to no thread goes on any.
 void DisposeMovie(Movie movie);
 
 // --- About the movie

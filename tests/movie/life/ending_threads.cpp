@@ -81,6 +81,7 @@ TEST(EndingThreads, AfterDisposeMovieOnTheClocksThreadNobodyIsCalled) {
     KMCallBack other = nullptr;
     std::atomic<int> calls{0};
     std::promise<int> callsAfterwards;
+    std::thread::id endsOn;
   } program;
   EnterMovies();
   program.movie = newLoop();
@@ -97,9 +98,16 @@ TEST(EndingThreads, AfterDisposeMovieOnTheClocksThreadNobodyIsCalled) {
         own.callsAfterwards.set_value(own.calls);
       },
       &program);
+  // There the program frees what the film's own thread may call until then.
+  CallMeWhen(
+      NewCallBack(base, callBackAtDisposal | callBackAtOnce),
+      [](KMCallBack, Word refCon) { refCon.to<Program*>()->endsOn = std::this_thread::get_id(); }, &program,
+      0, 0, 0);
   SetMovieRate(program.movie, normalSpeed);
   EXPECT_EQ(program.callsAfterwards.get_future().get(), 0);
+  EXPECT_EQ(program.endsOn, std::thread::id());
   MoviesTask(nullptr, 0);
+  EXPECT_EQ(program.endsOn, std::this_thread::get_id());
   EXPECT_FALSE(isMovie(program.movie));
   ExitMovies();
 }
