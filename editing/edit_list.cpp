@@ -17,9 +17,9 @@
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
-#include "movie/track_references.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 
@@ -114,34 +114,56 @@ TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second)
           second.mediaRate};
 }
 
-// The tracks that name chapters. Their texts are told, and need not be shown.
-bool namesChapters(Track track) {
-  const MoviesErrorKeeper keeper;
-  const Media media = (*track)->media;
-  return isMedia(media) && (*media)->mediaType == 'text' && (*media)->handler &&
-         GetTrackIndReferenced_priv(track, 'chap', 1, nullptr, nullptr, nullptr) == noErr;
+// How far beside its place a text can begin after a cut, in the time of the media.
+TimeValue64 roundingOfTexts(Track track) {
+  const TimeScale scale = (*(*track)->movie)->timeScale, mediaScale = (*(*track)->media)->timeScale;
+  return scale <= 0 || mediaScale % scale == 0 ? 0 : std::min(mediaScale / 400, 2);
+}
+
+// An edit of chapters that begins about where the one before it ends goes on with that, so that no chapter moves when
+// something was cut out and pasted back.
+bool letGoOn(Track track, const TrackEditEntry& first, TrackEditEntry* second) {
+  TrackEditEntry next = *second;
+  next.mediaTime = unitAfter(track, first, first.trackDuration).mediaTime;
+  if (std::abs(next.mediaTime - second->mediaTime) > roundingOfTexts(track)) return false;
+  if (!canBeOne(track, first, next)) return false;
+  *second = next;
+  return true;
 }
 
 // Two edits can play parts of one text, as after a cut inside of a chapter. It would be listed twice, so the first
-// takes over what the second has of it.
-void joinChapter(Track track, TrackEditEntry* first, TrackEditEntry* second) {
+// takes over what the second has of it. There may be an edit behind them.
+void joinChapter(Track track, TrackEditEntry* first, TrackEditEntry* second, TrackEditEntry* behind) {
   if (first->mediaTime < 0 || second->mediaTime < 0 || isYetToCome(*first) || isYetToCome(*second)) return;
-  if (first->mediaRate != fixedOne || second->mediaRate != fixedOne) return;
+  if (first->mediaRate != fixedOne || second->mediaRate != fixedOne || second->trackDuration <= 0) return;
+  if (letGoOn(track, *first, second)) return;
   const Media media = (*track)->media;
-  const TimeValue64 firstEnd = mediaTimeAfter(track, *first, first->trackDuration),
-                    secondEnd = mediaTimeAfter(track, *second, second->trackDuration);
-  TimeValue64 last = firstEnd - 1, begins = 0, lasts = 0;
+  const TimeScale scale = (*(*track)->movie)->timeScale;
+  TimeValue64 last = mediaTimeAfter(track, *first, first->trackDuration - 1), begins = 0, lasts = 0;
   std::int32_t sample = 0;
   if (MediaMediaDisplayTimeToSampleNum((*media)->handler, &last, &sample, &begins, &lasts) != noErr) return;
-  const TimeValue64 end = begins + lasts, taken = std::min(secondEnd, end) - second->mediaTime;
-  if (second->mediaTime < begins || taken <= 0 || firstEnd + taken > end) return;
-  const TimeValue duration =
-      secondEnd <= end
-          ? second->trackDuration
-          : std::min(limitedTimeValue(mediaToTrackTime(media, taken, fixedOne)), second->trackDuration);
-  first->trackDuration += duration;
-  second->trackDuration -= duration;
-  second->mediaTime += taken;
+  const TimeValue64 end = begins + lasts;
+  if (second->mediaTime < begins || second->mediaTime >= end) return;
+  const auto momentsUntilEnd = [&](const TrackEditEntry& edit, TimeValue64 duration) {
+    return firstMomentOf(
+        {0, duration, edit.mediaTime, (*media)->displayEndTime, fixedOne, scale, (*media)->timeScale}, end);
+  };
+  const TimeValue64 left = momentsUntilEnd(*first, INT32_MAX) - first->trackDuration,
+                    shown = momentsUntilEnd(*second, second->trackDuration), taken = std::min(shown, left);
+  // The first one has no more of the text than there is. What is rounded then belongs to the next chapter.
+  if (shown - taken > (roundingOfTexts(track) > 0 ? std::max(scale / 400, 1) : 0)) return;
+  TrackEditEntry longer = *first;
+  longer.trackDuration += static_cast<TimeValue>(taken);
+  if (shown > taken && shown == second->trackDuration) {
+    if (!behind || behind->mediaTime < 0 || !letGoOn(track, longer, behind)) return;
+    behind->trackDuration += static_cast<TimeValue>(shown - taken);
+    second->trackDuration = 0;
+  } else {
+    second->mediaTime = std::max(unitAfter(track, *second, taken).mediaTime, end);
+    second->trackDuration -= static_cast<TimeValue>(taken);
+    letGoOn(track, longer, second);
+  }
+  *first = longer;
 }
 
 // A track does not end with nothing. Where more is expected, that comes after it.
@@ -235,15 +257,17 @@ void consolidateEdits_priv(Track track) {
   const bool hasChapters = (*track)->edits.count > 1 && namesChapters(track);
   TrackEditEntry* const edits = trackEdits(track);
   TrackEditEntry* end = edits;
-  std::for_each(edits, edits + (*track)->edits.count, [&](TrackEditEntry edit) {
-    if (hasChapters && end != edits) joinChapter(track, &end[-1], &edit);
-    if (edit.trackDuration <= 0) return;
+  TrackEditEntry* const oldEnd = edits + (*track)->edits.count;
+  for (TrackEditEntry* next = edits; next != oldEnd;) {
+    TrackEditEntry edit = *next++;
+    if (hasChapters && end != edits) joinChapter(track, &end[-1], &edit, next == oldEnd ? nullptr : next);
+    if (edit.trackDuration <= 0) continue;
     if (end != edits && canBeOne(track, end[-1], edit)) {
       end[-1] = joined(end[-1], edit);
     } else {
       *end++ = edit;
     }
-  });
+  }
   (*track)->edits.count = static_cast<std::int32_t>(end - edits);
   dropEmptyEnd(track);
 }

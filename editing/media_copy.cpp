@@ -15,6 +15,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/own_plug_ins/entry_range.h"
 #include "kinemo/sample_table.h"
+#include "movie/chapters.h"
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
@@ -287,8 +288,8 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
 
 bool MediaCopy::canShare() const {
   return mode_ == byReference && !isForOthers_ && isMedia(from_) && isMedia(to_) &&
-         (*to_)->mediaType == 'soun' && (*from_)->handler && (*to_)->handler &&
-         (*from_)->timeScale == (*to_)->timeScale && (*to_)->displayEndTime > 0;
+         ((*to_)->mediaType == 'soun' || namesChapters((*to_)->track)) && (*from_)->handler &&
+         (*to_)->handler && (*from_)->timeScale == (*to_)->timeScale && (*to_)->displayEndTime > 0;
 }
 
 std::vector<SamplesThere> MediaCopy::findThere(std::int32_t first, std::int32_t last) {

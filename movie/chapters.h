@@ -8,6 +8,9 @@
 // NULL after an error.
 [[nodiscard]] OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters);
 
+// Whether the track names the chapters of others. Its texts are told, and need not be shown.
+bool namesChapters(Track track);
+
 // Other programs also find chapters in a list that a film's user data has. Nobody here changes the times in it,
 // so it goes when an edit has made them wrong.
 void forgetChapterList(Movie movie);

@@ -1,5 +1,6 @@
 #include "movie/chapters.h"
 
+#include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -13,6 +14,7 @@
 #include "movie/movie_properties.h"
 #include "movie/records.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "movie/valid.h"
 
 namespace {
@@ -122,6 +124,13 @@ OSErr GetMovieChapterList(Movie movie, MRArrayRef* chapters) {
   if (error == noErr && mustOrder) error = order(all);
   if (error == noErr) *chapters = all.give();
   return error;
+}
+
+bool namesChapters(Track track) {
+  const MoviesErrorKeeper keeper;
+  const Media media = (*track)->media;
+  return isMedia(media) && (*media)->mediaType == 'text' && (*media)->handler &&
+         GetTrackIndReferenced_priv(track, 'chap', 1, nullptr, nullptr, nullptr) == noErr;
 }
 
 void forgetChapterList(Movie movie) {

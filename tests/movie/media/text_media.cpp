@@ -66,6 +66,22 @@ std::string shownWithStyle(const std::string& text, int characters, int size, co
   return screen(movie.port, 120, 60);
 }
 
+// As the controller lists them: "0First 40Second ". There is none in front of the first one.
+std::string chaptersOf(Movie movie) {
+  const Rect place{0, 0, 20, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  std::string all;
+  for (std::uint32_t i = 0; i < 8; ++i) {
+    ControllerChapter chapter{i, 7, {}};
+    EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
+    if (chapter.start < 0 && i > 0) break;
+    all += std::to_string(chapter.start) + std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) +
+           ' ';
+  }
+  DisposeMovieController(controller);
+  return all;
+}
+
 }  // namespace
 
 TEST(TextMedia, ListsChaptersForTheController) {
@@ -77,24 +93,33 @@ TEST(TextMedia, ListsChaptersForTheController) {
   AddTrackReference(video, titles, 'chap', nullptr);
   SetTrackEnabled(titles, false);
 
-  const auto listed = [&] {
-    const Rect place{0, 0, 20, 100};
-    ComponentInstance controller = NewMovieController(movie, &place, 0);
-    std::string all;
-    for (std::uint32_t i = 0; i < 4; ++i) {
-      ControllerChapter chapter{i, 7, {}};
-      EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
-      all += std::to_string(chapter.start) +
-             std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) + ' ';
-    }
-    DisposeMovieController(controller);
-    return all;
-  };
-  EXPECT_EQ(listed(), "-1 0First 40Second -1 ");
+  EXPECT_EQ(chaptersOf(movie), "-1 0First 40Second ");
   EXPECT_EQ(DeleteMovieSegment(movie, 10, 20), noErr);
-  EXPECT_EQ(listed(), "-1 0First 20Second -1 ") << "each once, also when something was cut out of it";
+  EXPECT_EQ(chaptersOf(movie), "-1 0First 20Second ") << "each once, also when something was cut out of it";
   EXPECT_EQ(DeleteMovieSegment(movie, 10, 20), noErr);
-  EXPECT_EQ(listed(), "-1 0First 10Second -1 ");
+  EXPECT_EQ(chaptersOf(movie), "-1 0First 10Second ");
+}
+
+// Times of the film and of its chapters need not divide, and what is rounded must not move a chapter.
+TEST(TextMedia, ListsChaptersAsBeforeWhenAPieceIsPastedBack) {
+  const PictureMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+  video.add({red}, 2400);
+  ASSERT_EQ(SetMediaTimeScale(titles.media, 1000), noErr);
+  addText(titles, "A", 1333);
+  addText(titles, "B", 1444);
+  addText(titles, "C", 1223);
+  AddTrackReference(video, titles, 'chap', nullptr);
+  SetTrackEnabled(titles, false);
+  for (const auto& [start, duration] :
+       {std::pair{1000, 100}, {700, 200}, {1284, 218}, {1502, 500}, {790, 1000}}) {
+    SetMovieSelection(movie, start, duration);
+    const Movie part = CutMovieSelection(movie);
+    SetMovieSelection(movie, start, 0);
+    PasteMovieSelection(movie, part);
+    DisposeMovie(part);
+    EXPECT_EQ(chaptersOf(movie), "-1 0A 800B 1666C ") << start;
+  }
 }
 
 // Other programs write Unicode, whatever language they name.
