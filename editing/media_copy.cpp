@@ -161,13 +161,21 @@ std::vector<EditPiece> MediaCopy::asThere(const std::vector<EditPiece>& pieces) 
     Needed needed{};
     if (!isNormal || !canShare() || findNeeded(piece.mediaTime, piece.mediaEnd, &needed) != noErr) continue;
     const TimeValue64 unit = (*from_)->timeScale, scale = (*(*(*from_)->track)->movie)->timeScale;
+    TimeValue64 later = 0;  // by how much the destination has the last part later
     for (const SamplesThere& part : findThere(needed.first, needed.last)) {
-      TimeValue64 time = 0;
-      if (MediaSampleNumToDecodeTime((*from_)->handler, part.first, &time, nullptr) != noErr) break;
+      TimeValue64 time = 0, timeThere = 0;
+      if (MediaSampleNumToDecodeTime((*from_)->handler, part.first, &time, nullptr) != noErr ||
+          MediaSampleNumToDecodeTime((*to_)->handler, part.there, &timeThere, nullptr) != noErr)
+        break;
+      const TimeValue64 laterBefore = std::exchange(later, timeThere - time);
       if (time <= all.back().mediaTime || time >= all.back().mediaEnd) continue;
       // Where the edits met is told by the sound only as nearly as one of its samples.
       EditPiece& before = all.back();
-      const TimeValue64 lasts = ((time - before.mediaTime) * scale + unit / 2) / unit;
+      TimeValue64 lasts = ((time - before.mediaTime) * scale + unit / 2) / unit;
+      // A moment can be hardly longer than that. Then it counts where the destination was cut.
+      const TimeValue64 cut =
+          (time + laterBefore) * scale / unit - (before.mediaTime + laterBefore) * scale / unit;
+      if (std::abs((time - before.mediaTime) * scale - cut * unit) < scale) lasts = cut;
       // Elsewhere it would lie up to half a moment of the movie beside its place from here on.
       if (std::abs((time - before.mediaTime) * scale - lasts * unit) > 2 * scale) continue;
       if (lasts <= 0) before.mediaTime = time;

@@ -688,18 +688,22 @@ TEST(SoundOfFilms, HasNoGapWhereAPartWasCutAndPastedBack) {
 // Each sample tells its place, and each moment of the model where it was at first.
 TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
   EnterMovies();
-  constexpr std::int32_t scale = 600;
-  for (const std::int32_t rate : {44100, 48000}) {
-    const auto firstFrame = [&](std::int32_t moment) { return (moment * rate + scale - 1) / scale; };
+  for (const auto& [rate, scale] : {std::pair{44100, 600}, {48000, 600}, {48000, 30000}}) {
+    const auto firstFrame = [rate = rate, scale = scale](std::int32_t moment) {
+      return (moment * rate + scale - 1) / scale;
+    };
     const Movie movie = NewMovie(newMovieActive);
+    SetMovieTimeScale(movie, scale);
     addSoundTrack(movie, static_cast<std::uint32_t>(rate), 1, static_cast<std::uint32_t>(rate),
                   [](std::uint32_t frame, std::uint32_t) { return (frame - 25000.0) / 32767; });
-    std::vector<std::int32_t> moments(scale);
+    std::vector<std::int32_t> moments(static_cast<std::size_t>(scale));
     std::iota(moments.begin(), moments.end(), 0);
-    std::minstd_rand random(1);
+    std::minstd_rand random(4);
     const auto upTo = [&](std::size_t most) { return static_cast<std::int32_t>(random() % (most + 1)); };
     for (int i = 0; i < 40; ++i) {
-      const std::int32_t start = upTo(moments.size() - 60), length = 1 + upTo(59);
+      const std::int32_t longest = scale / 10,
+                         start = upTo(moments.size() - static_cast<std::size_t>(longest)),
+                         length = 1 + upTo(static_cast<std::size_t>(longest) - 1);
       const auto first = moments.begin() + start;
       const std::vector<std::int32_t> part(first, first + length);
       moments.erase(first, first + length);
@@ -721,7 +725,8 @@ TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
       for (end = start + 1; end < count && moments[end] == moments[end - 1] + 1;) ++end;
       for (std::int32_t frame = firstFrame(start) + 1; frame < firstFrame(end) - 2; ++frame) {
         const std::int32_t expected = firstFrame(moments[start]) + frame - firstFrame(start);
-        ASSERT_EQ(std::lround(sound[frame] * 32768.0 + 25000), expected) << rate << ' ' << frame;
+        ASSERT_EQ(std::lround(sound[frame] * 32768.0 + 25000), expected)
+            << rate << ' ' << scale << ' ' << frame;
       }
     }
     DisposeMovie(movie);
