@@ -207,6 +207,7 @@ void ExitMovies_priv() {
   }
   // The program may free at once what its procedures use, also where the rest goes later.
   endThreadsCallBacks(MoviesGetPerThreadStorage());
+  endProceduresInCall();
 }
 
 void takeDownThread() {

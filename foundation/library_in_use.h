@@ -17,3 +17,8 @@ class LibraryInUse {
  private:
   const bool isCounted_;
 };
+
+// For a thread that leaves the library inside of another call, with which its films go. The program may free at once
+// what their procedures use: so those that wait for the disposal are called now, and no others any more. Where other
+// threads are just at work with the same films, these stay as they are.
+void endProceduresInCall();

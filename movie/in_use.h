@@ -41,6 +41,10 @@ void disposeAfterUse(Media media);
 // Now. For the movie's own end.
 void disposeOfUsed(Movie movie);
 
+// None of the procedures of the thread's movies is called any more, but for callbacks. No other thread may be in a call
+// with one of them.
+void forgetThreadsProcedures();
+
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.
 // False on any other thread: it goes at once.

@@ -28,6 +28,8 @@ void callAtDisposal(TimeBase base);
 
 // The two halves of the end of a thread's time bases, but for those of films that are still there.
 void endThreadsCallBacks(MoviesPerThreadStorage* thread);
+// Between them where the second half comes later: those that wait for the disposal, also of films.
+void callAtThreadsDisposal(MoviesPerThreadStorage* thread);
 void disposeThreadsTimeBases(MoviesPerThreadStorage* thread);
 // Takes all time bases from a thread whose movies block goes: they have no thread then.
 void abandonTimeBases(MoviesPerThreadStorage* thread);

@@ -6,6 +6,8 @@
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/service_role.h"
+#include "movie/in_use.h"
+#include "movie/time_base.h"
 
 namespace {
 
@@ -15,19 +17,34 @@ constinit thread_local struct {
   MoviesPerThreadStorage* block;
 } ownCalls{};
 
-// The films of the thread, or of all that share them, with the last call that works with one. A call that
-// begins just now either is seen here, and then it is the last one, or waits until they are gone.
+// Around what is done to the films of a thread, or of all that share them. A call that begins just now on another
+// thread either is counted already, or waits until this goes.
+class TakingDown {
+ public:
+  explicit TakingDown(MoviesPerThreadStorage* block) : block_(block), inside_(block->takingDown) {
+    block->isTakenDown = true;
+  }
+  ~TakingDown() {
+    inside_.leave();
+    const Lock lock(workplaces);
+    // Another thread may have come to the end of its call as well.
+    block_->isTakenDown = block_->takingDown.newest != nullptr;
+  }
+  TakingDown(const TakingDown&) = delete;
+  TakingDown& operator=(const TakingDown&) = delete;
+
+ private:
+  MoviesPerThreadStorage* const block_;
+  AtWork inside_;
+};
+
+// The films go with the last call that works with one.
 void leaveTogether(MoviesPerThreadStorage* block) {
-  AtWork inside(block->takingDown);
-  block->isTakenDown = true;
+  const TakingDown alone(block);
   if (block->calls == 0 && block->isLeft.exchange(false) && processRecord().isLeft) {
     const MoviesErrorKeeper error;
     takeDownThread();
   }
-  inside.leave();
-  const Lock lock(workplaces);
-  // Another thread may have come to the end of its call as well.
-  block->isTakenDown = block->takingDown.newest != nullptr;
 }
 
 // The same for what all threads have together.
@@ -63,4 +80,13 @@ LibraryInUse::~LibraryInUse() {
     if (--process.calls == 0 && process.isLeft) endLibrary();
   }
   --ownCalls.count;
+}
+
+void endProceduresInCall() {
+  MoviesPerThreadStorage* const block = MoviesGetPerThreadStorage();
+  if (ownCalls.count == 1 || ownCalls.block != block) return;  // what it has goes with this call
+  const TakingDown alone(block);
+  if (block->calls > 1) return;
+  forgetThreadsProcedures();
+  callAtThreadsDisposal(block);
 }

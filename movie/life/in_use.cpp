@@ -188,6 +188,18 @@ void leavePassesWith(Movie movie) {
   }
 }
 
+void forgetThreadsProcedures() {
+  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
+    const ListedMovie listed(index);
+    const Movie movie = listed.get();
+    // The clock's thread may be at work in it, and perhaps waits for this one.
+    if (!movie || !closeAfterOthers((*movie)->visits)) continue;
+    forgetProcedures(movie);
+    const Lock lock(workplaces);
+    (*movie)->visits.isClosed = false;  // it stays when another thread enters the library before it goes
+  }
+}
+
 void doWhatWasLeft(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
     Movie movie = nullptr;

@@ -82,6 +82,7 @@ struct TimeBaseRecord : KeptRecord {
   std::uint64_t lastCallBackNumber GUARDED_BY(timeBaseLinks) = 0;
   std::int32_t threadBoundCallBacks GUARDED_BY(timeBaseLinks) = 0;
   bool callBacksHaveEnded GUARDED_BY(timeBaseLinks) = false, goesWithThread GUARDED_BY(timeBaseLinks) = false;
+  bool hasCalledAtLeaving GUARDED_BY(timeBaseLinks) = false;  // those that wait for the disposal
   // Changes that are being announced, of this time base and of all below it: meanwhile no callback runs at
   // once.
   std::int32_t holds GUARDED_BY(timeBaseLinks) = 0, treeHolds GUARDED_BY(timeBaseLinks) = 0;

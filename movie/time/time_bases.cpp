@@ -112,6 +112,14 @@ void endThreadsCallBacks(MoviesPerThreadStorage* thread) {
   while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) endCallBacks(base.get());
 }
 
+void callAtThreadsDisposal(MoviesPerThreadStorage* thread) {
+  const auto isNext = [](TimeBase base) {
+    timeBaseLinks.isHeld();
+    return !std::exchange(base->hasCalledAtLeaving, true);
+  };
+  while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) callAtDisposal(base.get());
+}
+
 void disposeThreadsTimeBases(MoviesPerThreadStorage* thread) {
   const auto isNext = [](TimeBase base) {
     timeBaseLinks.isHeld();

@@ -294,18 +294,21 @@ TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
   }
 }
 
-// A program frees what its procedures use as soon as DisposeMovie returns, also inside of one of them.
-TEST(ProceduresOfClients, AreNotCalledAfterOneOfThemHasEndedTheFilm) {
+// A program frees what its procedures use as soon as DisposeMovie or ExitMovies returns, also inside of one of them.
+TEST(ProceduresOfClients, AreNotCalledAfterOneOfThemHasEndedTheFilmOrTheLibrary) {
   ASSERT_EQ(EnterMovies(), noErr);
   GetMainDevice();  // its pixels take long to make
   enum { fine, notCalled, calledAfterwards };
-  const End dispose{"", [] { DisposeMovie(film->movie); }};
-  for (int before = 0; before < 16; ++before) {
+  constexpr End either[] = {{"the movie", [] { DisposeMovie(film->movie); }},
+                            {"the library", [] { ExitMovies(); }}};
+  for (int i = 0; i < 32; ++i) {
+    const int before = i / 2;
+    const End& each = either[i % 2];
     const pid_t child = fork();
     if (child == 0) {
       alarm(patience);
       film = new Film;
-      end = &dispose;
+      end = &each;
       const Movie movie = film->movie;
       SetMovieDrawingCompleteProc(movie, 1, ending<MovieDrawingCompleteUPP>, 0);
       SetMovieCoverProcs(movie, ending<MovieRgnCoverUPP>, ending<MovieRgnCoverUPP>, 0);
@@ -318,6 +321,14 @@ TEST(ProceduresOfClients, AreNotCalledAfterOneOfThemHasEndedTheFilm) {
       callAt(callBackAtTime, 1, 50, 600);
       callAt(callBackAtRateChange);
       callAt(callBackAtTimeJump | callBackAtOnce);
+      callAt(callBackAtDisposal | callBackAtOnce);
+      // With the library go what belongs to no film, and a film whose turn comes later.
+      if (&each != either) {
+        CallMeWhen(NewCallBack(NewTimeBase(), callBackAtDisposal | callBackAtOnce), ending<KMCallBackUPP>, 0,
+                   0, 0, 0);
+        const Movie next = NewMovie(newMovieActive);
+        SetMovieDrawingCompleteProc(next, callDrawingCompleteAlways, ending<MovieDrawingCompleteUPP>, 0);
+      }
       callsBefore = before;
       useFilm();
       _exit(callsAfterwards > 0 ? calledAfterwards : wasCalled ? fine : notCalled);
@@ -325,7 +336,7 @@ TEST(ProceduresOfClients, AreNotCalledAfterOneOfThemHasEndedTheFilm) {
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     ASSERT_TRUE(WIFEXITED(status)) << before;
-    EXPECT_EQ(WEXITSTATUS(status), fine) << "the film ends in call " << before;
+    EXPECT_EQ(WEXITSTATUS(status), fine) << each.name << " ends in call " << before;
   }
 }
 
