@@ -142,6 +142,8 @@ void forgetFocus(UXViewRef view) {
   for (UXViewRef each = window->focus; each; each = each->superview) {
     if (each == view) {
       ClearKeyboardFocus(window);
+      // The next key finds the view that has come instead, or this one when it is back, as from full screen.
+      if (IsValidWindow(window)) window->hadFocus = false;
       return;
     }
   }

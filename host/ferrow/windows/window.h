@@ -57,7 +57,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
 
   UXViewRef root = nullptr;  // made when somebody asks for it
   UXViewRef focus = nullptr;
-  bool hadFocus = false;  // some view in it has had the focus
+  bool hadFocus = false;  // some view in it has had the focus, and has not left since
 };
 
 // All windows, from front to back.

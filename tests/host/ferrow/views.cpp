@@ -236,7 +236,7 @@ TEST_F(Views, HearNoMoreWhenTheyHaveEnded) {
 
 // As in a window that shows nothing but a film.
 TEST_F(Views, TakeTheFirstKeyWithoutAClick) {
-  add(UXViewGetRoot(window), {{0, 0}, 50, 50}, red);
+  const UXViewRef root = UXViewGetRoot(window), view = add(root, {{0, 0}, 50, 50}, red);
   UXViewRef focus;
   EventRecord event;
   GetKeyboardFocus(window, &focus);
@@ -246,6 +246,15 @@ TEST_F(Views, TakeTheFirstKeyWithoutAClick) {
   script.type(49, ' ').type(0, 'a');
   EXPECT_FALSE(GetNextEvent(1 << eventKeyDown, &event));
   EXPECT_EQ(heard, " 1 a1 ");
+  // It may have been in a window of its own meanwhile, as in full screen.
+  UXViewRetain(view);
+  UXViewRemoveFromSuperview(view);
+  UXViewAddSubview(root, view);
+  UXViewRelease(view);
+  heard.clear();
+  script.type(0, 'c');
+  EXPECT_FALSE(GetNextEvent(1 << eventKeyDown, &event));
+  EXPECT_EQ(heard, "c1 ");
   // A program that takes the focus away wants the keys itself.
   ClearKeyboardFocus(window);
   script.type(0, 'b');
