@@ -114,6 +114,33 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
             0);
 }
 
+// Else it would play itself, and the old pictures would be gone.
+TEST(Easy, AFilmMayReplaceTheOneWhosePartsItPlays) {
+  EXPECT_EQ(easy::run([] {
+              const std::string path = "replaced.mov";
+              easy::NewFilm old(path, 1, 1);
+              for (const char* picture : {"ARGB", "BRGB", "CRGB"}) old.addFrame('raw ', 1, 1, picture, 1);
+              old.save();
+              {
+                const easy::Film film = easy::open(path);
+                easy::NewMovie made(path);
+                easy::check(InsertMovieSegment(film, made, 600, 1200, 0));
+                made.save();
+              }
+              const easy::Film film = easy::open(path);
+              EXPECT_EQ(easy::secondsOf(film), 2);
+              const Track track = GetMovieIndTrack(film, 1);
+              char pixel[5] = {};
+              EXPECT_EQ(
+                  GetMediaSample2(GetTrackMedia(track), pixel, 4, nullptr, TrackTimeToMediaTime(600, track),
+                                  nullptr, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr),
+                  noErr);
+              EXPECT_STREQ(pixel, "CRGB");
+              EXPECT_FALSE(std::filesystem::exists(path + ".new"));
+            }),
+            0);
+}
+
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm made("titled.mov", 1, 1);

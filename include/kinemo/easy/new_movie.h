@@ -32,6 +32,19 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   const std::string& path() const { return made_; }  // where to make it
+  // Whether the movie plays parts of the film that is to go.
+  bool replacesDataOf(Movie movie) const {
+    if (made_ == path_) return false;
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+      std::int16_t count = 0;
+      if (GetMediaDataRefCount(media, &count) != noErr) continue;
+      for (std::int16_t index = 1; index <= count; ++index) {
+        if (isOldFilm(media, index)) return true;
+      }
+    }
+    return false;
+  }
   void isWhole() {
     isWhole_ = true;  // it stays, also when it cannot take the other one's place
     if (made_ != path_) {
@@ -47,6 +60,16 @@ class NewFile {
   static std::string freeName(std::string path) {
     while (std::filesystem::exists(path)) path += ".new";
     return path;
+  }
+  bool isOldFilm(Media media, std::int16_t index) const {
+    OwnedHandle dataRef, path;
+    OSType type = 0;
+    if (GetMediaDataRef(media, index, dataRef.out(), &type, nullptr) != noErr ||
+        KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
+      return false;
+    std::error_code ignored;
+    const std::string file(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+    return std::filesystem::equivalent(file, path_, ignored);
   }
 
   const std::string path_, made_;
@@ -74,6 +97,11 @@ class NewMovie {
   const std::string& path() const { return path_; }
 
   void save() {
+    if (place_.replacesDataOf(movie_)) {
+      // It takes that data along, which would go with the older film.
+      easy::save(movie_, path_);
+      return check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
+    }
     check(AddMovieToStorage(movie_, storage_), path_);
     check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
     place_.isWhole();
