@@ -245,6 +245,20 @@ TEST_F(MovieViews, GoOnAfterTheirMovieWasDrawnIntoAPicture) {
   EXPECT_EQ(colorAt(70, 20), 'g');
 }
 
+TEST_F(MovieViews, KeepTheProportionsOfEachFilmInAPlaylist) {
+  const UXViewRef view = makeView();
+  easy::fillWindow(view);
+  const easy::Film square(NewMovie(newMovieActive));
+  const MemoryTrack still(square, 'vide', {0, 0, 100, 100});
+  still.add(std::vector<RGBColor>(100, red), GetMovieTimeScale(square));
+  UXMovieViewSetMovie(view, square);
+  wait(0.1);
+  for (const std::int16_t h : {28, 32, 67, 71}) EXPECT_EQ(colorAt(h, 1) == 'r', h > 30 && h < 70) << h;
+  UXMovieViewSetMovie(view, movie);
+  wait(0.1);
+  EXPECT_EQ(colorAt(1, 1), 'r');
+}
+
 TEST_F(MovieViews, HaveSettingsUnderTags) {
   const UXViewRef view = makeView();
   UXSize bar{-1, -1};

@@ -39,8 +39,8 @@ inline void setTitle(WindowRef window, const std::string& title) {
   if (text) SetWindowTitleWithMRString(window, text);
 }
 
-// Lets a movie view fill its window, also when that gets another size: the controller's bar at the bottom, and above it
-// the film, as large as its proportions allow.
+// Lets a movie view fill its window, also when that gets another size or the view another film: the controller's bar at
+// the bottom, and above it the film, as large as its proportions allow.
 inline void fillWindow(UXViewRef movieView) {
   const auto place = [](EventHandlerCallRef, EventRef, Word data) {
     const auto view = data.to<UXViewRef>();
@@ -68,6 +68,7 @@ inline void fillWindow(UXViewRef movieView) {
   // Its own drawing is a frame that says who gets the keys. Here there is nobody else.
   const auto drawNoFrame = [](EventHandlerCallRef, EventRef, Word) { return OSErr{noErr}; };
   InstallEventHandler(GetControlEventTarget(movieView), drawNoFrame, controlDraw, 0, nullptr);
+  InstallEventHandler(GetControlEventTarget(movieView), place, movieViewGotMovie, movieView, nullptr);
   InstallEventHandler(GetWindowEventTarget(UXViewGetWindow(movieView)), place, windowBoundsChanged, movieView,
                       nullptr);
 }
