@@ -65,9 +65,12 @@ bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) REQUIRES(encoder.lock) {
     isReady = hasDuration || !values.needsDurations;
   } else {
     const TimePair& oldest = encoder.times.front();
-    ICMEncodedFrameSetDecodeTimeStamp(frame, oldest.displayTimeStamp);
+    const TimeValue64 end = oldest.displayTimeStamp + oldest.displayDuration + oldest.bonus;
+    const TimeValue64 start =
+        std::exchange(encoder.timeWithoutFrame, std::nullopt).value_or(oldest.displayTimeStamp);
+    ICMEncodedFrameSetDecodeTimeStamp(frame, start);
     // The next frame may correct it.
-    ICMEncodedFrameSetDecodeDuration(frame, oldest.displayDuration + oldest.bonus);
+    ICMEncodedFrameSetDecodeDuration(frame, end - start);
     isReady = !values.changesFrameTimes;
   }
   encoder.nextDecodeTimeStamp = frame->decodeTimeStamp + frame->decodeDuration;
@@ -76,8 +79,9 @@ bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) REQUIRES(encoder.lock) {
 }
 
 // The frame before lasts longer then, also when it has come out already and only waits for its duration. When
-// a frame that came out early has taken the frame's own times, those behind the oldest go, so that there is
-// one pair for each frame that is still to come.
+// the client has that one, the next frame is decoded earlier, and not shown earlier: the film stays as long
+// as it was. When a frame that came out early has taken the frame's own times, those behind the oldest go, so
+// that there is one pair for each frame that is still to come.
 void dropTimes(Encoder& encoder, std::uint32_t displayNumber) REQUIRES(encoder.lock) {
   std::vector<TimePair>& times = encoder.times;
   auto pair = std::find_if(times.begin(), times.end(),
@@ -90,6 +94,8 @@ void dropTimes(Encoder& encoder, std::uint32_t displayNumber) REQUIRES(encoder.l
   } else if (const ICMEncodedFrame held = encoder.heldFrame) {
     ICMEncodedFrameSetDecodeDuration(held, held->decodeDuration + duration);
     encoder.nextDecodeTimeStamp += duration;
+  } else if (encoder.nextDecodeNumber > 1 && !encoder.timeWithoutFrame) {
+    encoder.timeWithoutFrame = pair->displayTimeStamp;
   }
   times.erase(pair);
 }

@@ -86,6 +86,7 @@ struct Encoder : KeptRecord, ICMCompressorSession {
   TimeValue64 lastDuration GUARDED_BY(lock) = 1;                   // of a frame that has waited for its own
   std::uint32_t nextDisplayNumber GUARDED_BY(lock) = 1, nextDecodeNumber GUARDED_BY(lock) = 1;
   TimeValue64 nextDecodeTimeStamp GUARDED_BY(lock) = 0;
+  std::optional<TimeValue64> timeWithoutFrame GUARDED_BY(lock);  // from then on, since frames were dropped
   std::int32_t framesSinceKey GUARDED_BY(lock) = 0;
   bool forcesKeyFrame GUARDED_BY(lock) = false;  // the next frame that comes in
 

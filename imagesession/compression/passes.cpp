@@ -30,6 +30,7 @@ OSErr ICMCompressionSessionBeginPass(ICMCompressionSessionRef session, std::uint
     encoder->nextDecodeTimeStamp = 0;
     encoder->nextDecodeNumber = encoder->nextDisplayNumber = 1;
     encoder->times.clear();
+    encoder->timeWithoutFrame.reset();
   }
   encoder->passModeFlags = passEmitsFrames;
   if (!encoder->storage) return paramErr;

@@ -114,6 +114,16 @@ TEST_F(Compressing, FramesBeforeDroppedOnesLastLonger) {
   EXPECT_EQ(film.decodeDurations(), (Times{20, 10}));
 }
 
+TEST_F(Compressing, FilmsStayAsLongWhenFramesBehindDeliveredOnesAreDropped) {
+  codec.droppedNumbers = {2, 3};
+  ASSERT_EQ(film.begin(), noErr);
+  for (const TimeValue64 time : {0, 10, 20, 30, 40}) ASSERT_EQ(film.add(time, 10), noErr);
+  ASSERT_EQ(film.complete(), noErr);
+  EXPECT_EQ(film.decodeTimes(), (Times{0, 10, 40}));
+  EXPECT_EQ(film.decodeDurations(), (Times{10, 30, 10}));
+  EXPECT_EQ(film.frames[1].displayTime, 30);
+}
+
 TEST_F(Compressing, WaitsForDurationsThatAreNeeded) {
   film.set('need', true);
   ASSERT_EQ(film.begin(), noErr);
