@@ -54,8 +54,10 @@ TimeValue Search::next(TimeValue from, bool edgeOK) const {
   TimeValue nearest = -1;
   for (Track track : tracks) {
     const TimeValue ended = (*track)->duration;
+    // What ends within the movie is found going backward too, also by whoever stands there.
+    const bool hasEnded = ended < from || (ended == from && from < end && !forward() && edgeOK);
     const TimeValue time =
-        ended < from ? (forward() ? end : ended) : getTrackNextCoolTime_priv(track, asked, from, rate);
+        hasEnded ? (forward() ? end : ended) : getTrackNextCoolTime_priv(track, asked, from, rate);
     const bool isAhead = forward() ? time > from : time < from;
     if (time < 0 || !(isAhead || (edgeOK && time == from))) continue;
     if (nearest < 0 || (forward() ? time < nearest : time > nearest)) nearest = time;

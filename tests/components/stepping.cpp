@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <fstream>
+#include <vector>
 
 #include "host/clock.h"
 #include "host/testing/clock.h"
@@ -139,5 +140,19 @@ TEST(Stepping, ComesToEachTextOnce) {
                   std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) + ' ';
     }
     EXPECT_EQ(listed, "0Part 0 100Part 1 200Part 2 300Part 3 457Part 4 ");
+
+    // Also from where the last text goes, between two pictures.
+    const auto stepped = [&](int step) {
+      const TimeValue before = GetMovieTime(film, nullptr);
+      MCDoAction(film.controller, controllerStep, step);
+      return GetMovieTime(film, nullptr) != before;
+    };
+    GoToBeginningOfMovie(film);
+    std::vector<TimeValue> times;
+    do times.push_back(GetMovieTime(film, nullptr));
+    while (stepped(1));
+    EXPECT_GT(times.size(), 180u);
+    for (; !times.empty(); times.pop_back(), stepped(-1))
+      ASSERT_EQ(GetMovieTime(film, nullptr), times.back());
   }
 }
