@@ -296,14 +296,18 @@ OSErr getDisplaySize(MediaHandler* handler, const std::int64_t* start, const std
   std::int64_t lastAppears = 0;
   dropError("0 without samples", STContextGetTimeInfo(samples.search(), nullptr, nullptr, &lastAppears,
                                                       nullptr, nullptr, nullptr));
-  const std::int64_t from = std::max(*start, samples.displayStart());
-  std::int64_t to = 0;
+  std::int64_t from = std::max(*start, samples.displayStart()), to = 0;
   if (__builtin_add_overflow(*start, *duration, &to)) to = INT64_MAX;
-  to = std::min(to, samples.haveDisplayOffsets() ? lastAppears + 1 : samples.decodeDuration());
+  to = std::min(to, samples.haveDisplayOffsets() ? samples.displayEnd() : samples.decodeDuration());
+  *size = 0;
+  if (to <= from) return noErr;
+  if (samples.haveDisplayOffsets()) {
+    // The last sample is found by the moment at which it appears.
+    from = std::min(from, lastAppears);
+    to = std::min(to, lastAppears + 1);
+  }
   const std::int64_t length = to - from;
   std::uint32_t first = 0, last = 0;
-  *size = 0;
-  if (length <= 0) return noErr;
   const OSErr error =
       STContextDisplayTimeRangeToSampleNumRange(samples.search(), &from, &length, &first, &last);
   if (!error) *size = samples.sizeOf(first, std::int64_t{last} - first + 1);

@@ -126,4 +126,5 @@ TEST(ReorderedVideo, CountsWhatAPartNeeds) {
   std::int32_t all = 0;
   for (const std::string& frame : open) all += static_cast<std::int32_t>(frame.size());
   EXPECT_EQ(size('a', 'n'), all);
+  EXPECT_EQ(GetMediaDataSize(film.track.media, 12 * duration + 2, 4), 2) << "while the last one is shown";
 }
