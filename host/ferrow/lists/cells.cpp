@@ -15,7 +15,7 @@ int moved(int index, int before, int number) {
 
 // The nearest first one with which the view shows this one too.
 int firstThatShows(int wanted, int first, int room) {
-  return wanted < first ? wanted : std::max(first, wanted - std::max(room, 1) + 1);
+  return wanted < first ? wanted : std::max(first, wanted - room + 1);
 }
 
 }  // namespace
@@ -23,10 +23,10 @@ int firstThatShows(int wanted, int first, int room) {
 template <typename WhereTo>
 void ListCells::reshape(int newRows, int newColumns, WhereTo whereTo) {
   std::vector<Content> contents(place({cut(newRows), 0}, newColumns));
-  for (std::int16_t v = 0; v < rows; ++v) {
-    for (std::int16_t h = 0; h < columns; ++h) {
+  for (int v = 0; v < rows; ++v) {
+    for (int h = 0; h < columns; ++h) {
       const Cell to = whereTo(v, h);
-      if (to.v >= 0 && to.h >= 0) contents[place(to, newColumns)] = std::move((*this)[{v, h}]);
+      if (to.v >= 0 && to.h >= 0) contents[place(to, newColumns)] = std::move((*this)[{cut(v), cut(h)}]);
     }
   }
   contents_ = std::move(contents);

@@ -16,7 +16,7 @@ struct ListCells {
 
   int rows = 0, columns = 0;
   Cell first{0, 0};  // in the corner of the view
-  Point room{1, 1};  // how many whole rows and columns the view shows
+  Point room{1, 1};  // how many whole rows and columns the view shows, at least one
 
   bool has(Cell cell) const { return cell.v >= 0 && cell.h >= 0 && cell.v < rows && cell.h < columns; }
   // The cell must be there.

@@ -57,7 +57,8 @@ void makeBars(OpaqueList& list, bool scrollsSideways, bool scrollsUpAndDown) {
 }
 
 void fitBars(OpaqueList& list) {
-  const auto whole = [](int length, int size) { return cut(length / std::max(size, 1)); };
+  // Also where the view is smaller than a cell: else one could scroll past the last.
+  const auto whole = [](int length, int size) { return cut(std::max(length / std::max(size, 1), 1)); };
   list.cells.room = {whole(list.view.bottom - list.view.top, list.cellSize.v),
                      whole(list.view.right - list.view.left, list.cellSize.h)};
   list.cells.scrollTo(list.cells.first.v, list.cells.first.h);

@@ -126,6 +126,14 @@ TEST_F(Lists, ScrollByTheirBar) {
   }
 }
 
+TEST_F(Lists, DoNotScrollPastACellThatIsLargerThanTheView) {
+  LSize(60, 10, list);
+  LScroll(5, 100, list);
+  Rect cells;
+  GetListVisibleCells(list, &cells);
+  EXPECT_EQ(cells, (Rect{9, 0, 10, 1}));
+}
+
 TEST_F(Lists, ScrollByTheWheelBehindNoDialog) {
   const Rect bounds{300, 50, 400, 250}, view{0, 0, 64, 100}, cells{0, 0, 10, 1};
   const Big<std::int16_t> none = -1;
