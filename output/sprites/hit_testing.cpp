@@ -1,4 +1,5 @@
 // Which sprite lies at a point.
+#include "foundation/arithmetic.h"
 #include "host/drop_error.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
@@ -13,7 +14,11 @@ constexpr std::uint32_t whatCounts = spriteHitBounds | spriteHitImage;
 Point pointInImage(Sprite sprite, std::uint32_t flags, Point where) {
   constexpr Fixed half = 0x8000;
   FixedPoint point{where.h * 0x10000 + half, where.v * 0x10000 + half};
-  if (flags & spriteHitInDestination) TransformFixedPoints(&sprite->world->inverse, &point, 1);
+  if (flags & spriteHitInDestination) {
+    TransformFixedPoints(&sprite->world->inverse, &point, 1);  // counts from the sprite layer's corner
+    const Point corner = sprite->world->corner();
+    point = {rFixAdd(point.x, corner.h * 0x10000), rFixAdd(point.y, corner.v * 0x10000)};
+  }
   MatrixRecord inverse;
   InverseMatrix(&sprite->matrix, &inverse);
   TransformFixedPoints(&inverse, &point, 1);

@@ -66,6 +66,10 @@ OSErr NewSpriteWorld_priv(SpriteWorld* out, GWorldPtr destination, GWorldPtr spr
     error = world->eraser.begin(background ? background : spriteLayer, spriteLayer, world->tiles);
   }
   if (error != noErr) return error;
+  // Until it gets a matrix, it is shown in the destination's corner.
+  GetPortBounds(destination, &bounds);
+  TranslateMatrix(&world->matrix, bounds.left * 0x10000, bounds.top * 0x10000);
+  InverseMatrix(&world->matrix, &world->inverse);
   SetDSequenceTransferMode(world->shower.get(), ditherMode, &world->opColor);
   if (background) paint(background, world->backgroundColor);
   world->tiles.markAll();

@@ -437,6 +437,37 @@ TEST_F(Sprites, AreFoundWhereTheyAreSeen) {
   EXPECT_FALSE(isHit);
 }
 
+TEST_F(Sprites, AreFoundWhereTheyAreSeenInWorldsThatBeginElsewhere) {
+  constexpr Rect shownBounds{20, 10, 68, 74}, composedBounds{-30, 100, 18, 164};
+  GWorldPtr shown = nullptr, composed = nullptr;
+  NewGWorld(&shown, 32, &shownBounds, nullptr, nullptr, 0);
+  NewGWorld(&composed, 32, &composedBounds, nullptr, nullptr, 0);
+  ASSERT_EQ(NewSpriteWorld(&world, shown, composed, &white, nullptr), noErr);
+  add(redImage, at(108, -26));
+  const auto misses = [&] {
+    idle();
+    int count = 0;
+    for (std::int16_t v = shownBounds.top; v < shownBounds.bottom; ++v) {
+      for (std::int16_t h = shownBounds.left; h < shownBounds.right; ++h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(shown), h, v, &color);
+        count += (color == red) != (hit(spriteHitBounds, h, v) != nullptr);
+      }
+    }
+    return count;
+  };
+  EXPECT_EQ(misses(), 0);
+  const MatrixRecord matrix = at(20, 30, 0x20000);
+  SetSpriteWorldMatrix(world, &matrix);
+  SetGWorld(shown, nullptr);
+  EraseRect(&shownBounds);
+  InvalidateSpriteWorld(world, nullptr);
+  EXPECT_EQ(misses(), 0);
+  DisposeSpriteWorld(std::exchange(world, nullptr));
+  DisposeGWorld(composed);
+  DisposeGWorld(shown);
+}
+
 TEST_F(Sprites, RefuseWhatCannotBe) {
   const World other{white, 32, 48}, shallow{white, 64, 48, 16};
   world = Word(1).to<SpriteWorld>();
