@@ -113,6 +113,16 @@ TEST_F(DialogControls, SlidersFollowTheMouseAndTellAboutIt) {
   EXPECT_EQ(GetControlValue(control), value);
 }
 
+TEST_F(DialogControls, SlidersTakeTheTickThatIsClicked) {
+  make(sliderKind, {10, 10, 54, 110}, 0, 0, 10);  // five ticks, two and a half apart
+  DrawOneControl(control);
+  for (const std::int32_t tick : {5, 2, 7, 10, 0}) {
+    const Point where{32, SliderCall(control).placeOf(tick)};
+    drag(where, where);
+    EXPECT_EQ(GetControlValue(control), tick);
+  }
+}
+
 TEST_F(DialogControls, MayGoWhileTheyAreMoved) {
   for (const std::int16_t kind : {sliderKind, knobKind}) {
     for (const Point from : {Point{30, 30}, Point{40, 100}}) {

@@ -120,9 +120,10 @@ void KnobTracking::step() {
     if (!timer.isDue(kmGetModKeys() & kmControlKey ? 0 : 1)) continue;
     Point where;
     GetMouse(&where);
-    std::int64_t value = GetExtendedControlValue(control_), way = scaled(angleOf(where)) - value;
-    if (way < 0) way += turn;
-    way = way % turn - turn / 2;
+    std::int64_t value = GetExtendedControlValue(control_);
+    // After several turns the value is far from any angle.
+    const std::int64_t ahead = (scaled(angleOf(where)) - value) % turn;
+    const std::int64_t way = (ahead < 0 ? ahead + turn : ahead) - turn / 2;
     if (way < 0) value += data_.step;
     if (way > 0) value -= data_.step;
     if (value < GetExtendedControlMin(control_)) {

@@ -108,8 +108,8 @@ std::int32_t valueAt(const SliderCall& slider, int h, std::int32_t tickCount) {
   if (right <= left) return static_cast<std::int32_t>(minimum);
   const std::int64_t raw = ((h - left) * range + (right - left) / 2) / (right - left);
   std::int64_t value = minimum + raw;
-  if (const std::int64_t gap = tickCount > 1 ? range / (tickCount - 1) : 0) {
-    const std::int64_t tick = minimum + range * ((raw + gap / 2) / gap) / (tickCount - 1);
+  if (const std::int64_t gaps = tickCount - 1; gaps > 0 && range >= gaps) {
+    const std::int64_t tick = minimum + range * ((raw * gaps + range / 2) / range) / gaps;
     constexpr int near = 22;
     if (std::abs(slider.placeOf(static_cast<std::int32_t>(tick)) - h) <= near) value = tick;
   }
