@@ -17,7 +17,6 @@
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
-#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -92,6 +91,20 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
   return rest;
 }
 
+// What plays behind a cut. A picture that is cut in two has an edit for its rest, and there is a next one then.
+struct Rest {
+  TrackEditEntry first, next;
+};
+
+Rest restAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  const MediaUnit unit = unitAfter(track, edit, offset);
+  Rest rest{restOf(track, edit, offset, unit.mediaTime), {0, -1, fixedOne}};
+  if (rest.first.mediaTime < 0 || unit.end <= offset || unit.end >= edit.trackDuration) return rest;
+  rest.first.trackDuration = static_cast<TimeValue>(unit.end - offset);
+  rest.next = restOf(track, edit, unit.end, unit.mediaTime + 1);
+  return rest;
+}
+
 // Whether both can be one edit: they play nothing, or the media goes on at the same speed.
 bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
   if (isYetToCome(first) || isYetToCome(second)) return false;
@@ -112,58 +125,6 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
   return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
           second.mediaRate};
-}
-
-// How far beside its place a text can begin after a cut, in the time of the media.
-TimeValue64 roundingOfTexts(Track track) {
-  const TimeScale scale = (*(*track)->movie)->timeScale, mediaScale = (*(*track)->media)->timeScale;
-  return scale <= 0 || mediaScale % scale == 0 ? 0 : std::min(mediaScale / 400, 2);
-}
-
-// An edit of chapters that begins about where the one before it ends goes on with that, so that no chapter moves when
-// something was cut out and pasted back.
-bool letGoOn(Track track, const TrackEditEntry& first, TrackEditEntry* second) {
-  TrackEditEntry next = *second;
-  next.mediaTime = unitAfter(track, first, first.trackDuration).mediaTime;
-  if (std::abs(next.mediaTime - second->mediaTime) > roundingOfTexts(track)) return false;
-  if (!canBeOne(track, first, next)) return false;
-  *second = next;
-  return true;
-}
-
-// Two edits can play parts of one text, as after a cut inside of a chapter. It would be listed twice, so the first
-// takes over what the second has of it. There may be an edit behind them.
-void joinChapter(Track track, TrackEditEntry* first, TrackEditEntry* second, TrackEditEntry* behind) {
-  if (first->mediaTime < 0 || second->mediaTime < 0 || isYetToCome(*first) || isYetToCome(*second)) return;
-  if (first->mediaRate != fixedOne || second->mediaRate != fixedOne || second->trackDuration <= 0) return;
-  if (letGoOn(track, *first, second)) return;
-  const Media media = (*track)->media;
-  const TimeScale scale = (*(*track)->movie)->timeScale;
-  TimeValue64 last = mediaTimeAfter(track, *first, first->trackDuration - 1), begins = 0, lasts = 0;
-  std::int32_t sample = 0;
-  if (MediaMediaDisplayTimeToSampleNum((*media)->handler, &last, &sample, &begins, &lasts) != noErr) return;
-  const TimeValue64 end = begins + lasts;
-  if (second->mediaTime < begins || second->mediaTime >= end) return;
-  const auto momentsUntilEnd = [&](const TrackEditEntry& edit, TimeValue64 duration) {
-    return firstMomentOf(
-        {0, duration, edit.mediaTime, (*media)->displayEndTime, fixedOne, scale, (*media)->timeScale}, end);
-  };
-  const TimeValue64 left = momentsUntilEnd(*first, INT32_MAX) - first->trackDuration,
-                    shown = momentsUntilEnd(*second, second->trackDuration), taken = std::min(shown, left);
-  // The first one has no more of the text than there is. What is rounded then belongs to the next chapter.
-  if (shown - taken > (roundingOfTexts(track) > 0 ? std::max(scale / 400, 1) : 0)) return;
-  TrackEditEntry longer = *first;
-  longer.trackDuration += static_cast<TimeValue>(taken);
-  if (shown > taken && shown == second->trackDuration) {
-    if (!behind || behind->mediaTime < 0 || !letGoOn(track, longer, behind)) return;
-    behind->trackDuration += static_cast<TimeValue>(shown - taken);
-    second->trackDuration = 0;
-  } else {
-    second->mediaTime = std::max(unitAfter(track, *second, taken).mediaTime, end);
-    second->trackDuration -= static_cast<TimeValue>(taken);
-    letGoOn(track, longer, second);
-  }
-  *first = longer;
 }
 
 // A track does not end with nothing. Where more is expected, that comes after it.
@@ -234,15 +195,10 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
     const TimeValue64 end = start + edit.trackDuration;
     if (time < end) {
       const TimeValue64 offset = time - start;
-      TrackEditEntry* const halves = openEditList(track, index, 1);
-      halves[0].trackDuration = static_cast<TimeValue>(offset);
-      const MediaUnit unit = unitAfter(track, edit, offset);
-      halves[1] = restOf(track, edit, offset, unit.mediaTime);
-      if (halves[1].mediaTime >= 0 && unit.end > offset && unit.end < edit.trackDuration) {
-        TrackEditEntry* const rests = openEditList(track, index + 1, 1);
-        rests[0].trackDuration = static_cast<TimeValue>(unit.end - offset);
-        rests[1] = restOf(track, edit, unit.end, unit.mediaTime + 1);
-      }
+      const Rest rest = restAfter(track, edit, offset);
+      openEditList(track, index, 1)->trackDuration = static_cast<TimeValue>(offset);
+      trackEdits(track)[index + 1] = rest.first;
+      if (rest.next.trackDuration > 0) *openEditList(track, index + 2, 1) = rest.next;
       return index + 1;
     }
     start = end;
@@ -253,21 +209,23 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
   return index + 1;
 }
 
+EditRange SplitTrackAround(Track track, TimeValue start, TimeValue end) {
+  const std::int32_t behind = SplitTrackAt_priv(track, end), count = (*track)->edits.count;
+  const std::int32_t first = SplitTrackAt_priv(track, start);
+  return {first, behind + (*track)->edits.count - count};
+}
+
 void consolidateEdits_priv(Track track) {
-  const bool hasChapters = (*track)->edits.count > 1 && namesChapters(track);
   TrackEditEntry* const edits = trackEdits(track);
   TrackEditEntry* end = edits;
-  TrackEditEntry* const oldEnd = edits + (*track)->edits.count;
-  for (TrackEditEntry* next = edits; next != oldEnd;) {
-    TrackEditEntry edit = *next++;
-    if (hasChapters && end != edits) joinChapter(track, &end[-1], &edit, next == oldEnd ? nullptr : next);
-    if (edit.trackDuration <= 0) continue;
+  std::for_each(edits, edits + (*track)->edits.count, [&](const TrackEditEntry edit) {
+    if (edit.trackDuration <= 0) return;
     if (end != edits && canBeOne(track, end[-1], edit)) {
       end[-1] = joined(end[-1], edit);
     } else {
       *end++ = edit;
     }
-  }
+  });
   (*track)->edits.count = static_cast<std::int32_t>(end - edits);
   dropEmptyEnd(track);
 }
@@ -311,8 +269,7 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
     consolidateLastEdits(track);
     return badDuration;
   }
-  const std::int32_t first = SplitTrackAt_priv(track, start);
-  const std::int32_t behind = SplitTrackAt_priv(track, start + inTrack);
+  const auto [first, behind] = SplitTrackAround(track, start, start + inTrack);
   // Each edit ends where its old end moves to, so that what is rounded does not add up.
   TimeValue64 oldEnd = 0;
   TimeValue newEnd = 0;
@@ -381,8 +338,12 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
       const TimeValue64 offset = from - editStart;
-      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)), offset > 0, -1, -1,
-                      static_cast<TimeValue>(editEnd - from)};
+      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)),
+                      offset > 0,
+                      -1,
+                      -1,
+                      static_cast<TimeValue>(editEnd - from),
+                      from};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);
@@ -392,6 +353,28 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     }
     editStart = editEnd;
   }
+  return pieces;
+}
+
+std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
+  std::vector<EditPiece> pieces = editsBetween(track, start, end);
+  if (pieces.empty() || !pieces[0].startsInside || pieces[0].mediaTime < 0) return pieces;
+  TrackEdit edit{};
+  const std::int32_t index = GetTrackEditIndex_priv(track, limitedTimeValue(start));
+  if (getTrackEdit(track, index, &edit) != noErr) return pieces;
+  const Rest rest = restAfter(track, trackEdits(track)[index - 1], start - edit.start);
+  EditPiece& first = pieces[0];
+  first.mediaTime = rest.first.mediaTime;
+  const TimeValue shown = rest.first.trackDuration;
+  if (rest.next.trackDuration == 0 || shown >= first.trackDuration) return pieces;
+  EditPiece next = first;
+  next.mediaTime = rest.next.mediaTime;
+  next.trackDuration -= shown;
+  next.left -= shown;
+  next.start += shown;
+  first.trackDuration = shown;
+  first.mediaEnd = next.mediaTime;
+  pieces.insert(pieces.begin() + 1, next);
   return pieces;
 }
 

@@ -26,6 +26,12 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
 // longer by an empty edit. For the end of the track it is the number of edits. What plays stays the same: a
 // picture that is cut in two has an edit for its rest. Needs room for two edits.
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time);
+// The edits from the one that begins at `start` to the one that begins at `end`, which is no longer one of them. Needs
+// room for four edits.
+struct EditRange {
+  std::int32_t first, behind;
+};
+EditRange SplitTrackAround(Track track, TimeValue start, TimeValue end);
 
 // Joins edits where the media goes on at the same speed, and drops those without duration and an empty one at
 // the end.
@@ -59,8 +65,11 @@ struct EditPiece : TrackEditEntry {
   TimeValue64 mediaEnd;  // where the media goes on
   TimeValue64 editEnd;   // the same for the whole edit
   TimeValue left;        // how long the edit still lasts when the piece begins
+  TimeValue64 start;     // when that is in the track
 };
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
+// The same for a place of its own, where they begin as if the track had been cut at `start`.
+std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end);
 
 // While such an object lives, nobody hears of the track's edits. Then everybody hears of all of them at once.
 // The track's record stays as long.

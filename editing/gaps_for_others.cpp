@@ -21,6 +21,7 @@
 #include "movie/media.h"
 #include "movie/media_samples.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
@@ -136,37 +137,32 @@ OSErr MediaCopy::addText(std::int32_t sample, TimeValue64 duration) {
   KMSampleTableEntry entry{};
   if (error == noErr) error = KMSampleTableCopyEntries(table, 1, 1, &entry);
   if (error == noErr) error = addSample(description, entry.dataOffset, entry.dataSize, duration, 0, &there);
-  if (error == noErr && addedPlayed_ < 0) addedPlayed_ = there;
-  return error;
+  if (error != noErr) return error;
+  if (addedPlayed_ < 0) addedPlayed_ = there;
+  addedEnd_ = there + duration;
+  return noErr;
 }
 
 OSErr MediaCopy::addTexts(const EditPiece& piece, const PieceLength& length, TimeValue64* mediaTime) {
   *mediaTime = -1;
-  if (piece.startsInside && addedEnd_ >= 0) return playAdded(length, mediaTime);
-  addedPlayed_ = addedEnd_ = -1;
-  const TimeValue64 mediaEnd = std::min(piece.editEnd, (*from_)->displayEndTime);
-  const Fixed speed = piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
-  TimeValue64 written = 0;
-  for (TimeValue64 time = std::min(piece.mediaTime, mediaEnd - 1);
-       time < mediaEnd && written < length.left;) {
-    std::int32_t sample = 0;
-    TimeValue64 appears = 0, stays = 0;
-    OSErr error = shownAt((*from_)->handler, time, &sample, &appears, &stays);
-    if (error != noErr) return error;
-    time = std::max(appears + stays, time + 1);
-    const TimeValue64 end =
-        time >= mediaEnd
-            ? length.left
-            : std::min(retimed(time - piece.mediaTime, (*from_)->timeScale, (*to_)->timeScale, speed),
-                       length.left);
-    if (end <= written) continue;
-    error = addText(sample, end - written);
-    if (error != noErr) return error;
-    written = end;
+  const Track track = (*from_)->track;
+  const auto inMedia = [&](TimeValue64 moment) {
+    return convertedToScale(moment, (*(*track)->movie)->timeScale, (*to_)->timeScale);
+  };
+  // The last text can go on in this edit. Then it is there already.
+  if (addedEnd_ < 0 || textsUntil_ < piece.start) {
+    addedPlayed_ = addedEnd_ = -1;
+    textsUntil_ = piece.start;
   }
-  if (written == 0) return noErr;
-  addedEnd_ = addedPlayed_ + written;
-  return playAdded(length, mediaTime);
+  while (textsUntil_ < TimeValue64{piece.start} + piece.left) {
+    const ShownByTrack text = ::shownAt(track, textsUntil_);
+    if (text.sample == 0) return noSuchSample;
+    const TimeValue64 duration = inMedia(text.moments.end) - inMedia(textsUntil_);
+    textsUntil_ = text.moments.end;
+    if (duration <= 0) continue;
+    if (const OSErr error = addText(text.sample, duration)) return error;
+  }
+  return addedEnd_ < 0 ? noErr : playAdded(length, mediaTime);
 }
 
 // The texts of an edit are there, in however many pieces it comes.

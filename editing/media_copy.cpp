@@ -153,9 +153,11 @@ OSErr MediaCopy::findLongestLead() {
   return noErr;
 }
 
-std::vector<EditPiece> MediaCopy::asThere(const std::vector<EditPiece>& pieces) {
+std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, TimeValue end) {
   std::vector<EditPiece> all;
-  for (const EditPiece& piece : pieces) {
+  // A file of its own gets one slice after the other, and they go on with each other.
+  if (isForOthers_) return editsBetween(track, start, end);
+  for (const EditPiece& piece : cutOut(track, start, end)) {
     all.push_back(piece);
     const bool isNormal = piece.mediaTime >= 0 && (piece.mediaRate == 0 || piece.mediaRate == fixedOne);
     Needed needed{};
@@ -186,6 +188,7 @@ std::vector<EditPiece> MediaCopy::asThere(const std::vector<EditPiece>& pieces) 
       before.mediaEnd = before.editEnd = time;
       next.trackDuration -= before.trackDuration;
       next.left -= before.trackDuration;
+      next.start += before.trackDuration;
       next.mediaTime = time;
       next.startsInside = false;
       all.push_back(next);

@@ -30,9 +30,10 @@ class MediaCopy {
     isForOthers_ = true;
   }
 
-  // Sound that comes back to where it was cut out goes on there as if it had never been away: the destination has its
-  // samples already. A piece can hold what several edits played there, and is parted where they met.
-  std::vector<EditPiece> asThere(const std::vector<EditPiece>& pieces);
+  // What the destination is to play of the source's track, which need not have a media. Sound that comes back to where
+  // it was cut out goes on there as if it had never been away: the destination has its samples already. A piece can
+  // hold what several edits played there, and is parted where they met.
+  std::vector<EditPiece> piecesBetween(Track track, TimeValue start, TimeValue end);
 
   // Sees that the destination has what a piece of the source shows, and answers from when on the destination
   // shows it. When the next piece goes on with the same edit, what it shows will lie behind that.
@@ -150,6 +151,7 @@ class MediaCopy {
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that
   // ends. -1: there is none.
   TimeValue64 addedPlayed_ = -1, addedEnd_ = -1;
+  TimeValue64 textsUntil_ = -1;  // of the source's track: until when its texts are there
   struct {
     std::int64_t offset;
     TimeValue64 samples;

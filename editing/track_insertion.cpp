@@ -22,7 +22,7 @@
 namespace {
 
 OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValue time) {
-  const std::vector<EditPiece> pieces = editsBetween(track, start, end);
+  const std::vector<EditPiece> pieces = cutOut(track, start, end);
   const TimeValue64 duration = TimeValue64{std::max((*track)->duration, time)} + end - start;
   if (duration > INT32_MAX) return badDuration;
   const auto count = static_cast<std::int32_t>(pieces.size());
@@ -73,7 +73,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
   // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
   TimeValue64 place = 0, newEnd = 0;
-  for (const EditPiece& piece : copy->asThere(editsBetween(from, start, end))) {
+  for (const EditPiece& piece : copy->piecesBetween(from, start, end)) {
     place += piece.trackDuration;
     const TimeValue64 newStart = std::exchange(newEnd, convertedToScale(place, fromScale, toScale));
     const TimeValue64 duration = newEnd - newStart;

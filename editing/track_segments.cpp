@@ -96,8 +96,7 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   showPlacesUntil(track, limitedTimeValue(TimeValue64{time} + duration));
   const TimeValue left = (*track)->duration - time;
   const TimeValue deleted = std::min(duration, left);
-  const std::int32_t first = SplitTrackAt_priv(track, time);
-  const std::int32_t behind = SplitTrackAt_priv(track, time + deleted);
+  const auto [first, behind] = SplitTrackAround(track, time, time + deleted);
   TrackEditEntry* const edits = trackEdits(track);
   std::copy(edits + behind, edits + (*track)->edits.count, edits + first);
   (*track)->edits.count -= behind - first;

@@ -128,15 +128,30 @@ TEST_F(TrackSegments, KeepTheirTimeBehindManyCuts) {
   }
 }
 
+// What is pasted begins in the middle of a picture, and the next ones are not late beside the sound.
+TEST_F(TrackSegments, BeginWithTheRestOfAPictureWhereverTheyArePasted) {
+  SetMovieTimeScale(movie, 25);
+  const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 5; ++i) track.add(std::vector{black}, 1);
+  SetMovieTimeScale(movie, 600);
+  SetMovieSelection(movie, 34, 50);
+  const Movie clip = CopyMovieSelection(movie);
+  EXPECT_EQ(editsOf(GetMovieIndTrack(clip, 1)), "14@0 36@1");
+  DisposeMovie(clip);
+  ASSERT_EQ(InsertTrackSegment(track, track, 34, 50, 120), noErr);
+  EXPECT_EQ(editsOf(track), "120@0 14@1 36@2");
+}
+
 // Slow pictures are not found to a hair. The first edit would show the one before.
 TEST_F(TrackSegments, ShowNothingOfAPictureThatWasCutOut) {
   SetMovieTimeScale(movie, 7680);
   const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
   for (int i = 0; i < 3; ++i) track.add(std::vector{black}, 128);
   SetMovieTimeScale(movie, 600);
-  ASSERT_EQ(DeleteTrackSegment(track, 3, 3), noErr);
-  ASSERT_EQ(DeleteTrackSegment(track, 4, 3), noErr);
-  EXPECT_EQ(editsOf(track), "3@0 1@76 20@128");
+  ASSERT_EQ(DeleteTrackSegment(track, 0, 3), noErr);
+  ASSERT_EQ(DeleteTrackSegment(track, 0, 3), noErr);
+  ASSERT_EQ(DeleteTrackSegment(track, 1, 3), noErr);
+  EXPECT_EQ(editsOf(track), "1@76 20@128");
 }
 
 TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {

@@ -98,6 +98,17 @@ TEST(TextMedia, ListsChaptersForTheController) {
   EXPECT_EQ(chaptersOf(movie), "-1 0First 20Second ") << "each once, also when something was cut out of it";
   EXPECT_EQ(DeleteMovieSegment(movie, 10, 20), noErr);
   EXPECT_EQ(chaptersOf(movie), "-1 0First 10Second ");
+
+  EXPECT_EQ(DeleteMovieSegment(movie, 30, 10), noErr);
+  const OwnedHandle data(NewHandle(0));
+  OwnedHandle dataRef;
+  const Handle file = data;
+  ASSERT_EQ(PtrToHand(&file, dataRef.out(), sizeof file), noErr);
+  const Movie flat = FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, dataRef, 'hndl', 0, 0, 0);
+  ASSERT_TRUE(flat) << GetMoviesError();
+  EXPECT_EQ(chaptersOf(flat), "-1 0First 10Second ") << "and each has one text for other programs";
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(flat, 2))), 2);
+  DisposeMovie(flat);
 }
 
 // Times of the film and of its chapters need not divide, and what is rounded must not move a chapter.
