@@ -93,6 +93,7 @@ void recordLoop(TimeBase base, const Source& source, wide time) REQUIRES(base->m
     base->lastChangeHostTime -= convertedToScale(source.timeLeft, base->scale, microseconds);
   }
   base->lastChange = {time, base->scale, base};
+  base->lastChangeWasLoop = true;
 }
 
 void tellOfLoop(TimeBase base) {
@@ -200,6 +201,11 @@ TimeRecord currentTime(TimeBase base) {
   const Lock lock(base->mutex);
   base->isFrozen = base->rate == 0 && base->untoldLoop == Loop::stays;
   return {base->currentTime, base->scale, base};
+}
+
+bool hasGoneRound(TimeBase base) {
+  const Lock lock(base->mutex);
+  return base->lastChangeWasLoop;
 }
 
 TimeValue GetTimeBaseTime_priv(TimeBase base, TimeScale scale, TimeRecord* time) {

@@ -115,6 +115,7 @@ static wide UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const Rat
   base->changeTime = base->currentTime;
   base->requestedRate = rate;
   base->lastChangeHostTime = moment.hostTime;
+  base->lastChangeWasLoop = false;
   if (base->clock) {
     base->lastChange = {base->currentTime, base->scale, base};
   } else if (moment.hostTime != 0) {

@@ -69,6 +69,7 @@ struct TimeBaseRecord : KeptRecord {
   // of the host; 0: not known.
   TimeRecord lastChange GUARDED_BY(mutex){};
   std::uint64_t lastChangeHostTime GUARDED_BY(mutex) = 0;
+  bool lastChangeWasLoop GUARDED_BY(mutex) = false;
   KMUUID uuid GUARDED_BY(mutex){};
 
   std::atomic<Movie> movie{nullptr};  // whose time it is, if any's
@@ -145,6 +146,8 @@ wide pinnedTime(TimeBase base, wide time, std::int32_t* status) REQUIRES(base->m
 // Announces that the time base or one of its masters went round. Waits with that while this thread holds a
 // callback's mutex, because it takes those of other callbacks.
 void tellOfLoops(TimeBase base);
+// Whether that was the last change of its rate or time. False with a master, whose business it is.
+bool hasGoneRound(TimeBase base);
 // The current time in the time base's own scale.
 TimeRecord currentTime(TimeBase base);
 // Puts all times of the time base into another scale.

@@ -109,6 +109,7 @@ static void setTime(TimeBase base, wide value, bool startsAnew) {
     }
     if (base->tree.master || base->clock) {
       base->lastChangeHostTime = hostTime;
+      base->lastChangeWasLoop = false;
       base->lastChange = {base->tree.master ? source.value : value, source.scale, base};
     }
   }

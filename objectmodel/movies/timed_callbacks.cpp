@@ -38,10 +38,13 @@ void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
 // A busy program hears late of a change, and the movie may have passed some since.
 void KMMovieTimedCallbacks::rateChanged() {
   dropError("it is tried again with the next change", AllocateCallbacks());
-  const Fixed rate = GetMovieRate_priv(object_.movie());
+  if (recordOf(timeJump_)->has(callBackHasFired)) return;  // which says more
+  const Fixed rate = this->rate();
+  // What was told before it turned back counts anew.
+  if (told_.rate > 0 ? rate < 0 : rate > 0) told_ = {};
   TimeValue from = lastChange();
-  const bool goesOn = told_.time != -1 && from != -1 && (told_.rate > 0) == (rate > 0);
-  if (goesOn) from = rate > 0 ? std::max(from, told_.time) : std::min(from, told_.time);
+  if (told_.time != -1 && from != -1 && rate != 0)
+    from = rate > 0 ? std::max(from, told_.time) : std::min(from, told_.time);
   RescheduleCallBacks(from);
 }
 
@@ -50,16 +53,35 @@ void KMMovieTimedCallbacks::timeJumped() {
   // What was reached right before, as the end of a loop is, still waits to be told.
   if (next_.time != -1 && recordOf(next_.callBack)->has(callBackHasFired)) {
     CancelCallBack_priv(next_.callBack);
-    IssueCallbacks(std::exchange(next_.time, -1));
+    tellUntilJump(std::exchange(next_.time, -1));
     if (!ValidateMovie(object_.movie())) return;
   }
   told_ = {};
   RescheduleCallBacks(lastChange());
 }
 
+// A loop may have passed more before its end, and a busy program hears of all together.
+void KMMovieTimedCallbacks::tellUntilJump(TimeValue time) {
+  Movie movie = object_.movie();
+  const TimeBase base = GetMovieTimeBase_priv(movie);
+  const bool hasTurned = GetTimeBaseFlags_priv(base) & timeBaseTurnsRound;
+  const Fixed before = hasTurned ? -rate() : rate();
+  const bool isLoop = hasGoneRound(base);
+  while (time != -1 && !IssueCallbacks(time) && isLoop && ValidateMovie(movie)) time = nextTime(time, before);
+}
+
+Fixed KMMovieTimedCallbacks::rate() const {
+  return GetTimeBaseRate_priv(GetMovieTimeBase_priv(object_.movie()));
+}
+
+// A loop goes on from its start, however late somebody notices.
 TimeValue KMMovieTimedCallbacks::lastChange() const {
   Movie movie = object_.movie();
   const TimeBase base = GetMovieTimeBase_priv(movie);
+  if (hasGoneRound(base)) {
+    const auto limit = rate() > 0 ? GetTimeBaseStartTime_priv : GetTimeBaseStopTime_priv;
+    return limit(base, GetMovieTimeScale_priv(movie), nullptr);
+  }
   TimeRecord time{};
   // With a master time base, that tells of a change only once, and the sound needs it.
   const bool isKnown =
@@ -70,6 +92,7 @@ TimeValue KMMovieTimedCallbacks::lastChange() const {
 
 void KMMovieTimedCallbacks::timeReached() {
   const TimeValue time = std::exchange(next_.time, -1);
+  if (recordOf(timeJump_)->has(callBackHasFired)) return tellUntilJump(time);  // the jump goes on from there
   // When the movie pauses here, the next change of its rate sets the alarm again. Otherwise it goes on from
   // this time: a busy program hears late of it, and the movie may have passed others since.
   if (!IssueCallbacks(time)) RescheduleCallBacks(time);
@@ -124,7 +147,7 @@ void KMMovieTimedCallbacks::set(TimeValue time, Fixed rate) {
 void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
   Movie movie = object_.movie();
   if (!ValidateMovie(movie) || !next_.callBack) return;
-  const Fixed rate = GetMovieRate_priv(movie);
+  const Fixed rate = this->rate();
   // Behind a jump only what comes from now on counts.
   const bool hasJumped = recordOf(timeJump_)->has(callBackHasFired);
   TimeValue next = nextTime(told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr), rate);
@@ -148,7 +171,7 @@ bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
   for (const Entry& entry : entries_) {
     if (entry.time == time) due.push_back(entry);
   }
-  told_ = {time, GetMovieRate_priv(object_.movie())};
+  told_ = {time, rate()};
   bool isPaused = false;
   for (const Entry& entry : due) {
     if (entry.pauses && !std::exchange(isPaused, true))

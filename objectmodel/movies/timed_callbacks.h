@@ -42,6 +42,9 @@ class KMMovieTimedCallbacks {
   [[nodiscard]] OSErr AllocateCallbacks();
   // Where the rate or the time changed last; -1 when that is not known.
   TimeValue lastChange() const;
+  Fixed rate() const;
+  // A cue point that was reached before the movie jumped.
+  void tellUntilJump(TimeValue time);
   // `told`: the time up to which all were told; -1: now.
   void RescheduleCallBacks(TimeValue told = -1);
   TimeValue nextTime(TimeValue now, Fixed rate) const;  // -1: there is none

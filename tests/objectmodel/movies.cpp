@@ -471,6 +471,31 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
     EXPECT_EQ(advance(0.6), std::to_string(time) + "  ");
     EXPECT_EQ(GetMovieRate(movie), 0);
   }
+
+  // A busy program hears of what lies on both sides of the jump.
+  const auto setTimes = [&](std::initializer_list<TimeValue> all) {
+    EXPECT_EQ(callbacks->SetCallbackTimes(nullptr), noErr);
+    for (const TimeValue time : all) EXPECT_EQ(callbacks->AddCallbackTime(time, false, nullptr), noErr);
+  };
+  const auto playFor = [&](double seconds, Fixed rate) {
+    SetMovieRate(movie, rate);
+    KMDoCallBacks();
+    return advance(seconds);
+  };
+  setTimes({30, 5800, 5900});
+  SetMovieTimeValue(movie, 5700);
+  EXPECT_EQ(playFor(0.6, normal), "5800  5900  30  ");
+  EXPECT_EQ(playFor(0.6, -normal), "30  5900  5800  ");
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseTurnsRound);
+  EXPECT_EQ(playFor(0.9, normal), "5800  5900  5900  5800  ");
+
+  // Who turns back from the end comes to it again.
+  SetMovieRate(movie, 0);
+  SetTimeBaseFlags(GetMovieTimeBase(movie), 0);
+  setTimes({6000});
+  EXPECT_EQ(playFor(0.6, normal), "6000  ");
+  EXPECT_EQ(playFor(0.1, -normal), "");
+  EXPECT_EQ(playFor(0.6, normal), "6000  ");
   DisposeTimeBase(running);
 }
 
