@@ -61,7 +61,14 @@ bool areAlike(const Row& a, const Row& b, std::int32_t h, int depth) {
          isNear(one.blue, other.blue, threshold);
 }
 
-// Compares a part of the pixels with that of the image, whose corner lies at `origin`, band by band.
+Fixed similarityOf(const Row& a, const Row& b, std::int32_t width, int depth) {
+  std::int64_t alike = 0;
+  for (std::int32_t h = 0; h < width; ++h) alike += areAlike(a, b, h, depth);
+  return static_cast<Fixed>((alike << 16) / width);
+}
+
+// Compares a part of the pixels with that of the image, whose corner lies at `origin`, band by band. The last
+// rows weigh most.
 OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, const CompressedImage& image,
                         Fixed* similarity) {
   CodecInfo info;
@@ -85,7 +92,7 @@ OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, con
   const PixMapHandle pixels = GetPortPixMap(made);
   LockPixels(pixels);
   const std::int32_t rows = (*pixels)->bounds.bottom;
-  std::int64_t alike = 0;
+  Fixed all = 0;
   for (std::int32_t top = 0; top < height; top += rows) {
     const std::int32_t count = std::min(rows, height - top);
     Rect from = rectOf(0, 0, count, width);
@@ -98,11 +105,11 @@ OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, con
         PrivateDecompressImage(image, {.source = &from, .matrix = &matrix, .mode = ditherMode});
     if (error != noErr) return error;
     for (std::int32_t row = 0; row < count; ++row) {
-      const Row original = rowOf(source, rect.left, rect.top + top + row), compressed = rowOf(pixels, 0, row);
-      for (std::int32_t h = 0; h < width; ++h) alike += areAlike(original, compressed, h, depth);
+      const Row original = rowOf(source, rect.left, rect.top + top + row);
+      all = (similarityOf(original, rowOf(pixels, 0, row), width, depth) + all) / 2;
     }
   }
-  *similarity = static_cast<Fixed>((alike << 16) / (std::int64_t{width} * height));
+  *similarity = all;
   return noErr;
 }
 

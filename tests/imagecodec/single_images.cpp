@@ -157,19 +157,20 @@ TEST(SingleImages, AreConvertedAndCompared) {
 
   Fixed similarity = 0;
   EXPECT_EQ(GetSimilarity(original.pixels(), nullptr, description, data.data(), &similarity), noErr);
-  EXPECT_EQ(similarity, 0x10000);
+  EXPECT_GT(similarity, 0xFFF0);
   // What lies outside of the pixels does not count.
   constexpr Rect beyond{-10, -10, 40, 60};
   EXPECT_EQ(GetSimilarity(original.pixels(), &beyond, description, data.data(), &similarity), noErr);
   EXPECT_LT(similarity, 0x1000);
-  // All rows weigh the same.
-  for (const Rect& third : {Rect{0, 0, 11, 50}, Rect{22, 0, 33, 50}}) {
-    const PaintedWorld changed(bounds);
-    SetGWorld(changed, nullptr);
-    EraseRect(&third);
-    EXPECT_EQ(GetSimilarity(changed.pixels(), nullptr, description, data.data(), &similarity), noErr);
-    EXPECT_NEAR(similarity, 0xAAAA, 0x400) << third.top;
-  }
+  // The last rows weigh most.
+  SetGWorld(original, nullptr);
+  constexpr Rect upperHalf{0, 0, 16, 50}, lowerHalf{17, 0, 33, 50};
+  EraseRect(&upperHalf);
+  EXPECT_EQ(GetSimilarity(original.pixels(), nullptr, description, data.data(), &similarity), noErr);
+  EXPECT_GT(similarity, 0xFF00);
+  EraseRect(&lowerHalf);
+  EXPECT_EQ(GetSimilarity(original.pixels(), nullptr, description, data.data(), &similarity), noErr);
+  EXPECT_LT(similarity, 0x1000);
 }
 
 TEST(SingleImages, AreDrawnThroughMattesAndRecorded) {
