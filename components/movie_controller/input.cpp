@@ -64,9 +64,16 @@ bool key(Controller* controller, std::uint8_t character, Word) {
   } else if (character == left || character == right) {
     player.act(controllerStep, character == left ? -1 : 1);
   } else if (character == up || character == down) {
+    constexpr int change = 32, full = 256;
     std::int16_t volume = 0;
     player.act(controllerGetVolume, &volume);
-    player.act(controllerSetVolume, std::clamp(volume + (character == up ? 32 : -32), 0, 256));
+    // A muted film is heard again as loud as it was, and one that is louder than usual stays so.
+    if (volume < 0) {
+      if (character == up) player.act(controllerSetVolume, -volume);
+    } else {
+      player.act(controllerSetVolume, character == up ? std::max(+volume, std::min(volume + change, full))
+                                                      : std::max(volume - change, 0));
+    }
   } else {
     return false;
   }

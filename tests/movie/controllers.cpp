@@ -308,6 +308,26 @@ TEST(MovieControllers, ServeProgramsThatAskForEverything) {
   DisposeWindow(window);
 }
 
+TEST(MovieControllers, TurnTheVolumeByTheArrowKeys) {
+  constexpr char up = 30, down = 31;
+  const PictureMovie movie;
+  constexpr Rect place{0, 0, 40, 100};
+  const ComponentInstance controller = NewMovieController(movie, &place, movieAtTopLeft);
+  MCDoAction(controller, controllerSetKeys, true);
+  const struct {
+    std::int16_t before;
+    char key;
+    std::int16_t after;
+  } cases[] = {{128, up, 160}, {240, up, 256},  {512, up, 512},    {512, down, 480},
+               {16, down, 0},  {-128, up, 128}, {-128, down, -128}};
+  for (const auto& c : cases) {
+    SetMovieVolume(movie, c.before);
+    MCKey(controller, c.key, nullptr);
+    EXPECT_EQ(GetMovieVolume(movie), c.after) << c.before << " " << int{c.key};
+  }
+  DisposeMovieController(controller);
+}
+
 // Whoever cuts with a controller that is closed, or cannot do that, takes the error for the new movie.
 TEST(MovieControllers, ThatAreClosedAnswerNoMovieAndNoRegion) {
   for (const ComponentResult error : {MCCut(nullptr), badSelector, ComponentResult{paramErr}}) {
