@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "host/grevel/worlds.h"
 #include "kinemo/errors.h"
@@ -12,7 +13,8 @@
 
 namespace {
 
-constexpr OSErr badFile = paramErr;
+constexpr OSErr badFile = paramErr;  // somebody else may read it
+constexpr OSErr damaged = damagedFrame;
 constexpr std::uint32_t longestSide = 0x7FFF;
 
 // --- What libtiff asks for
@@ -61,21 +63,80 @@ OwnedTIFF open(Source* source) {
 
 // --- The image
 
+// One colour and alpha. libtiff itself passes over the alpha of colours from a table and of grey in 16 bits, and does
+// not multiply grey in 8 bits with it.
+template <typename Sample>
+void putWithAlpha(TIFFRGBAImage* image, std::uint32_t* to, std::uint32_t, std::uint32_t,
+                  std::uint32_t columns, std::uint32_t rows, std::int32_t skippedFrom, std::int32_t skippedTo,
+                  unsigned char* stored) {
+  constexpr int belowUpperByte = 8 * (sizeof(Sample) - 1);
+  const auto* from = reinterpret_cast<const Sample*>(stored);
+  for (; rows > 0; --rows, from += 2 * std::ptrdiff_t{skippedFrom}, to += skippedTo) {
+    for (std::uint32_t h = 0; h < columns; ++h, from += 2, ++to) {
+      const std::uint32_t sample = from[0] >> belowUpperByte, alpha = from[1] >> belowUpperByte;
+      const auto seen = [&](std::uint32_t color) {
+        return image->alpha == EXTRASAMPLE_UNASSALPHA ? (color * alpha + 127) / 255 : color;
+      };
+      if (image->photometric == PHOTOMETRIC_PALETTE) {
+        *to = alpha << 24 | seen(image->bluecmap[sample]) << 16 | seen(image->greencmap[sample]) << 8 |
+              seen(image->redcmap[sample]);
+      } else {
+        const bool isInverted = image->photometric == PHOTOMETRIC_MINISWHITE;
+        *to = alpha << 24 | seen(isInverted ? 255 - sample : sample) * 0x10101;
+      }
+    }
+  }
+}
+
+// How libtiff makes pixels of an image. There is none for some that it can unpack.
+class Conversion {
+ public:
+  explicit Conversion(TIFF* tiff) {
+    constexpr int stopsAtErrors = 1;
+    char why[1024];
+    isThere_ = TIFFRGBAImageOK(tiff, why) && TIFFRGBAImageBegin(&image_, tiff, stopsAtErrors, why);
+    if (!isThere_ || !image_.alpha || !image_.isContig || image_.samplesperpixel != 2 ||
+        image_.photometric > PHOTOMETRIC_PALETTE)
+      return;
+    if (image_.bitspersample == 8) image_.put.contig = putWithAlpha<std::uint8_t>;
+    if (image_.bitspersample == 16) image_.put.contig = putWithAlpha<std::uint16_t>;
+  }
+  ~Conversion() {
+    if (isThere_) TIFFRGBAImageEnd(&image_);
+  }
+  Conversion(const Conversion&) = delete;
+  Conversion& operator=(const Conversion&) = delete;
+  explicit operator bool() const { return isThere_; }
+
+  // In the order in which they are stored: turning the image is left to us.
+  bool read(std::uint32_t* pixels) {
+    image_.req_orientation = image_.orientation;
+    return TIFFRGBAImageGet(&image_, pixels, image_.width, image_.height);
+  }
+
+ private:
+  TIFFRGBAImage image_{};
+  bool isThere_ = false;
+};
+
 struct Image {
   std::uint32_t columns = 0, rows = 0;
   std::uint16_t orientation = ORIENTATION_TOPLEFT;
 
   OSErr look(TIFF* tiff, std::int64_t fileSize) {
-    char why[1024];
+    std::uint16_t compression = COMPRESSION_NONE;
     if (!tiff || !TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &columns) ||
-        !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &rows) || !TIFFRGBAImageOK(tiff, why)) {
+        !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &rows) ||
+        !TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression) ||
+        !TIFFIsCODECConfigured(compression)) {
       return badFile;
     }
     TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &orientation);
     if (columns == 0 || columns > longestSide || rows == 0 || rows > longestSide) return badFile;
     // A few bytes can claim to be a picture for which there is no memory. Nothing is packed more than this.
     constexpr std::int64_t densest = 10'000;
-    return std::int64_t{rows} * TIFFScanlineSize(tiff) / densest < fileSize ? OSErr{noErr} : badFile;
+    const bool canBe = std::int64_t{rows} * TIFFScanlineSize(tiff) / densest < fileSize;
+    return canBe && Conversion(tiff) ? OSErr{noErr} : badFile;
   }
   Rect frame() const {
     const auto width = static_cast<std::int16_t>(columns), height = static_cast<std::int16_t>(rows);
@@ -97,9 +158,7 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
   Image image;
   if (const OSErr error = image.look(tiff.get(), file.size())) return error;
   std::vector<std::uint32_t> stored(std::size_t{image.columns} * image.rows);
-  // In the order in which it is stored: turning it is left to us.
-  if (!TIFFReadRGBAImageOriented(tiff.get(), image.columns, image.rows, stored.data(), image.orientation, 1))
-    return badFile;
+  if (Conversion conversion(tiff.get()); !conversion || !conversion.read(stored.data())) return damaged;
   const Rect frame = image.frame();
   GWorldPtr world = nullptr;
   OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
