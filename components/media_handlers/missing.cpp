@@ -15,6 +15,7 @@
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/tracks.h"
 #include "render.h"
+#include "sound_packets.h"
 
 namespace {
 
@@ -23,14 +24,24 @@ bool isThere(OSType type, OSType subtype) {
   return FindNextComponent(nullptr, &wanted) != nullptr;
 }
 
+bool readFormat(SoundDescriptionHandle sound, AudioStreamBasicDescription* format) {
+  const auto read = [&](OSType property) {
+    return KMSoundDescriptionGetProperty(sound, 'sdes', property, sizeof *format, format, nullptr) == noErr;
+  };
+  return read('pbsd') || read('asbd');
+}
+
+// A plug-in, where the library does not read the samples itself.
+bool hasDecoder(SoundDescriptionHandle sound) {
+  AudioStreamBasicDescription format{};
+  return readFormat(sound, &format) && !AudioSamplesAreReadable(format) && isThere('adec', format.format);
+}
+
 // Which format has no decoder; 0 when the sound can be read.
 OSType missingSoundFormat(SampleDescriptionHandle description) {
   AudioStreamBasicDescription format{};
-  const auto read = [&](OSType property) {
-    return KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description), 'sdes',
-                                         property, sizeof format, &format, nullptr) == noErr;
-  };
-  if (!read('pbsd') && !read('asbd')) return (*description)->format;
+  if (!readFormat(reinterpret_cast<SoundDescriptionHandle>(description), &format))
+    return (*description)->format;
   return AudioSamplesAreReadable(format) || isThere('adec', format.format) ? OSType{0} : format.format;
 }
 
@@ -103,8 +114,24 @@ bool accepts(Handle description, Handle data) {
   return result == noErr || notImplemented(result);
 }
 
+// Asks the decoder of each description, once. One that is there for a format need not take all forms of it.
+bool decodersAccept(MediaHandler* handler) {
+  auto& answers = handler->codecAnswers;
+  SampleDescriptionHandle copy = nullptr;
+  for (std::int32_t i = 1;
+       KMSampleTableCopySampleDescription(handler->samples().table(), i, nullptr, &copy) == noErr; ++i) {
+    const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+    const auto sound = reinterpret_cast<SoundDescriptionHandle>(copy);
+    if (!answers.contains(i) && hasDecoder(sound))
+      answers[i] = SoundPackets::open(*handler, i, sound) != nullptr;
+    if (const auto answer = answers.find(i); answer != answers.end() && !answer->second) return false;
+  }
+  return true;
+}
+
 // Asks the codec about the first frame of each description, once, as soon as it is there.
 bool codecsAccept(MediaHandler* handler) {
+  if (handler->kind->type == 'soun') return decodersAccept(handler);
   if (handler->kind->type != 'vide') return true;
   auto& answers = handler->codecAnswers;
   std::int32_t last = 0;

@@ -6,6 +6,7 @@
 #include "host/mirel/data.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "host/sound_codecs.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 
@@ -97,6 +98,18 @@ TEST_F(MissingParts, CodecsAreNamed) {
   EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noErr);
   EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
   UnregisterComponent(transcoder);
+}
+
+// The film would be silent, and nobody would know why.
+TEST_F(MissingParts, DecodersCanRefuseAFormOfTheirFormat) {
+  addTrack('soun', 'odd3');
+  save();
+  constexpr auto refuse = [](Word, Word, Word) { return std::int32_t{'fmt?'}; };
+  static constexpr ComponentOperation operations[] = {{audioCodecInitializeSelector, receiveCall<refuse>}};
+  const Component decoder = RegisterComponent({{'adec', 'odd3', 'test', 0, 0}, 1, "Odd", operations, {}});
+  const MovieIn opened("film.mov");
+  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noCodec);
+  UnregisterComponent(decoder);
 }
 
 // Kinds of media that need a plug-in of their own, in films that open without it.
