@@ -105,9 +105,9 @@ void readSequence(std::string_view stored, Settings* settings) {
     bits.flag();
     if (bits.flag()) skipScaling(bits, 8);
   }
-  settings->frameNumberBits = static_cast<int>(bits.number()) + 4;
+  settings->frameNumberBits = static_cast<int>(std::min(bits.number(), 255U)) + 4;
   const std::uint32_t order = bits.number();
-  if (order == 0) settings->orderBits = static_cast<int>(bits.number()) + 4;
+  if (order == 0) settings->orderBits = static_cast<int>(std::min(bits.number(), 255U)) + 4;
   if (order == 1) {
     settings->hasOrderOffsets = !bits.flag();
     bits.number();

@@ -157,7 +157,7 @@ static OSErr clearSelection(Movie movie) {
   removeUnusedTracks_priv(movie);
   (*movie)->selectionDuration = 0;
   if (time > end) {
-    SetMovieTimeValue_priv(movie, time + (*movie)->duration - oldDuration);
+    SetMovieTimeValue_priv(movie, time - (oldDuration - (*movie)->duration));
   } else if (time > start) {
     SetMovieTimeValue_priv(movie, start);
   }
