@@ -22,6 +22,13 @@ wide longestLead(TimeBase base) {
   return lead;
 }
 
+// How long it still waits for its last change of rate.
+wide waitIn(TimeScale scale, TimeBase base) {
+  TimeRecord unpinned{};
+  const bool waits = UpdateTimeBaseTime(base, &unpinned) & timeBaseRateIsPending;
+  return waits ? convertedToScale(-unpinned.value, base->scale, scale) : 0;
+}
+
 void ScheduleOffsetTimeBaseStart(TimeBase base, Fixed rate) {
   if (rate != base->rate) changeRate(base, rate, {.delay = longestLead(base)});
   forEachSlave(base, byOffset, [&](TimeBase slave) {
@@ -63,6 +70,11 @@ void giveTimeToSlaves(TimeBase base) {
 
 wide delayOfOffsetSlave(TimeBase slave, Fixed rate, TimeScale scale) {
   return timeAtSource(offsetIn(scale, slave), rate, 0);
+}
+
+wide presentDelayOfOffsetSlave(TimeBase slave, TimeBase master, TimeScale scale) {
+  const wide waits = WideSubtract(waitIn(scale, slave), waitIn(scale, master));
+  return timeAtSource(WideSubtract(offsetIn(scale, slave), waits), slave->rate, 0);
 }
 
 wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale) {

@@ -170,6 +170,8 @@ void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when);
 void setRateWithOffsetSlaves(TimeBase base, Fixed rate);
 // How far an offset slave is behind its master while both run at a rate, in some scale.
 wide delayOfOffsetSlave(TimeBase slave, Fixed rate, TimeScale scale);
+// The same now, when one of them may still wait for its start.
+wide presentDelayOfOffsetSlave(TimeBase slave, TimeBase master, TimeScale scale);
 // The stop time of an offset slave for one of its master, which is given in some scale.
 wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale);
 

@@ -127,29 +127,27 @@ void startTimeBaseAt(TimeBase base, const TimeRecord* time) {
   setTime(base, timeOn(base, time), true);
 }
 
+static void setWithOffsetSlaves(TimeBase base, wide value) {
+  const TimeScale scale = base->scale;
+  SetTimeBaseCompValue(base, value);
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    const wide later = WideSubtract(value, presentDelayOfOffsetSlave(slave, base, scale));
+    setWithOffsetSlaves(slave, convertedToScale(later, scale, slave->scale));
+  });
+}
+
 void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time) {
   if (!time) return void(RSetMoviesError_priv(paramErr));
   if (base->flags & timeBaseTimeIsFixed) return;
   const Kept keep(*base);
-  const wide value = timeOn(base, time);
-  const TimeScale scale = base->scale;
-  SetTimeBaseCompValue(base, value);
-  forEachSlave(base, byOffset, [&](TimeBase slave) {
-    const wide later = WideSubtract(value, delayOfOffsetSlave(slave, slave->rate, scale));
-    SetTimeBaseCompValue(slave, convertedToScale(later, scale, slave->scale));
-  });
+  setWithOffsetSlaves(base, timeOn(base, time));
 }
 
 void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale) {
   if (base->flags & timeBaseTimeIsFixed) return;
   const Kept keep(*base);
   UpdateTimeBaseTime(base, nullptr);
-  if (scale == 0) scale = base->scale;
-  SetTimeBaseCompValue(base, convertedToScale(value, scale, base->scale));
-  forEachSlave(base, byOffset, [&](TimeBase slave) {
-    const wide later = WideSubtract(value, delayOfOffsetSlave(slave, slave->rate, scale));
-    SetTimeBaseValue_priv(slave, limitedTimeValue(later), scale);
-  });
+  setWithOffsetSlaves(base, convertedToScale(value, scale == 0 ? base->scale.load() : scale, base->scale));
 }
 
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero) {

@@ -315,6 +315,12 @@ TEST(TimeBases, StayBehindTheirMasterByTheirOffset) {
   EXPECT_EQ(behind(first), 200) << "as long as before, at double speed";
   clock.advance(1);
   EXPECT_EQ(behind(second), 200);
+
+  SetTimeBaseRate(master, 0);
+  SetTimeBaseRate(master, normalSpeed);
+  SetTimeBaseValue(master, 7, 1);
+  clock.advance(1);
+  EXPECT_EQ(behind(first), 100) << "after a jump before it has started";
 }
 
 // A clock that counts sixty a second cannot tell when the time base ends, but goes again.
