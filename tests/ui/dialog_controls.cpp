@@ -227,6 +227,21 @@ TEST_F(DialogControls, KnobsKeepTheirTurns) {
   }
 }
 
+// Beside the dial, at 45 degrees.
+TEST_F(DialogControls, KnobsStepTowardsTheMouseInEveryTurn) {
+  const struct {
+    std::int16_t value;
+    bool goesOn;
+  } cases[] = {{20, true}, {80, false}, {740, true}, {800, false}};
+  for (const auto& c : cases) {
+    make(knobKind, {10, 10, 110, 110}, c.value, 0, 1440);
+    drag({12, 107}, {12, 107});
+    const std::int32_t value = GetExtendedControlValue(control);
+    EXPECT_TRUE(c.goesOn ? value > c.value : value < c.value) << c.value << " " << value;
+    DisposeControl(control);
+  }
+}
+
 TEST(KnobPointers, ReachTheEdge) {
   const Rect square{0, 0, 40, 40};
   const struct {
