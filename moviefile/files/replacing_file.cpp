@@ -18,16 +18,28 @@ OSErr openToRead(Handle dataRef, OSType type, OwnedInstance* handler) {
   return OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler->out());
 }
 
-// permErr when somebody else has changed the film since: his work, and what he still records, would be lost.
-OSErr askWhetherKnown(Movie movie, Handle dataRef, OSType type, bool* isKnown) {
-  OwnedInstance handler;
-  FSRef file;
-  *isKnown =
-      openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, &file) && isKnownFile(movie, file);
-  if (!*isKnown) return noErr;
-  HandlerStorage storage(handler);
-  return checkVersion(movie, storage) == permErr ? OSErr{permErr} : OSErr{noErr};
-}
+// The film that is about to be replaced, when the movie was opened from it or saved there. Nobody else saves it or
+// takes its place while this is there.
+class KnownTarget {
+ public:
+  // permErr when somebody else has changed or replaced the film since: his work, and what he still records, would
+  // be lost.
+  [[nodiscard]] OSErr hold(Movie movie, Handle dataRef, OSType type) {
+    FSRef file;
+    if (openToRead(dataRef, type, &handler_) != noErr || !findFileOf(handler_, &file)) return noErr;
+    isKnown_ = isKnownFile(movie, file) || wasFileReplaced(movie, file);
+    if (!isKnown_) return noErr;
+    if (DataHOpenForWrite(handler_) == permErr) return permErr;
+    HandlerStorage storage(handler_);
+    const OSErr error = checkVersion(movie, storage);
+    return error == permErr || error == fnfErr ? OSErr{permErr} : OSErr{noErr};
+  }
+  bool isKnown() const { return isKnown_; }
+
+ private:
+  OwnedInstance handler_;
+  bool isKnown_ = false;
+};
 
 }  // namespace
 
@@ -56,10 +68,10 @@ OSErr ReplacingFile::findPlace(Handle target, OSType type) {
 OSErr ReplacingFile::takePlace() { return performSafeSave(type_, useExchange_, target_, dataRef_); }
 
 OSErr ReplacingFile::takePlace(Movie movie) {
-  bool isKnown = false;
-  OSErr error = askWhetherKnown(movie, target_, type_, &isKnown);
+  KnownTarget known;
+  OSErr error = known.hold(movie, target_, type_);
   if (error != noErr) return error;
-  const bool isOwn = keepsDataOf(movie, target_, type_) || isKnown;
+  const bool isOwn = keepsDataOf(movie, target_, type_) || known.isKnown();
   error = takePlace();
   OwnedInstance made;
   if (error != noErr || !isOwn || openToRead(target_, type_, &made) != noErr) return error;

@@ -902,16 +902,22 @@ TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   makeFilm("film.mov");
   Movie film = open("film.mov");
   ASSERT_EQ(DeleteMovieSegment(film, 0, frame), noErr);
-  for (int i = 0; i < 2; ++i) {
+  const auto exportIt = [&] {
     const FSSpec file = specOf("film.mov");
-    DisposeMovie(FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
-                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile));
-    EXPECT_EQ(GetMoviesError(), noErr);
+    Movie made = FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
+                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+    const OSErr error = GetMoviesError();
+    DisposeMovie(made);
+    return error;
+  };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(exportIt(), noErr);
     ASSERT_EQ(InsertEmptyMovieSegment(film, 0, frame), noErr);
     EXPECT_EQ(save(film, "film.mov"), noErr);
   }
   makeFilm("film.mov", "b");
   EXPECT_EQ(save(film, "film.mov"), fnfErr) << "what somebody else has put there stays";
+  EXPECT_EQ(exportIt(), permErr);
   DisposeMovie(film);
   EXPECT_EQ(shownBy("film.mov"), "b");
 }

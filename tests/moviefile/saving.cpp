@@ -1,7 +1,10 @@
 // What is saved is never lost, whatever happens to the disk or the program meanwhile.
 #include "tests/support/saving.h"
 
+#include <unistd.h>
+
 #include <fstream>
+#include <functional>
 #include <random>
 #include <sstream>
 #include <thread>
@@ -452,6 +455,42 @@ TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
       });
       EXPECT_EQ(inNewProcess([] { return seenIn("renamed.mov"); }), "b800 first second");
     }
+  }
+}
+
+// Two programs save one film at the same moment. Whoever is told that he did finds his work there.
+TEST(SavingOften, TakesNothingFromWhoeverSavesWhileTheFilmIsReplaced) {
+  { const Library loadsPlugIns; }
+  static int flushesLeft;
+  static std::function<void()> saveMeanwhile;
+  std::string told;
+  for (int flush = 1; told != "never"; ++flush) {
+    inNewProcess([] {
+      return std::to_string(create(film, createMovieFileDeleteCurFile | withoutResources, inData, 600));
+    });
+    told = inNewProcess([&] {
+      int begin[2] = {};
+      if (pipe(begin) != 0) return std::string("never");
+      OtherProcess other([&] {
+        close(begin[1]);
+        char word = 0;
+        return read(begin[0], &word, 1) == 1 ? std::to_string(change(film, 700, "second")) : "never";
+      });
+      close(begin[0]);
+      std::string answer;
+      flushesLeft = flush;
+      saveMeanwhile = [&] {
+        if (write(begin[1], "", 1) == 1) answer = other.end();
+      };
+      beforeFlush = [] {
+        if (--flushesLeft == 0) saveMeanwhile();
+      };
+      flatten(film, film);  // whether it may or not
+      beforeFlush = nullptr;
+      close(begin[1]);
+      return answer.empty() ? other.end() : answer;
+    });
+    EXPECT_TRUE(told != "0" || inNewProcess(look).ends_with("second")) << flush;
   }
 }
 
