@@ -8,6 +8,10 @@
 OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t length, const UniChar* name,
                           FSRef* moved);
 
+// Lets a new file take the place of an old one, as FSExchangeObjects does. Where the volume can exchange no files the
+// old one goes at once; under its name there is always one of the two.
+OSErr FSReplaceObject(const FSRef* made, const FSRef* old);
+
 // Turns a name into one for a file that is written beside it and is to take its place: ".clip 32 digits.mov"
 // for "clip.mov". Such a file belongs to the program that makes it, until it is renamed, exchanged or
 // deleted. What programs left there that were killed goes when the next one is made in the same folder.

@@ -1,6 +1,7 @@
 #include "moviefile/files/replacing_file.h"
 
 #include "foundation/data_handlers.h"
+#include "host/file_moves.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
 #include "movie/media_data.h"
@@ -41,6 +42,11 @@ class KnownTarget {
   bool isKnown_ = false;
 };
 
+bool findFile(Handle dataRef, OSType type, FSRef* file) {
+  OwnedInstance handler;
+  return openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, file);
+}
+
 }  // namespace
 
 OSErr ReplacingFile::begin(Handle target, OSType type) {
@@ -72,7 +78,11 @@ OSErr ReplacingFile::takePlace(Movie movie) {
   OSErr error = known.hold(movie, target_, type_);
   if (error != noErr) return error;
   const bool isOwn = keepsDataOf(movie, target_, type_) || known.isKnown();
-  error = takePlace();
+  FSRef file, old;
+  // The old one is not needed any more, and need not come out whole.
+  const bool replacesFile =
+      useExchange_ && findFile(dataRef_, type_, &file) && findFile(target_, type_, &old);
+  error = replacesFile ? FSReplaceObject(&file, &old) : takePlace();
   OwnedInstance made;
   if (error != noErr || !isOwn || openToRead(target_, type_, &made) != noErr) return error;
   HandlerStorage storage(made);

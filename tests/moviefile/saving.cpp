@@ -232,6 +232,13 @@ const Case cases[] = {
      {[] { create(film, withoutResources, inData, 600); }, [] { return pasteFromRecording(film); }, look}},
     {"FlatFileOverItself",
      {[] { create(film, withoutResources, inData, 600); }, [] { return flatten(film, film); }, look}},
+    {"FlatFileOverItselfOnAMemoryStick",
+     {[] { create(film, withoutResources, inData, 600); },
+      [] {
+        limitDisk(cannotExchange | cannotLink);
+        return flatten(film, film);
+      },
+      look}},
 };
 INSTANTIATE_TEST_SUITE_P(Of, SavingAlways, testing::ValuesIn(cases),
                          [](const auto& each) { return std::string(each.param.name); });

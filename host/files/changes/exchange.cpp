@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "host/files.h"
+#include "host/file_moves.h"
 #include "host/files/flushing.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
@@ -45,27 +45,30 @@ int exchangeByMoving(const char* a, const char* b, const char* oldA) {
   if (error) std::rename(oldA, a);
   return error;
 }
-OSErr exchangeInSteps(const std::string& a, const std::string& b) {
+// Where there are no links either, the names can only be moved. Then there is nothing under `b` for a moment.
+constexpr OSErr canOnlyMove = 1;
+OSErr exchangeInSteps(const std::string& a, const std::string& b, bool mayMove) {
   std::string folder = joinPath(folderOfPath(a), ".exchange-XXXXXX");
   if (!mkdtemp(folder.data())) return errorFromErrno(errno);
   const std::string oldA = folder + "/a", oldB = folder + "/b";
   int error = exchangeLinks(a.c_str(), b.c_str(), oldA.c_str(), oldB.c_str());
-  if (error == EPERM || error == EOPNOTSUPP || error == ENOSYS || error == EMLINK) {
-    error = exchangeByMoving(a.c_str(), b.c_str(), oldA.c_str());
-  }
+  const bool hasNoLinks = error == EPERM || error == EOPNOTSUPP || error == ENOSYS || error == EMLINK;
+  // What programs replace is `b`. When one is killed here, that must not lie under the other's temporary name.
+  if (hasNoLinks && mayMove) error = exchangeByMoving(b.c_str(), a.c_str(), oldB.c_str());
   rmdir(folder.c_str());
+  if (hasNoLinks && !mayMove) return canOnlyMove;
   return error ? errorFromErrno(error) : OSErr{noErr};
 }
 
 // One step, so that there is a file under either name at every moment.
-OSErr exchangeNames(const std::string& a, const std::string& b) {
+OSErr exchangeNames(const std::string& a, const std::string& b, bool mayMove = true) {
   if (renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) == 0) return noErr;
-  return errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP ? exchangeInSteps(a, b)
+  return errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP ? exchangeInSteps(a, b, mayMove)
                                                                    : errorFromErrno(errno);
 }
 
-// Types and resources go with the data. A file need not have any.
-OSErr exchangeSideFiles(const std::string& a, const std::string& b) {
+// Types and resources go with the data. A file need not have any. Whoever replaces a file drops those of the old one.
+OSErr exchangeSideFiles(const std::string& a, const std::string& b, bool replaces = false) {
   if (!itemExists(a) && !itemExists(b)) return noErr;
   // Always in the same order, so that two who exchange do not wait for each other.
   const std::string folderA = folderOfPath(a), folderB = folderOfPath(b);
@@ -74,17 +77,16 @@ OSErr exchangeSideFiles(const std::string& a, const std::string& b) {
   if (!error && folderA != folderB) error = second.take(std::max(a, b));
   if (error) return error;
   const bool hasA = itemExists(a), hasB = itemExists(b);
-  if (hasA && hasB) {
-    error = exchangeNames(a, b);
-  } else if (hasA != hasB && std::rename((hasA ? a : b).c_str(), (hasA ? b : a).c_str()) != 0) {
-    error = errorFromErrno(errno);
-  }
-  return error;
+  if (hasA && hasB && !replaces) return exchangeNames(a, b);
+  const bool isDropped = replaces && !hasA && hasB;
+  const int result = isDropped ? unlink(b.c_str())
+                     : hasA    ? std::rename(a.c_str(), b.c_str())
+                     : hasB    ? std::rename(b.c_str(), a.c_str())
+                               : 0;
+  return result == 0 ? OSErr{noErr} : errorFromErrno(errno);
 }
 
-}  // namespace
-
-OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
+OSErr exchangeObjects(const FSRef* a, const FSRef* b, bool mayMove) {
   return withoutExceptions([&]() -> OSErr {
     std::string pathA, pathB;
     if (!a || !b) return paramErr;
@@ -96,7 +98,7 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     if (!error) error = flushFile(pathB);
     const std::string sideA = sideFilePath(pathA), sideB = sideFilePath(pathB);
     const std::set<std::string> folders = foldersOf({pathA, pathB, sideA, sideB});
-    if (!error) error = exchangeNames(pathA, pathB);
+    if (!error) error = exchangeNames(pathA, pathB, mayMove);
     if (error) return error;
     // At once: what has a temporary name now would be taken for abandoned by others.
     const auto hold = [&] {
@@ -114,4 +116,27 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     }
     return error;
   });
+}
+
+// The new file, which is on the disk, goes over the old one.
+OSErr moveOver(const FSRef& made, const FSRef& old) {
+  std::string from, to;
+  OSErr error = realPath(itemPath(made), &from);
+  if (!error) error = realPath(itemPath(old), &to);
+  if (error) return error;
+  const std::string sideFrom = sideFilePath(from), sideTo = sideFilePath(to);
+  const std::set<std::string> folders = foldersOf({from, to, sideFrom, sideTo});
+  if (std::rename(from.c_str(), to.c_str()) != 0) return errorFromErrno(errno);
+  holdTemporary(from);  // nothing is there any more
+  error = exchangeSideFiles(sideFrom, sideTo, true);
+  return error ? error : flushFolders(folders);
+}
+
+}  // namespace
+
+OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) { return exchangeObjects(a, b, true); }
+
+OSErr FSReplaceObject(const FSRef* made, const FSRef* old) {
+  const OSErr error = exchangeObjects(made, old, false);
+  return error == canOnlyMove ? withoutExceptions([&] { return moveOver(*made, *old); }) : error;
 }

@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 #include <sys/time.h>
 
+#include "host/file_moves.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "tests/host/files/items.h"
@@ -132,6 +133,26 @@ TEST(Catalog, TwoFilesExchangeAllTheyHold) {
     fs::remove(b);
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
     EXPECT_EQ(std::distance(fs::directory_iterator(a.parent_path()), {}), 2) << "the file and its type";
+  }
+}
+
+TEST(Catalog, AFileTakesThePlaceOfAnother) {
+  for (const unsigned lacks : {0u, unsigned{cannotExchange}, cannotExchange | cannotLink}) {
+    limitDisk(lacks);
+    const fs::path made = writeFile(scratchFolder() / "replaced" / "made", "new"),
+                   old = writeFile(scratchFolder() / "replaced" / "old", "old");
+    const FSRef madeItem = refOf(made), oldItem = refOf(old);
+    for (const auto& [path, type] : {std::pair(made, OSType{'MooV'}), {old, 'TEXT'}}) {
+      const FSSpec spec = specOf(path);
+      const FilewellInfo info{type, 'KNPL'};
+      ASSERT_EQ(FSpSetFInfo(&spec, &info), noErr);
+    }
+    EXPECT_EQ(FSReplaceObject(&madeItem, &oldItem), noErr);
+    EXPECT_EQ(contentsOf(old), "new");
+    EXPECT_EQ(infoOf(oldItem).filewell.type, OSType{'MooV'});
+    EXPECT_EQ(FSDeleteObject(&madeItem), lacks & cannotLink ? fnfErr : noErr);
+    EXPECT_EQ(FSDeleteObject(&oldItem), noErr);
+    EXPECT_TRUE(fs::is_empty(old.parent_path()));
   }
 }
 
