@@ -32,6 +32,11 @@ struct Instance : MRObject {
   KMDataObject reference() { return reinterpret_cast<KMDataObject>(this); }
 };
 
+// For as long as procedures of its classes are called, which may let it go. Nothing for one that is going already.
+Owned<Instance*> hold(Instance* instance) {
+  return Owned<Instance*>(MRTryRetain(instance) ? instance : nullptr);
+}
+
 constexpr std::uint64_t aligned(std::uint64_t size) {
   constexpr std::uint64_t alignment = alignof(std::max_align_t);
   return (size + alignment - 1) / alignment * alignment;
@@ -53,6 +58,7 @@ bool equal(MRTypeRef a, MRTypeRef b) {
   auto* first = const_cast<Instance*>(static_cast<const Instance*>(a));
   auto* second = const_cast<Instance*>(static_cast<const Instance*>(b));
   if (first->levelCount != second->levelCount) return false;
+  const Owned<Instance*> holds[] = {hold(first), hold(second)};
   for (std::uint32_t i = 0; i < first->levelCount; ++i) {
     const Level &x = first->levels()[i], &y = second->levels()[i];
     const ClassRecord& c = *x.dataObjectClass;
@@ -179,6 +185,7 @@ std::int32_t KMDataObjectCopy(KMDataObject* copy, KMDataObject object, MRAllocat
     letGoOfClass(own);
     return paramErr;
   }
+  const Owned<Instance*> held = hold(source);
   Instance* made =
       newInstance(own, allocator, [&](std::uint32_t level) { return source->levels()[level].size; });
   if (!made) return memFullErr;
@@ -226,10 +233,10 @@ OSErr KMDataObjectGetDataPtr(KMDataObject object, void** data) {
 
 namespace {
 
-// Asks the classes from this level on, as long as they pass the message up. One of them may let the object go.
+// Asks the classes from this level on, as long as they pass the message up.
 std::int32_t deliver(Instance* instance, std::uint32_t firstLevel, OSType messageClass, OSType id,
                      void* parameters) {
-  const Owned<Instance*> hold(MRTryRetain(instance) ? instance : nullptr);  // else it is already going
+  const Owned<Instance*> held = hold(instance);
   bool passUp = false;
   for (std::uint32_t i = firstLevel; i < instance->levelCount; ++i) {
     const Level& level = instance->levels()[i];

@@ -9,6 +9,7 @@
 #include "dataobjects/text_output.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
 
 namespace {
 
@@ -145,6 +146,7 @@ OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMe
   return withoutExceptions([&]() -> OSErr {
     const ThingMessagePriv* message = messageRecord(reference);
     if (!message) return paramErr;
+    const auto held = Owned<ComponentMessage>::retained(reference);
     const TextOutput output(procedure);
     if (message->parameterCount > 0) output.print("   Parameters:\n");
     OSErr error = noErr;
@@ -167,12 +169,14 @@ OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
   return withoutExceptions([&]() -> OSErr {
     const ThingMessagePriv* message = messageRecord(reference);
     if (!message) return paramErr;
+    const MRIndex holds = MRGetRetainCount(reference);
+    const auto held = Owned<ComponentMessage>::retained(reference);  // the procedure may let it go
     const TextOutput output(procedure);
     output.print("  Message:       %p\n", static_cast<void*>(reference));
     output.print("   class         %4.4s\n", fourCharacters(message->messageClass).c_str());
     output.print("   ID            %4.4s\n", fourCharacters(message->id).c_str());
     output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
-    output.print("   retain count  %d\n", MRGetRetainCount(reference));
+    output.print("   retain count  %d\n", holds);
     output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");
     output.print("   status        0x%x\n", static_cast<unsigned>(message->status));
     return _ComponentMessagePrintParams(reference, context, procedure);

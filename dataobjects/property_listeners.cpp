@@ -245,6 +245,9 @@ void notifyNow(MRMutableArrayRef array, Word notifier, OSType propertyClass, OST
                           listener.procedure, listener.refCon, filterData)) {
       continue;
     }
+    // The filter may have taken it away.
+    const auto known = context.known->find(listener.key());
+    if (known == context.known->end() || known->second != listener.number) continue;
     listener.procedure(notifier, propertyClass, property, listener.refCon);
   }
   context.walks = walk.outer;

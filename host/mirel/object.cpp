@@ -75,10 +75,11 @@ MRHashCode MRHash(MRTypeRef object) {
 
 MRStringRef MRCopyDescription(MRTypeRef object) {
   if (!object) return MRLiteral("(null)");
-  if (const auto describe = typeOf(object).copyDebugDescription) {
-    if (MRStringRef text = describe(object)) return text;
+  const MRRuntimeClass& type = typeOf(object);  // which stays when the object goes in its own procedure
+  if (type.copyDebugDescription) {
+    if (MRStringRef text = type.copyDebugDescription(object)) return text;
   }
-  return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("<%s %p>"), typeOf(object).name, object);
+  return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("<%s %p>"), type.name, object);
 }
 
 void MRShow(MRTypeRef object) {

@@ -147,6 +147,26 @@ TEST(DataObjects, MayGoWhileTheyAnswer) {
   EXPECT_EQ(takeEvents(), "Aba") << "the class above answers first";
 }
 
+TEST(DataObjects, MayGoWhileTheyAreCopied) {
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.finalize = [](KMDataObject, void*, Word) { events += 'f'; };
+  callbacks.instanceSize = size;
+  callbacks.copy = [](KMDataObject source, const void*, KMDataObject, void*, Word isRoot) -> std::int32_t {
+    events += 'c';
+    if (isRoot.to<bool>()) MRRelease(source);
+    return 0;
+  };
+  KMDataObjectClass made = nullptr;
+  ASSERT_EQ(KMDataObjectRegisterClass(&made, nullptr, 0, 'root', nullptr, 0, 0, &callbacks, true), 0);
+  ASSERT_EQ(KMDataObjectRegisterClass(&made, nullptr, 'root', 'leaf', nullptr, 0, 0, &callbacks, false), 0);
+  KMDataObject object = nullptr, copied = nullptr;
+  ASSERT_EQ(KMDataObjectCreateInstance(&object, 'leaf', nullptr, nullptr), 0);
+  takeEvents();
+  EXPECT_EQ(KMDataObjectCopy(&copied, object, nullptr), 0);
+  EXPECT_EQ(takeEvents(), "ccff");
+  MRRelease(copied);
+}
+
 // Else no metadata could be made, and no film could be opened.
 TEST(DataObjects, TheLibrarysClassesAreThereBeforeAClientsOwn) {
   for (const OSType id : {'meta', 'movq', 'imag', 'gvrt'}) registerClass(id, 0, a, dataObjectClassExists);

@@ -122,6 +122,24 @@ TEST_F(PropertyListeners, AreAskedForByTheFilter) {
   add('rate', 'b');
   notify(1, 'rate', 'a');
   EXPECT_EQ(takeHeard(), "brate1 ");
+
+  // It may take them away, too.
+  const KMComponentPropertyListenerCollectionContext taking{
+      0,
+      [](const void*, void* context, Word, OSType, OSType, KMComponentPropertyListenerUPP, Word refCon,
+         Word) {
+        const auto& own = *static_cast<KMComponentPropertyListenerCollectionContext*>(context);
+        if (refCon != Word('a')) return true;
+        const auto changed = *own.info.to<const Collection*>();
+        return KMComponentPropertyListenerCollectionRemoveListener(changed, 'movi', 'rate', listen, refCon) ==
+               0;
+      },
+      &collection};
+  ASSERT_EQ(KMComponentPropertyListenerCollectionCreate(nullptr, &taking, collection.out()), 0);
+  add('rate', 'a');
+  add('rate', 'b');
+  notify(1, 'rate');
+  EXPECT_EQ(takeHeard(), "brate1 ");
 }
 
 TEST_F(PropertyListeners, MayChangeTheCollectionWhileTheyAreCalled) {
