@@ -138,7 +138,7 @@ struct ICMSequenceRecord : KeptRecord {
   std::int32_t dataSize, frameNumber;
   std::uint16_t flags;  // of the frame
   std::uint32_t accuracy;
-  ICMDataProcRecord dataProc;
+  ICMDataProcRecord dataProc, loading;  // of the next frame, and of the one that its codec has
   ICMFlushProcRecord flushProc;
   ICMProgressProcRecord progress;
   ComponentInstance ownProgress;  // the default progress component

@@ -20,11 +20,11 @@ bool isCancelled() {
 }
 
 void tell(SmartProgress& progress, std::int16_t message, Fixed completeness) {
+  const ICMProgressProcRecord client = *progress.client;
+  if (!client.procedure) return;  // it was taken away meanwhile, perhaps by itself
   const SavedWorld before;
   SetGWorld(progress.port, progress.device);
-  if (progress.client->procedure(message, completeness, progress.client->refCon) != noErr) {
-    progress.isAborted = true;
-  }
+  if (client.procedure(message, completeness, client.refCon) != noErr) progress.isAborted = true;
   // Whoever hears of it may dispose of the world, and the codec must not draw there any more.
   if (!IsValidPort(progress.port)) progress.isAborted = true;
 }

@@ -1,7 +1,9 @@
 // What codecs are told about a frame.
+#include "host/grevel/ports.h"
 #include "imagesequence/decompression/decompression.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
+#include "kinemo/errors.h"
 
 namespace {
 
@@ -14,6 +16,13 @@ std::int32_t dataSizeOf(ICMSequence stage) {
   if (!stage->parent) return stage->dataSize;
   const GWorldPtr buffer = stage->parent->imageBuffer;
   return buffer ? KMGetPixMapHandleRowBytes(GetPortPixMap(buffer)) * (*stage->description)->height : 0;
+}
+
+// Whoever loads the data may dispose of the world, and the codec must not draw there any more.
+ComponentResult loadForPort(Word position, Word count, Word reference) {
+  const auto sequence = reference.to<ICMSequence>();
+  const ComponentResult result = sequence->loading.procedure(position, count, sequence->loading.refCon);
+  return result == noErr && !IsValidPort(sequence->port) ? ComponentResult{codecAborted} : result;
 }
 
 std::int16_t row(std::int32_t number) { return static_cast<std::int16_t>(number); }
@@ -82,6 +91,10 @@ CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const
   record.destinationGamma = stage->gamma.destination;
   if (stage != root) return;
   record.dataProc = root->dataProc;
+  if (record.dataProc.procedure && root->port) {
+    root->loading = root->dataProc;
+    record.dataProc = {loadForPort, root};
+  }
   record.time = work.time;
   if (const SessionDestination* session = root->session; session && session->frame) {
     record.bufferPool = session->pool;

@@ -369,7 +369,16 @@ TEST(Decompression, ReportsProgressOfLongWork) {
   EXPECT_EQ(sequence.draw(red, blue), codecAborted);
   EXPECT_EQ(client.heard, "012");
 
-  // Who hears of it may end the sequence.
+  // Who hears of it may have heard enough, and may end the sequence.
+  static int timesHeard = 0;
+  const ICMProgressProcRecord once{[](Word, Word, Word itsSequence) -> ComponentResult {
+                                     ++timesHeard;
+                                     return SetSequenceProgressProc(itsSequence.to<ICMSequence>(), nullptr);
+                                   },
+                                   ICMSequence(sequence)};
+  SetSequenceProgressProc(sequence, &once);
+  EXPECT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(timesHeard, 1);
   const ICMProgressProcRecord ending{
       [](Word, Word, Word ended) -> ComponentResult { return CDSequenceEnd(ended.to<ICMSequence>()); },
       ICMSequence(sequence)};

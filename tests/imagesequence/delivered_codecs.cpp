@@ -215,6 +215,21 @@ class VideoWorld {
 
 }  // namespace
 
+// Whoever loads more of the data closes the world that the frame is drawn into.
+TEST(DeliveredCodecs, StopWhenTheirWorldGoesWhileTheyLoad) {
+  const Frame frame('rle ', 32);
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  const Sequence sequence(frame.description, world);
+  const ICMDataProcRecord loading{[](Word, Word, Word closed) -> ComponentResult {
+                                    DisposeGWorld(closed.to<GWorldPtr>());
+                                    return noErr;
+                                  },
+                                  world};
+  ASSERT_EQ(SetDSequenceDataProc(sequence, &loading, 4096), noErr);
+  EXPECT_NE(DecompressSequenceFrameS(sequence, frame.data.data(), frame.size, 0, nullptr, nullptr), noErr);
+}
+
 TEST(VideoWorlds, AreDrawnIntoThroughMattesOfVideo) {
   addHalvesCodec();
   const HalvesDescription description;
