@@ -100,34 +100,35 @@ void putPictureBytes(const void* from, std::int16_t count) {
 
 namespace {
 
-// What playing changes in a port and in the thread.
+// What playing changes in a port, unless somebody disposes of that meanwhile, and in the thread.
 class SavedState {
  public:
   explicit SavedState(PicturePlayer* player)
-      : port_(*currentPort()),
+      : port_(currentPort()),
         player_(std::exchange(threadState().player, player)),
-        clip_(port_.clip),
-        foreground_(port_.foreground),
-        background_(port_.background),
-        operation_(port_.operation),
-        backPattern_(port_.backPattern),
-        pen_(port_.pen),
-        text_(port_.text) {}
+        clip_(port_->clip),
+        foreground_(port_->foreground),
+        background_(port_->background),
+        operation_(port_->operation),
+        backPattern_(port_->backPattern),
+        pen_(port_->pen),
+        text_(port_->text) {}
   ~SavedState() {
     threadState().player = player_;
-    port_.clip = std::move(clip_);
-    port_.foreground = foreground_;
-    port_.background = background_;
-    port_.operation = operation_;
-    port_.backPattern = backPattern_;
-    port_.pen = pen_;
-    port_.text = text_;
+    if (!IsValidPort(port_)) return;
+    port_->clip = std::move(clip_);
+    port_->foreground = foreground_;
+    port_->background = background_;
+    port_->operation = operation_;
+    port_->backPattern = backPattern_;
+    port_->pen = pen_;
+    port_->text = text_;
   }
   SavedState(const SavedState&) = delete;
   SavedState& operator=(const SavedState&) = delete;
 
  private:
-  GrevelPort& port_;
+  CGrafPtr port_;
   PicturePlayer* player_;
   SpanList clip_;
   RGBColor foreground_, background_, operation_;
@@ -147,8 +148,9 @@ void playUnknown(PicturePlayer& player, std::uint16_t code) {
 }
 
 void play(PicturePlayer& player) {
+  const CGrafPtr port = currentPort();
   std::uint16_t code;
-  while (readField(code) && code != endOpcode) {
+  while (IsValidPort(port) && readField(code) && code != endOpcode) {
     if (!player.playState(code) && !player.playDrawing(code)) playUnknown(player, code);
     if (player.index % 2) skipBytes(1);
   }

@@ -125,6 +125,27 @@ TEST(Pictures, PassThroughReplacedProcedures) {
   SetPortProcs(world, nullptr);
 }
 
+// Whoever reads the picture closes the world that it is drawn into.
+TEST(Pictures, EndWithTheirPort) {
+  spool = recordedScene().substr(10);
+  const std::string head = recordedScene().substr(0, 10);
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(NewGWorld(&world, 32, &frame, nullptr, nullptr, 0), noErr);
+  GVProcs procedures;
+  SetStdCProcs(&procedures);
+  procedures.getPic = [](void* to, std::int16_t count) {
+    readSpool(to, count);
+    constexpr std::int32_t somewhere = 100;
+    CGrafPtr port = nullptr;
+    GetPort(&port);
+    if (*GetGVPlayIndex() > somewhere) DisposeGWorld(port);
+  };
+  SetPortProcs(world, &procedures);
+  SetGWorld(world, nullptr);
+  play(head);
+  EXPECT_FALSE(IsValidPort(world));
+}
+
 TEST(Pictures, HaveAHeadThatTellsWhenMemoryRanOut) {
   const std::string whole = recordedScene();
   EXPECT_EQ(whole.substr(10, 12), std::string("\x00\x11\x02\xFF\x0C\x00\xFF\xFE\x00\x00\x00\x48", 12));
