@@ -73,6 +73,7 @@ class Compressor {
   References references_;
   Source held_;
   std::deque<Waiting> waiting_;
+  bool isDraining_ = false;
   RateControl rate_;
   std::int32_t sinceKey_ = -1;
 
@@ -155,6 +156,7 @@ OSErr Compressor::encode(ICMCompressorSourceFrameRef frame) {
   } else {
     waiting_.push_back({source, 'P'});
   }
+  if (isDraining_) return noErr;
   const OSErr error = drain();
   const auto own = std::find_if(waiting_.begin(), waiting_.end(),
                                 [&](const Waiting& each) { return each.frame == source; });
@@ -172,7 +174,14 @@ OSErr Compressor::complete() {
   return drain();
 }
 
+// Whoever receives a frame may bring the next one at once: that waits behind those that are here.
 OSErr Compressor::drain() {
+  if (isDraining_) return noErr;
+  const struct Draining {
+    bool& is;
+    explicit Draining(bool& flag) : is(flag) { is = true; }
+    ~Draining() { is = false; }
+  } draining(isDraining_);
   while (!waiting_.empty()) {
     if (const OSErr error = code(waiting_.front())) return error;
   }

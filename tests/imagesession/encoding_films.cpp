@@ -175,6 +175,30 @@ TEST(EncodingFilms, LosesNothingAtTheBestQuality) {
   }
 }
 
+// Whoever receives a frame brings the next one.
+TEST(EncodingFilms, GrowWhileTheirFramesComeOut) {
+  EncodedFilm film;
+  film.set('qual', std::uint32_t{1024});
+  film.set('b ok', true);
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  const Pictures pictures = picturesOf(9);
+  std::size_t next = 0;
+  const auto bringNext = [&] {
+    if (next == pictures.size()) return OSErr{noErr};
+    const std::size_t number = next++;
+    return ICMCompressionSessionEncodeFrame(
+        film.session, pictures[number], static_cast<TimeValue64>(number) * 60, 60, 3, nullptr, nullptr, 0);
+  };
+  film.onFrame = [&bringNext, keep = film.onFrame](ICMCompressionSessionRef session, ICMEncodedFrame frame) {
+    const OSErr error = keep(session, frame);
+    return error != noErr ? error : bringNext();
+  };
+  while (next < pictures.size()) ASSERT_EQ(bringNext(), noErr);
+  ASSERT_EQ(film.complete(540), noErr);
+  EXPECT_EQ(film.data.size(), pictures.size());
+  EXPECT_EQ(film.error(), 0);
+}
+
 TEST(EncodingFilms, KeepsItsRateInThreePasses) {
   EncodedFilm film;
   Owned<ICMMultiPassStorageRef> storage;
