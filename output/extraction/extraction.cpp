@@ -49,7 +49,7 @@ OSErr MovieAudioExtractionBegin_priv(Movie movie, std::uint32_t flags, MovieAudi
     if (extraction) *extraction = nullptr;
     if (!isValid(movie)) return invalidMovie;
     if (flags != 0 || !extraction) return paramErr;
-    if ((*movie)->sound.extraction) return notPossibleNow;
+    if ((*movie)->sound.extraction || (*movie)->disposing) return notPossibleNow;
     std::unique_ptr<MovieAudioExtractionRecord, void (*)(MovieAudioExtraction)> made(
         makeRecord<MovieAudioExtractionRecord>(), letGo);
     if (!made) return memFullErr;

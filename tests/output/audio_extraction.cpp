@@ -11,6 +11,8 @@
 #include "host/system.h"
 #include "host/testing/memory.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/time_callbacks.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
@@ -386,8 +388,16 @@ TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
   EXPECT_EQ(set('xaud', 'clay', mono), noErr);
   frames = 10;
   EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), notPossibleNow);
+  static OSErr atDisposal = noErr;
+  const auto beginLate = [](KMCallBack, Word going) {
+    MovieAudioExtraction late = nullptr;
+    atDisposal = MovieAudioExtractionBegin(going.to<Movie>(), 0, &late);
+  };
+  CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), beginLate, movie, 0,
+             0, 0);
   DisposeMovie(std::exchange(movie, nullptr));
   EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), invalidMovie);
+  EXPECT_EQ(atDisposal, notPossibleNow) << "the extraction would go on with a movie that is gone";
   MovieAudioExtraction const ended = std::exchange(extraction, nullptr);
   EXPECT_EQ(MovieAudioExtractionEnd(ended), noErr);
   EXPECT_EQ(MovieAudioExtractionEnd(ended), paramErr);
