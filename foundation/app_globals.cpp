@@ -205,9 +205,7 @@ void ExitMovies_priv() {
     if (!globals || globals->enterCount == 0 || --globals->enterCount > 0 || isLeaving) return;
     process.isLeft = MoviesGetPerThreadStorage()->isLeft = true;
   }
-  // The program may free at once what its procedures use, also where the rest goes later.
-  endThreadsCallBacks(MoviesGetPerThreadStorage());
-  endProceduresInCall();
+  endProcedures();
 }
 
 void takeDownThread() {

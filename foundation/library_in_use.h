@@ -18,7 +18,9 @@ class LibraryInUse {
   const bool isCounted_;
 };
 
-// For a thread that leaves the library inside of another call, with which its films go. The program may free at once
-// what their procedures use: so those that wait for the disposal are called now, and no others any more. Where other
-// threads are just at work with the same films, these stay as they are.
-void endProceduresInCall();
+// For a thread that has left the library, whose films may go later, with another call. The program may free at once what
+// their procedures use: so callbacks end, those that wait for the disposal are called now, the films get no more turns,
+// and the calls that this thread is in call nobody any more.
+void endProcedures();
+// Whether this thread's films are to go, and get no more turns.
+bool isLibraryLeft();

@@ -26,9 +26,12 @@ class MovieInUse {
   template <typename Reference>
   void keep(Reference reference);
 
+  friend void forgetProceduresInCall();
+
   const LibraryInUse library_;
   AtWork visit_;
   Movie movie_ = nullptr;
+  const MovieInUse* outer_ = nullptr;  // which this thread is in, too
   bool isRefused_ = false;
 };
 
@@ -41,9 +44,15 @@ void disposeAfterUse(Media media);
 // Now. For the movie's own end.
 void disposeOfUsed(Movie movie);
 
-// None of the procedures of the thread's movies is called any more, but for callbacks. No other thread may be in a call
-// with one of them.
+// For a movie that was disposed of, and stays for a while: calls those procedures that wait for the disposal, and then
+// none any more.
+void endProceduresOf(Movie movie);
+// Forgets the procedures of all movies that this thread is in a call with.
+void forgetProceduresInCall();
+// ... and of all movies of the thread, which go now. No other thread may be in a call with one of them.
 void forgetThreadsProcedures();
+// Until no other thread gives one of the thread's movies its turn.
+void waitForTurns();
 
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.

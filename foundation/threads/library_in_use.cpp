@@ -43,6 +43,7 @@ void leaveTogether(MoviesPerThreadStorage* block) {
   const TakingDown alone(block);
   if (block->calls == 0 && block->isLeft.exchange(false) && processRecord().isLeft) {
     const MoviesErrorKeeper error;
+    forgetThreadsProcedures();  // ExitMovies may have returned long ago, on another thread
     takeDownThread();
   }
 }
@@ -82,11 +83,12 @@ LibraryInUse::~LibraryInUse() {
   --ownCalls.count;
 }
 
-void endProceduresInCall() {
+void endProcedures() {
   MoviesPerThreadStorage* const block = MoviesGetPerThreadStorage();
-  if (ownCalls.count == 1 || ownCalls.block != block) return;  // what it has goes with this call
-  const TakingDown alone(block);
-  if (block->calls > 1) return;
-  forgetThreadsProcedures();
+  endThreadsCallBacks(block);
+  forgetProceduresInCall();
+  waitForTurns();
   callAtThreadsDisposal(block);
 }
+
+bool isLibraryLeft() { return processRecord().isLeft && MoviesGetPerThreadStorage()->isLeft; }

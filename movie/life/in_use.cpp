@@ -51,6 +51,9 @@ void forgetProcedures(Movie movie) {
   }
 }
 
+// The calls with movies that this thread is in, the latest first.
+constinit thread_local const MovieInUse* latestUse = nullptr;
+
 }  // namespace
 
 template <typename Reference>
@@ -63,7 +66,9 @@ void MovieInUse::keep(Reference reference) {
     }
   } else {
     movie_ = movieOf(reference);
-    if (movie_) ++usersOf(movie_);
+    if (!movie_) return;
+    ++usersOf(movie_);
+    outer_ = std::exchange(latestUse, this);
   }
 }
 
@@ -73,12 +78,10 @@ MovieInUse::MovieInUse(Media media) { keep(media); }
 
 MovieInUse::~MovieInUse() {
   if (!movie_) return;
+  latestUse = outer_;
   // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
   // procedures use.
-  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) {
-    callAtDisposal((*movie_)->timeBase);
-    forgetProcedures(movie_);
-  }
+  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) endProceduresOf(movie_);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
   if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;
@@ -188,15 +191,26 @@ void leavePassesWith(Movie movie) {
   }
 }
 
+void endProceduresOf(Movie movie) {
+  callAtDisposal((*movie)->timeBase);
+  forgetProcedures(movie);
+}
+
+void forgetProceduresInCall() {
+  for (const MovieInUse* each = latestUse; each; each = each->outer_) forgetProcedures(each->movie_);
+}
+
 void forgetThreadsProcedures() {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
+    const Movie movie = movieListEntry(index).movie;
+    if (isMovie(movie)) forgetProcedures(movie);
+  }
+}
+
+void waitForTurns() {
+  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
     const ListedMovie listed(index);
-    const Movie movie = listed.get();
-    // The clock's thread may be at work in it, and perhaps waits for this one.
-    if (!movie || !closeAfterOthers((*movie)->visits)) continue;
-    forgetProcedures(movie);
-    const Lock lock(workplaces);
-    (*movie)->visits.isClosed = false;  // it stays when another thread enters the library before it goes
+    if (listed.get()) waitForOthers((*listed.get())->visits);
   }
 }
 

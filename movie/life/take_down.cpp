@@ -152,7 +152,9 @@ void DisposeMovie_priv(Movie movie) {
   if (!isHere && !(*movie)->detached) return;
   const LibraryInUse inUse;  // what closes with the movie may enter and leave
   endCallBacks((*movie)->timeBase);
-  if (!closeAfterOthers((*movie)->visits))
-    return disposeWithNextTurn(movie);  // one of them waits for this thread
+  if (!closeAfterOthers((*movie)->visits)) {  // one of them waits for this thread
+    endProceduresOf(movie);
+    return disposeWithNextTurn(movie);
+  }
   if (!waitsForItsUsers(movie)) takeDownMovie(movie);
 }

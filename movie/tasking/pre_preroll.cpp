@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "foundation/library_in_use.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
@@ -107,6 +108,10 @@ OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCo
   if (*movie && (*movie)->preroll.waitingMedia == list) myPrePrerollComplete(nullptr, noErr, movie);
   if (completion) return *movie && (*movie)->preroll.waitingMedia == list ? stillRuns : OSErr{noErr};
   while (!outcome.isKnown && isMovie(movie)) {
+    if (isLibraryLeft()) {  // the movie gets no more turns
+      AbortPrePrerollMovie_priv(movie, wasReplaced);
+      return wasReplaced;
+    }
     TaskMovie_priv(movie, 0, nullptr);
     serveWaiting(movie);
   }

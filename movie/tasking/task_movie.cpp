@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "foundation/idle_manager.h"
+#include "foundation/library_in_use.h"
 #include "foundation/movie_threads.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
@@ -262,8 +263,10 @@ void tellListeners(Movie movie) {
 }  // namespace
 
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
-  // Several threads may serve the movies that they share.
-  if (!isValid(movie) || std::atomic_ref((*movie)->tasking.inTask).exchange(true)) return;
+  if (!isValid(movie)) return;
+  // Several threads may serve the movies that they share. Whoever ends one waits for its turn.
+  const AtWork turn((*movie)->visits);
+  if (!turn.isInside() || isLibraryLeft() || std::atomic_ref((*movie)->tasking.inTask).exchange(true)) return;
   const UserIsLeftAlone alone(movie);
   leaveClosedPort(movie);
   MoviePass pass{movie, flags, outFlags};

@@ -451,6 +451,54 @@ TEST(SharedMoviesThreads, AMovieGoesWhileAnotherThreadServesAll) {
   ExitMovies();
 }
 
+// As soon as ExitMovies returns the program frees what its procedures use, also inside of one of them.
+TEST(SharedMoviesThreads, TheLibraryIsLeftWhileAnotherThreadServesAll) {
+  for (int round = 0; round < 6; ++round) {
+    const bool inProcedure = round % 2 != 0;
+    EnterMovies();
+    struct Client {
+      std::thread::id leaver;
+      std::atomic<int> calls{0}, callsAfterwards{0};
+      std::atomic<bool> hasLeft{false};
+    } client;
+    const auto count = [](Movie, Word refCon) {
+      auto& own = *refCon.to<Client*>();
+      ++(own.hasLeft ? own.callsAfterwards : own.calls);
+      std::this_thread::yield();
+      return OSErr{noErr};
+    };
+    for (int i = 0; i < 20; ++i)
+      SetMovieDrawingCompleteProc(NewMovie(newMovieActive), callDrawingCompleteAlways, count, &client);
+    const auto leave = [](Movie, Word refCon) {
+      auto& own = *refCon.to<Client*>();
+      if (std::this_thread::get_id() != own.leaver) return OSErr{noErr};
+      ExitMovies();
+      own.hasLeft = true;
+      return OSErr{noErr};
+    };
+    const Movie last = NewMovie(newMovieActive);
+    SetMovieDrawingCompleteProc(last, callDrawingCompleteAlways, leave, &client);
+    std::atomic<int> passes{0};
+    std::atomic<bool> isOver{false};
+    std::thread server([&] {
+      for (; !isOver; ++passes) MoviesTask(nullptr, 0);
+    });
+    while (client.calls < 30) std::this_thread::yield();
+    client.leaver = std::this_thread::get_id();
+    if (inProcedure) {
+      while (!client.hasLeft) MoviesTask(last, 0);
+    } else {
+      ExitMovies();
+      client.hasLeft = true;
+    }
+    for (const int before = passes; passes < before + 3;) std::this_thread::yield();
+    isOver = true;
+    server.join();
+    EXPECT_EQ(client.callsAfterwards, 0) << inProcedure;
+    EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  }
+}
+
 TEST(MovieThreads, AMovieLeavesThePortOfItsThreadBehind) {
   EnterMovies();
   constexpr Rect bounds{0, 0, 20, 40};

@@ -112,6 +112,49 @@ TEST(EndingThreads, AfterDisposeMovieOnTheClocksThreadNobodyIsCalled) {
   ExitMovies();
 }
 
+// A procedure on the clock's thread, in a call with the film, waits for the one that disposes of it: so the film goes
+// later.
+TEST(EndingThreads, AfterDisposeMovieNobodyIsCalledAlsoWhereTheClocksThreadWaits) {
+  struct Program {
+    Movie movie = nullptr;
+    std::thread clock;
+    KMCallBack disposes = nullptr;
+    std::atomic<bool> clockIsInside{false};
+    int calls = 0, callsBefore = -1;
+  } program;
+  EnterMovies();
+  program.movie = newLoop();
+  const TimeBase base = GetMovieTimeBase(program.movie);
+  const auto count = [](KMCallBack, Word refCon) { ++refCon.to<Program*>()->calls; };
+  CallMeWhen(NewCallBack(base, callBackAtDisposal | callBackAtOnce), count, &program, 0, 0, 0);
+  const auto dispose = [](KMCallBack, Word refCon) {
+    auto& own = *refCon.to<Program*>();
+    own.clock = std::thread([&own] {
+      const ServiceThreadRole role;
+      SetMovieRate(own.movie, normalSpeed);
+    });
+    while (!own.clockIsInside) std::this_thread::yield();
+    KMMLYieldCPUTime(20);
+    DisposeMovie(own.movie);
+    own.callsBefore = own.calls;
+  };
+  const auto cancel = [](KMCallBack, Word refCon) {
+    auto& own = *refCon.to<Program*>();
+    own.clockIsInside = true;
+    CancelCallBack(own.disposes);
+  };
+  CallMeWhen(NewCallBack(base, callBackAtRateChange | callBackAtOnce), cancel, &program, 0, 0, 0);
+  program.disposes = NewCallBack(base, callBackAtTimeJump | callBackAtOnce);
+  CallMeWhen(program.disposes, dispose, &program, 0, 0, 0);
+  SetMovieTimeValue(program.movie, 100);
+  program.clock.join();
+  MoviesTask(nullptr, 0);
+  EXPECT_FALSE(isMovie(program.movie));
+  EXPECT_EQ(program.callsBefore, 1);
+  EXPECT_EQ(program.calls, 1);
+  ExitMovies();
+}
+
 // The library itself goes when the call around the procedure returns.
 TEST(EndingThreads, AfterExitMoviesInAProcedureNobodyIsCalled) {
   EnterMovies();
