@@ -66,6 +66,7 @@ PlugIn load(const std::filesystem::path& file) {
   } catch (...) {
     return {nullptr, 0, "it failed with an exception"};
   }
+  if (!plugIn.registrations && plugIn.count > 0) return {nullptr, 0, "it has no components"};
   return plugIn;
 }
 
