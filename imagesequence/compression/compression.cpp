@@ -48,6 +48,7 @@ class Compression {
   OSErr compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast);
   void copyCompressed(const PixMap& to, const Rect& rect);
   void keep(std::int32_t dataSize);
+  bool canHave(std::int32_t dataSize) const;
 
   bool isTemporal() const { return !(sequence_->flags & frameIsKeyFrame); }
   bool codecCompletes() const {
@@ -365,6 +366,15 @@ void Compression::keep(std::int32_t dataSize) {
                         [this](const PixMap& to, const Rect& rect) { copyCompressed(to, rect); }});
 }
 
+// Whoever stores the frame reads as much as the codec says. No format needs this much: there is nothing behind the
+// frame in the buffer.
+bool Compression::canHave(std::int32_t dataSize) const {
+  constexpr std::int64_t mostForPixel = 64, mostBeside = 1 << 20;
+  const Rect size = sizeOf(sequence_->sourceRect);
+  const std::int64_t pixels = std::int64_t{size.right} * size.bottom;
+  return dataSize >= 0 && dataSize <= pixels * mostForPixel + mostBeside;
+}
+
 OSErr Compression::run() {
   SequenceShared& shared = *sequence_->shared;
   const bool isReal = work_.completion && work_.completion != completeSilently;
@@ -387,6 +397,7 @@ OSErr Compression::run() {
   }
   const bool hasData = !codecCompletes() && !sequence_->flushProc.procedure;
   const std::int32_t dataSize = hasData ? parameters_.dataSize : 0;
+  if (error == noErr && !canHave(dataSize)) error = codecCannotDoIt;
   if (error == noErr && !codecCompletes()) WaitSequenceDone(sequence_->codec, sequence_, false);
   // Before the client hears of the frame, who may draw the next one there, or give up pixels and data.
   if (error == noErr) keep(dataSize);

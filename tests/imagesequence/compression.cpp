@@ -15,6 +15,7 @@ std::vector<bool> keyFrames;
 std::vector<Rect> keptOutOf;  // the cursor, during the last frame
 std::int16_t wantedWidth = 0, bandIncrement = 0;
 std::vector<std::int32_t> bands;  // where each ended
+std::int32_t claimedSize = sizeof(Halves);
 
 OSErr refuse(Word, CodecCompressParams*) { return -1; }
 OSErr prepare(Word, CodecCompressParams* parameters) {
@@ -40,7 +41,7 @@ OSErr compress(Word, CodecCompressParams* parameters) {
   bands.push_back(parameters->stopLine);
   const Halves halves{colorIn(source, rect.left, rect.top), colorIn(source, last, rect.top)};
   std::memcpy(parameters->data, &halves, sizeof halves);
-  parameters->dataSize = sizeof halves;
+  parameters->dataSize = claimedSize;
   parameters->similarity = parameters->temporalQuality == 0 ? 0 : similarity;
   return noErr;
 }
@@ -352,6 +353,15 @@ TEST_F(Compression, OutlivesTheWorldThatItBeganIn) {
   DisposeGWorld(world);
   EXPECT_EQ(add(), noErr);
   EXPECT_EQ(data.right, blue);
+}
+
+// Whoever stores such a frame would read beyond its buffer.
+TEST_F(Compression, RefusesSizesThatNoFrameHas) {
+  ASSERT_EQ(begin(0, 0), noErr);
+  for (const std::int32_t size : {-1, INT32_MAX}) {
+    claimedSize = size;
+    EXPECT_EQ(add(), codecCannotDoIt);
+  }
 }
 
 TEST_F(Compression, NeedsACompressorForTheDepth) {
