@@ -394,10 +394,14 @@ void Player::step(std::int32_t count) {
                                 nullptr);
     if (shown >= 0) time = shown;
   }
+  const TimeValue first =
+      GetTimeBaseStartTime(GetMovieTimeBase(movie()), GetMovieTimeScale(movie()), nullptr);
   for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
     TimeValue next = -1;
     GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? fixedOne : -fixedOne,
                                 &next, nullptr);
+    // The first picture may have begun before the part that plays.
+    if (next == -1 && count < 0) next = std::min(first, time);
     if (next == -1 || next == time) break;
     time = next;
   }

@@ -88,6 +88,11 @@ TEST(Stepping, ComesToEachPictureOnce) {
       EXPECT_EQ(film.pictureAfter(-1), 2);
       GoToEndOfMovie(film);
       EXPECT_EQ(film.pictureAfter(-1), pictures - 1) << "the last one was seen";
+
+      SetMovieActiveSegment(film, third + GetMovieTimeScale(film) / 100, GetMovieDuration(film) / 2);
+      GoToBeginningOfMovie(film);
+      ASSERT_EQ(film.pictureAfter(1), 4);
+      EXPECT_EQ(film.pictureAfter(-1), 3) << "of which a part plays";
     }
   }
 }
