@@ -105,6 +105,17 @@ Rest restAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   return rest;
 }
 
+// Nobody cuts out less than a moment of the movie, nor pastes it. Where so little of a sound is left out or comes twice,
+// that is due to rounding, as at the end of a file behind which another one goes on, and would be heard as a click.
+// In the time of the media; 0 for all else.
+TimeValue64 leastCutOfSound(Track track, Fixed rate) {
+  constexpr TimeValue64 inSecond = 200;  // sound that moves further could be noticed beside the picture
+  const Media media = (*track)->media;
+  if (!isMedia(media) || (*media)->mediaType != 'soun' || (rate != 0 && rate != fixedOne)) return 0;
+  const TimeValue64 scale = std::max<TimeValue64>((*(*track)->movie)->timeScale, inSecond);
+  return std::max<TimeValue64>((*media)->timeScale / scale, isCutBetweenSamples(track, rate) ? 2 : 0);
+}
+
 // Whether both can be one edit: they play nothing, or the media goes on at the same speed.
 bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
   if (isYetToCome(first) || isYetToCome(second)) return false;
@@ -113,8 +124,7 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   // Films can have thousands of edits, and what follows asks the media.
   const TimeValue64 end = mediaTimeAfter(track, first, first.trackDuration);
   if (std::abs(second.mediaTime - end) > mediaTimeAfter(track, first, 1) - first.mediaTime + 1) return false;
-  // Nobody cuts as finely as one sample of such a sound: a difference is one of rounding, and would be heard.
-  if (isCutBetweenSamples(track, first.mediaRate)) return std::abs(second.mediaTime - end) <= 1;
+  if (std::abs(second.mediaTime - end) < leastCutOfSound(track, first.mediaRate)) return true;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   if (next.end == first.trackDuration) return true;
@@ -358,10 +368,18 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
 
 std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   std::vector<EditPiece> pieces = editsBetween(track, start, end);
-  if (pieces.empty() || !pieces[0].startsInside || pieces[0].mediaTime < 0) return pieces;
+  if (pieces.empty()) return pieces;
+  // What the last moment leaves of a sound is wanted when another one follows.
+  EditPiece& last = pieces.back();
+  const TimeValue64 left = leastCutOfSound(track, last.mediaRate),
+                    mediaEnd = left > 0 ? (*(*track)->media)->displayEndTime : 0;
+  if (last.mediaTime >= 0 && last.mediaEnd < mediaEnd && mediaEnd - last.mediaEnd < left)
+    last.mediaEnd = last.editEnd = mediaEnd;
+
   TrackEdit edit{};
   const std::int32_t index = GetTrackEditIndex_priv(track, limitedTimeValue(start));
-  if (getTrackEdit(track, index, &edit) != noErr) return pieces;
+  if (!pieces[0].startsInside || pieces[0].mediaTime < 0 || getTrackEdit(track, index, &edit) != noErr)
+    return pieces;
   const Rest rest = restAfter(track, trackEdits(track)[index - 1], start - edit.start);
   EditPiece& first = pieces[0];
   first.mediaTime = rest.first.mediaTime;

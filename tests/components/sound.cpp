@@ -685,6 +685,31 @@ TEST(SoundOfFilms, HasNoGapWhereAPartWasCutAndPastedBack) {
   ExitMovies();
 }
 
+// Recorders begin a new file now and then. Its end need not be a moment of the film.
+TEST(SoundOfFilms, GoesOnWithoutAClickInTheNextFile) {
+  EnterMovies();
+  for (const std::uint32_t rate : {44100, 48000}) {
+    std::uint32_t frames = 0;
+    Movie film = nullptr;
+    for (const std::uint32_t length : {10000, 10030, 9000}) {
+      const Movie next = NewMovie(newMovieActive);
+      addSoundTrack(next, rate, 1, length,
+                    [=](std::uint32_t frame, std::uint32_t) { return (frames + frame) / 32767.0; });
+      frames += length;
+      if (!film) {
+        film = next;
+        continue;
+      }
+      ASSERT_EQ(InsertMovieSegment(next, film, 0, GetMovieDuration(next), GetMovieDuration(film)), noErr);
+      DisposeMovie(next);
+    }
+    const std::vector<float> sound = extractSound(film, 0, 28900);
+    for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_EQ(std::lround(sound[i] * 32768.0), i) << rate;
+    DisposeMovie(film);
+  }
+  ExitMovies();
+}
+
 // Each sample tells its place, and each moment of the model where it was at first.
 TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
   EnterMovies();
