@@ -39,6 +39,26 @@ TEST(Easy, PicturesOfAnyRateKeepTheirTime) {
   EXPECT_NEAR(secondsIn("film.mov"), pictures / perSecond, 0.002);
 }
 
+TEST(Easy, SoundThatIsAddedInBlocksKeepsItsTime) {
+  constexpr int rate = 44100, block = 1024, blocks = 200;
+  EXPECT_EQ(easy::run([] {
+              easy::NewMovie movie("sound.mov");
+              const Track track = easy::newTrack(movie, 'soun', 0, 0, rate, movie.path());
+              SoundDescription sound{};
+              sound.size = sizeof sound;
+              sound.format = 'twos';
+              sound.channelCount = 1;
+              sound.sampleSize = 16;
+              sound.sampleRate = std::uint32_t{rate} << 16;
+              const std::string silence(2 * block, '\0');
+              for (int i = 0; i < blocks; ++i)
+                easy::addSamples(track, sound, silence.data(), silence.size(), 1, block, movie.path());
+              movie.save();
+            }),
+            0);
+  EXPECT_NEAR(secondsIn("sound.mov"), double{blocks} * block / rate, 0.002);
+}
+
 TEST(Easy, MistypedTimesLeaveAnOlderFilm) {
   EXPECT_EQ(easy::run([] {
               easy::NewFilm film("old.mov", 1, 1);

@@ -46,7 +46,8 @@ inline void addSamples(Track track, Handle description, const void* data, std::s
                         reinterpret_cast<SampleDescriptionHandle>(description), count, 0, nullptr),
         path);
   check(EndMediaEdits(media), path);
-  check(InsertMediaIntoTrack(track, GetTrackDuration(track), start, duration * count, fixedOne), path);
+  constexpr TimeValue atEnd = -1;  // what is rounded does not add up there
+  check(InsertMediaIntoTrack(track, atEnd, start, duration * count, fixedOne), path);
 }
 // With a record such as ImageDescription.
 template <typename Description, std::enable_if_t<!std::is_convertible_v<const Description&, Handle>, int> = 0>
