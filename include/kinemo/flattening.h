@@ -69,6 +69,7 @@ extern "C" {
 // A film that is replaced takes its samples with it. Films on the disk that play some of them find others
 // then, or none: flatten those first, so that they have their own. Movies that are open keep them, and get a
 // copy when they are saved; the movie that is flattened over its own film may be saved there again.
+// permErr when somebody else has changed or replaced that film since the movie was opened or saved there: his stays.
 
 // Answer a new movie that plays from the file, or NULL; the movies error tells why. The creation flags are
 // those of CreateMovieFile: a file that is there is gone on with, or replaced. Who wants to see and hear the

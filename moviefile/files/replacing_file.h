@@ -19,7 +19,8 @@ class ReplacingFile {
   // The new file is written, and all that wrote to it have closed it.
   [[nodiscard]] OSErr takePlace();
   // The same for a file that the movie was written into. When its own film is replaced, it keeps the old
-  // data, and may be saved over the new film. permErr when somebody else has changed that film meanwhile.
+  // data, and may be saved over the new film. permErr when somebody else has changed or replaced that film
+  // meanwhile, or saves it now.
   [[nodiscard]] OSErr takePlace(Movie movie);
 
   ReplacingFile() = default;
