@@ -86,7 +86,7 @@ OSErr ICMCompressionSessionEncodeFrame(ICMCompressionSessionRef session, VIPixel
                                        const ICMSourceTrackingCallbackRecord* tracking, Word frameRefCon);
 // Brings out the frames that are still inside: all of them, or those up to a display time. The last one ends
 // where the next one would begin. When that is 0, one that came without a duration lasts as long as the one
-// before.
+// before: who goes on recording afterwards and does not tell that time moves what follows by the difference.
 OSErr ICMCompressionSessionCompleteFrames(ICMCompressionSessionRef session, bool completesAll,
                                           TimeValue64 completeUntil, TimeValue64 nextDisplayTimeStamp);
 
