@@ -263,10 +263,9 @@ void tellListeners(Movie movie) {
 }  // namespace
 
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
-  if (!isValid(movie)) return;
-  // Several threads may serve the movies that they share. Whoever ends one waits for its turn.
-  const AtWork turn((*movie)->visits);
-  if (!turn.isInside() || isLibraryLeft() || std::atomic_ref((*movie)->tasking.inTask).exchange(true)) return;
+  if (!isValid(movie) || isLibraryLeft()) return;
+  // Several threads may serve the movies that they share.
+  if (std::atomic_ref((*movie)->tasking.inTask).exchange(true)) return;
   const UserIsLeftAlone alone(movie);
   leaveClosedPort(movie);
   MoviePass pass{movie, flags, outFlags};
