@@ -40,10 +40,17 @@ TimeValue64 lastDurationIn(Media media) {
   return count > 0 && SampleNumToMediaDecodeTime(media, count, &time, &duration) == noErr ? duration : 0;
 }
 
-bool isSound(Media media) {
+OSType typeOf(Media media) {
   OSType type = 0;
   GetMediaHandlerDescription(media, &type, nullptr, nullptr);
-  return type == 'soun';
+  return type;
+}
+bool isSound(Media media) { return typeOf(media) == 'soun'; }
+
+// It only says when the text before it ends, and begins with the length of its own.
+bool isEmptyText(Media media, const SampleRun& sample) {
+  const OSType type = typeOf(media);
+  return (type == 'text' || type == 'sbtl') && sample.size <= sizeof(std::uint16_t);
 }
 
 // Each frame of plain sound is a sample, however many of them its writer has put together: others cut a film
@@ -157,6 +164,7 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
 }
 
 OSErr GrowingTrack::finish() {
+  if (waiting_ && isEmptyText(media_, waiting_->runs[0])) waiting_.reset();
   if (!waiting_) return noErr;
   const OSErr error = stayNoLonger();
   return error == noErr ? addWaiting({}) : error;

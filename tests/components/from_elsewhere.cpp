@@ -227,6 +227,17 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
   }
 }
 
+// Behind the last subtitle there is an empty one, which does not say how long it lasts.
+TEST_F(FilmsFromElsewhere, EndWithTheirPicturesAlsoBehindALongSubtitle) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  write("text.srt", "1\n00:00:00,500 --> 00:00:03,500\nOne\n\n");
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i color=gray:r=5:d=4:s=64x48 -i text.srt -c:v mjpeg -c:s mov_text "
+             "-movflags frag_keyframe+empty_moov film.mp4"));
+  const MovieIn film("film.mp4");
+  EXPECT_EQ(GetMovieDuration(film.movie), 4 * GetMovieTimeScale(film.movie));
+}
+
 TEST_F(FilmsFromElsewhere, ShowTheirSubtitlesInTheLowestThird) {
   if (!hasFFmpeg()) GTEST_SKIP();
   write("text.srt", "1\n00:00:00,000 --> 00:00:01,000\nOne\n\n");
