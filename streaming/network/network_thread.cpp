@@ -40,25 +40,40 @@ class NetworkThread {
     MRRunLoopWakeUp(itsLoop);
   }
 
+  // Waits for the callback if it is being called, and for no other.
   void remove(std::uint32_t id) {
-    const Lock hold(mutex_);
-    for (std::size_t i = 0; i < callbacks_.size(); ++i) {
-      if (callbacks_[i].id != id) continue;
-      callbacks_.erase(callbacks_.begin() + static_cast<std::ptrdiff_t>(i));
-      // A pass goes on with the one that follows.
-      if (i < next_) --next_;
-      return;
+    {
+      const Lock hold(mutex_);
+      for (std::size_t i = 0; i < callbacks_.size(); ++i) {
+        if (callbacks_[i].id != id) continue;
+        callbacks_.erase(callbacks_.begin() + static_cast<std::ptrdiff_t>(i));
+        // A pass goes on with the one that follows.
+        if (i < next_) --next_;
+        break;
+      }
+      const Call* call = newest_;
+      while (call && call->id != id) call = call->outer;
+      if (!call) return;
     }
+    const Lock untilItReturns(calls_);
   }
 
  private:
+  // A callback may let the thread call others meanwhile.
+  struct Call {
+    std::uint32_t id;
+    Call* outer;
+  };
+
   // The lost thread's loop and source are no use to the new one.
   void renew() WITHOUT_THREAD_RULES {
     new (&startMutex_) Mutex;
     new (&started_) std::condition_variable;
-    new (&mutex_) RecursiveMutex;
+    new (&mutex_) Mutex;
+    new (&calls_) RecursiveMutex;
     loop_ = nullptr;
     next_ = 0;
+    newest_ = nullptr;
   }
 
   void run() {
@@ -74,18 +89,27 @@ class NetworkThread {
     MRRunLoopRun();
   }
 
-  // Calls every callback once. In between, others can come and go.
+  // Calls every callback once. In between, and meanwhile, others can come and go.
   void pass() {
     for (;;) {
+      const Lock calling(calls_);
+      KMSNetworkThreadCallback callback;
+      Call call;
+      {
+        const Lock hold(mutex_);
+        if (next_ >= callbacks_.size()) {
+          next_ = 0;
+          return;
+        }
+        callback = callbacks_[next_++];
+        call = {callback.id, newest_};
+        newest_ = &call;
+      }
+      const bool goes =
+          callback.procedure && callback.procedure(0, 0, 0, callback.refCon) == kmsRemoveCallback;
+      if (goes) remove(callback.id);
       const Lock hold(mutex_);
-      if (next_ >= callbacks_.size()) {
-        next_ = 0;
-        return;
-      }
-      const KMSNetworkThreadCallback callback = callbacks_[next_++];
-      if (callback.procedure && callback.procedure(0, 0, 0, callback.refCon) == kmsRemoveCallback) {
-        remove(callback.id);
-      }
+      newest_ = call.outer;
     }
   }
 
@@ -94,8 +118,10 @@ class NetworkThread {
   bool isRunning_ GUARDED_BY(startMutex_) = false;
   MRRunLoopRef loop_ GUARDED_BY(startMutex_) = nullptr;
   MRRunLoopSourceRef source_ = nullptr;
-  RecursiveMutex mutex_;
+  RecursiveMutex calls_;  // held around each call
+  Mutex mutex_;           // never held while somebody is called
   std::vector<KMSNetworkThreadCallback> callbacks_ GUARDED_BY(mutex_);
+  Call* newest_ GUARDED_BY(mutex_) = nullptr;
   std::size_t next_ GUARDED_BY(mutex_) = 0;
 };
 

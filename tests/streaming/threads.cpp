@@ -57,6 +57,31 @@ TEST(NetworkThreadThreads, CallsAllItsCallbacks) {
   EXPECT_EQ(KMSNetworkThreadGetProperty(thread, 'netw', 'sock', sizeof loop, &loop, &size), noSuchProperty);
 }
 
+// A callback that waits for this thread keeps nobody else from coming and going.
+TEST(NetworkThreadThreads, TakesCallbacksWhileItCallsOne) {
+  KMSNetworkThreadRef thread = nullptr;
+  ASSERT_EQ(KMSNetworkThreadCreate(0, &thread), noErr);
+  struct Waiting {
+    Semaphore isCalled, mayReturn;
+  } waiting;
+  const auto wait = [](Word, Word, Word, Word refCon) {
+    auto* own = refCon.to<Waiting*>();
+    own->isCalled.signal();
+    own->mayReturn.wait();
+    return kmsRemoveCallback;
+  };
+  KMSNetworkThreadCallback first{wait, &waiting, 0, 0};
+  ASSERT_EQ(KMSNetworkThreadAddCallback(thread, &first), noErr);
+  waiting.isCalled.wait();
+  int calls = 0;
+  KMSNetworkThreadCallback second{count, &calls, 0, 0};
+  EXPECT_EQ(KMSNetworkThreadAddCallback(thread, &second), noErr);
+  EXPECT_EQ(KMSNetworkThreadCancelCallback(thread, &second), noErr);
+  waiting.mayReturn.signal();
+  EXPECT_EQ(KMSNetworkThreadCancelCallback(thread, &first), noErr);
+  EXPECT_EQ(calls, 0);
+}
+
 TEST(StreamingTimers, CallBackUntilTheyAreStopped) {
   StoppedClock clock;
   int calls = 0;
