@@ -100,7 +100,7 @@ OSErr HandlerStorage::write(std::int64_t offset, const void* bytes, Size count) 
       [&](std::uint32_t place) { return DataHWrite(handler_, bytes, place, count, nullptr, 0); });
 }
 OSErr HandlerStorage::getSize(std::int64_t* size) {
-  return ask(
+  const OSErr error = ask(
       0, [&] { return DataHGetFileSize64(handler_, size); },
       [&](std::uint32_t) {
         std::uint32_t shortSize = 0;
@@ -108,6 +108,9 @@ OSErr HandlerStorage::getSize(std::int64_t* size) {
         *size = shortSize;
         return result;
       });
+  // No data is as large as this, and callers write behind what they are told.
+  constexpr std::int64_t tooLarge = std::int64_t{1} << 62;
+  return error == noErr && (*size < 0 || *size >= tooLarge) ? OSErr{ioErr} : error;
 }
 OSErr HandlerStorage::getDataRef(Handle* dataRef, OSType* type) {
   ComponentDescription description{};
