@@ -267,9 +267,11 @@ OSErr MediaCopy::addSilence(TimeValue64 duration) {
   if (silence.duration == 0 || silence_.filled + duration > mostSeconds * second) return noErr;
   silence_.filled += duration;
 
-  // The same second again and again.
-  const TimeValue64 each = silence.duration;
-  const TimeValue64 needed = (duration + each - 1) / each, most = std::max<TimeValue64>(second / each, 1);
+  // The same second again and again. A packet still plays the end of the one before it, so silence is played from its
+  // second packet on.
+  const TimeValue64 each = silence.duration, ending = each > 1 ? each : 0;
+  const TimeValue64 needed = (ending + duration + each - 1) / each,
+                    most = std::max<TimeValue64>(second / each, 1);
   error = chooseDataRef(description);
   if (error == noErr && silence_.samples < std::min(needed, most)) {
     silence_.samples = std::min(needed, most);
@@ -287,6 +289,7 @@ OSErr MediaCopy::addSilence(TimeValue64 duration) {
   }
   if (error == noErr) error = addTable(description, table, &addedPlayed_);
   if (error != noErr) return error;
+  addedPlayed_ += ending;
   addedEnd_ = addedPlayed_ + duration;
   closeStretch();
   return noErr;

@@ -425,6 +425,30 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
   compareFilms({"clip 1.3 0.85", "cut 1 1.3 gap 2 0.7"}, 9);
   ExitMovies();
 }
+
+// A packet also plays the end of the one before it.
+TEST(FilmsForOthers, EndCompressedSoundWhereAGapBegins) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  writeTones("tones.pcm", 300);
+  for (const std::string codec : {"libmp3lame", "aac"}) {
+    ASSERT_TRUE(ffmpeg("-f s16le -ar 48000 -ac 1 -i tones.pcm -c:a " + codec + " film.mov"));
+    const MovieIn film("film.mov");
+    ASSERT_TRUE(film.movie);
+    edit(film.movie, "gap 2 1");
+    ASSERT_EQ(save(film.movie, inOnePiece, "saved.mov"), noErr);
+    const MovieIn saved("saved.mov");
+    ASSERT_TRUE(saved.movie);
+    const std::vector<float> sound = extractSound(saved.movie, 0, 3 * rate);
+    const auto loudest = [&](int from, int to) {
+      return *std::max_element(sound.begin() + from, sound.begin() + to);
+    };
+    EXPECT_GT(loudest(2 * rate - rate / 100, 2 * rate), 0.1) << codec;
+    EXPECT_LT(loudest(2 * rate + rate / 1000, 3 * rate - rate / 1000), 0.01) << codec;
+  }
+  ExitMovies();
+}
 #endif
 
 TEST(FilmsForOthers, AreSilentInGapsOfCompressedSound) {
