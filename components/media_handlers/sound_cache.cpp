@@ -15,10 +15,12 @@ void SoundCache<Sample>::empty(Chunk& chunk) {
 
 template <typename Sample>
 void SoundCache<Sample>::forget() {
+  ++timesForgotten_;
   for (Chunk& each : chunks_) empty(each);
 }
 template <typename Sample>
 void SoundCache<Sample>::forgetFrom(std::int64_t frame) {
+  ++timesForgotten_;
   for (Chunk& each : chunks_) {
     if (each.number >= chunkOf(frame)) empty(each);
   }
@@ -34,8 +36,9 @@ bool SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
   std::vector<Sample*> channels;
   for (std::uint32_t i = 0; i < channels_; ++i)
     channels.push_back(chunk.samples.data() + std::size_t{i} * chunkSize);
+  const int before = timesForgotten_;
   const FoundSound found = read(number * chunkSize, chunkSize, channels.data());
-  if (found == FoundSound::nothing) return false;
+  if (found == FoundSound::nothing || timesForgotten_ != before) return false;
   chunk.isSilent = found == FoundSound::silence;
   chunk.number = number;
   return true;

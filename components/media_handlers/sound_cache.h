@@ -50,5 +50,6 @@ class SoundCache {
 
   const std::uint32_t channels_;
   std::vector<Chunk> chunks_;
+  int timesForgotten_ = 0;  // also while a chunk is being filled, by callbacks of the movie
   std::atomic<const Chunk*> copied_ = nullptr;  // from which the device's thread copies just now
 };

@@ -51,7 +51,7 @@ std::vector<std::uint8_t> heardLayout(const AudioStreamBasicDescription& format,
 
 // Whatever is missing because memory is short is looked for again.
 void SoundSource::learn() {
-  if (isKnown_) return;
+  if (isKnown_ || isReading_) return;
   std::vector<Description> all(1);
   KMSampleTable const table = handler_.samples().table();
   SampleDescriptionHandle copy = nullptr;
@@ -235,10 +235,20 @@ std::optional<KMSampleTableEntry> SoundSource::entryAt(std::int64_t mediaTime, s
 }
 
 FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool waits, float* const* channels) {
+  if (isReading_) return FoundSound::nothing;
+  if (!isReadable()) return FoundSound::silence;  // of no channels
+  const struct Reading {
+    bool& is;
+    explicit Reading(bool& flag) : is(flag) { is = true; }
+    ~Reading() { is = false; }
+  } reading(isReading_);
   waits_ = waits;
+  return readEdits(first, frames, channels);
+}
+
+FoundSound SoundSource::readEdits(std::int64_t first, std::uint32_t frames, float* const* channels) {
   for (std::uint32_t i = 0; i < this->channels(); ++i) std::fill_n(channels[i], frames, 0.0f);
   FoundSound all = FoundSound::silence;
-  if (!isReadable()) return all;
   Stretch stretch;
   std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
   while (done < frames && find(first + done, &stretch)) {
@@ -255,7 +265,7 @@ FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool wait
         !hasLastFrame(stretch)) {
       std::vector<float*> last;  // plays the frame before once more
       for (std::uint32_t i = 0; i < this->channels(); ++i) last.push_back(channels[i] + done - 1);
-      all = std::max(all, this->read(stretch.end - 2, 1, waits, last.data()));
+      all = std::max(all, readEdits(stretch.end - 2, 1, last.data()));
     }
   }
   return all;

@@ -31,7 +31,8 @@ class SoundSource {
   double frameRate() { return isReadable() ? sampleRate() : format().sampleRate; }
 
   // Reads floats from this frame on, counted from the beginning of the movie. Where the track plays nothing
-  // there is silence. Without waiting there is nothing where the data is on its way.
+  // there is silence. Without waiting there is nothing where the data is on its way, nor for who asks while it is
+  // read: a data handler that waits may let the movie's callbacks run.
   FoundSound read(std::int64_t first, std::uint32_t frames, bool waits, float* const* channels);
 
  private:
@@ -52,6 +53,7 @@ class SoundSource {
     double start, speed;      // when it begins in the track, in seconds
   };
 
+  FoundSound readEdits(std::int64_t first, std::uint32_t frames, float* const* channels);
   void learn();
   // Takes long, so whoever only adds samples does without.
   void openDecoders();
@@ -79,7 +81,7 @@ class SoundSource {
                          const std::vector<float*>& to);
 
   MediaHandler& handler_;
-  bool isKnown_ = false, hasDecoders_ = false, waits_ = true;
+  bool isKnown_ = false, hasDecoders_ = false, waits_ = true, isReading_ = false;
   std::vector<Description> descriptions_;  // by their numbers, from 1
   std::size_t widest_ = 0;                 // the one that the others are mixed to
   std::vector<std::uint8_t> bytes_;

@@ -91,6 +91,26 @@ OSErr readData(Word, char* to, const std::int64_t*, Size count, Word, Word, Data
   std::fill_n(to, count, 'x');
   return noErr;
 }
+
+// While it waits, the movie goes on elsewhere and its callbacks run.
+Movie heard = nullptr;
+int readsAtOnce = 0, mostReadsAtOnce = 0, reads = 0;
+OSErr readAndCallBack(Word, char* to, const std::int64_t*, Size count, Word, Word, DataHCompletionUPP) {
+  ++reads;
+  mostReadsAtOnce = std::max(mostReadsAtOnce, ++readsAtOnce);
+  if (readsAtOnce == 1) {
+    SetMovieTimeValue(heard, 600 * (reads * 20 % 90));
+    KMDoCallBacks();
+  }
+  --readsAtOnce;
+  std::fill_n(to, count, '\0');
+  return noErr;
+}
+constexpr ComponentOperation busyDataHandler[] = {
+    {DataHCanUseDataRefSelector, receiveCall<canUse>},
+    {DataHSetDataRefSelector, receiveCall<accept>},
+    {DataHOpenForReadSelector, receiveCall<openForRead>},
+    {DataHScheduleData64Selector, receiveCall<readAndCallBack>}};
 constexpr ComponentOperation dataHandler[] = {{DataHCanUseDataRefSelector, receiveCall<canUse>},
                                               {DataHSetDataRefSelector, receiveCall<accept>},
                                               {DataHOpenForReadSelector, receiveCall<openForRead>},
@@ -175,6 +195,32 @@ TEST_F(MinimalPlugIns, ReadAndImport) {
   ASSERT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
   MoviesTask(film.movie, 0);
   EXPECT_EQ(pixel(), "xxx");
+}
+
+// The sound that is read has one place, and a second read would take that from the first.
+TEST_F(MinimalPlugIns, MayLetCallbacksRunWhileTheyReadSound) {
+  RegisterComponent({{'dhlr', 'busy', 'test', 0, 0}, 1, "Busy", busyDataHandler, {}});
+  heard = NewMovie(newMovieActive);
+  const AudioStreamBasicDescription format{
+      8000, 'lpcm', audioIsSigned | audioIsPacked | audioIsBigEndian, 2, 1, 2, 1, 16, 0};
+  OwnedHandle description;
+  ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo',
+                                     reinterpret_cast<SoundDescriptionHandle*>(description.out())),
+            noErr);
+  const OwnedHandle reference(NewHandle(4));
+  const Track track = NewMovieTrack(heard, 0, 0, 255);
+  const Media media = NewTrackMedia(track, 'soun', 8000, reference, 'busy');
+  const SampleRefRecord frames{0, 1600000, 1, 800000, 0};
+  ASSERT_EQ(AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
+                                       1, &frames, nullptr),
+            noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(track, 0, 0, 800000, 0x10000), noErr);
+  StartMovie(heard);
+  SetMovieTimeValue(heard, 30000);
+  for (int i = 0; i < 20; ++i) MoviesTask(heard, 0);
+  EXPECT_GT(reads, 1);
+  EXPECT_EQ(mostReadsAtOnce, 1);
+  DisposeMovie(heard);
 }
 
 TEST_F(MinimalPlugIns, ControlAMovie) {
