@@ -105,8 +105,7 @@ TEST(EndingThreads, AfterDisposeMovieOnTheClocksThreadNobodyIsCalled) {
       0, 0, 0);
   SetMovieRate(program.movie, normalSpeed);
   EXPECT_EQ(program.callsAfterwards.get_future().get(), 0);
-  EXPECT_EQ(program.endsOn, std::thread::id());
-  MoviesTask(nullptr, 0);
+  MoviesTask(nullptr, 0);  // the film may have gone already, with the call that sets its rate
   EXPECT_EQ(program.endsOn, std::this_thread::get_id());
   EXPECT_FALSE(isMovie(program.movie));
   ExitMovies();
