@@ -3,6 +3,7 @@
 
 #include "host/fixed.h"
 #include "kinemo/errors.h"
+#include "kinemo/time_bases.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
