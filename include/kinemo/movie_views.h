@@ -25,9 +25,9 @@ inline constexpr std::int16_t kUXMovieViewPart = 1;
 
 extern "C" {
 
-// The caller releases the view. Without a movie it has an empty one, which belongs to it. A movie that it is
-// given stays the client's, who may dispose of it at any time. It is saved in the size that it came with, not
-// in that of the view, unless the client gives it another box or matrix.
+// The caller releases the view, with UXViewRelease. Without a movie it has an empty one, which belongs to
+// it. A movie that it is given stays the client's, who may dispose of it at any time. It is saved in the
+// size that it came with, not in that of the view, unless the client gives it another box or matrix.
 OSErr UXMovieViewCreate(Movie movie, std::uint32_t attributes, UXViewRef* view);
 OSErr UXMovieViewSetMovie(UXViewRef view, Movie movie);
 Movie UXMovieViewGetMovie(UXViewRef view);
