@@ -19,7 +19,7 @@ class MovieInUse {
   MovieInUse(const MovieInUse&) = delete;
   MovieInUse& operator=(const MovieInUse&) = delete;
 
-  // True on one of the library's own threads when the movie is just being disposed of: nothing may touch it.
+  // True when another thread disposes of the movie, or has done so: nothing may touch it.
   bool isRefused() const { return isRefused_; }
 
  private:
@@ -27,6 +27,8 @@ class MovieInUse {
   void keep(Reference reference);
 
   friend void forgetProceduresInCall();
+  friend bool waitsForItsUsers(Movie movie);
+  static std::int32_t ownUses(Movie movie) REQUIRES(workplaces);
 
   const LibraryInUse library_;
   AtWork visit_;
@@ -35,7 +37,23 @@ class MovieInUse {
   bool isRefused_ = false;
 };
 
-// For a movie that is to go: true when somebody uses it. Then it goes with the last user.
+// Around a call of a procedure that the program has set for a movie. Callbacks have their own place.
+//
+//   const MovieProcedure call(movie);
+//   if (call.mayRun()) procedure(movie, refCon);
+class MovieProcedure {
+ public:
+  explicit MovieProcedure(Movie movie);
+  // False when the movie was disposed of on another thread, whose program may have freed what the procedure uses.
+  bool mayRun() const { return inside_.isInside(); }
+
+ private:
+  const MovieInUse inUse_;
+  AtWork inside_;
+};
+
+// For a movie that is to go: true when somebody uses it. Then it goes with the last user, and no other thread begins
+// to use it. Where others do so now, it waits for the procedures that they are in, and they call none any more.
 bool waitsForItsUsers(Movie movie);
 
 // For what its movie has no longer: it goes with the last user.

@@ -65,7 +65,9 @@ struct MovieType {
   bool disposing;
   // See movie/in_use.h.
   std::int32_t users;
-  Workplace visits;  // calls on the library's own threads
+  Workplace visits;      // calls on the library's own threads
+  Workplace procedures;  // those of the program, but for callbacks
+  std::thread::id disposer;
   bool goesWithNextTurn;
   MovieUse use;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part

@@ -10,9 +10,9 @@ OSErr EnterMovies();
 
 // The last exit disposes of the program's movies, time bases and open files. Inside a procedure, or while
 // other threads work with movies or open them, the library goes when those calls have returned. Even so none of
-// the program's procedures is called any more for the movies of the calling thread, and what they use can be
-// freed: unless another thread that shares them is just in a call with one of them, or the procedure runs on one
-// of the library's own threads. The caller holds no lock that a procedure may wait for.
+// the program's procedures is called any more for the movies of the calling thread or still runs on another one,
+// and what they use can be freed: unless ExitMovies was called in a procedure on one of the library's own threads.
+// So the caller holds no lock that a procedure may wait for.
 void ExitMovies();
 
 // Major, minor and bug-fix revision, stage and non-release revision in one word: 0x07500000 is 7.5.

@@ -51,25 +51,39 @@ void forgetProcedures(Movie movie) {
   }
 }
 
+bool hasProcedures(Movie movie) {
+  const Lock lock(workplaces);
+  return !(*movie)->procedures.isClosed;
+}
+
 // The calls with movies that this thread is in, the latest first.
 constinit thread_local const MovieInUse* latestUse = nullptr;
 
 }  // namespace
 
+// With the lock: another thread may just free the record.
 template <typename Reference>
 void MovieInUse::keep(Reference reference) {
+  const Lock lock(workplaces);
+  const Movie movie = movieOf(reference);
+  if (!movie) return;
   if (IsServiceThread()) {
-    const Lock lock(workplaces);
-    if (const Movie movie = movieOf(reference)) {
-      visit_.enter((*movie)->visits);
-      isRefused_ = !visit_.isInside();
-    }
+    visit_.enter((*movie)->visits);
+    isRefused_ = !visit_.isInside();
+  } else if (usersOf(movie) >= goesWithLastUser && ownUses(movie) == 0) {
+    isRefused_ = true;
   } else {
-    movie_ = movieOf(reference);
-    if (!movie_) return;
+    movie_ = movie;
     ++usersOf(movie_);
     outer_ = std::exchange(latestUse, this);
   }
+}
+
+// How often this thread is counted among the movie's users.
+std::int32_t MovieInUse::ownUses(Movie movie) {
+  std::int32_t count = (*movie)->disposer == std::this_thread::get_id();
+  for (const MovieInUse* each = latestUse; each; each = each->outer_) count += each->movie_ == movie;
+  return count;
 }
 
 MovieInUse::MovieInUse(Movie movie) { keep(movie); }
@@ -81,7 +95,8 @@ MovieInUse::~MovieInUse() {
   latestUse = outer_;
   // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
   // procedures use.
-  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing) endProceduresOf(movie_);
+  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing && hasProcedures(movie_))
+    endProceduresOf(movie_);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
   if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;
@@ -126,8 +141,25 @@ void disposeOfUsed(Movie movie) {
   }
 }
 
+MovieProcedure::MovieProcedure(Movie movie) : inUse_(movie) {
+  {
+    const Lock lock(workplaces);
+    if (!inUse_.isRefused() && isMovie(movie)) inside_.enter((*movie)->procedures);
+  }
+  // Whoever leaves the library waits for those that are inside by then.
+  if (!IsServiceThread() && isLibraryLeft()) inside_.leave();
+}
+
 bool waitsForItsUsers(Movie movie) {
-  return (usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser) > 0;
+  {
+    const Lock lock(workplaces);
+    const std::int32_t users = usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser;
+    if (users <= MovieInUse::ownUses(movie)) return users > 0;
+    (*movie)->procedures.isClosed = true;  // the others leave it to this thread to end them
+    ++usersOf(movie);                      // and may leave the movie meanwhile
+  }
+  endProceduresOf(movie);
+  return usersOf(movie).fetch_sub(1) != (goesWithLastUser | 1);
 }
 
 namespace {
@@ -192,6 +224,11 @@ void leavePassesWith(Movie movie) {
 }
 
 void endProceduresOf(Movie movie) {
+  {
+    const Lock lock(workplaces);
+    (*movie)->procedures.isClosed = true;
+  }
+  waitForOthers((*movie)->procedures);
   callAtDisposal((*movie)->timeBase);
   forgetProcedures(movie);
 }
@@ -210,7 +247,9 @@ void forgetThreadsProcedures() {
 void waitForTurns() {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
     const ListedMovie listed(index);
-    if (listed.get()) waitForOthers((*listed.get())->visits);
+    if (!listed.get()) continue;
+    waitForOthers((*listed.get())->visits);
+    waitForOthers((*listed.get())->procedures);
   }
 }
 
@@ -242,7 +281,8 @@ void disposeWithNextTurn(Movie movie) {
   {
     const Lock lock(workplaces);
     (*movie)->goesWithNextTurn = true;
-    (*movie)->visits.isClosed = false;  // that turn finds it in the list
+    (*movie)->visits.isClosed = false;  // that turn finds it in the list, and uses it
+    usersOf(movie) &= ~goesWithLastUser;
   }
   bringNextTurn(movie);
 }

@@ -100,7 +100,11 @@ void takeDownMovie(Movie movie) {
   closeAfterOthers((*movie)->visits);
   leavePassesWith(movie);
   assert(!IsServiceThread() && isEmpty((*movie)->visits));
-  ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
+  {
+    const Lock lock(workplaces);
+    (*movie)->disposer = std::this_thread::get_id();
+    ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
+  }
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
   endUpdateCheck(movie);

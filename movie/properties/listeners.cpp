@@ -5,6 +5,7 @@
 #include "kinemo/audio_engine.h"
 #include "kinemo/own_plug_ins/audio_messages.h"
 #include "kinemo/properties.h"
+#include "movie/in_use.h"
 #include "movie/load_state.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
@@ -86,8 +87,13 @@ void forgetPlayability(MovieLoading& loading) {
 OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, std::uint32_t flags) {
   const Owned<Listeners> listeners = listenersOf(movie);
   if (!listeners) return noErr;
-  return KMComponentPropertyListenerCollectionNotifyListeners(listeners, movie, propertyClass, property, 0,
-                                                              flags);
+  const auto notify = [&] {
+    return KMComponentPropertyListenerCollectionNotifyListeners(listeners, movie, propertyClass, property, 0,
+                                                                flags);
+  };
+  if (flags & deferNotification) return notify();
+  const MovieProcedure call(movie);
+  return call.mayRun() ? notify() : OSErr{noErr};
 }
 
 void listenToAudioDevice(Movie movie) { tellDeviceOfAll(movie, audioAddsListener); }

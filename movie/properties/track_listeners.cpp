@@ -3,6 +3,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
+#include "movie/in_use.h"
 #include "movie/properties/table.h"
 #include "movie/records.h"
 #include "movie/track.h"
@@ -60,6 +61,8 @@ OSErr findOwner(Track track, OSType propertyClass, OSType property, bool* isHand
 OSErr notifyTrackListeners(Track track, OSType propertyClass, OSType property) {
   const auto listeners = Owned<Listeners>::retained((*track)->listeners);
   if (!listeners) return noErr;
+  const MovieProcedure call((*track)->movie);
+  if (!call.mayRun()) return noErr;
   return KMComponentPropertyListenerCollectionNotifyListeners(listeners, track, propertyClass, property, 0,
                                                               0);
 }

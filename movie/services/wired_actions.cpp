@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "movie/controllers.h"
+#include "movie/in_use.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 
@@ -64,6 +65,8 @@ OSErr MovieExecuteWiredActions_priv(Movie movie, std::int32_t flags, KMAtomConta
   OSErr result = noActionProcedure;
   Size i = 0;
   while (*movie && i < countOf(movie)) {
+    const MovieProcedure call(movie);
+    if (!call.mayRun()) break;
     const WiredActionsProc entry = entries(movie)[i];
     const OSErr answer = entry.procedure(movie, entry.refCon, flags, actions);
     if (!(flags & actionsAreDone)) {

@@ -8,6 +8,7 @@
 #include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
+#include "movie/in_use.h"
 #include "movie/records.h"
 #include "movie/valid.h"
 #include "output/drawn_port.h"
@@ -47,7 +48,10 @@ OSErr uncover(Movie movie, RgnHandle region) {
   GetRegionBounds(region, &bounds);
   if (clip) ClipRect(&bounds);
   const MovieCoverage& coverage = (*movie)->coverage;
-  if (coverage.uncoverProc) return coverage.uncoverProc(movie, region, coverage.coverRefCon);
+  if (coverage.uncoverProc) {
+    const MovieProcedure call(movie);
+    return call.mayRun() ? coverage.uncoverProc(movie, region, coverage.coverRefCon) : OSErr{noErr};
+  }
   // Else what is there is the client's.
   if (hasDrawnInItsPort(movie)) CoolErase_priv(movie, (*movie)->port, nullptr, region);
   return noErr;
@@ -70,7 +74,8 @@ void DoCoverProcs_priv(Movie movie) {
   const MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.coverProc) {
     const OwnedRgn entered = difference((*movie)->space.displayRgn, previous.get());
-    if (entered) error = coverage.coverProc(movie, entered.get(), coverage.coverRefCon);
+    const MovieProcedure call(movie);
+    if (entered && call.mayRun()) error = coverage.coverProc(movie, entered.get(), coverage.coverRefCon);
   }
   RSetMoviesError_priv(error);
 }

@@ -10,6 +10,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/sequence_parameters.h"
 #include "movie/coverage.h"
+#include "movie/in_use.h"
 #include "movie/movie_regions.h"
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
@@ -178,7 +179,8 @@ void Drawing::eraseInPort() {
   RgnHandle region = (*movie_)->space.compositeRgn ? (*movie_)->space.compositeRgn : box.get();
   if (!region) return;
   if (coverage().uncoverProc) {
-    coverage().uncoverProc(movie_, region, coverage().coverRefCon);
+    const MovieProcedure call(movie_);
+    if (call.mayRun()) coverage().uncoverProc(movie_, region, coverage().coverRefCon);
   } else {
     CoolErase_priv(movie_, (*movie_)->port, nullptr, region);
   }
@@ -190,7 +192,8 @@ void Drawing::eraseInBuffer() {
   SetGWorld(locked_, nullptr);
   const OwnedRgn region = coverage().uncoverProc ? rectangle(area_) : nullptr;
   if (region) {
-    coverage().uncoverProc(movie_, region.get(), coverage().coverRefCon);
+    const MovieProcedure call(movie_);
+    if (call.mayRun()) coverage().uncoverProc(movie_, region.get(), coverage().coverRefCon);
   } else {
     CoolErase_priv(movie_, locked_, compEraseRect, &area_);
   }
@@ -294,7 +297,8 @@ void Drawing::transfer(Track track, DrawingWorld* world) const {
   } else if (ofTrack.trackGWorld) {
     world->change((*movie_)->port, (*movie_)->gdevice);
   }
-  ofTrack.transferProc(track, ofTrack.transferRefCon);
+  const MovieProcedure call(movie_);
+  if (call.mayRun()) ofTrack.transferProc(track, ofTrack.transferRefCon);
 }
 
 void Drawing::showBuffer() const {
@@ -341,7 +345,8 @@ void Drawing::run() {
   }
   const MovieTasking& tasking = (*movie_)->tasking;
   if (tasking.drawingCompleteProc && (drew_ || tasking.drawingCompleteFlags & callDrawingCompleteAlways)) {
-    tasking.drawingCompleteProc(movie_, tasking.drawingCompleteRefCon);
+    if (const MovieProcedure call(movie_); call.mayRun())
+      tasking.drawingCompleteProc(movie_, tasking.drawingCompleteRefCon);
     if (isOver()) return;
   }
   changeBufferIfPending(movie_);

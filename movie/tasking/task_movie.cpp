@@ -244,7 +244,8 @@ void run(MoviePass* pass) {
 
 void tellListeners(Movie movie) {
   if ((*movie)->listeners) {
-    KMComponentPropertyListenerCollectionDispatchDeferredIfNeeded((*movie)->listeners);
+    if (const MovieProcedure call(movie); call.mayRun())
+      KMComponentPropertyListenerCollectionDispatchDeferredIfNeeded((*movie)->listeners);
     if (isGone(movie)) return;
   }
   reevaluatePlayabilityIfNecessaryFromTaskMovie(movie);

@@ -257,8 +257,9 @@ bool isInTimeTable(Movie movie, Track track) {
   const MovieArrival& arrival = arrivalOf(movie);
   const UseThisTrackForTimeTableUPP useTrack = arrival.useTrack;
   if (useTrack == useAllTracksForTimeTable) return true;
-  return useTrack ? useTrack(arrival.useTrackRefCon, movie, (*track)->trackID)
-                  : ((*track)->versionFlags & trackEnabled) != 0;
+  if (!useTrack) return ((*track)->versionFlags & trackEnabled) != 0;
+  const MovieProcedure call(movie);
+  return call.mayRun() && useTrack(arrival.useTrackRefCon, movie, (*track)->trackID);
 }
 
 ComponentResult getWholeSize(ComponentInstance dataHandler, std::int64_t* size) {

@@ -451,6 +451,49 @@ TEST(SharedMoviesThreads, AMovieGoesWhileAnotherThreadServesAll) {
   ExitMovies();
 }
 
+// ... or serves it by its reference until it is gone. DisposeMovie waits for the procedure that just runs there.
+TEST(SharedMoviesThreads, AMovieGoesWhileAnotherThreadServesIt) {
+  EnterMovies();
+  struct Client {
+    std::atomic<bool> isInside{false}, hasEnded{false};
+    std::atomic<int> callsAfterwards{0};
+    void beCalled() {
+      isInside = true;
+      callsAfterwards += hasEnded;
+      KMMLYieldCPUTime(1);
+      callsAfterwards += hasEnded;
+    }
+  };
+  std::atomic<Movie> served{nullptr};
+  std::atomic<bool> isOver{false};
+  std::thread server([&] {
+    while (!isOver) {
+      MoviesTask(served, 0);
+      SetMovieTimeValue(served, 0);
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    Client client;
+    const Movie movie = NewMovie(newMovieActive);
+    if (!movie) continue;  // an error of the other thread
+    const auto complete = [](Movie, Word refCon) {
+      refCon.to<Client*>()->beCalled();
+      return OSErr{noErr};
+    };
+    SetMovieDrawingCompleteProc(movie, callDrawingCompleteAlways, complete, &client);
+    served = movie;
+    while (!client.isInside) std::this_thread::yield();
+    DisposeMovie(movie);
+    client.hasEnded = true;
+    KMMLYieldCPUTime(i % 3);
+    EXPECT_EQ(client.callsAfterwards, 0);
+  }
+  isOver = true;
+  server.join();
+  EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  ExitMovies();
+}
+
 // As soon as ExitMovies returns the program frees what its procedures use, also inside of one of them.
 TEST(SharedMoviesThreads, TheLibraryIsLeftWhileAnotherThreadServesAll) {
   for (int round = 0; round < 6; ++round) {
