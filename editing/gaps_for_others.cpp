@@ -241,15 +241,30 @@ void MediaCopy::findBreak(std::int32_t first, Break* found) const {
   if (!beginsAnewInH264(frame, known)) found->picture = blackPictureOfH264(known, number);
 }
 
-OSErr MediaCopy::addBreak(const Break& found) {
+OSErr MediaCopy::addBreak(const Break& found, std::int32_t first, const Change& change) {
+  const ComponentInstance from = (*from_)->handler;
+  TimeValue64 decoded = 0, keyAppears = 0;
+  auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, first, &decoded, nullptr));
+  if (error == noErr)
+    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(from, first, &keyAppears, nullptr));
+  if (error != noErr) return error;
+  // The pictures behind a key frame may be shown before it.
+  TimeValue64 appears = keyAppears, next = 0;
+  while (MediaSampleNumToDisplayTime(from, ++first, &next, nullptr) == noErr && next < keyAppears)
+    appears = std::min(appears, next);
+  // It is shown for no longer than it takes to decode: how long the clip's last picture stays follows from both.
+  const auto there = [&](TimeValue64 time) {
+    return retimed(time, (*from_)->timeScale, (*to_)->timeScale, change.speed);
+  };
+  const TimeValue64 delay = std::max<TimeValue64>(there(appears) - there(decoded) + change.delay, 0);
   const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{found.description});
   std::int64_t place = 0;
   TimeValue64 time = -1;
-  OSErr error = chooseDataRef(description);
+  error = chooseDataRef(description);
   if (error == noErr) error = addBytes(found.picture, (*description)->dataRefIndex, &place);
-  return error == noErr
-             ? addSample(description, place, static_cast<std::uint32_t>(found.picture.size()), 1, 0, &time)
-             : error;
+  return error == noErr ? addSample(description, place, static_cast<std::uint32_t>(found.picture.size()), 1,
+                                    delay, &time)
+                        : error;
 }
 
 OSErr MediaCopy::addSilence(TimeValue64 duration) {

@@ -281,7 +281,7 @@ OSErr MediaCopy::assureCopied(const Needed& needed, std::int32_t shown, std::int
     const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
     if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
     if (change.hasBreak) {
-      if (const OSErr error = addBreak(cut)) return error;
+      if (const OSErr error = addBreak(cut, first, change)) return error;
     }
     if (const OSErr error = copySamples(added.first, last, change, true, &added.firstThere)) return error;
     used_ = copied_.size();

@@ -101,7 +101,8 @@ class MediaCopy {
     std::string picture;  // empty: none is needed
   };
   void findBreak(std::int32_t first, Break* found) const;
-  [[nodiscard]] OSErr addBreak(const Break& found);
+  // In front of a clip's first sample.
+  [[nodiscard]] OSErr addBreak(const Break& found, std::int32_t first, const Change& change);
   static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
   // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
   // between these has to be the same for all edits of a track: the longest that one of them needs, or less where a

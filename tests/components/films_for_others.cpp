@@ -426,6 +426,36 @@ TEST(FilmsForOthers, PlayElsewhereAlsoWhenTheyAreCompressed) {
   ExitMovies();
 }
 
+// A black picture may lie between them, and the first one begins inside of a picture.
+TEST(FilmsForOthers, ShowEachClipUntilTheNextOneBegins) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+  EnterMovies();
+  makeFilms(inOpenGroups);
+  const Movie film = NewMovie(newMovieActive);
+  {
+    const MovieIn source("film.mov");
+    const TimeScale scale = GetMovieTimeScale(source.movie);
+    SetMovieTimeScale(film, scale);
+    for (const auto& [start, length] : {std::pair{0.59, 0.5}, {1.8, 0.3}, {3.0, 0.5}}) {
+      ASSERT_EQ(
+          InsertMovieSegment(source.movie, film, static_cast<TimeValue>(std::lround(start * scale)),
+                             static_cast<TimeValue>(std::lround(length * scale)), GetMovieDuration(film)),
+          noErr);
+    }
+  }
+  ASSERT_EQ(save(film, inOnePiece, "saved.mov"), noErr);
+  DisposeMovie(film);
+  const MovieIn saved("saved.mov");
+  Here here(saved.movie);
+  Elsewhere elsewhere("saved.mov");
+  for (const auto& [time, picture] : {std::pair{0.49, 10}, {0.75, 20}, {0.79, 20}, {1.29, 34}}) {
+    EXPECT_NEAR(here.picture(time), 20 + 4 * picture, 3) << time;
+    EXPECT_NEAR(elsewhere.picture(time), 20 + 4 * picture, 3) << time;
+  }
+  ExitMovies();
+}
+
 // A packet also plays the end of the one before it.
 TEST(FilmsForOthers, EndCompressedSoundWhereAGapBegins) {
   if (!hasFFmpeg()) GTEST_SKIP();
