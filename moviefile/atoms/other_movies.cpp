@@ -144,7 +144,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
     }
     if (error == noErr || error == dataStillArriving) break;  // it is not missing, only late
   }
-  if (error == noErr) all.forget();
+  if (error == noErr || error == dataStillArriving) all.forget();
   return error;
 }
 

@@ -343,14 +343,18 @@ TEST_F(SlowServers, TheDescriptionIsAskedForAtOnceWhereverItLies) {
   }
 }
 
-// Their films lie beside them, wherever that is.
+// Their films lie beside them, wherever that is. The first one that is there counts.
 TEST_F(SlowServers, ReferenceMoviesAreRedirectedWithTheirFilms) {
   const Film film = soundFilm();
-  const std::string url = std::string("film.mov") + '\0';
-  const std::string choice =
-      atom('rdrf', number(0) + "url " + number(static_cast<std::uint32_t>(url.size())) + url);
+  const auto choice = [](const std::string& name) {
+    const std::string url = name + '\0';
+    const auto size = static_cast<std::uint32_t>(url.size());
+    return atom('rmda', atom('rdrf', number(0) + "url " + number(size) + url));
+  };
+  const std::string gone = choice("gone.mov"), choices = gone + choice("film.mov") + gone;
   server.answer("/list.mov", {"", "text/plain", 302, "Location: /new/place/list.mov\r\n"});
-  server.answer("/new/place/list.mov", {atom('moov', atom('rmra', atom('rmda', choice))), "video/x-kinemo"});
+  server.answer("/new/place/list.mov", {atom('moov', atom('rmra', choices)), "video/x-kinemo"});
+  server.answer("/new/place/gone.mov", {"not here", "text/plain", 404});
   server.answer("/new/place/film.mov", {film.bytes, "video/x-kinemo"});
   for (const std::uint32_t flags : {newMovieActive + 0u, newMovieActive | newMovieAsyncOK}) {
     Movie movie = nullptr;
