@@ -197,8 +197,8 @@ TEST(Easy, AFilmGoesToThePictureThatIsMeant) {
 TEST(Easy, AddressesMayHaveAnyLetters) {
   EnterMovies();
   {
-    const easy::File file("http://host/Фильм.mov");
-    EXPECT_STREQ(*Handle{file.dataRef}, "http://host/%D0%A4%D0%B8%D0%BB%D1%8C%D0%BC.mov");
+    const easy::File file("http://host/Фильм 1%.mov");
+    EXPECT_STREQ(*Handle{file.dataRef}, "http://host/%D0%A4%D0%B8%D0%BB%D1%8C%D0%BC%201%25.mov");
   }
   ExitMovies();
 }

@@ -77,6 +77,10 @@ inline std::string textOf(const Error& error) {
   const std::string name = shownName(error.file);
   if (error.number == ioErr && isAddress(error.file))
     return "The server did not send \u201c" + name + "\u201d as it should. Try again later.";
+  if (error.number == permErr && isAddress(error.file))
+    return "The server does not let everybody have \u201c" + name +
+           "\u201d. It may ask for a name and a password: write them into the address, as in "
+           "\u201chttps://name:password@server/film\u201d.";
   const std::string why = error.number == noMovieFound ? whyNoMovie(error.file) : "";
   std::string text;
   KMClearMovieErrorList(nullptr);

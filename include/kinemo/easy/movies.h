@@ -40,12 +40,18 @@ class Film {
   Movie movie_;
 };
 
-// The address with letters beyond ASCII as servers know them: "%D0%A4".
+// The address as servers know it, with codes for letters beyond ASCII and for what no address has, such as spaces:
+// "%D0%A4".
 inline std::string plainAddress(const std::string& address) {
   std::string plain;
-  for (const char byte : address) {
+  for (std::size_t i = 0; i < address.size(); ++i) {
+    const char byte = address[i];
+    const std::string digits = address.substr(i + 1, 2);
+    const bool isCode =
+        digits.size() == 2 && digits.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
+    const bool isPlain = byte > ' ' && byte < 0x7F && !std::strchr("\"<>\\^`{|}", byte);
     char code[4] = {byte};
-    if (byte & 0x80) std::snprintf(code, sizeof code, "%%%02X", byte & 0xFF);
+    if (!isPlain || (byte == '%' && !isCode)) std::snprintf(code, sizeof code, "%%%02X", byte & 0xFF);
     plain += code;
   }
   return plain;
@@ -59,7 +65,7 @@ class File {
       const std::string address = plainAddress(path);
       const OSErr error = KMNewDataReferenceFromURL(
           address.data(), static_cast<std::uint32_t>(address.size()), 0, dataRef.out(), &type);
-      check(error == memFullErr ? fnfErr : error, path);  // text that is no address, as with a space in it
+      check(error == memFullErr ? fnfErr : error, path);  // text that is no address
       return;
     }
     const std::string whole = std::filesystem::absolute(path).string();
