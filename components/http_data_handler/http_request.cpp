@@ -38,6 +38,12 @@ void readRange(const std::string& value, AnswerHead* head) {
   if (value[slash + 1] != '*') head->fullSize = std::strtoll(&value[slash + 1], nullptr, 10);
 }
 
+// Stores name others, such as "aws-chunked", that say nothing about the bytes.
+bool isPacking(const std::string& encoding) {
+  constexpr const char* packings[] = {"gzip", "deflate", "compress", "br", "zstd"};
+  return std::ranges::any_of(packings, [&](const char* each) { return strcasestr(encoding.c_str(), each); });
+}
+
 void readHeader(const std::string& line, AnswerHead* head) {
   const std::size_t colon = line.find(':');
   if (line.rfind("HTTP/", 0) == 0) {
@@ -50,7 +56,7 @@ void readHeader(const std::string& line, AnswerHead* head) {
   const std::string value = start == line.npos || start > end ? "" : line.substr(start, end - start + 1);
   const auto is = [&](const char* name) { return isNamed(line, colon, name); };
   if (is("Content-Length")) head->length = std::strtoll(value.c_str(), nullptr, 10);
-  if (is("Content-Encoding")) head->isPacked = strcasecmp(value.c_str(), "identity") != 0;
+  if (is("Content-Encoding")) head->isPacked = isPacking(value);
   if (is("Content-Type")) head->type = value.substr(0, value.find_first_of("; \t"));
   if (is("Content-Range")) readRange(value, head);
   if (is("Accept-Ranges")) head->takesRanges = strcasecmp(value.c_str(), "bytes") == 0;

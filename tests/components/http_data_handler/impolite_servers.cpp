@@ -238,6 +238,13 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
          return page;
        },
        nullptr},
+      {"a name for its way of storing",
+       [](auto& data, auto&) {
+         Page page = whole(data);
+         page.headers += "Content-Encoding: aws-chunked\r\n";
+         return page;
+       },
+       nullptr},
       {"a length that is too large",
        [](auto& data, auto& request) {
          Page page = with(partOf(data, request), {});
