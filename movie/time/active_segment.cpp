@@ -108,8 +108,9 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   segment.start = std::min(segment.start, segment.end);  // nothing plays behind the end
   (*movie)->activeSegment = {start < 0 ? -1 : segment.start, segment.end};
 
-  const TimeRecord first{segment.start, (*movie)->timeScale, nullptr};
-  const TimeRecord last{segment.end, (*movie)->timeScale, nullptr};
+  // A preview may reach beyond the movie, which ends there all the same.
+  const TimeRecord first{std::min(segment.start, whole), (*movie)->timeScale, nullptr};
+  const TimeRecord last{std::min(segment.end, whole), (*movie)->timeScale, nullptr};
   const RestAtEnd rest(movie);
   SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
   SetTimeBaseStopTime_priv((*movie)->timeBase, &last);

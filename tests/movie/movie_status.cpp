@@ -115,6 +115,12 @@ TEST(ActiveSegment, LimitsTheMovieAndItsTimeBase) {
   EXPECT_EQ(segmentOf(movie), (Segment{200, 100}));
   SetMovieActiveSegment(movie, 0, 50);
   EXPECT_EQ(segmentOf(movie), (Segment{200, 0}));
+
+  // One that reaches beyond the movie ends with it.
+  SetMoviePreviewTime(movie, 500, 1000);
+  EXPECT_EQ(segmentOf(movie), (Segment{500, 1000}));
+  EXPECT_EQ(GetTimeBaseStartTime((*movie.movie)->timeBase, 600, nullptr), 500);
+  EXPECT_EQ(GetTimeBaseStopTime((*movie.movie)->timeBase, 600, nullptr), 600);
 }
 
 TEST(ActiveSegment, OfATrackIsWhatItPlays) {
