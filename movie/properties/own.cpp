@@ -161,7 +161,8 @@ std::int32_t referredChapterTrack(Movie movie) {
 }
 OSErr getChapterTrack(const PropertyRead& read) {
   std::int32_t trackID = keptValue<std::int32_t>(read.owner, read.propertyClass, read.property, 0);
-  if (trackID == 0) trackID = referredChapterTrack(read.owner);
+  // The one that a client has chosen may be gone.
+  if (!PrivateGetMovieTrack_priv(read.owner, trackID)) trackID = referredChapterTrack(read.owner);
   return read.put(trackID);
 }
 

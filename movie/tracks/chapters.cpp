@@ -81,12 +81,20 @@ OSErr addTrackChapter(Track track, MRMutableArrayRef chapters, bool* wasAdded) {
   if (!userData || CountUserDataType_priv(userData, chapterName) == 0) return noErr;
   const OwnedHandle text(QRMemNewHandle(0));
   if (!text) return memFullErr;
-  if (PrivateGetUserDataText_priv(userData, text, chapterName, 1, 0) != noErr) return noErr;
+  // In the language of the media; else in one that it names itself.
+  std::uint16_t language = 0;
+  if (PrivateGetUserDataText_priv(userData, text, chapterName, 1, 0) == noErr) {
+    language = static_cast<std::uint16_t>(GetMediaLanguage_priv((*track)->media));
+  } else if (getNextUserDataScriptTag(userData, chapterName, 1, true, 0, &language) != noErr ||
+             PrivateGetUserDataText_priv(userData, text, chapterName, 1,
+                                         static_cast<std::int16_t>(language)) != noErr) {
+    return noErr;
+  }
   Owned<MRStringRef> name;
   Chapter chapter;
   const HandleLock lock(text);
   OSErr error = copyTextOfLanguage(*Handle{text}, QRMemGetHandleSize(text),
-                                   GetMediaLanguage_priv((*track)->media), name.out());
+                                   static_cast<std::int16_t>(language), name.out());
   if (error == noErr) error = makeChapter(track, name, &chapter);
   if (error != noErr) return error;
   MRArrayAppendValue(chapters, chapter);

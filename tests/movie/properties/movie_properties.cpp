@@ -220,16 +220,20 @@ TEST(MovieProperties, ReachTheMediaHandlers) {
 
 TEST(MovieProperties, FindTheChapterTrack) {
   const TestMovie movie;
-  Track picture = movie.addTrack(), chapters = movie.addTrack();
+  Track picture = movie.addTrack(), chapters = movie.addTrack(), chosen = movie.addTrack();
   std::uint32_t trackID = 9;
   EXPECT_EQ(get(movie, 'chap', 'ctid', &trackID), ok);
   EXPECT_EQ(trackID, 0u);
   AddTrackReference(picture, chapters, 'chap', nullptr);
   get(movie, 'chap', 'ctid', &trackID);
   EXPECT_EQ(trackID, static_cast<std::uint32_t>(GetTrackID(chapters)));
-  set(movie, 'chap', 'ctid', 77u);
+  const auto chosenID = static_cast<std::uint32_t>(GetTrackID(chosen));
+  set(movie, 'chap', 'ctid', chosenID);
   get(movie, 'chap', 'ctid', &trackID);
-  EXPECT_EQ(trackID, 77u);
+  EXPECT_EQ(trackID, chosenID);
+  DisposeMovieTrack(chosen);
+  get(movie, 'chap', 'ctid', &trackID);
+  EXPECT_EQ(trackID, static_cast<std::uint32_t>(GetTrackID(chapters)));
 }
 
 TEST(MovieProperties, NameTheMovieAfterItsData) {

@@ -87,13 +87,14 @@ TEST(Chapters, ComeFromTheirTrackAndFromNamesOfTracks) {
   }
   EXPECT_EQ(listOf(movie), "end 900-950; start 100-300; ") << "as the handler has them";
 
-  const auto name = [](Track track, const std::string& text) {
+  const auto name = [](Track track, const std::string& text, std::int16_t language) {
     OwnedHandle handle;
     QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
-    AddUserDataText(GetTrackUserData(track), handle, "\251chp"_code, 1, 0);
+    AddUserDataText(GetTrackUserData(track), handle, "\251chp"_code, 1, language);
   };
-  name(first, "late");
-  name(second, "early");
+  constexpr std::int16_t german = 2;
+  name(first, "late", 0);
+  name(second, "early", german);
   setEdits(first, {{600, -1, 0x10000}, {200, 0, 0x10000}});
   setEdits(second, {{700, 0, 0x10000}});
   EXPECT_EQ(listOf(movie), "early 0-100; start 100-600; late 600-900; end 900-950; ");
