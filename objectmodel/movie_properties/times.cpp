@@ -49,14 +49,18 @@ OSErr setPosterTime(KMOMovieObject& object, OSType, ComponentMessage message) {
   return error;
 }
 
+// The track counts in the time scale of its own movie.
 OSErr getStart(KMOMovieObject& object, OSType, ComponentMessage message) {
   Track parent = parentTrack(object.movie());
-  return setTimeResult(object.movie(), message, parent ? GetTrackOffset_priv(parent) : 0);
+  if (!parent) return setTimeResult(object.movie(), message, 0);
+  return setTimeResult(object.movie(), message,
+                       timeOfMovie(GetTrackMovie_priv(parent), GetTrackOffset_priv(parent)));
 }
 OSErr getEnd(KMOMovieObject& object, OSType, ComponentMessage message) {
   Track parent = parentTrack(object.movie());
+  if (!parent) return setTimeResult(object.movie(), message, GetMovieDuration_priv(object.movie()));
   return setTimeResult(object.movie(), message,
-                       parent ? GetTrackDuration_priv(parent) : GetMovieDuration_priv(object.movie()));
+                       timeOfMovie(GetTrackMovie_priv(parent), GetTrackDuration_priv(parent)));
 }
 OSErr getLoadedTime(KMOMovieObject& object, OSType, ComponentMessage message) {
   TimeValue time = 0;

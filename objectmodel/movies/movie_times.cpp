@@ -28,11 +28,6 @@ bool isAboutRoot(ComponentMessage message) {
 
 }  // namespace
 
-void ConvertTimeToRootTimeScale(Movie movie, TimeRecord* time) {
-  time->scale = GetMovieTimeScale_priv(movie);
-  ConvertTimeScale(time, rootTimeScale(movie));
-}
-
 void ConvertTimeFromRootTimeScale(Movie movie, TimeRecord* time) {
   time->scale = rootTimeScale(movie);
   ConvertTimeScale(time, GetMovieTimeScale_priv(movie));
@@ -53,8 +48,11 @@ OSErr GetComponentMessageTimeParameter(ComponentMessage message, OSType name, Ti
 }
 
 OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue value) {
-  TimeRecord time = timeOfMovie(movie, value);
-  if (isAboutRoot(message)) ConvertTimeToRootTimeScale(movie, &time);
+  return setTimeResult(movie, message, timeOfMovie(movie, value));
+}
+
+OSErr setTimeResult(Movie movie, ComponentMessage message, TimeRecord time) {
+  ConvertTimeScale(&time, isAboutRoot(message) ? rootTimeScale(movie) : GetMovieTimeScale_priv(movie));
   return setResult(message, 'trcd', time);
 }
 

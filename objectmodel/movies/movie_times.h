@@ -4,8 +4,7 @@
 #include "kinemo/messages.h"
 #include "kinemo/types.h"
 
-// From the movie's time scale to that of the outermost movie around it, and back.
-void ConvertTimeToRootTimeScale(Movie movie, TimeRecord* time);
+// To the movie's time scale from that of the outermost movie around it.
 void ConvertTimeFromRootTimeScale(Movie movie, TimeRecord* time);
 
 // A time, or a plain number, in the scale that the record has. It stays as it was after an error.
@@ -13,4 +12,5 @@ void ConvertTimeFromRootTimeScale(Movie movie, TimeRecord* time);
 
 // The parameter 'root' says that the times of a message are those of the outermost movie.
 [[nodiscard]] OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue time);
+[[nodiscard]] OSErr setTimeResult(Movie movie, ComponentMessage message, TimeRecord time);
 [[nodiscard]] OSErr getTimeParameter(Movie movie, ComponentMessage message, OSType name, TimeRecord* time);

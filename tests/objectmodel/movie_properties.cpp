@@ -13,6 +13,7 @@
 #include "kinemo/user_data.h"
 #include "movie/records.h"
 #include "tests/editing/files.h"
+#include "tests/movie/edit_lists.h"
 #include "tests/objectmodel/controller.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
@@ -172,7 +173,8 @@ TEST_F(MovieProperties, TimesOfTheOutermostMovieGoBackAsTheyCame) {
   setDuration(6000);
   const Movie outer = NewMovie(0);
   SetMovieTimeScale(outer, 1000);
-  SetMovieParentTrack(movie, NewMovieTrack(outer, 0, 0, 0));
+  const Track parent = NewMovieTrack(outer, 0, 0, 0);
+  SetMovieParentTrack(movie, parent);
   const bool isRoot = true;
   const ComponentMsgParam root{'root', 'bool', 1, 0, &isRoot};
   const std::int32_t number = 500;
@@ -183,6 +185,13 @@ TEST_F(MovieProperties, TimesOfTheOutermostMovieGoBackAsTheyCame) {
   EXPECT_EQ(time.value, 500);
   EXPECT_EQ(KMSetObjectProperty(token, 'time', 'time', 'trcd', &time, sizeof time, 0, &root, 1), noErr);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 300);
+
+  setEdits(parent, {{2000, -1, normal}, {1000, 0, normal}});
+  EXPECT_EQ(KMGetObjectProperty(token, 'time', 'strt', 'trcd', &time, sizeof time, nullptr, &root, 1), noErr);
+  EXPECT_EQ(time.value, 2000);
+  EXPECT_EQ(KMGetObjectProperty(token, 'time', 'endt', 'trcd', &time, sizeof time, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_EQ(time.value, 1800) << "in the inner movie's own time scale";
   DisposeMovie(outer);
 }
 
