@@ -88,9 +88,13 @@ TEST_F(MissingSoftware, TheUserIsToldOnce) {
 
   report('zzzz');
   EXPECT_EQ(pendingItems(), 0) << "within two hours";
-  clock.advance(7201);
+  const double now = WallClock();
+  clock.setDate(now - 86400);
   report('zzzz');
-  EXPECT_EQ(pendingItems(), 1);
+  EXPECT_EQ(pendingItems(), 1) << "the clock was wrong then";
+  clock.setDate(now + 7201);
+  report('yyyy');
+  EXPECT_EQ(pendingItems(), 2);
   user.at(3).type(keyEscape, escapeCharacter);
   RunEventLoop(5);
   EXPECT_EQ(launched.opened.size(), 1u);

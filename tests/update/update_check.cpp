@@ -88,6 +88,9 @@ TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
   play();
   EXPECT_EQ(server.requests().size(), 2u);
   EXPECT_EQ(launched.opened.size(), 1u);
+  EXPECT_EQ(setNextCheckUpdateTime(secondsNow() + 2 * oneWeek), noErr);
+  allow();
+  EXPECT_EQ(state(), UpdateCheckState::isDue) << "the clock was wrong then";
 }
 
 TEST_F(UpdateCheck, LongNewsScroll) {

@@ -163,7 +163,9 @@ void waitForAnswer(Movie movie) {
 }
 
 void arm() {
-  if (secondsNow() < nextCheckTime()) return;
+  // One that lies further away was set while the clock was wrong.
+  const std::uint32_t now = secondsNow(), next = nextCheckTime();
+  if (now < next && next - now <= oneWeek) return;
   const Movie movie = chooseMovie();
   if (!movie) return;
   (*movie)->tasking.updateCheck.state = UpdateCheckState::isDue;

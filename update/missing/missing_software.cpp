@@ -83,10 +83,10 @@ bool wasToldOf(const MissingItem& item) {
   if (!place ||
       KMCopyAtomDataToPtr_priv(stored.container(), place, false, sizeof date, &date, nullptr) != noErr)
     return false;
-  constexpr std::int64_t twoHours = 7200;
+  constexpr std::uint32_t twoHours = 7200;
   std::uint32_t now = 0;
   GetDateTime(&now);
-  return date + twoHours >= std::int64_t{now};
+  return date <= now && now - date <= twoHours;  // the clock may have been ahead
 }
 
 OSErr reportMissing(Word target, Word description, Handle message, std::uint32_t flags) {
