@@ -171,7 +171,7 @@ OSErr MovieInsertion::run() {
   if (error == noErr) error = moveOthersOn();
   if (error == noErr && copiesSettings_) {
     (*to_)->nextTrackID = (*from_)->nextTrackID;
-    (*to_)->space.apertureMode = (*from_)->space.apertureMode;
+    error = SetMovieApertureMode(to_, GetMovieApertureMode(from_));
   }
   movieVisualContextEndDelayRecalc(to_);
   PrivateUpdateMovieAlternates_priv(to_);

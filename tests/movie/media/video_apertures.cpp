@@ -35,4 +35,11 @@ TEST(VideoApertures, ComeFromTheDescription) {
   EXPECT_EQ(shownIn(cleanAperture), "ggg??bbb.....");
   EXPECT_EQ(shownIn(productionAperture), "r??gg??bb??r.");
   EXPECT_EQ(shownIn(encodedPixels), "rggbbr.......");
+
+  SetMovieSelection(movie, 0, GetMovieDuration(movie));
+  const Movie copy = CopyMovieSelection(movie);
+  Fixed width = 0;
+  GetTrackDimensions(GetMovieIndTrack(copy, 1), &width, nullptr);
+  EXPECT_EQ(width, 6 << 16) << "a copy looks as its source does";
+  DisposeMovie(copy);
 }
