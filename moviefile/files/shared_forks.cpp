@@ -100,11 +100,9 @@ OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t ref
 OSErr flushWriteBuffer(OpenFileRecord& record) {
   if (!record.writeBuffer || record.writeBufferFill == 0) return noErr;
   const std::int16_t reference = record.dataWrite.reference;
-  const bool isFull = record.writeBufferFill == roomInBuffer(record);
   const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
                                   static_cast<Size>(record.writeBufferFill), *record.writeBuffer, nullptr);
   if (error != noErr) return error;
-  if (!isFull) FSSetForkSize(reference, fromStart, bufferEnd(record));  // gives back the rest of the room
   record.writeBufferOffset = bufferEnd(record);
   record.writeBufferFill = 0;
   return noErr;
@@ -114,6 +112,11 @@ OSErr dropWriteBuffer(OpenFileRecord& record) {
   const OSErr error = flushWriteBuffer(record);
   const OwnedHandle buffer(std::exchange(record.writeBuffer, nullptr));
   record.writeBufferFill = 0;
+  // Gives back the rest of the room. Some disks take milliseconds for that, so it waits until nobody appends any more.
+  const std::int16_t reference = record.dataWrite.reference;
+  std::int64_t size = 0;
+  if (Handle{buffer} && reference && FSGetForkSize(reference, &size) == noErr)
+    FSSetForkSize(reference, fromStart, size);
   return error;
 }
 

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -174,6 +175,10 @@ TEST_F(SharedForks, EndWithTheirData) {
   EXPECT_EQ(size, 56);
   FSCloseFork(writer);
   EnterMovies();
+  // They reserve room for more, and give it back at the latest when they are closed.
+  struct stat info {};
+  ASSERT_EQ(stat((scratchFolder() / "shared.mov").c_str(), &info), 0);
+  EXPECT_LT(info.st_blocks * 512, 65536);
 }
 
 // What finds no room on the disk waits in memory until there is some.
