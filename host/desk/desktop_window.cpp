@@ -55,6 +55,7 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
                         flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
   if (!machine_) return;
   window_ = machine_->window;
+  setTitle(window_, shown.title);
   limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
   stayInFrontOf(behind);
@@ -70,7 +71,7 @@ DesktopWindow::~DesktopWindow() {
 
 void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
   if (!window_) return;
-  if (shown.title != shown_.title) SDL_SetWindowTitle(window_, shown.title.c_str());
+  if (shown.title != shown_.title) setTitle(window_, shown.title);
   if (shown.isResizable != shown_.isResizable) SDL_SetWindowResizable(window_, SDL_bool(shown.isResizable));
   if (shown.place != shown_.place || shown.pixels != shown_.pixels) isLost_ = true;
   stayInFrontOf(behind);

@@ -73,6 +73,24 @@ double scaleOf(SDL_Window* window) {
 #endif
 }
 
+// On X11 SDL has the title converted by the rules of the program's locale. In that which C++ programs begin with, titles
+// with a dash or joined emoji come to nothing, and desktops show something else.
+void setTitle(SDL_Window* window, const std::string& title) {
+  SDL_SetWindowTitle(window, title.c_str());
+#ifdef SDL_VIDEO_DRIVER_X11
+  constexpr int bits = 8;
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
+  const auto change = find<decltype(&XChangeProperty)>("libX11.so.6", "XChangeProperty");
+  if (!atom || !change || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
+  Display* const display = info.info.x11.display;
+  change(display, info.info.x11.window, atom(display, "_NET_WM_NAME", False),
+         atom(display, "UTF8_STRING", False), bits, PropModeReplace,
+         reinterpret_cast<const unsigned char*>(title.data()), static_cast<int>(title.size()));
+#endif
+}
+
 // SDL takes the frame into account when it moves a window: so this holds for the first time only.
 void showInPlace(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11

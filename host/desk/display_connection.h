@@ -17,6 +17,9 @@ int connectionOf(SDL_Window* window);
 // How much larger than usual the user wants everything on this desktop.
 double scaleOf(SDL_Window* window);
 
+// In UTF-8.
+void setTitle(SDL_Window* window, const std::string& title);
+
 // Shows a new window with its content where it has been put. On X11 desktops would put the frame there, and the window
 // would be seen to jump when that is put right.
 void showInPlace(SDL_Window* window);

@@ -13,6 +13,7 @@
 #include "host/grevel.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/menus.h"
+#include "host/mirel/string.h"
 #include "host/pascal_text.h"
 #include "host/scrap.h"
 #include "host/screen_saver.h"
@@ -65,7 +66,7 @@ Rect shownPlace(const std::string& title) {
           static_cast<std::int16_t>(left + number("Width:"))};
 }
 
-bool isListed(const std::string& title) { return outputOf("wmctrl -l").find(title) != std::string::npos; }
+bool isListed(const std::string& title) { return outputOf("wmctrl -u -l").find(title) != std::string::npos; }
 
 }  // namespace
 
@@ -447,6 +448,16 @@ TEST(Desktop, ShowsACapturedScreenToWhomeverDrawsOnIt) {
   EXPECT_EQ(PVDisplayRelease(PVMainDisplayID()), noErr);
   EXPECT_TRUE(becomes([&] { return display.pixel(200, 200) == blue; }));
   DisposePort(screen);
+}
+
+TEST(Desktop, ShowsEveryLetterOfATitle) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef window = show("Film", documentWindow, 0, {100, 100, 200, 300}, red);
+  EXPECT_TRUE(becomes([&] { return isListed("Film"); }));
+  // A dash, and emoji that are joined.
+  SetWindowTitleWithMRString(window, MRLiteral("1 \u2013 \U0001F469\u200D\U0001F467"));
+  EXPECT_TRUE(becomes([&] { return isListed("1 \u2013 \U0001F469\u200D\U0001F467"); }));
 }
 
 TEST(Desktop, CancelsADialogByItsCloseButton) {
