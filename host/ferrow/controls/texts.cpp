@@ -102,7 +102,12 @@ class EditText : public ControlState {
     Rect& destination = (*edit_)->destination;
     destination = (*edit_)->view = inside;
     // Where there is room for one line only, it goes on beyond the field's edge.
-    if (heightOf(inside) < 2 * (*edit_)->lineHeight) destination.right = destination.left;
+    if (const int line = (*edit_)->lineHeight; heightOf(inside) < 2 * line) {
+      Rect& view = (*edit_)->view;
+      InsetRect(&view, 0, -1);
+      destination.right = destination.left;
+      destination.top = cut(view.top + topOfOnlyLine(heightOf(view), line));
+    }
     (*edit_)->scrolled = 0;
     if (isNew || title != text()) setText(title);
     TECalText(edit_);

@@ -11,6 +11,7 @@
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
 #include "host/ferrow/views/view.h"
+#include "host/grevel/mapping.h"
 #include "host/grevel/port.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -297,13 +298,20 @@ void TESelView(TEHandle handle) {
   withoutExceptions([&] {
     const TERec& edit = **handle;
     const Point place = pointOf(edit, edit.selectionEnd);
+    const int top = place.v - edit.lineHeight, height = heightOf(edit.view);
     int dv = 0, dh = 0;
     if (place.v > edit.view.bottom) dv = edit.view.bottom - place.v;
-    if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
+    if (top + dv < edit.view.top) dv = edit.view.top - top;
+    if (height < edit.lineHeight) dv = edit.view.top + topOfOnlyLine(height, edit.lineHeight) - top;
     if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
     if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
     if (dh || dv) TEScroll(dh, dv, handle);
   });
+}
+
+int topOfOnlyLine(int heightOfField, int heightOfLine) {
+  constexpr int gap = 1;  // to the next line
+  return (heightOfField - (heightOfLine - gap)) / 2;
 }
 
 std::optional<int> offsetAfterKey(TEHandle handle, int offset, UniChar key) {

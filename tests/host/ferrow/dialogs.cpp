@@ -227,6 +227,27 @@ TEST_F(Dialogs, KeepALongNameInOneLine) {
   EXPECT_LT((*edit)->destination.left, (*edit)->view.left) << "its end is seen while it is typed";
 }
 
+// Older dialogs have fields that are lower than a line of today's fonts.
+TEST_F(Dialogs, ShowTextInTheMiddleOfLowFields) {
+  add(editTextItem, {80, 10, 93, 200}, "\3jjj");
+  const auto hasInk = [&](std::int16_t v) {
+    for (std::int16_t h = 12; h < 40; ++h) {
+      RGBColor color;
+      GetPixel(*GetPortPixMap(GetDialogPort(dialog)), h, v, &color);
+      if (color.red < 0x4000) return true;
+    }
+    return false;
+  };
+  DrawDialog(dialog);
+  EXPECT_TRUE(hasInk(90)) << "the letters go on below their line";
+  SelectDialogItemText(dialog, 5, 3, 3);
+  const std::vector<std::uint16_t> before = pictureOf(5);
+  user.type(0, 'j').type(51, 8);
+  EXPECT_EQ(runModal(), 5);
+  EXPECT_EQ(runModal(), 5);
+  EXPECT_EQ(pictureOf(5), before) << "typing does not move it";
+}
+
 TEST_F(Dialogs, SelectTextByShiftAndDoubleClicks) {
   constexpr char left = 28, right = 29, home = 1, end = 4;
   const auto type = [&](std::initializer_list<char> keys, bool isShifted) {
