@@ -3,6 +3,7 @@
 #include "host/files/items.h"
 #include "host/files/names.h"
 #include "host/pascal_text.h"
+#include "host/text/units.h"
 
 namespace {
 
@@ -121,3 +122,4 @@ std::optional<std::u16string> nameBeforeCut(std::string_view name) {
   unicodeName(lastPart(known), number, &whole);
   return std::u16string(whole.unicode, whole.length);
 }
+std::u16string textForUsers(std::string_view roman) { return nameBeforeCut(roman).value_or(unitsOf(roman)); }

@@ -28,3 +28,5 @@ void describePath(const std::string& canonical, const Volume& volume, FSSpec* sp
 
 // What the name was before it was cut to fit into an FSSpec; nothing for any other one.
 std::optional<std::u16string> nameBeforeCut(std::string_view romanName);
+// A text in Halden Roman as users read it: when it is such a name, they see the whole one.
+std::u16string textForUsers(std::string_view roman);

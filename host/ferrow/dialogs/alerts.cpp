@@ -4,6 +4,7 @@
 
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/files/specs.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -110,6 +111,7 @@ OSErr showAlert(AlertKind kind, const std::u16string& title, const std::u16strin
 
 OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param explanation,
                     const AlertButtons* buttons, std::int16_t* item) {
-  return withoutExceptions(
-      [&] { return showAlert(kind, unitsOf(textOf(error)), unitsOf(textOf(explanation)), buttons, item); });
+  return withoutExceptions([&] {
+    return showAlert(kind, textForUsers(textOf(error)), textForUsers(textOf(explanation)), buttons, item);
+  });
 }

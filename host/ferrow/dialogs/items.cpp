@@ -5,6 +5,7 @@
 
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/files/specs.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
@@ -93,7 +94,7 @@ void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param 
   withoutExceptions([&] {
     const ConstStr255Param texts[] = {text0, text1, text2, text3};
     for (std::size_t i = 0; i < std::size(texts); ++i) {
-      if (texts[i]) parameters()[i] = unitsOf(textOf(texts[i]));
+      if (texts[i]) parameters()[i] = textForUsers(textOf(texts[i]));
     }
   });
 }

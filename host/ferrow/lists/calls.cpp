@@ -9,6 +9,7 @@
 #include "host/errors.h"
 #include "host/ferrow/lists/list.h"
 #include "host/ferrow/theme/look.h"
+#include "host/files/specs.h"
 #include "host/lasting.h"
 #include "host/text/units.h"
 
@@ -125,7 +126,7 @@ void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list)
   withoutExceptions([&] {
     const std::string bytes(static_cast<const char*>(data),
                             static_cast<std::size_t>(std::max<int>(length, 0)));
-    setCell(list, cell, bytes, unitsOf(bytes));
+    setCell(list, cell, bytes, textForUsers(bytes));
   });
 }
 void LSetCellWithMRString(MRStringRef text, Cell cell, ListHandle list) {

@@ -11,6 +11,7 @@
 
 struct MenuItem {
   std::u16string text;
+  std::string given;  // what the program has called it; empty: the same
   char key = 0, mark = 0;
   bool isEnabled = true;
   OSType command = 0;

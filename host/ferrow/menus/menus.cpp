@@ -6,6 +6,7 @@
 
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/menus/menu_bar.h"
+#include "host/files/specs.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 #include "host/pascal_text.h"
@@ -24,6 +25,12 @@ MenuItem* findItem(MenuRef menu, std::uint16_t item) {
 }
 
 std::string textOf(ConstStr255Param text) { return stringOf(text); }
+
+// Programs list films in their menus, and read from them which one to open.
+void name(MenuItem& item, const std::string& given) {
+  item.text = textForUsers(given);
+  item.given = given;
+}
 
 // Reads text with marks.
 MenuItem parseItem(const std::string& text) {
@@ -151,8 +158,9 @@ OSErr InsertMenuItemText(MenuRef menu, ConstStr255Param text, std::uint16_t afte
   return withoutExceptions([&]() -> OSErr {
     if (!isMenu(menu) || !text) return paramErr;
     const std::size_t place = std::min<std::size_t>(after, menu->items.size());
-    menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place),
-                       MenuItem{.text = unitsOf(textOf(text))});
+    MenuItem item;
+    name(item, textOf(text));
+    menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place), item);
     return noErr;
   });
 }
@@ -163,18 +171,22 @@ void DeleteMenuItem(MenuRef menu, std::uint16_t item) {
 
 void SetMenuItemText(MenuRef menu, std::uint16_t item, ConstStr255Param text) {
   withoutExceptions([&] {
-    if (MenuItem* found = findItem(menu, item)) found->text = unitsOf(textOf(text));
+    if (MenuItem* found = findItem(menu, item)) name(*found, textOf(text));
   });
 }
 void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
   text[0] = 0;
-  withoutExceptions([&] { copyText(romanOf(textOfMenuItem(menu, item)), text); });
+  withoutExceptions([&] {
+    const MenuItem* const found = findItem(menu, item);
+    if (found) copyText(found->given.empty() ? romanOf(found->text) : found->given, text);
+  });
 }
 OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef text) {
   return withoutExceptions([&]() -> OSErr {
     MenuItem* const found = findItem(menu, item);
     if (!found || !text) return paramErr;
     found->text = unitsOf(text);
+    found->given.clear();
     return noErr;
   });
 }

@@ -109,8 +109,7 @@ OSErr OpaqueNavDialog::make() {
   error = makeList(listTop);
   if (error != noErr) return error;
   if (request_.saves) {
-    const std::string_view proposed = charactersOf(request_.options.savedFileName);
-    const std::u16string name = nameBeforeCut(proposed).value_or(unitsOf(proposed));
+    const std::u16string name = textForUsers(charactersOf(request_.options.savedFileName));
     propose(Owned<MRStringRef>(
         MRStringCreateWithCharacters(nullptr, name.data(), static_cast<MRIndex>(name.size()))));
   }

@@ -171,7 +171,7 @@ void SetWTitle(WindowRef window, ConstStr255Param title) {
   if (!IsValidWindow(window)) return;
   withoutExceptions([&] {
     // Films have the names of their files, which may not fit into an FSSpec.
-    const std::u16string whole = nameBeforeCut(charactersOf(title)).value_or(unitsOf(charactersOf(title)));
+    const std::u16string whole = textForUsers(charactersOf(title));
     const Owned<MRStringRef> name(
         MRStringCreateWithCharacters(nullptr, whole.data(), static_cast<MRIndex>(whole.size())));
     setTitle(*window, title, name);

@@ -2,18 +2,21 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
 
 #include "host/clock.h"
 #include "host/controls.h"
 #include "host/events.h"
 #include "host/ferrow/input.h"
+#include "host/files.h"
 #include "host/grevel.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/windows.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -44,6 +47,22 @@ TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
   EXPECT_GT(GetMenuWidth(menu), narrow);
   DisposeMenu(menu);
   EXPECT_EQ(CountMenuItems(menu), 0);
+}
+
+// An FSSpec has no place for every name. Users see the whole one, and programs find the file by what they gave.
+TEST(Menus, ListFilesByTheirNames) {
+  const std::string file = scratchFolder() / "\u0424\u0438\u043B\u044C\u043C.mov";
+  FSSpec spec;
+  std::ofstream(file) << "film";
+  ASSERT_EQ(NativePathNameToFSSpec(file.c_str(), &spec), noErr);
+  const MenuRef menu = NewMenu(5, PascalText("Films")), same = NewMenu(6, PascalText("Films"));
+  InsertMenuItemText(menu, spec.name, 0);
+  EXPECT_EQ(textOf(menu, 1), stringOf(spec.name));
+  AppendMenu(same, PascalText("x"));
+  SetMenuItemTextWithMRString(same, 1, MRLiteral("\u0424\u0438\u043B\u044C\u043C.mov"));
+  EXPECT_EQ(GetMenuWidth(menu), GetMenuWidth(same));
+  DisposeMenu(menu);
+  DisposeMenu(same);
 }
 
 TEST(Menus, LetTheUserChoose) {
