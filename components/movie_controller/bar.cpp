@@ -196,6 +196,7 @@ void Bar::drawButton(Part part) const {
 
 void Bar::drawWay() const {
   const Rect all = partPlace(way);
+  if (all.right - all.left < knobWidth) return;  // the film is very small
   const int middle = (all.top + all.bottom) / 2;
   fill(rectOf(middle - 2, all.left, middle + 2, all.right), groove);
   fill(rectOf(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
@@ -230,8 +231,11 @@ void Bar::drawAt(const BarSurface& surface, Point corner) {
   for (const Part part : {button, stepBack, stepForward}) drawButton(part);
   RGBForeColor(&line);
   FrameRect(&place_);
-  MoveTo(static_cast<std::int16_t>(place_.left + buttonWidth), place_.top);
-  LineTo(static_cast<std::int16_t>(place_.left + buttonWidth), static_cast<std::int16_t>(place_.bottom - 1));
+  if (place_.right - place_.left > buttonWidth) {
+    MoveTo(static_cast<std::int16_t>(place_.left + buttonWidth), place_.top);
+    LineTo(static_cast<std::int16_t>(place_.left + buttonWidth),
+           static_cast<std::int16_t>(place_.bottom - 1));
+  }
   place_ = place;
 }
 
