@@ -18,6 +18,8 @@ struct Desk {
   std::vector<Rect> (*displayPlaces)();
   // How many of their pixels, across and down, a point of the program's has.
   int (*pixelsPerPoint)();
+  // Whether menus are seen only within the window in which they open.
+  bool (*keepsMenusInWindows)();
   // The machine's clipboard, which carries UTF-8. False when no display answers.
   bool (*setClipboardText)(const std::string& text);
   bool (*getClipboardText)(std::string* text);

@@ -376,7 +376,7 @@ class Display {
   void placeMenu(const std::vector<ShownWindow>& shown) {
     const auto menu = std::ranges::find(shown, ShownAs::menu, &ShownWindow::kind);
     for (const auto& window : windows_)
-      window->holdMenu(menu != shown.end() && window->number() == pressed_ ? &*menu : nullptr);
+      window->holdMenu(menu != shown.end() && window->number() == menu->around ? &*menu : nullptr);
   }
   static std::uint32_t numberOf(const std::unique_ptr<DesktopWindow>& window) {
     return window ? window->number() : 0;
@@ -494,6 +494,8 @@ std::vector<Rect> displayPlaces() {
   const Lock lock(shared().mutex);
   return shared().displays;
 }
+// Wayland tells nobody where his windows are.
+bool keepsMenusInWindows() { return isOn("wayland"); }
 
 bool doOnDisplay(std::function<void()> job) {
   if (!connectDisplay()) return false;

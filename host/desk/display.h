@@ -9,6 +9,7 @@
 // See host/desk/desk.h.
 bool connectDisplay();
 std::vector<Rect> displayPlaces();
+bool keepsMenusInWindows();
 
 // Does something on the display's thread, for what SDL has there besides windows. False: there is no display,
 // or it doesn't answer; then the job may still be done, later, so it must own what it uses.

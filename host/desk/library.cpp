@@ -16,7 +16,7 @@ bool startPart(Uint32 part) {
 }
 
 extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
-  static constexpr Desk desk{connectDisplay,   displayPlaces,    pixelsInPoint,
+  static constexpr Desk desk{connectDisplay,   displayPlaces,    pixelsInPoint,  keepsMenusInWindows,
                              setClipboardText, getClipboardText, addSoundDevices};
   return &desk;
 }

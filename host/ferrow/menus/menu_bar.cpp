@@ -173,7 +173,7 @@ MenuRef updatedMenu(auto find) {
 
 // Below the title. A menu that does not fit there, under a bar far down on the screen, stands above it.
 Rect roomBeside(const Rect& title, const OpaqueMenu& menu) {
-  Rect room = screenAround(topLeft(title));
+  Rect room = roomForMenu(topLeft(title));
   const int above = title.top - room.top, below = room.bottom - title.bottom;
   if (heightOf(menu.items) <= below || below >= above) {
     room.top = title.bottom;
@@ -346,6 +346,6 @@ std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, 
     int above = menuMargin;
     for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
       above += menu->items[i].isLine() ? lineHeight : itemHeight;
-    return answer(menu, chooseFrom(menu, {cut(top - above), left}, screenAround({top, left}), {}, item));
+    return answer(menu, chooseFrom(menu, {cut(top - above), left}, roomForMenu({top, left}), {}, item));
   });
 }

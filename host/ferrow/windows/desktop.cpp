@@ -86,6 +86,15 @@ bool fillsScreen(const OpaqueWindow& window) {
   return kindOf(window) == ShownAs::plain && structureOf(window) == (**mainScreen()).rect;
 }
 
+// A key may have opened it where the mouse was never pressed.
+WindowRef windowWithMenu(Point corner) {
+  for (const WindowRef each : {pressedOnDesktop(), activeWindow()}) {
+    const Rect place = each ? structureOf(*each) : Rect{};
+    if (PtInRect(corner, &place)) return each;
+  }
+  return nullptr;
+}
+
 ShownWindow describe(std::size_t index) {
   const OpaqueWindow& window = *allWindows()[index];
   ShownWindow made;
@@ -93,6 +102,10 @@ ShownWindow describe(std::size_t index) {
   made.kind = kindOf(window);
   made.place = structureOf(window);
   made.behind = windowBehind(index);
+  if (made.kind == ShownAs::menu) {
+    const WindowRef around = windowWithMenu(topLeft(made.place));
+    made.around = around ? around->number : 0;
+  }
   made.title = window.name.empty() ? program_invocation_short_name : window.name;
   made.isResizable = window.attributes & windowIsResizable;
   made.leastSize = {cut(window.leastSize.v + heightOf(made.place) - heightOf(window.content)),
@@ -276,6 +289,10 @@ void followDesktop() {
 }
 
 WindowRef pressedOnDesktop() { return pressed ? windowNumbered(pressed) : nullptr; }
+Rect roomForMenu(Point where) {
+  const WindowRef window = isOnDesktop() && desk()->keepsMenusInWindows() ? windowWithMenu(where) : nullptr;
+  return window ? structureOf(*window) : screenAround(where);
+}
 bool hasDesktopGone() { return isGone && hasShownWindows; }
 
 ShownWindows shownWindows() {

@@ -30,6 +30,9 @@ void followDesktop();
 // The window that was pressed last. On the desktop it may lie in front of others of this program that come
 // first in the program's order.
 WindowRef pressedOnDesktop();
+// Where a menu can be seen that opens at a global point: on the screen there, or in its window where the desktop has
+// menus nowhere else.
+Rect roomForMenu(Point where);
 
 // The display has gone on which windows were shown, and with it whoever could answer.
 bool hasDesktopGone();
@@ -43,6 +46,7 @@ struct ShownWindow {
   ShownAs kind = ShownAs::document;
   Rect place{};              // global, with the strip for menus, without the desktop's frame
   std::uint32_t behind = 0;  // the window that it always stays in front of; 0: none
+  std::uint32_t around = 0;  // the window in which a menu opens; 0: none, or it is no menu
   std::string title;         // UTF-8
   bool isResizable = false, takesKeys = true;
   Point leastSize{};         // the user can make it no smaller

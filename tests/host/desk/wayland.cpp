@@ -6,8 +6,13 @@
 #include <cstdlib>
 #include <string>
 
+#include "host/clock.h"
+#include "host/event_handlers.h"
 #include "host/events.h"
+#include "host/ferrow/input.h"
 #include "host/grevel.h"
+#include "host/menus.h"
+#include "host/pascal_text.h"
 #include "host/windows.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/virtual_display.h"
@@ -146,4 +151,34 @@ TEST(DesktopOnWayland, IsSeenAgainAfterFullScreen) {
   ASSERT_TRUE(becomes([&] { return placeWith(display, 0x0000FF).v > 0 && !isSeen(); }));
   DisposeWindow(whole);
   EXPECT_TRUE(becomes(isSeen));
+}
+
+// A key may open them before any press.
+TEST(DesktopOnWayland, ShowsWholeMenusInTheirWindows) {
+  if (outputOf("which weston").empty()) GTEST_SKIP() << "no weston";
+  static const VirtualDisplay display("800x600", false);
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb";
+  const Compositor compositor;
+  show({50, 50, 170, 250}, {0xFFFF, 0, 0});
+  ASSERT_TRUE(becomes([&] { return placeWith(display, 0xFF0000).v > 0; }));
+  const MenuRef menu = NewMenu(5, PascalText("Menu"));
+  for (int i = 0; i < 30; ++i) AppendMenu(menu, PascalText("Item"));
+  InsertMenu(menu, -1);
+  // Up from the first item to the last, which is chosen when it is seen.
+  const auto look = [](EventLoopTimerRef timer, void*) {
+    enum : std::uint32_t { enter = 13, escape = 27, up = 30 };
+    constexpr std::uint32_t ground = 0xFFFFFF, chosen = 0x3060C8;
+    static int looks = 0;
+    static std::uint32_t awaited = ground;
+    const bool isSeen = placeWith(display, awaited).v > 0;
+    if (!isSeen && ++looks < 200) return;
+    const std::uint32_t key = !isSeen ? escape : awaited == ground ? up : enter;
+    awaited = chosen;
+    withInput(
+        [&](InputState& input) { input.queue.push_back(input.event(eventKeyDown, key, HostNanoseconds())); });
+    if (key != up) RemoveEventLoopTimer(timer);
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0.1, look, nullptr, nullptr);
+  EXPECT_EQ(PopUpMenuSelect(menu, 60, 60, 1) & 0xFFFF, 30);
+  DisposeMenu(menu);
 }
