@@ -216,6 +216,12 @@ void OpaqueNavDialog::propose(MRStringRef name) {
   if (!focus || focus == field) SelectDialogItemText(dialog_, nameItem, 0, cut(lengthWithoutEnding(name)));
 }
 
+// Whoever chooses a file while he saves means to replace it, or begins with its name.
+void OpaqueNavDialog::proposeSelected() {
+  const FolderEntry* const entry = selected();
+  if (request_.saves && entry && !entry->isFolder) propose(entry->name);
+}
+
 MRStringRef OpaqueNavDialog::nameInField() {
   const auto field = stateOf(control(nameItem));
   const std::u16string units = field ? field->title : std::u16string();
@@ -337,6 +343,7 @@ bool OpaqueNavDialog::takeEvent(EventRecord* event, std::int16_t* item) {
   if (isForWindow && event->message.to<WindowRef>() != GetDialogWindow(dialog_)) tellOwner(navEvent, event);
   if (event->what == eventMouseDown && press(event, item)) return true;
   if (listHasKeys() && (chooseByKey(*event) || chooseByName(*event))) {
+    proposeSelected();
     *item = listItem;
     return true;
   }
@@ -346,12 +353,14 @@ bool OpaqueNavDialog::takeEvent(EventRecord* event, std::int16_t* item) {
 bool OpaqueNavDialog::press(EventRecord* event, std::int16_t* item) {
   const WindowRef window = GetDialogWindow(dialog_);
   const Point local = localIn(window, event->where);
-  Rect list;
-  GetListViewBounds(list_, &list);
+  Rect entries;
+  GetListViewBounds(list_, &entries);
+  Rect list = entries;
   list.right = cut(list.right + barWidth);
   if (PtInRect(local, &list)) {
     SetKeyboardFocus(window, control(listItem), 1);
     *item = LClick(local, event->modifiers, list_) ? std::int16_t{acceptItem} : std::int16_t{listItem};
+    if (PtInRect(local, &entries)) proposeSelected();
     return true;
   }
   if (PtInRect(local, &custom_)) tellOwner(navEvent, event);

@@ -41,6 +41,7 @@ struct OpaqueNavDialog : ReusedLate<OpaqueNavDialog>, std::enable_shared_from_th
   DialogRef dialog() const { return dialog_; }
   const Rect& customArea() const { return custom_; }
   void propose(MRStringRef name);
+  void proposeSelected();
   MRStringRef nameInField();  // the panel's
 
   // What the user has chosen.

@@ -156,6 +156,19 @@ TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
   EXPECT_TRUE(std::filesystem::exists(folder / "inner" / "filmx"));
 }
 
+TEST(FilePanels, SaveUnderTheNameOfAChosenFile) {
+  constexpr char tab = 9, enter = 13, down = 31;
+  const std::filesystem::path folder = scratchFolder() / "takes";
+  std::filesystem::create_directories(folder);
+  for (const char* name : {"take 1", "take 2"}) std::ofstream(folder / name);
+  setenv("HOME", folder.c_str(), 1);
+  InputScript user;
+  for (const char key : {'x', tab, down, down, enter, enter}) user.type(0, key);  // "Replace" comes last
+  FSSpec file{};
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  EXPECT_EQ(stringOf(file.name), "take 2");
+}
+
 // The first Return is the panel's. What is typed then goes to the alert that says why the panel stays open.
 TEST(FilePanels, SayWhatIsNoName) {
   const std::filesystem::path folder = scratchFolder() / "names";
