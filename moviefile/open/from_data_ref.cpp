@@ -216,11 +216,11 @@ class Opening {
     if (found.atom.type == 'text') return openText(storage, found);
     if (found.atom.size > UINT32_MAX) return tryNext;
     const bool isOwn = found.fileType && isOwnFileType(found.fileType);
-    if (found.atom.headSize > 8 && !isOwn) {
+    const bool isForImporters = found.atom.headSize > 8 || (!found.fileType && known.extension == 'MP4 ');
+    if (isForImporters && !isOwn) {
       if (isFile) imported_.emplace(storage).read(storage, found.atom);
       return tryNext;
     }
-    if (!found.fileType && known.extension == 'MP4 ') return failure(noMovieFound);
     if (found.fileType && !isOwn) return importByBrands(storage, found, isFile);
     return openMovieAtom(storage, found, isFile);
   }

@@ -59,10 +59,10 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
   EXPECT_EQ(NewMovieFromDataRef(&other, 0, &id, alias, 'alis'), noErr);
   EXPECT_EQ(id, 0);
   if (other) DisposeMovie(other);
-  // Such a movie is not the library's own. In a file its importer gets it.
-  OSErr error = noErr;
+  // Such a movie is not the library's own. Its importer gets it, also by its address.
+  OSErr error = noMovieFound;
   EXPECT_EQ(open(fileWith("c.mp4", movie), true, &error), "");
-  EXPECT_EQ(error, noMovieFound);
+  EXPECT_EQ(error, noErr);
 }
 
 TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
