@@ -72,6 +72,7 @@ bool isSameData(const AnswerHead& head, const KnownData& known) {
   const std::string validator = validatorOf(head);
   const std::int64_t size = sizeOf(head);
   const bool hasSameSize = size == known.size;
+  if (known.isCompared && known.validator.empty()) return hasSameSize;
   if (known.isCompared) return head.status == partialContent && size >= known.size;
   if (head.status == partialContent)  // it may leave out what is as before
     return (validator.empty() || validator == known.validator) && (size < 0 || known.size < 0 || hasSameSize);

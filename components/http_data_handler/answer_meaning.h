@@ -21,8 +21,8 @@ struct KnownData {
   bool isKept = false;     // the server was asked whether data of an earlier time still counts
   std::string firstURL;    // where it was asked for before any redirection
   Parts parts = Parts::notPromised;
-  // It may have become longer since. The answer begins with bytes that are there, and these tell whether it is
-  // the same data.
+  // It may have become longer since, or has no name. The answer begins with bytes that are there, and these tell
+  // whether it is the same data.
   bool isCompared = false;
 };
 

@@ -31,8 +31,6 @@ Next nextStep(const KnownData& known, const AnswerEnd& last, const Wanted& wante
       return askFor(known, known.parts, wanted);
     case AnswerEnd::broken:
     case AnswerEnd::nobodyThere:
-      // Without a name for this data nothing would tell its rest from that of other data.
-      if (received > 0 && known.validator.empty()) return {Next::giveUp, 0, -1, known.parts, ioErr};
       return {Next::pause, 0, -1, known.parts};
     case AnswerEnd::refused:
       // The server has promised parts, and does not send them: then all comes in its order, or once more.

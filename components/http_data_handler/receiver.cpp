@@ -45,7 +45,7 @@ void Receiver::run() {
   const OSErr error = withoutExceptions([this] { return receive(); });
   if (error == noErr) return;
   const Change change(arrival_);
-  const bool canAskAgain = arrival_.received > 0 ? !known_.validator.empty() : error == transferFailed;
+  const bool canAskAgain = arrival_.received > 0 || error == transferFailed;
   arrival_.end(error, canAskAgain && error_ == noErr);
 }
 
@@ -53,10 +53,12 @@ void Receiver::close() {
   if (isWhole_) file_->finish(taken());
 }
 
-// Whoever writes the data gives it new sizes and names all the time. So the answer begins with what is there.
+// Whoever writes the data gives it new sizes and names all the time, and some servers give it none. So the answer
+// begins with what is there.
 void Receiver::askFrom(std::int64_t start) {
   const Lock hold(arrival_.lock);
-  known_.isCompared = start > 1 && start == arrival_.received && arrival_.isWritten();
+  const bool hasNoName = known_.validator.empty() || arrival_.isWritten();
+  known_.isCompared = start > 1 && start == arrival_.received && hasNoName;
   known_.start = known_.isCompared ? start - std::min(comparedSize, start - 1) : start;
 }
 
@@ -112,7 +114,8 @@ AnswerEnd Receiver::askFollowing(std::string url) {
 
 AnswerEnd Receiver::ask() {
   std::vector<std::string> headers;
-  if (known_.start > 0 && !known_.isCompared) headers.push_back("If-Range: " + known_.validator);
+  if (known_.start > 0 && !known_.isCompared && !known_.validator.empty())
+    headers.push_back("If-Range: " + known_.validator);
   if (known_.start == 0 && known_.isKept && known_.parts != Parts::allOrNothing)
     headers.push_back(ifStillTheSame(arrival_.kept->validator));
   meaning_ = {AnswerMeaning::none};
@@ -235,7 +238,8 @@ bool Receiver::begin(const AnswerHead& head) {
   place_ = meaning_.start;
   if (known_.isCompared) {
     // Still. What a server makes anew each time is never old, and nobody writes on all the same.
-    isWhole_ = sizeOf(head) == received();
+    const Lock hold(arrival_.lock);
+    isWhole_ = arrival_.whole && sizeOf(head) == arrival_.received;
     head_ = head;
     return true;
   }
@@ -282,6 +286,7 @@ bool Receiver::isSameAgain(const char* bytes, std::int64_t count) {
   known_.size = sizeOf(head_);
   if (const std::string validator = validatorOf(head_); !validator.empty()) known_.validator = validator;
   beginData(head_);
+  if (known_.size == received()) finish();
   return true;
 }
 

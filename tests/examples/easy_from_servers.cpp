@@ -14,7 +14,10 @@ TEST(Easy, ServersThatBreakOffAreNamed) {
                     44);
   sound.resize(sound.size() + 0x10000);
   Server server;
-  server.answer("/sound.wav", {sound, "audio/wav", 200, "", {sendBytes(1000), cutConnection()}});
+  server.answer("/sound.wav", [&](const std::string& request) {
+    if (startOf(request) > 0) return Page{"Sorry", "text/plain", 500};
+    return Page{sound, "audio/wav", 200, "", {sendBytes(1000), cutConnection()}};
+  });
   const std::string address = server.url("/sound.wav");
   std::string named;
   EXPECT_EQ(easy::run([&] {

@@ -448,8 +448,10 @@ TEST_F(LateFilms, SayWhyThereIsNoMoreToWhoeverComesLater) {
   const Movie made = NewMovie(0);
   addSoundTrack(made, 8000, 1, 16000, tone(440, 8000));
   const std::string film = storedForServers(made, "film.mov");
-  server.answer("/film.mov",
-                {film, "video/x-kinemo", 200, "", {sendBytes(film.size() / 2), cutConnection()}});
+  server.answer("/film.mov", [&](const std::string& request) {
+    if (startOf(request) > 0) return Page{"", "", 404};
+    return Page{film, "video/x-kinemo", 200, "", {sendBytes(film.size() / 2), cutConnection()}};
+  });
   const Movie movie = open("/film.mov");
   ASSERT_NE(movie, nullptr);
   EXPECT_TRUE(comesTrue([&] { return GetMovieLoadState(movie) == loadStateError; }));

@@ -190,9 +190,26 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
          return partOf(data, "Range: bytes=100-\r\nIf-Range: \"1\"");
        },
        bad},
-      {"nothing that tells this data from any other",
+      {"nothing that tells this data from any other but its bytes",
        [](auto& data, auto& request) {
-         return with(partOf(data, request, ""), {sendBytes(200), cutConnection()});
+         Page page = with(partOf(data, request, ""), {});
+         if (startOf(request) == 0) page.steps = {sendBytes(200), cutConnection()};
+         return page;
+       },
+       nullptr},
+      {"... and ranges that are ignored",
+       [this](auto& data, auto&) {
+         Page page{data, "text/plain"};
+         if (++asked == 1) page.steps = {sendBytes(200), cutConnection()};
+         return page;
+       },
+       nullptr},
+      {"... and other ones",
+       [this](auto& data, auto& request) {
+         const bool isFirst = ++asked == 1;
+         const std::string now = isFirst ? data : std::string(data.size(), 'x');
+         return with(partOf(now, request, ""),
+                     isFirst ? std::vector<Step>{sendBytes(200), cutConnection()} : std::vector<Step>{});
        },
        bad},
       {"a cut, and then three connections refused",
@@ -345,7 +362,7 @@ TEST_F(ImpoliteServers, SayWhyThereIsNoFilm) {
         bigEndian(20) + "ftypisom" + bigEndian(0) + "isom" + bigEndian(100'000) + "mdat";
     server.answer(path,
                   {start + std::string(100'000, 0), "video/mp4", 200, "", {sendBytes(500), cutConnection()}});
-    EXPECT_EQ(withClock([&] { return open(server.url(path), 0); }), ioErr) << path;
+    EXPECT_EQ(withClock([&] { return open(server.url(path), 0); }), transferFailed) << path;
   }
 }
 

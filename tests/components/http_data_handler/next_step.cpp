@@ -52,7 +52,4 @@ TEST(NextStep, FollowsFromWhatIsThereAndHowTheServerHasBehaved) {
     EXPECT_EQ(next.parts, each.next.parts) << each.what;
     EXPECT_EQ(next.error, each.next.error) << each.what;
   }
-  const KnownData nameless{"http://a.example", 0, 1000};
-  EXPECT_EQ(nextStep(nameless, broken, {start}).error, ioErr) << "its rest could be that of other data";
-  EXPECT_EQ(nextStep(nameless, broken, {nothing}).kind, Next::pause);
 }
