@@ -33,6 +33,18 @@ std::u16string& cutText() {
   return *text;
 }
 
+// Its text goes on beyond the edge of its view.
+bool hasOneLine(const TERec& edit) { return edit.destination.right <= edit.destination.left; }
+
+// What was copied as a whole line ends with a line break. A field of one line would seem empty behind it.
+std::u16string inOneLine(std::u16string_view text) {
+  constexpr std::u16string_view breaks = u"\r\n";
+  std::u16string line(text.substr(0, text.find_last_not_of(breaks) + 1));
+  std::ranges::replace_if(
+      line, [&](char16_t c) { return breaks.find(c) != breaks.npos; }, u' ');
+  return line;
+}
+
 class EditPort {
  public:
   explicit EditPort(const TERec& edit) : clip_(*edit.port) {
@@ -72,8 +84,7 @@ int leftOf(const TERec& edit, const TextLine& line) {
   const int width = widthOfLine(visiblePart(textOf(edit), line));
   const bool isToRight =
       edit.justification == flushRight || (edit.justification == flushDefault && line.runsToLeft);
-  // A single line that goes on beyond the edge begins at that of its view.
-  if (isToRight && all.right <= all.left && width < edit.view.right - edit.view.left - caretWidth)
+  if (isToRight && hasOneLine(edit) && width < edit.view.right - edit.view.left - caretWidth)
     return edit.view.right - caretWidth - width;
   const int free = all.right - all.left - width;
   return all.left + std::max(isToRight ? free - caretWidth : edit.justification == center ? free / 2 : 0, 0);
@@ -400,7 +411,7 @@ void TEPaste(TEHandle edit) {
   if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     TEFromScrap();
-    replaceSelection(edit, cutText());
+    replaceSelection(edit, hasOneLine(**edit) ? inOneLine(cutText()) : cutText());
   });
 }
 

@@ -18,6 +18,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/pascal_text.h"
+#include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
 #include "host/text.h"
@@ -225,6 +226,14 @@ TEST_F(Dialogs, KeepALongNameInOneLine) {
   }
   EXPECT_EQ((*edit)->lineCount, 1);
   EXPECT_LT((*edit)->destination.left, (*edit)->view.left) << "its end is seen while it is typed";
+}
+
+TEST_F(Dialogs, PasteWholeLinesAsNames) {
+  ClearScrap();
+  ASSERT_EQ(PutScrapFlavor('TEXT', "one\rtwo\r", 8), noErr);
+  SelectDialogItemText(dialog, 4, 0, 5);
+  DialogPaste(dialog);
+  EXPECT_EQ(textOfItem(4), "one two");
 }
 
 // Older dialogs have fields that are lower than a line of today's fonts.
