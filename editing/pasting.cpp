@@ -100,8 +100,8 @@ OSErr import(ComponentInstance importer, Handle data, Movie movie, bool isParall
   std::uint32_t did = 0;
   OSErr error = noErr;
   {
-    const ComponentProgress progress(MovieImportSetProgressProc, importer, (*movie)->progress.procedure,
-                                     (*movie)->progress.refCon);
+    const ComponentProgress progress(MovieImportSetProgressProc, importer, movie,
+                                     (*movie)->progress.procedure, (*movie)->progress.refCon);
     error = static_cast<OSErr>(MovieImportHandle(importer, data, movie, nullptr, &usedTrack, start, &added,
                                                  isParallel ? inParallel : 0, &did));
   }

@@ -36,6 +36,8 @@ bool openDefault(MovieProgressUPP* procedure, ComponentInstance* component) {
 // Messages are drawn on the main screen, whatever the operation draws to.
 OSErr tell(Movie movie, const Listener& listener, ProgressMessage message, Fixed done) {
   if (!listener.procedure) return noErr;
+  const MovieProcedure call(movie);
+  if (!call.mayRun()) return noErr;
   const SavedWorld world;
   const MoviesErrorKeeper error;
   SetGDevice(GetMainDevice());
@@ -122,12 +124,14 @@ OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operat
     progress.refCon = progress.component;
   }
   OSErr error = noErr;
-  if (progress.procedure && progress.procedure != defaultMovieProgress) {
+  const MovieProcedure call(progress.client);
+  const bool mayRun = !progress.client || call.mayRun();
+  if (mayRun && progress.procedure && progress.procedure != defaultMovieProgress) {
     error = progress.procedure(movie, message, operation, done, progress.refCon);
   }
   if (message == progressClose && progress.component) {
     CloseComponent(progress.component);
-    progress = {defaultMovieProgress, nullptr, nullptr};
+    progress = {defaultMovieProgress, nullptr, nullptr, progress.client};
   }
   return error == userCanceledErr ? stoppedByProgress : error;
 }

@@ -45,6 +45,7 @@ struct FileProgress {
   MovieProgressUPP procedure;
   Word refCon;
   ComponentInstance component;  // 0 at first
+  Movie client;  // when it is gone nobody is told any more; NULL: the caller is told to the end
 };
 [[nodiscard]] OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
                                         Word fileProgress);
@@ -53,8 +54,9 @@ struct FileProgress {
 class ComponentProgress {
  public:
   using Set = ComponentResult (*)(ComponentInstance component, Word procedure, Word refCon);
-  ComponentProgress(Set set, ComponentInstance component, MovieProgressUPP procedure, Word refCon)
-      : set_(set), component_(component), progress_{procedure, refCon, nullptr} {
+  ComponentProgress(Set set, ComponentInstance component, Movie client, MovieProgressUPP procedure,
+                    Word refCon)
+      : set_(set), component_(component), progress_{procedure, refCon, nullptr, client} {
     set_(component_, convertFileProgress, &progress_);
   }
   // The component may be the client's, who goes on with it.

@@ -179,7 +179,7 @@ class Import {
       movie->take(opened);
       return error;
     }
-    const ComponentProgress progress(MovieImportSetProgressProc, importer, progress_, refCon_);
+    const ComponentProgress progress(MovieImportSetProgressProc, importer, nullptr, progress_, refCon_);
     Track used = nullptr;
     TimeValue added = 0;
     std::uint32_t did = 0;

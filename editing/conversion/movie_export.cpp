@@ -140,7 +140,7 @@ class Run {
     tellExporter(exporter, request_.movie, request_.onlyTrack);
     const TimeValue duration =
         request_.duration >= 0 ? request_.duration : GetMovieDuration_priv(request_.movie) - request_.start;
-    const ComponentProgress progress(MovieExportSetProgressProc, exporter, request_.progress,
+    const ComponentProgress progress(MovieExportSetProgressProc, exporter, request_.movie, request_.progress,
                                      request_.progressRefCon);
     const std::vector<Media> media = mediaOfTracks();
     const auto toDataRef = [&] {

@@ -69,7 +69,7 @@ OSErr put(Movie movie, Track track, OSType type, Handle data, TimeValue start, T
     MovieProgressUPP procedure = nullptr;
     Word refCon;
     GetMovieProgressProc_priv(movie, &procedure, &refCon);
-    const ComponentProgress progress(MovieExportSetProgressProc, exporter, procedure, refCon);
+    const ComponentProgress progress(MovieExportSetProgressProc, exporter, movie, procedure, refCon);
     error = static_cast<OSErr>(MovieExportToHandle(exporter, data, movie, track, start, duration));
   }
   if (error != noErr || !isForClipboard) return error;

@@ -34,7 +34,7 @@ Movie movieOf(Movie movie) { return isMovie(movie) ? movie : nullptr; }
 Movie movieOf(Track track) { return isTrack(track) ? movieOf((*track)->movie) : nullptr; }
 Movie movieOf(Media media) { return isMedia(media) ? movieOf((*media)->track) : nullptr; }
 
-// Callbacks have ended before. Whoever hears how far an operation is also hears of its end.
+// Callbacks have ended before. Who hears how far an operation is asks before each call.
 void forgetProcedures(Movie movie) {
   MovieType& record = **movie;
   record.tasking.drawingCompleteProc = nullptr;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "host/clock.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/progress.h"
@@ -84,6 +86,23 @@ TEST_F(Progress, ClientsCanStopTheOperation) {
   CloseProgressProc_priv(movie);
 }
 
+// What the procedure uses is freed then.
+TEST_F(Progress, IsToldToNobodyAfterTheMovieWasDisposedOf) {
+  FileProgress ofExporter{hear, &client, nullptr, movie};
+  {
+    const MovieInUse operation(movie);
+    ASSERT_EQ(InitProgressProc_priv(movie, progressFlatten, 1000), noErr);
+    clock.advance(2);
+    EXPECT_EQ(CallKMProgressProc(movie, 100), noErr);
+    std::thread([this] { DisposeMovie(movie); }).join();
+    clock.advance(2);
+    EXPECT_EQ(CallKMProgressProc_priv(movie, 100), noErr);
+    EXPECT_EQ(convertFileProgress(movie, progressUpdate, progressExport, 0x8000, &ofExporter), noErr);
+    CloseProgressProc_priv(movie);
+  }
+  EXPECT_EQ(client.heard, "open 10 ");
+}
+
 TEST_F(Progress, CanBeShownByAComponent) {
   removeUsualComponents('prog');
   const Component component = RegisterComponent({{'prog', 'test', 'test'}, 1, "Progress", operations});
@@ -96,7 +115,7 @@ TEST_F(Progress, CanBeShownByAComponent) {
   EXPECT_EQ(std::exchange(shown.heard, ""), "open 10 100 close ");
   EXPECT_EQ(CountComponentInstances(component), 0);
 
-  FileProgress file{defaultMovieProgress, nullptr, nullptr};
+  FileProgress file{defaultMovieProgress, nullptr, nullptr, movie};
   for (const std::int16_t message : {progressOpen, progressUpdate, progressClose}) {
     EXPECT_EQ(convertFileProgress(movie, message, progressCopy, 0x8000, &file), noErr);
   }
