@@ -19,10 +19,12 @@ template <typename Procedure>
 struct Callback {
   Procedure procedure = nullptr;
   Word refCon;
+  bool isClients = false;
 
-  // NULL only takes away what the same side has set.
+  // NULL only takes away what the same side has set. A client says just that he wants none.
   void set(Procedure other, Word itsRefCon) {
-    if (!other && itsRefCon != refCon) return;
+    const bool isForAny = isClients && itsRefCon == Word{};
+    if (!other && itsRefCon != refCon && !isForAny) return;
     procedure = other;
     refCon = other ? itsRefCon : Word{};
   }
@@ -54,7 +56,7 @@ class VisualContext {
   KMVisualGraph graph();
   void setGraph(KMVisualGraph graph);
 
-  Callback<KMVisualContextImageAvailableCallback> imageAvailable;
+  Callback<KMVisualContextImageAvailableCallback> imageAvailable{.isClients = true};
   Callback<KMVisualContextIsNewImageAvailableCallback> isNewImage;
   Callback<KMVisualContextGenerateImageCallback> generateImage;
   Callback<KMVisualContextGetAttributeCallback> getsAttribute;

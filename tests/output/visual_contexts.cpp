@@ -129,6 +129,11 @@ TEST_F(VisualContexts, ImagesAreNewOnce) {
   const Image background = imageNow(context);
   ASSERT_NE(background, nullptr);
   EXPECT_EQ(VIPixelBufferGetWidth(background), 3);
+
+  KMVisualContextSetImageAvailableCallback(context, nullptr, nullptr);
+  calls = 0;
+  queue.add(first);
+  EXPECT_EQ(calls, 0);
 }
 
 TEST_F(VisualContexts, ImagesHaveTheFormThatTheClientWants) {
