@@ -27,10 +27,12 @@ OSErr ControllerIdler::add(ComponentInstance controller) {
 void ControllerIdler::remove(ComponentInstance controller) { std::erase(controllers_, controller); }
 
 OSErr ControllerIdler::begin() {
-  if (timer_) return noErr;
-  OSErr error = InstallEventLoopTimer(
-      GetMainEventLoop(), 0, usualWait_ / 1000.0,
-      [](EventLoopTimerRef, void* idler) { static_cast<ControllerIdler*>(idler)->serve(); }, this, &timer_);
+  OSErr error = noErr;
+  if (!timer_)
+    error = InstallEventLoopTimer(
+        GetMainEventLoop(), 0, usualWait_ / 1000.0,
+        [](EventLoopTimerRef, void* idler) { static_cast<ControllerIdler*>(idler)->serve(); }, this, &timer_);
+  // Also when there is a timer: who leaves the library takes the procedures away.
   if (error == noErr) error = KMInstallNextTaskNeededSoonerCallback_priv(isDueSooner, 1000, 0, this);
   if (error != noErr) end();
   return error;

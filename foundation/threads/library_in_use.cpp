@@ -86,6 +86,7 @@ LibraryInUse::~LibraryInUse() {
 void endProcedures() {
   MoviesPerThreadStorage* const block = MoviesGetPerThreadStorage();
   endThreadsCallBacks(block);
+  block->idle.taskSooner.uninstallAll();
   forgetProceduresInCall();
   waitForTurns();
   callAtThreadsDisposal(block);

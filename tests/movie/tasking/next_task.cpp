@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <future>
+#include <utility>
 #include <vector>
 
 #include "foundation/thread_storage.h"
@@ -65,6 +66,18 @@ TEST(NextTask, IsToldWhenItComesSooner) {
   heard.clear();
   KMIdleManagerSetNextIdleTimeNow(manager);
   EXPECT_EQ(heard, std::vector<TimeValue>{0});
+}
+
+// The program may have freed what the procedure uses, and entered once more.
+TEST(NextTask, IsToldToNobodyWhoHasLeftTheLibrary) {
+  heard.clear();
+  for (const bool isFirst : {true, false}) {
+    const TestMovie movie(newMovieActive);
+    if (isFirst) KMInstallNextTaskNeededSoonerCallback(hear, 600, 0, 0);
+    KMIdleManagerSetNextIdleTimeNever(GetMovieIdleManager(movie));
+    KMIdleManagerSetNextIdleTimeNow(GetMovieIdleManager(movie));
+    EXPECT_EQ(std::exchange(heard, {}).empty(), !isFirst);
+  }
 }
 
 // The procedure may wait for another thread of the program, and that may just cancel the callback that has fired.
