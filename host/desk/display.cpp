@@ -418,6 +418,8 @@ class Display {
 };
 
 bool hasDisplay() {
+  // A program that has windows of SDL's itself needs all of their events: SDL gives each to whoever asks first.
+  if (SDL_WasInit(SDL_INIT_VIDEO)) return false;
   // Without a window system SDL would take over the machine's console, unless somebody names a driver.
   for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
     if (const char* value = std::getenv(name); value && *value) return true;

@@ -362,3 +362,20 @@ TEST(Input, EndsThePressInAWindowThatTheProgramHasClosed) {
   user.changeButton(false);
   EXPECT_TRUE(becomes([] { return !Button(); }));
 }
+
+TEST(Input, OfAProgramWithSDLWindowsOfItsOwnStaysThere) {
+  setenv("SDL_VIDEODRIVER", "dummy", 1);
+  useRealDevices();
+  ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_VIDEO), 0);
+  ASSERT_NE(GetMainDevice(), nullptr);
+  for (int i = 0; i < 20; ++i) {
+    SDL_Event event{};
+    event.type = SDL_USEREVENT;
+    SDL_PushEvent(&event);
+    SDL_Delay(10);
+    EXPECT_EQ(SDL_PollEvent(&event), 1);
+    while (SDL_PollEvent(&event)) {
+    }
+  }
+  SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
