@@ -12,6 +12,7 @@
 #include "imagecodec/codec_manager.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/graphics_importer.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/importers.h"
 
@@ -42,6 +43,7 @@ class Search {
   OSErr tryDeclared(std::string_view extension);
   OSErr tryAll();
   OSErr attempt(Component importer, bool isValidAtFirst);
+  OSErr whyNothingFits() const;
 
   const Handle dataRef_;
   const OSType type_;
@@ -127,6 +129,15 @@ OSErr Search::tryAll() {
   return importer_ ? OSErr{noErr} : refusal;
 }
 
+// Nobody takes data that cannot be read, as when its server does not have it.
+OSErr Search::whyNothingFits() const {
+  std::int64_t size = 0;
+  ComponentResult reading = DataHOpenForRead(handler_);
+  if (reading == noErr) reading = DataHGetFileSizeAsync(handler_, &size, nullptr, 0);
+  const bool isRead = reading == noErr || reading == dataStillArriving || notImplemented(reading);
+  return isRead ? OSErr{noHandlerFound} : static_cast<OSErr>(reading);
+}
+
 OSErr Search::run(std::uint32_t flags) {
   OSErr error = openHandler();
   if (error != noErr) return error;
@@ -139,7 +150,7 @@ OSErr Search::run(std::uint32_t flags) {
   if (error == noErr && !importer_ && !(flags & withoutMIMEType)) error = tryDeclared(extension);
   if (error == noErr && !importer_ && !(flags & withoutTryingAll)) error = tryAll();
   if (error != noErr) return error;
-  if (!importer_) return noHandlerFound;
+  if (!importer_) return whyNothingFits();
   return static_cast<OSErr>(GraphicsImportSetDataReference(importer_, dataRef_, type_));
 }
 

@@ -356,6 +356,16 @@ TEST_F(ImpoliteServers, SayWhyThereIsNoFilm) {
         EXPECT_EQ(withClock([&] { return open(each.server + path, flags); }), each.error) << path;
       }
     }
+    const std::string picture = "/" + std::to_string(each.status) + "/picture.tif";
+    server.answer(picture, {"<p>Sorry</p>", "text/html", each.status});
+    EXPECT_EQ(withClock([&] {
+                OwnedHandle dataRef;
+                OwnedInstance importer;
+                EXPECT_EQ(makeTextHandle(each.server + picture, dataRef.out()), noErr);
+                return GetGraphicsImporterForDataRef(dataRef, 'url ', importer.out());
+              }),
+              each.error)
+        << picture;
   }
   for (const char* path : {"/broken/film.mp4", "/broken/film"}) {
     const std::string start =
