@@ -119,7 +119,6 @@ AnswerEnd endFor(CURLcode result) {
     case CURLE_OUT_OF_MEMORY:
       return {AnswerEnd::failed, memFullErr};
     case CURLE_URL_MALFORMAT:
-    case CURLE_UNSUPPORTED_PROTOCOL:
       return {AnswerEnd::failed, paramErr};
     default:
       return {AnswerEnd::failed, ioErr};

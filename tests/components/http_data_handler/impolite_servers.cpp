@@ -347,6 +347,7 @@ TEST_F(ImpoliteServers, SayWhyThereIsNoFilm) {
   } cases[] = {{server.url(""), 404, fnfErr},
                {server.url(""), 403, permErr},
                {server.url(""), 500, ioErr},
+               {server.url(""), 0, ioErr},  // no such answer: it speaks something else
                {nobody, 0, transferFailed}};
   for (const auto& each : cases) {
     for (const char* name : {"/film.mov", "/film.mp4", "/film"}) {
