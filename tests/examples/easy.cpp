@@ -85,10 +85,11 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
                 RGBForeColor(&black);
                 film.add(canvas, 1);
               }
-              film.save();
               const easy::Canvas small(20, 20), large(80, 80);
+              easy::draw(film, small);  // also while it is being made
+              film.save();
+              easy::draw(easy::open("wide.mov"), large);
               for (const easy::Canvas* canvas : {&small, &large}) {
-                easy::draw(easy::open("wide.mov"), *canvas);
                 const int size = canvas->height();
                 const auto isRed = [&](int x, int y) { return canvas->row(y)[4 * x + 2] == 0; };
                 EXPECT_TRUE(isRed(0, size / 4) && isRed(size - 1, 3 * size / 4 - 1)) << size;

@@ -83,8 +83,8 @@ class NewMovie {
     const File file(place_.path());
     Movie movie = nullptr;
     check(CreateMovieStorage(file.dataRef, file.type, 'KNPL', 0,
-                             createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage_,
-                             &movie),
+                             createMovieFileDeleteCurFile | createMovieFileDontCreateResFile | newMovieActive,
+                             &storage_, &movie),
           path);
     movie_ = Film(movie);
   }
