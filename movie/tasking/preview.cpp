@@ -3,6 +3,7 @@
 #include "kinemo/time_bases.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
+#include "movie/in_use.h"
 #include "movie/layers.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
@@ -49,7 +50,8 @@ void play(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
   while (!hasFailed()) {
     MoviesTask_priv(movie, 0);
     if (!isMovie(movie) || hasFailed() || IsMovieDone_priv(movie)) return;
-    if (callOut && callOut(refCon)) return;
+    const MovieProcedure call(movie);
+    if (!call.mayRun() || (callOut && callOut(refCon))) return;
     if (!isMovie(movie)) return;
   }
 }

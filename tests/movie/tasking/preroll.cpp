@@ -260,6 +260,19 @@ TEST_F(Preroll, PlaysThePreview) {
   EXPECT_EQ(calls, 0) << "there is none";
 }
 
+// What its procedure uses may have gone with the movie.
+TEST_F(Preroll, EndsThePreviewWithItsMovie) {
+  SetMoviePreviewTime(movie, 20, 30);
+  static int calls;
+  calls = 0;
+  const auto dispose = [](Word disposed) {
+    if (++calls == 1) DisposeMovie(disposed.to<Movie>());
+    return calls == 5;
+  };
+  PlayMoviePreview(movie, dispose, movie.movie);
+  EXPECT_EQ(calls, 1);
+}
+
 TEST_F(Preroll, LetsSoundPlayUnheard) {
   Track track = NewMovieTrack(movie, 0, 0, 0x100);
   ASSERT_NE(NewTrackMedia(track, 'soun', 44100, nullptr, 0), nullptr);
