@@ -140,11 +140,11 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
                            : copyToOtherTrack(from, to, start, start + inside, time);
   if (error == noErr) {
     // What the source has no more of is nothing.
-    const TimeValue missing = TrackTimeScaleToTrackTimeScale_priv(from, to, duration - inside);
-    const TimeValue added = (*to)->duration - std::max(oldDuration, time);
-    if (missing > 0) {
-      error = InsertIntoTrack_priv(to, time + std::max(added, 0), missing, -1, fixedOne);
-    }
+    // All tracks of a movie get equally long, however its scale rounds what each one has.
+    const TimeValue added = std::max((*to)->duration - std::max(oldDuration, time), 0);
+    const TimeValue64 missing = TimeValue64{TrackTimeScaleToTrackTimeScale_priv(from, to, duration)} - added;
+    if (missing > 0)
+      error = InsertIntoTrack_priv(to, time + added, static_cast<TimeValue>(missing), -1, fixedOne);
   }
   if (time == oldDuration && (*to)->edits.count == oldCount + 1) {
     consolidateLastEdits(to);

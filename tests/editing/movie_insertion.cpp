@@ -322,6 +322,16 @@ TEST(MovieInsertion, LeavesPicturesWhereTheyAre) {
   }
 }
 
+// What it has and what it lacks would each be cut off to whole moments, and what follows come too early.
+TEST(MovieInsertion, KeepsTracksInStepOfWhichOneEndsBefore) {
+  Film from("rgbrgb"), to("kkkkkk");
+  from.addTrack("rgb", 1);
+  const Track tracks[] = {GetMovieIndTrack(to, 1), to.addTrack("kkkkkk", 1)};
+  ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);
+  ASSERT_EQ(InsertMovieSegment(from, to, 4, 94, 10), noErr);
+  for (const Track track : tracks) EXPECT_EQ(GetTrackDuration(track), 60 + 56) << editsOf(track);
+}
+
 TEST(MovieSegments, AreThoseOfAllTracks) {
   Film film("rgb");
   Track longer = film.addTrack("kkkkk", 1);
