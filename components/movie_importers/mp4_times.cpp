@@ -43,7 +43,8 @@ TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
 
 // Pictures need not be shown in the order in which they are decoded.
 struct ShownTimes {
-  std::int64_t end = 0;  // of the one that is shown last
+  std::int64_t start = INT64_MAX;  // of the one that is shown first
+  std::int64_t last = 0, end = 0;  // when the one that is shown last begins and ends
   std::int64_t afterFirst =
       INT64_MAX;  // when the earliest of them begins, without the one that is decoded first
 };
@@ -66,10 +67,15 @@ ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale) {
         continue;
       }
       const std::uint32_t alike = std::min(count, withOffset);
-      if (alike * duration > longest - time) return {longest, shown.afterFirst};
+      if (alike * duration > longest - time) {
+        shown.end = longest;
+        return shown;
+      }
+      shown.start = std::min(shown.start, time + offset);
       if (time > 0 || alike > 1)
         shown.afterFirst = std::min(shown.afterFirst, (time > 0 ? time : duration) + offset);
       time += alike * duration;
+      shown.last = std::max(shown.last, time - duration + offset);
       shown.end = std::max(shown.end, time + offset);
       count -= alike;
       withOffset -= alike;
@@ -151,7 +157,9 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   mediaEnd_ = decodeDuration(track, mediaScale_);
   lastSample_ = lastDuration(track);
   const bool hasSamples = mediaEnd_ > 0;
-  mediaEnd_ += firstShown_;
+  // Where a film was cut, others can be shown before the picture that is decoded first.
+  const ShownTimes shown = shownTimes(track, mediaScale_);
+  mediaEnd_ += std::clamp<TimeValue64>(shown.start, 0, firstShown_);
 
   if (playsNothing(track)) return;
 
@@ -176,9 +184,9 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   // What comes first tells how long it waits: a first picture does not.
   if (open && std::ranges::all_of(edits_, [](const Edit& edit) { return edit.mediaTime < 0; }))
     edits_.clear();
-  const ShownTimes shown = shownTimes(track, mediaScale_);
   nextShown_ = hasSamples ? shown.afterFirst : 0;
-  if (!scale.hasFragments()) endWithMedia(lastShownEnd_ = shown.end);
+  lastShown_ = shown.last;
+  if (!scale.hasFragments()) endWithMedia(shown.end);
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
@@ -240,7 +248,7 @@ std::uint64_t TrackEdits::firstFromStart() {
   part->duration += wait;
   edits_.erase(edits_.begin(), part);
   mediaEnd_ += static_cast<TimeValue64>(more);
-  lastShownEnd_ += static_cast<TimeValue64>(more);
+  lastShown_ += static_cast<TimeValue64>(more);
   return more;
 }
 
@@ -258,7 +266,7 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
                                     (length % movieScale_ * mediaScale_ + movieScale_ - 1) / movieScale_);
   };
   // Pictures that were cut away do not come back.
-  if (playedEnd() <= lastShownEnd_ - lastSample_) return 0;
+  if (playedEnd() <= lastShown_) return 0;
   last.duration += wait;
   return static_cast<std::uint64_t>(std::max<TimeValue64>(playedEnd() - mediaEnd_, 0));
 }

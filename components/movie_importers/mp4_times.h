@@ -72,8 +72,8 @@ class TrackEdits {
   // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and
   // how that becomes the movie's.
   TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
-  TimeValue64 nextShown_ = 0;     // when another picture than the one that is decoded first appears
-  TimeValue64 lastShownEnd_ = 0;  // earlier than mediaEnd_ where frames of different lengths change places
+  TimeValue64 nextShown_ = 0;  // when another picture than the one that is decoded first appears
+  TimeValue64 lastShown_ = 0;  // when the last one appears
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
   bool isOnePart() const;  // it plays one stretch of its media

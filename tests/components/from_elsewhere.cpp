@@ -843,6 +843,21 @@ TEST_F(FilmsFromElsewhere, ShowTheirFirstPictureFromTheBeginning) {
   }
 }
 
+// Behind the first one come pictures that are shown before it, and need some that were cut off.
+TEST_F(FilmsFromElsewhere, KeepTimeWhereTheyWereCut) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=64x48:rate=25 -t 4 -c:v libx264 -bf 3 -g 28 -x264-params "
+             "open-gop=1:b-adapt=0 whole.mp4"));
+  for (const char* flags : {"frag_keyframe", "frag_keyframe+empty_moov"}) {
+    ASSERT_TRUE(ffmpeg("-ss 1.12 -i whole.mp4 -c copy -movflags " + std::string(flags) + " film.mp4"));
+    const MovieIn film("film.mp4");
+    ASSERT_TRUE(film.movie);
+    EXPECT_NEAR(timesByUs(film.movie)[0].times.back(), timesByOther("film.mp4")[0].times.back(), 0.0015)
+        << flags;
+  }
+}
+
 TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
   if (!hasFFmpeg()) GTEST_SKIP();
   const struct {
@@ -853,6 +868,7 @@ TEST_F(FilmsFromElsewhere, ShowTheirLastPictureUntilTheSoundEnds) {
       {"1.8", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.2", "-c:v libx264 -bf 3", "film.mp4", 2},
       {"1.9", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
+      {"1.8", "-vf \"select='not(mod(n,3))+not(mod(n,5))'\" -fps_mode vfr -c:v libx264 -bf 3", "film.mp4", 2},
       {"0.04", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le", "film.mov", 2},
       {"1.96", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le -movflags frag_keyframe+empty_moov", "film.mov",
        2},
