@@ -8,6 +8,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
+#include "movie/in_use.h"
 #include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
@@ -36,6 +37,20 @@ bool remove(Handle list, ComponentInstance handler) {
   return true;
 }
 
+// The answer for a client that waits in the call.
+struct Outcome {
+  bool isKnown = false;
+  OSErr error = noErr;
+};
+
+void keepOutcome(Movie, OSErr error, Word outcome) { *outcome.to<Outcome*>() = {true, error}; }
+
+void complete(Movie movie, OSErr error, PrePrerollCompleteUPP completion, Word refCon) {
+  if (!completion) return;
+  const MovieProcedure call(movie);
+  if (call.mayRun() || completion == keepOutcome) completion(movie, error, refCon);
+}
+
 void myPrePrerollComplete(ComponentInstance handler, OSErr error, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isMovie(movie) || !(*movie)->preroll.waitingMedia) return;
@@ -48,16 +63,8 @@ void myPrePrerollComplete(ComponentInstance handler, OSErr error, Word reference
   QRMemDisposeHandle(list);
   (*movie)->preroll.waitingMedia = nullptr;
   const MoviePreroll& preroll = (*movie)->preroll;
-  if (preroll.completionProc) preroll.completionProc(movie, noErr, preroll.completionRefCon);
+  complete(movie, noErr, preroll.completionProc, preroll.completionRefCon);
 }
-
-// The answer for a client that waits in the call.
-struct Outcome {
-  bool isKnown = false;
-  OSErr error = noErr;
-};
-
-void keepOutcome(Movie, OSErr error, Word outcome) { *outcome.to<Outcome*>() = {true, error}; }
 
 // Begins with every media. It ends early when one fails at once, since that ends all of them.
 void beginAll(Movie movie, Handle list, TimeValue time, Fixed rate) {
@@ -128,5 +135,5 @@ void AbortPrePrerollMovie_priv(Movie movie, OSErr error) {
   for (std::size_t i = 0; i < handlersIn(list).size(); ++i) {
     if (ComponentInstance handler = handlersIn(list)[i]) MediaPrePrerollCancel(handler, 0);
   }
-  if (completion) completion(movie, error, refCon);
+  complete(movie, error, completion, refCon);
 }
