@@ -17,35 +17,20 @@ constinit thread_local struct {
   MoviesPerThreadStorage* block;
 } ownCalls{};
 
-// Around what is done to the films of a thread, or of all that share them. A call that begins just now on another
-// thread either is counted already, or waits until this goes.
-class TakingDown {
- public:
-  explicit TakingDown(MoviesPerThreadStorage* block) : block_(block), inside_(block->takingDown) {
-    block->isTakenDown = true;
-  }
-  ~TakingDown() {
-    inside_.leave();
-    const Lock lock(workplaces);
-    // Another thread may have come to the end of its call as well.
-    block_->isTakenDown = block_->takingDown.newest != nullptr;
-  }
-  TakingDown(const TakingDown&) = delete;
-  TakingDown& operator=(const TakingDown&) = delete;
-
- private:
-  MoviesPerThreadStorage* const block_;
-  AtWork inside_;
-};
-
-// The films go with the last call that works with one.
+// The films of a thread, or of all that share them, go with the last call that works with one. A call that begins just
+// now on another thread either is counted already, or waits until this is over.
 void leaveTogether(MoviesPerThreadStorage* block) {
-  const TakingDown alone(block);
+  AtWork takingDown(block->takingDown);
+  block->isTakenDown = true;
   if (block->calls == 0 && block->isLeft.exchange(false) && processRecord().isLeft) {
     const MoviesErrorKeeper error;
     forgetThreadsProcedures();  // ExitMovies may have returned long ago, on another thread
     takeDownThread();
   }
+  takingDown.leave();
+  const Lock lock(workplaces);
+  // Another thread may have come to the end of its call as well.
+  block->isTakenDown = block->takingDown.newest != nullptr;
 }
 
 // The same for what all threads have together.
