@@ -54,7 +54,8 @@ void endOutput(Movie movie) {
   PrivateDetachAudioExtraction(movie);
   dropError("the context goes with the movie", PrivateSetMovieAudioContext_priv(movie, nullptr, 0));
   ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
-  KMIdleManagerClose_priv((*movie)->sound.idleManager);
+  // Clients who hear of the end may still start the movie.
+  KMIdleManagerClose_priv(std::exchange((*movie)->sound.idleManager, nullptr));
   disposeMovieStompedNotification(movie);
   movieVisualContextRelease(movie);
 }

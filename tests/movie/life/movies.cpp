@@ -14,6 +14,7 @@
 #include "kinemo/work_context.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/sound_movie.h"
 
 TEST(Movies, BeginEmpty) {
   EXPECT_EQ(NewMovie(0), nullptr);
@@ -113,10 +114,11 @@ TEST(Movies, LeaveNothingBehind) {
   ExitMovies();
 }
 
-// It finds what describes the movie, but does not save an empty one in place of the film.
+// It finds what describes the movie and can start it, but does not save an empty one in place of the film.
 TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
   EnterMovies();
-  const Movie movie = NewMovie(0);
+  const Movie movie = NewMovie(newMovieActive);
+  addSoundTrack(movie, 8000, 1, 8000, tone(440, 8000));
   struct Heard {
     Movie movie;
     OSErr described = paramErr, saved = noErr;
@@ -130,6 +132,7 @@ TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
     told.described = GetUserDataText(GetMovieUserData(told.movie), found, "\251nam"_code, 1, 0);
     const OwnedHandle stored(NewHandle(0));
     told.saved = PutMovieIntoHandle(told.movie, stored);
+    StartMovie(told.movie);
   };
   CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), hear, &heard, 0, 0,
              0);
