@@ -386,16 +386,20 @@ void Player::step(std::int32_t count) {
   waits_ = 0;
   SetMovieRate(movie(), 0);
   constexpr OSType visual = 'eyes';
+  const TimeBase base = GetMovieTimeBase(movie());
+  const TimeScale scale = GetMovieTimeScale(movie());
+  const TimeValue first = GetTimeBaseStartTime(base, scale, nullptr);
   TimeValue time = GetMovieTime(movie(), nullptr);
   if (count < 0) {
-    // From the beginning of the picture that is shown, or the first step would only lead there.
+    // From the beginning of the picture that is shown, or the first step would only lead there. At the end of a
+    // selection that is the last one in it, not the one that begins there.
+    const TimeValue last = GetTimeBaseStopTime(base, scale, nullptr) - 1;
+    if (time > last && last >= first) time = last;
     TimeValue shown = -1;
     GetMovieNextInterestingTime(movie(), nextTimeStep | nextTimeEdgeOK, 1, &visual, time, -fixedOne, &shown,
                                 nullptr);
     if (shown >= 0) time = shown;
   }
-  const TimeValue first =
-      GetTimeBaseStartTime(GetMovieTimeBase(movie()), GetMovieTimeScale(movie()), nullptr);
   for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
     TimeValue next = -1;
     GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? fixedOne : -fixedOne,

@@ -93,6 +93,12 @@ TEST(Stepping, ComesToEachPictureOnce) {
       GoToBeginningOfMovie(film);
       ASSERT_EQ(film.pictureAfter(1), 4);
       EXPECT_EQ(film.pictureAfter(-1), 3) << "of which a part plays";
+
+      TimeValue fifth = third;
+      for (int i = 3; i < 5; ++i) fifth = film.next(fifth, nextTimeStep, forward);
+      SetMovieActiveSegment(film, third, fifth - third);
+      GoToEndOfMovie(film);
+      EXPECT_EQ(film.pictureAfter(-1), 3) << "the fourth one was seen: the fifth is not played";
     }
   }
 }
