@@ -15,7 +15,7 @@ extern "C" {
 
 // An open importer for the image, which the caller closes. It is found by the file's type, by the extension
 // of its name, by its MIME type, and at last by asking every importer about the data; the flags leave steps
-// out. NULL and noHandlerFound when there is none.
+// out. NULL and noHandlerFound when there is none; when the data cannot be read, NULL and the error of that.
 OSErr GetGraphicsImporterForDataRefWithFlags(Handle dataRef, OSType type, ComponentInstance* importer,
                                              std::uint32_t flags);
 OSErr GetGraphicsImporterForDataRef(Handle dataRef, OSType type, ComponentInstance* importer);
