@@ -1,6 +1,7 @@
 // Reads what a file tells of its fragments. It needs no movie.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -27,6 +28,13 @@ struct SampleRun {
 
   std::int64_t end() const { return place + count * size; }
 };
+
+// Of so many samples of this duration, the first of which is shown at a time, how many are shown before the end.
+constexpr std::int64_t countBefore(std::int64_t end, std::int64_t first, std::int64_t duration,
+                                   std::int64_t count) {
+  if (first >= end || duration == 0) return first < end ? count : 0;
+  return std::min(count, (end - first + duration - 1) / duration);
+}
 
 // What a fragment brings for a track. Times are in the time scale of its media.
 struct TrackFragment {

@@ -244,32 +244,40 @@ OSErr GrowingTrack::addWhole(const TrackFragment& fragment) {
   if (error != noErr) return error;
   if (more > 0) {
     missing_ -= more;
-    played_ = std::max(played_, GetMediaDisplayStartTime(media_));
+    played_ = std::max<TimeValue64>(played_, fragment.runs.front().displayOffset);
     start_ = -1;
   }
   return play();
 }
 
 // Pictures often begin a little later than their sound, and the first one is seen from the beginning. Answers how
-// much longer its sample becomes.
+// much longer a sample becomes.
 TimeValue64 GrowingTrack::lengthenFirst(std::vector<SampleRun>* runs) const {
   const auto first = std::ranges::find_if(*runs, [](const SampleRun& run) { return run.count > 0; });
   if (first == runs->end()) return 0;
   const TimeValue64 shown = first->displayOffset;
   const TimeValue64 more =
       toMedia(std::max<TimeValue64>(start_, 0)) + std::max<TimeValue64>(shown - played_, 0);
-  TimeValue64 time = 0;
-  for (const SampleRun& run : *runs) {  // others may be shown before it
-    if (time + run.displayOffset < shown) return 0;
-    time += run.count * run.duration;
-  }
   if (more <= 0 || more > INT32_MAX / 2) return 0;
-  SampleRun longer = *first;
+  // The last one that TrackEdits::hiddenAfterFirst would count, or else the first one itself.
+  auto last = first;
+  std::int64_t before = 0;  // in its run
+  TimeValue64 time = first->duration;
+  for (auto run = first; run != runs->end(); ++run) {
+    const std::int64_t others = run->count - (run == first);
+    const std::int64_t hidden = countBefore(shown, time + run->displayOffset, run->duration, others);
+    if (hidden > 0) last = run, before = run->count - others + hidden - 1;
+    if (hidden < others) break;
+    time += others * run->duration;
+  }
+  SampleRun longer = *last, earlier = *last;
+  earlier.count = before;
+  longer.place = earlier.end();
   longer.count = 1;
   longer.duration += static_cast<std::uint32_t>(more);
-  first->place += first->size;
-  --first->count;
-  runs->insert(first, longer);
+  last->place = longer.end();
+  last->count -= before + 1;
+  runs->insert(last, {earlier, longer});
   return more;
 }
 

@@ -1,6 +1,7 @@
 #include "mp4_movie_atom.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "atoms.h"
@@ -21,6 +22,33 @@ constexpr struct {
 
 std::string limitedDuration(std::uint64_t value) {
   return bytesOf(std::min<std::uint64_t>(value, INT32_MAX));
+}
+
+// The table of durations in which one sample, or else the last one, lasts longer: it gets a run of its own.
+std::string lengthened(std::string_view table, std::uint64_t more, std::optional<std::int64_t> sample = {}) {
+  constexpr std::size_t headSize = 8, runSize = 8;
+  std::int64_t next = 0;  // the number of the run's first sample
+  for (std::size_t at = headSize; more > 0 && at + runSize <= table.size(); at += runSize) {
+    Fields fields(table.substr(at, runSize));
+    const std::int64_t count = fields.next(), duration = fields.next();
+    const bool isLast = at + 2 * runSize > table.size();
+    const std::int64_t before = sample ? *sample - next : count - 1;
+    next += count;
+    if (count == 0 || before >= count || (!sample && !isLast)) continue;
+    std::string runs;
+    const auto add = [&](std::int64_t samples, std::int64_t each) {
+      if (samples > 0)
+        runs += bytesOf(static_cast<std::uint64_t>(samples)) + bytesOf(static_cast<std::uint64_t>(each));
+    };
+    add(before, duration);
+    add(1, duration + static_cast<std::int64_t>(more));
+    add(count - before - 1, duration);
+    const std::size_t size = table.size() - headSize - runSize + runs.size();
+    return std::string(table.substr(0, 4)) + bytesOf(size / runSize) +
+           std::string(table.substr(headSize, at - headSize)) + runs +
+           std::string(table.substr(at + runSize));
+  }
+  return std::string(table);
 }
 
 // Long films have atoms of many megabytes, so each part is written once, to where it stays.
@@ -77,7 +105,7 @@ class Conversion {
     if (depth == deepestAtoms) return;
     forEachAtom(atoms, [&](OSType type, std::string_view contents) {
       if (type == added) return true;
-      if (type == 'cslg' && moreOfLast_ > 0) return true;  // it would state the old end
+      if (type == 'cslg' && moreOfFirst_ + moreOfLast_ > 0) return true;  // it would state the old end
       addAtom(type == 'stz2' ? OSType{'stsz'} : type, [&] { add(type, contents, depth); });
       return true;
     });
@@ -108,7 +136,7 @@ class Conversion {
         return addSizes(contents);
       case 'stts':
         if (moreOfFirst_ == 0 && moreOfLast_ == 0) break;
-        return addLengthened(contents);
+        return void(made_ += lengthened(lengthened(contents, moreOfFirst_, hiddenAfterFirst_), moreOfLast_));
       case 'stsd':
         if (handler_ == 'soun')
           return void(made_ += convertSoundDescriptions(contents, highRateIn(mediaScale_)));
@@ -156,6 +184,7 @@ class Conversion {
     TrackEdits edits(contents, scale_);
     const bool hasPictures = handlerOf(contentsOf(contents, 'mdia')) == 'vide';
     moreOfFirst_ = hasPictures && fillsTime_ ? edits.firstFromStart() : 0;
+    hiddenAfterFirst_ = edits.hiddenAfterFirst();
     moreOfLast_ = hasPictures ? edits.lastUntil(soundEnd_) : 0;
     Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
@@ -214,45 +243,6 @@ class Conversion {
     made_ += from.rest();
   }
 
-  // A sample that lasts longer than its fellows gets a run of its own in the table of durations.
-  void addLengthened(std::string_view contents) {
-    constexpr std::size_t headSize = 8, runSize = 8;
-    if (contents.size() < headSize + runSize) return void(made_ += contents);
-    std::uint32_t runs = 0;
-    std::string first, last;
-    const auto split = [&](std::string_view run, std::uint64_t moreOfFirst, std::uint64_t moreOfLast) {
-      std::string parts;
-      Fields fields(run);
-      std::uint64_t count = fields.next();
-      const std::uint64_t duration = fields.next();
-      const auto add = [&](std::uint64_t samples, std::uint64_t more) {
-        if (samples == 0) return;
-        parts += bytesOf(samples) + bytesOf(duration + more);
-        ++runs;
-      };
-      if (count == 1) return add(1, moreOfFirst + moreOfLast), parts;
-      const bool hasFirst = count > 0 && moreOfFirst > 0, hasLast = count > 0 && moreOfLast > 0;
-      add(hasFirst, moreOfFirst);
-      add(count - hasFirst - hasLast, 0);
-      add(hasLast, moreOfLast);
-      return parts;
-    };
-    std::string_view between = contents.substr(headSize);
-    const std::string_view firstRun = between.substr(0, runSize);
-    if (between.size() < 2 * runSize) {
-      first = split(firstRun, moreOfFirst_, moreOfLast_);
-      between = {};
-    } else {
-      first = split(firstRun, moreOfFirst_, 0);
-      last = split(between.substr(between.size() - runSize), 0, moreOfLast_);
-      between = between.substr(runSize, between.size() - 2 * runSize);
-    }
-    made_ += contents.substr(0, 4);
-    made_ += bytesOf(runs + between.size() / runSize) + first;
-    made_ += between;
-    made_ += last;
-  }
-
   // Sizes of 4, 8 or 16 bits.
   void addSizes(std::string_view contents) {
     Fields from(contents);
@@ -277,7 +267,8 @@ class Conversion {
   // In the new scale; 0: no picture waits for it, or not before all fragments have come.
   std::uint64_t soundEnd_ = 0;
   std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
-  std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // of its first and last sample
+  std::uint64_t moreOfFirst_ = 0, moreOfLast_ = 0;    // how much longer its first and last picture are seen
+  std::int64_t hiddenAfterFirst_ = 0;                 // samples
   bool fillsTime_ = false;                            // its pictures are seen as long as it lasts
   OSType handler_ = 0;
 };

@@ -17,15 +17,6 @@ std::uint32_t samplesIn(std::string_view tables) {
   return fields.next();
 }
 
-// How long the last one in the table takes; 0 where the table is damaged.
-TimeValue64 lastDuration(std::string_view track) {
-  const std::string_view times = contentsOf(sampleTables(track), 'stts');
-  Fields head(times);
-  head.next();
-  const std::uint64_t runs = head.next();
-  return runs > 0 && times.size() == 8 + 8 * runs ? Fields(times.substr(times.size() - 4)).next() : 0;
-}
-
 // The sum of all samples. The numbers of damaged files are cut to the years that a movie can last. Where all
 // sound comes in fragments, some writers list the times of its first samples here, too.
 TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
@@ -45,16 +36,17 @@ TimeValue64 decodeDuration(std::string_view track, std::uint64_t mediaScale) {
 struct ShownTimes {
   std::int64_t start = INT64_MAX;  // of the one that is shown first
   std::int64_t last = 0, end = 0;  // when the one that is shown last begins and ends
-  std::int64_t afterFirst =
-      INT64_MAX;  // when the earliest of them begins, without the one that is decoded first
+  // How many are decoded right after the first one and shown before it, and when another one follows it.
+  std::int64_t beforeFirst = 0;
+  std::int64_t afterFirst = INT64_MAX;
 };
-ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale) {
+ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale, TimeValue64 first) {
   const auto longest = static_cast<std::int64_t>(mediaScale * INT32_MAX);
   Fields times(contentsOf(sampleTables(track), 'stts')), offsets(contentsOf(sampleTables(track), 'ctts'));
   times.next(8);
   offsets.next(8);
   ShownTimes shown;
-  std::int64_t time = 0, offset = 0;
+  std::int64_t time = 0, offset = 0, number = 0;
   std::uint32_t withOffset = 0;  // samples that still have this one
   while (times.rest().size() >= 8) {
     std::uint32_t count = times.next();
@@ -72,8 +64,15 @@ ShownTimes shownTimes(std::string_view track, std::uint64_t mediaScale) {
         return shown;
       }
       shown.start = std::min(shown.start, time + offset);
-      if (time > 0 || alike > 1)
-        shown.afterFirst = std::min(shown.afterFirst, (time > 0 ? time : duration) + offset);
+      std::int64_t done = number == 0 ? 1 : 0;  // of these samples: the first one, and those that stay hidden
+      if (number + done == shown.beforeFirst + 1) {
+        const std::int64_t hidden =
+            countBefore(first, time + done * duration + offset, duration, alike - done);
+        shown.beforeFirst += hidden;
+        done += hidden;
+      }
+      if (done < alike) shown.afterFirst = std::min(shown.afterFirst, time + done * duration + offset);
+      number += alike;
       time += alike * duration;
       shown.last = std::max(shown.last, time - duration + offset);
       shown.end = std::max(shown.end, time + offset);
@@ -155,11 +154,11 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   mediaScale_ = std::max(header.fields.next(), 1u);
   firstShown_ = firstOffset(track);
   mediaEnd_ = decodeDuration(track, mediaScale_);
-  lastSample_ = lastDuration(track);
   const bool hasSamples = mediaEnd_ > 0;
-  // Where a film was cut, others can be shown before the picture that is decoded first.
-  const ShownTimes shown = shownTimes(track, mediaScale_);
+  const ShownTimes shown = shownTimes(track, mediaScale_, firstShown_);
   mediaEnd_ += std::clamp<TimeValue64>(shown.start, 0, firstShown_);
+  // A first picture that lasts long is decoded for longer than it is shown.
+  if (!scale.hasFragments() && mediaEnd_ <= shown.last) mediaEnd_ = shown.end;
 
   if (playsNothing(track)) return;
 
@@ -185,6 +184,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   if (open && std::ranges::all_of(edits_, [](const Edit& edit) { return edit.mediaTime < 0; }))
     edits_.clear();
   nextShown_ = hasSamples ? shown.afterFirst : 0;
+  hiddenAfterFirst_ = shown.beforeFirst;
   lastShown_ = shown.last;
   if (!scale.hasFragments()) endWithMedia(shown.end);
 
@@ -254,7 +254,7 @@ std::uint64_t TrackEdits::firstFromStart() {
 
 std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
   const std::uint64_t before = duration();
-  if (!isOnePart() || lastSample_ == 0 || end <= before) return 0;
+  if (!isOnePart() || end <= before) return 0;
   const std::uint64_t wait = end - before;
   if (end >= INT32_MAX / mediaScale_ * movieScale_) return 0;
   Edit& last = edits_.back();

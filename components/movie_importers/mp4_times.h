@@ -51,6 +51,10 @@ class TrackEdits {
   // Pictures often begin a little later than their sound. The first one is seen from the beginning; answers how
   // much longer its sample has to last in the media.
   std::uint64_t firstFromStart();
+  // Where a film was cut, pictures can follow the first one that are shown before it and need those that were cut
+  // off. They stay unseen: the first one is seen for longer when the last of them lasts longer. Answers how many
+  // there are.
+  std::int64_t hiddenAfterFirst() const { return hiddenAfterFirst_; }
   // In most films the sound ends later than the pictures. The last picture stays until then; answers how much
   // longer its sample has to last in the media.
   std::uint64_t lastUntil(std::uint64_t end);
@@ -69,11 +73,11 @@ class TrackEdits {
   void endWithMedia(TimeValue64 end);
 
   std::vector<Edit> edits_;
-  // Of the media: when it shows its first sample and ends, and how long its last one takes, in its scale, and
-  // how that becomes the movie's.
-  TimeValue64 firstShown_ = 0, mediaEnd_ = 0, lastSample_ = 0;
-  TimeValue64 nextShown_ = 0;  // when another picture than the one that is decoded first appears
+  // Of the media: when it shows its first sample and ends, in its scale, and how that becomes the movie's.
+  TimeValue64 firstShown_ = 0, mediaEnd_ = 0;
+  TimeValue64 nextShown_ = 0;  // when another picture follows the one that is decoded first
   TimeValue64 lastShown_ = 0;  // when the last one appears
+  std::int64_t hiddenAfterFirst_ = 0;
   std::uint64_t mediaScale_ = 1, movieScale_ = 1;
   std::uint64_t toMovie(TimeValue64 mediaTime) const;
   bool isOnePart() const;  // it plays one stretch of its media

@@ -844,17 +844,26 @@ TEST_F(FilmsFromElsewhere, ShowTheirFirstPictureFromTheBeginning) {
 }
 
 // Behind the first one come pictures that are shown before it, and need some that were cut off.
-TEST_F(FilmsFromElsewhere, KeepTimeWhereTheyWereCut) {
+TEST_F(FilmsFromElsewhere, ShowWhatIsWholeWhereTheyWereCut) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(
-      ffmpeg("-f lavfi -i testsrc=size=64x48:rate=25 -t 4 -c:v libx264 -bf 3 -g 28 -x264-params "
-             "open-gop=1:b-adapt=0 whole.mp4"));
-  for (const char* flags : {"frag_keyframe", "frag_keyframe+empty_moov"}) {
-    ASSERT_TRUE(ffmpeg("-ss 1.12 -i whole.mp4 -c copy -movflags " + std::string(flags) + " film.mp4"));
+      ffmpeg("-f lavfi -i testsrc=size=64x48:rate=25 -f lavfi -i sine=440:r=44100 -t 4 -c:v libx264 -bf 3 -g "
+             "28 -x264-params open-gop=1:b-adapt=0 whole.mp4"));
+  for (const char* options : {"-ss 1.12 -i whole.mp4", "-ss 1.12 -i whole.mp4 -movflags frag_keyframe",
+                              "-ss 1.12 -i whole.mp4 -movflags frag_keyframe+empty_moov",
+                              "-ss 1.12 -i whole.mp4 -use_editlist 0"}) {
+    SCOPED_TRACE(options);
+    ASSERT_TRUE(ffmpeg(options + std::string(" -c copy film.mp4")));
+    std::vector<double> expected;
+    for (const std::string& time : ffprobe("film.mp4", "frame=pts_time", "-select_streams v"))
+      if (!time.empty()) expected.push_back(std::atof(time.c_str()));
     const MovieIn film("film.mp4");
     ASSERT_TRUE(film.movie);
-    EXPECT_NEAR(timesByUs(film.movie)[0].times.back(), timesByOther("film.mp4")[0].times.back(), 0.0015)
-        << flags;
+    EXPECT_EQ(gapsIn(film.movie), 0);
+    const std::vector<double> shown = played(timesByUs(film.movie))[0].times;
+    ASSERT_EQ(shown.size(), expected.size());
+    EXPECT_NEAR(shown[0], 0, 0.0015);
+    for (std::size_t i = 1; i < shown.size(); ++i) ASSERT_NEAR(shown[i], expected[i], 0.0015) << i;
   }
 }
 
