@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string_view>
+#include <utility>
 
 #include "decoder.h"
 
@@ -37,6 +38,7 @@ class Video {
     if (!decoder_.isOpen()) {
       if (const OSErr error = open(parameters.description)) return error;
     }
+    hasOwnBuffer_ = false;
     const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [](const AVFrame&) {});
     if (error != noErr) return error;
     // One that says "as before" may stand behind one that nobody has seen.
@@ -84,6 +86,8 @@ class Video {
   static int getBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
     const int result = avcodec_default_get_buffer2(context, frame, flags);
     Video& video = *static_cast<Video*>(context->opaque);
+    // H.265 asks for the frame's own buffer first, and then for pictures that it refers to and that were cut off.
+    if (context->codec_id == AV_CODEC_ID_HEVC && std::exchange(video.hasOwnBuffer_, true)) return result;
     AVFrame* const picture = video.picture_.get();
     av_frame_unref(picture);
     video.isShown_ = false;
@@ -132,6 +136,7 @@ class Video {
   Decoder decoder_;
   Frame picture_{av_frame_alloc()};
   bool isShown_ = false;
+  bool hasOwnBuffer_ = false;  // the frame that is being decoded
   SwsContext* scaler_ = nullptr;
   int matrixOfFilm_ = AVCOL_SPC_UNSPECIFIED;
   bool isFilmOfFullRange_ = false;
