@@ -54,7 +54,6 @@ void endOutput(Movie movie) {
   PrivateDetachAudioExtraction(movie);
   dropError("the context goes with the movie", PrivateSetMovieAudioContext_priv(movie, nullptr, 0));
   ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
-  // Clients who hear of the end may still start the movie.
   KMIdleManagerClose_priv(std::exchange((*movie)->sound.idleManager, nullptr));
   disposeMovieStompedNotification(movie);
   movieVisualContextRelease(movie);
@@ -106,6 +105,10 @@ void takeDownMovie(Movie movie) {
     (*movie)->disposer = std::this_thread::get_id();
     ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
   }
+  if ((*movie)->timeBase) {  // else making it has failed
+    endProceduresOf(movie);  // while it is whole: whoever hears of the end may still use it
+    disposeOfUsed(movie);
+  }
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
   endUpdateCheck(movie);
@@ -124,7 +127,6 @@ void takeDownMovie(Movie movie) {
   DisposeMovieCallBacks_priv(movie);
   mvReleaseMovieStatusObject(movie);
   if (record.timeBase) setMovieOfTimeBase(record.timeBase, nullptr);
-  // Clients hear of it, and may still look at what the movie has.
   DisposeTimeBase_priv(record.timeBase);
   disposeRegions(record);
   disposeMovieArrival(movie);

@@ -114,14 +114,15 @@ TEST(Movies, LeaveNothingBehind) {
   ExitMovies();
 }
 
-// It finds what describes the movie and can start it, but does not save an empty one in place of the film.
+// The movie is whole until they have been told: it can be played and saved.
 TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
   EnterMovies();
   const Movie movie = NewMovie(newMovieActive);
   addSoundTrack(movie, 8000, 1, 8000, tone(440, 8000));
   struct Heard {
     Movie movie;
-    OSErr described = paramErr, saved = noErr;
+    OSErr described = paramErr, saved = paramErr;
+    std::int32_t tracks = 0;
   } heard{movie};
   OwnedHandle name;
   QRMemPtrToHand("Trip", name.out(), 4);
@@ -132,13 +133,15 @@ TEST(Movies, AreThereForWhoeverHearsOfTheirEnd) {
     told.described = GetUserDataText(GetMovieUserData(told.movie), found, "\251nam"_code, 1, 0);
     const OwnedHandle stored(NewHandle(0));
     told.saved = PutMovieIntoHandle(told.movie, stored);
+    told.tracks = GetMovieTrackCount(told.movie);
     StartMovie(told.movie);
   };
   CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), hear, &heard, 0, 0,
              0);
   DisposeMovie(movie);
   EXPECT_EQ(heard.described, noErr);
-  EXPECT_EQ(heard.saved, invalidMovie);
+  EXPECT_EQ(heard.saved, noErr);
+  EXPECT_EQ(heard.tracks, 1);
   ExitMovies();
 }
 
