@@ -15,6 +15,7 @@
 #include "kinemo/tracks.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/records.h"
