@@ -16,6 +16,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/coverage.h"
+#include "movie/in_use.h"
 #include "movie/movie_time.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
@@ -201,7 +202,8 @@ TimeBase GetMovieTimeBase_priv(Movie movie) {
 void movieRateCallBackProc(KMCallBack callBack, Word reference) {
   assert(!IsServiceThread());
   const auto movie = reference.to<Movie>();
-  if (!isValid(movie)) return;
+  const MovieInUse inUse(movie);
+  if (inUse.isRefused() || !isValid(movie)) return;
   follow(movie, callBack, movieRateCallBackProc);
   const Fixed old = (*movie)->effectiveRate;
   (*movie)->rate = GetTimeBaseRate_priv((*movie)->timeBase);
@@ -218,7 +220,8 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
 void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   assert(!IsServiceThread());
   const auto movie = reference.to<Movie>();
-  if (!isValid(movie)) return;
+  const MovieInUse inUse(movie);  // who reads sound ahead may let clients dispose of its track
+  if (inUse.isRefused() || !isValid(movie)) return;
   follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
   if ((*movie)->rate != 0) wakeFrequentTimer();
   if (callBack) coverageChanged(movie);

@@ -94,10 +94,12 @@ OSErr readData(Word, char* to, const std::int64_t*, Size count, Word, Word, Data
 
 // While it waits, the movie goes on elsewhere and its callbacks run.
 Movie heard = nullptr;
+Track disposedOf = nullptr;
 int readsAtOnce = 0, mostReadsAtOnce = 0, reads = 0;
 OSErr readAndCallBack(Word, char* to, const std::int64_t*, Size count, Word, Word, DataHCompletionUPP) {
   ++reads;
   mostReadsAtOnce = std::max(mostReadsAtOnce, ++readsAtOnce);
+  if (disposedOf) DisposeMovieTrack(std::exchange(disposedOf, nullptr));
   if (readsAtOnce == 1) {
     SetMovieTimeValue(heard, 600 * (reads * 20 % 90));
     KMDoCallBacks();
@@ -220,6 +222,15 @@ TEST_F(MinimalPlugIns, MayLetCallbacksRunWhileTheyReadSound) {
   for (int i = 0; i < 20; ++i) MoviesTask(heard, 0);
   EXPECT_GT(reads, 1);
   EXPECT_EQ(mostReadsAtOnce, 1);
+
+  // Outside of all calls with the movie, too, the track stays until what reads it has returned.
+  SetMovieTimeValue(heard, 600);
+  const TimeRecord later{42000, GetMovieTimeScale(heard), nullptr};
+  disposedOf = track;
+  SetTimeBaseTime(GetMovieTimeBase(heard), &later);
+  KMDoCallBacks();
+  EXPECT_EQ(disposedOf, nullptr);
+  EXPECT_EQ(GetMovieTrackCount(heard), 0);
   DisposeMovie(heard);
 }
 
