@@ -104,7 +104,7 @@ OSErr openChoice(PublicMovieReadState* state, MovieReading* reading, OwnedChoice
     dataRef.reset(chosen);
     if (error == dataStillArriving) return error;
     isMeasured = error == noErr;
-    if (isMeasured) list.release();
+    if (isMeasured) static_cast<void>(list.release());
   }
   if (const OSErr error = openInstead(state, reading->movie, dataRef, type)) return error;
   const Movie opened = state->existingMovie ? state->existingMovie : state->openedMovie;
