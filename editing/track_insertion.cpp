@@ -8,6 +8,7 @@
 #include "editing/editing.h"
 #include "editing/media_copy.h"
 #include "editing/progress.h"
+#include "editing/sample_times.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
@@ -16,7 +17,9 @@
 #include "movie/edits.h"
 #include "movie/load_state.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
+#include "movie/track.h"
 #include "movie/valid.h"
 
 namespace {
@@ -59,6 +62,38 @@ bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fix
   return std::abs(end - mediaTime) <= (isRounded ? 1 : 0) + rounding;
 }
 
+// Pictures need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind such a
+// beginning. A film that counts finer would show there what was never seen. So it begins with its whole first picture.
+// Answers how far behind that the last one is seen, in the time of the media; -1 for all but pictures.
+TimeValue64 beginWithPicture(Track from, EditPiece* piece) {
+  const Media media = (*from)->media;
+  if (!isMedia(media) || (*media)->mediaType != 'vide' || piece->mediaRate < 0) return -1;
+  const TimeScale scale = (*(*from)->movie)->timeScale, unit = (*media)->timeScale;
+  const PlayedEdit played{
+      0, piece->trackDuration, piece->mediaTime, (*media)->displayEndTime, piece->mediaRate, scale, unit};
+  std::int32_t sample = 0;
+  TimeValue64 first = 0, last = 0, stays = 0;
+  const ComponentInstance handler = (*media)->handler;
+  if (!handler || shownAt(handler, piece->mediaTime, &sample, &first, nullptr) != noErr ||
+      shownAt(handler, mediaTimeAt(played, played.end - 1), &sample, &last, &stays) != noErr)
+    return -1;
+  if (piece->mediaTime - first < playedDuration(1, scale, unit, piece->mediaRate)) piece->mediaTime = first;
+  return last + stays / 2 - piece->mediaTime;
+}
+
+// Until when an edit plays that is to show no picture behind this one of its media. Then that one stays: `held` in the
+// media has just as much left of it.
+TimeValue64 playsUntil(Track track, const PlayedEdit& edit, TimeValue64 lastPicture, TimeValue64* held) {
+  std::int32_t sample = 0;
+  TimeValue64 appears = 0, stays = 0;
+  if (shownAt(GetTrackMediaComponent_priv(track), lastPicture, &sample, &appears, &stays) != noErr)
+    return edit.end;
+  const TimeValue64 end = appears + stays, until = momentsOf(edit, {appears, end}).end;
+  if (until <= edit.start || until >= edit.end) return edit.end;
+  *held = end - 1 - playedDuration(edit.end - until - 1, edit.movieScale, edit.mediaScale, edit.rate);
+  return *held > appears ? until : edit.end;
+}
+
 OSErr extendLastEdit(Track track, TimeValue duration) {
   const TimeValue end = (*track)->duration;
   trackEdits(track)[(*track)->edits.count - 1].trackDuration += duration;
@@ -73,13 +108,13 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
   // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
   TimeValue64 place = 0, newEnd = 0;
-  for (const EditPiece& piece : copy->piecesBetween(from, start, end)) {
+  for (EditPiece piece : copy->piecesBetween(from, start, end)) {
     place += piece.trackDuration;
     const TimeValue64 newStart = std::exchange(newEnd, convertedToScale(place, fromScale, toScale));
     const TimeValue64 duration = newEnd - newStart;
     if (duration == 0) continue;
     if (time + newEnd > INT32_MAX) return badDuration;
-    TimeValue64 mediaTime = -1;
+    TimeValue64 mediaTime = -1, lastPicture = -1;
     OSErr error = noErr;
     Fixed rate = piece.mediaRate;
     const Media media = (*to)->media;
@@ -94,6 +129,9 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
       error = copy->addTexts(piece, lengthInMedia(), &mediaTime);
       rate = fixedOne;
     } else if (piece.mediaTime >= 0) {
+      // The rest of an edit may follow in another call, and goes on with this part then.
+      const bool isWhole = !piece.startsInside && piece.left == piece.trackDuration;
+      if (isWhole && toScale > fromScale) lastPicture = beginWithPicture(from, &piece);
       error = copy->add(piece, &mediaTime);
       if (copy->speedOf(piece) != fixedOne) rate = fixedOne;
     } else if (media) {
@@ -101,10 +139,20 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
       rate = fixedOne;
     }
     if (error != noErr) return error;
-    const auto begin = static_cast<TimeValue>(time + newStart), length = static_cast<TimeValue>(duration);
+    const auto begin = static_cast<TimeValue>(time + newStart);
+    TimeValue64 until = time + newEnd, held = -1;
+    if (mediaTime >= 0 && lastPicture >= 0) {
+      const TimeScale unit = (*media)->timeScale;
+      lastPicture = mediaTime + convertedToScale(lastPicture, (*(*from)->media)->timeScale, unit);
+      until = playsUntil(to, {begin, until, mediaTime, (*media)->displayEndTime, rate, toScale, unit},
+                         lastPicture, &held);
+    }
+    const auto length = static_cast<TimeValue>(until - begin),
+               rest = static_cast<TimeValue>(duration) - length;
     const bool goesOn = piece.startsInside && mediaTime >= 0 &&
                         continuesLastEdit(to, begin, mediaTime, rate, copy->roundingOf(piece));
     error = goesOn ? extendLastEdit(to, length) : InsertIntoTrack_priv(to, begin, length, mediaTime, rate);
+    if (error == noErr && rest > 0) error = InsertIntoTrack_priv(to, begin + length, rest, held, rate);
     if (error != noErr) return error;
   }
   return noErr;

@@ -226,6 +226,43 @@ TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   EXPECT_EQ(samplesOf(track), before + 2);
 }
 
+// The moments of a film lie up to one behind the beginnings of its pictures, where those of a finer one need not.
+TEST(TrackInsertion, ShowsOnlyWhatWasSelectedInFinerFilms) {
+  constexpr std::pair<int, int> selections[] = {
+      {1, 3},          // begins further inside its first picture than it ends inside the next one
+      {0, 1}, {5, 7},  // the other way round
+      {2, 7}, {6, 7},
+  };
+  const Film from;
+  const MemoryTrack source(from, 'vide', Rect{0, 0, 1, 1});
+  const std::string pictures = "rgbrgbrg";
+  for (const char picture : pictures)
+    source.add(std::vector{picture == 'r' ? red : picture == 'g' ? green : blue}, 25);
+  ASSERT_EQ(SetMovieTimeScale(from, 100), noErr);
+  setEdits(source, {{33, 0, normal}});
+  const auto startOf = [](int picture) { return (picture * 25 + 5) / 6; };
+  for (const auto& [first, behind] : selections) {
+    const Film to("kk");
+    SetMovieSelection(from, startOf(first), startOf(behind) - startOf(first));
+    const Movie clip = CopyMovieSelection(from);
+    SetMovieSelection(to, frame, 0);
+    PasteMovieSelection(to, clip);
+    DisposeMovie(clip);
+    std::string seen;
+    constexpr OSType video = 'vide';
+    for (TimeValue time = 0; time >= 0 && seen.size() < 10;) {
+      SetMovieTimeValue(to, time);
+      UpdateMovie(to);
+      MoviesTask(to, 0);
+      seen += screen((*Movie{to})->port, 1, 1)[0];
+      GetMovieNextInterestingTime(to, nextTimeStep, 1, &video, time, normal, &time, nullptr);
+    }
+    const auto count = static_cast<std::size_t>(behind - first);
+    EXPECT_EQ(seen, 'k' + pictures.substr(static_cast<std::size_t>(first), count) + 'k')
+        << editsOf(GetMovieIndTrack(to, 1));
+  }
+}
+
 // Films in fragments have many frames in a sample. Those would not last as long as they are heard.
 TEST(TrackInsertion, KeepsTheSpeedOfPlainSound) {
   const Film film;
