@@ -38,16 +38,38 @@ bool isCutBetweenSamples(Track track, Fixed rate) {
          (*media)->timeScale > scale && (*media)->timeScale % scale != 0;
 }
 
-// The media time that plays so long after the beginning of an edit that has media. Of such a sound it is told from
-// the media's own beginning, so that what is rounded at each cut does not add up.
-TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+// A place in the media: the first whole unit behind a cut, and what TrackEditEntry::cut says of it.
+struct MediaPlace {
+  TimeValue64 mediaTime;
+  std::int32_t cut = 0;
+};
+
+// How far before its media time an edit of such a sound begins. Where nobody has kept it, the media counts as cut at
+// moments from its own beginning on.
+TimeValue64 cutBefore(Track track, const TrackEditEntry& edit) {
+  if (edit.cut != 0) return std::abs(edit.cut) - 1;
   const Media media = (*track)->media;
-  if (!isMedia(media)) return edit.mediaTime + offset;
-  if (!isCutBetweenSamples(track, edit.mediaRate))
-    return edit.mediaTime + trackToMediaTime(track, offset, edit.mediaRate);
+  const TimeValue64 scale = (*(*track)->movie)->timeScale;
   const TimeValue64 start = mediaToTrackTime(media, edit.mediaTime, fixedOne);
-  return edit.mediaTime + trackToMediaTime(track, start + offset, fixedOne) -
-         trackToMediaTime(track, start, fixedOne);
+  return (scale - start % scale * ((*media)->timeScale % scale) % scale) % scale;
+}
+
+// What plays so long after the beginning of an edit that has media. What a cut between two samples leaves is kept, so
+// that it does not add up.
+MediaPlace placeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  const Media media = (*track)->media;
+  if (offset == 0) return {edit.mediaTime, edit.cut};
+  if (!isMedia(media)) return {edit.mediaTime + offset};
+  if (!isCutBetweenSamples(track, edit.mediaRate))
+    return {edit.mediaTime + trackToMediaTime(track, offset, edit.mediaRate)};
+  const TimeValue64 scale = (*(*track)->movie)->timeScale;
+  const TimeValue64 passed = offset * (*media)->timeScale - cutBefore(track, edit);
+  const TimeValue64 units = (passed + scale - 1) / scale;
+  return {edit.mediaTime + units, static_cast<std::int32_t>(units * scale - passed + 1)};
+}
+
+TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  return placeAfter(track, edit, offset).mediaTime;
 }
 
 // Where the media goes on then. The last moment may show only the beginning of a unit of the media.
@@ -57,15 +79,14 @@ TimeValue64 mediaEndAfter(Track track, const TrackEditEntry& edit, TimeValue64 o
 
 // Edits begin with whole units of the media, and one can be a picture of a 24th of a second. What is rounded at
 // a cut stays, so that after many cuts the track would have left the others behind.
-struct MediaUnit {
-  TimeValue64 mediaTime;
+struct MediaUnit : MediaPlace {
   TimeValue64 end;  // in the time of the edit, of what is left of it; the same time when it just begins
 };
 
 MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   constexpr double moment = 0.001;  // in seconds: that much nobody notices
   constexpr double exactNumbers = 1LL << 52;
-  if (isCutBetweenSamples(track, edit.mediaRate)) return {mediaTimeAfter(track, edit, offset), offset};
+  if (isCutBetweenSamples(track, edit.mediaRate)) return {placeAfter(track, edit, offset), offset};
   const Media media = (*track)->media;
   const double scale = (*(*track)->movie)->timeScale,
                mediaScale = isMedia(media) ? (*media)->timeScale : scale;
@@ -73,21 +94,22 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
   const double length = scale / (mediaScale * speed);  // of a unit
   const double units = static_cast<double>(offset) / length, nearest = std::round(units);
   if (!(length > 0 && length < exactNumbers && units < exactNumbers))
-    return {mediaTimeAfter(track, edit, offset), offset};
+    return {placeAfter(track, edit, offset), offset};
   if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
-    return {pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest), edit.mediaRate), offset};
+    return {{pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest), edit.mediaRate)}, offset};
   const double whole = std::floor(units);
-  return {edit.mediaTime + static_cast<TimeValue64>(whole), std::llround((whole + 1) * length)};
+  return {{edit.mediaTime + static_cast<TimeValue64>(whole)}, std::llround((whole + 1) * length)};
 }
 
 // The rest of an edit. There is nothing to play behind the end of the media.
-TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 mediaTime) {
+TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset, const MediaPlace& place) {
   if (isYetToCome(edit)) return restOfPlace(track, edit, offset);
   TrackEditEntry rest{static_cast<TimeValue>(edit.trackDuration - offset), -1, edit.mediaRate};
   if (edit.mediaTime < 0) return rest;
   const Media media = (*track)->media;
-  const bool isThere = !isMedia(media) || mediaTime <= (*media)->displayEndTime;
-  if (isThere) rest.mediaTime = mediaTime;
+  if (isMedia(media) && place.mediaTime > (*media)->displayEndTime) return rest;
+  rest.mediaTime = place.mediaTime;
+  rest.cut = place.cut;
   return rest;
 }
 
@@ -98,10 +120,10 @@ struct Rest {
 
 Rest restAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   const MediaUnit unit = unitAfter(track, edit, offset);
-  Rest rest{restOf(track, edit, offset, unit.mediaTime), {0, -1, fixedOne}};
+  Rest rest{restOf(track, edit, offset, unit), {0, -1, fixedOne}};
   if (rest.first.mediaTime < 0 || unit.end <= offset || unit.end >= edit.trackDuration) return rest;
   rest.first.trackDuration = static_cast<TimeValue>(unit.end - offset);
-  rest.next = restOf(track, edit, unit.end, unit.mediaTime + 1);
+  rest.next = restOf(track, edit, unit.end, {unit.mediaTime + 1});
   return rest;
 }
 
@@ -122,8 +144,11 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
   if (first.mediaRate != second.mediaRate) return false;
   // Films can have thousands of edits, and what follows asks the media.
-  const TimeValue64 end = mediaTimeAfter(track, first, first.trackDuration);
+  const MediaPlace place = placeAfter(track, first, first.trackDuration);
+  const TimeValue64 end = place.mediaTime;
   if (std::abs(second.mediaTime - end) > mediaTimeAfter(track, first, 1) - first.mediaTime + 1) return false;
+  // A sound that was cut out goes on only in its very place.
+  if (second.cut > 0 && place.cut > 0) return second.mediaTime == end && second.cut == place.cut;
   if (std::abs(second.mediaTime - end) < leastCutOfSound(track, first.mediaRate)) return true;
   const MediaUnit next = unitAfter(track, first, first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
@@ -134,7 +159,7 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
 
 TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
   return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
-          second.mediaRate};
+          second.mediaRate, first.cut};
 }
 
 // A track does not end with nothing. Where more is expected, that comes after it.
@@ -250,8 +275,8 @@ void consolidateLastEdits(Track track) {
   dropEmptyEnd(track);
 }
 
-OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue64 mediaTime,
-                           Fixed rate) {
+OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue64 mediaTime, Fixed rate,
+                           std::int32_t cut) {
   if (!isValid(track)) return invalidTrack;
   const TimeValue64 newDuration = TimeValue64{std::max((*track)->duration, time)} + duration;
   OSErr error = noErr;
@@ -262,7 +287,7 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
     return recorded(error);
   }
   const bool movesOthers = time < (*track)->duration;
-  *openEditList(track, SplitTrackAt_priv(track, time), 1) = {duration, mediaTime, rate};
+  *openEditList(track, SplitTrackAt_priv(track, time), 1) = {duration, mediaTime, rate, cut};
   (*track)->duration = static_cast<TimeValue>(newDuration);
   if (movesOthers) forgetChapterList((*track)->movie);
   return editedTrackSegment_priv(track, time, duration);
@@ -315,6 +340,7 @@ std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeS
     const TimeValue64 start = std::exchange(newEnd, end);
     if (start == end) continue;
     edits[count] = edit;
+    edits[count].cut = 0;
     edits[count++].trackDuration = static_cast<TimeValue>(end - start);
   }
   return static_cast<std::int32_t>(count);
@@ -323,6 +349,7 @@ std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeS
 void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {
   const Fixed factor = FixDiv(from, to);
   for (TrackEditEntry& edit : edits) {
+    edit.cut = 0;
     if (!isYetToCome(edit)) edit.mediaRate = FixMul(edit.mediaRate, factor);
   }
 }
@@ -348,7 +375,7 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
     if (from < to) {
       const TimeValue64 offset = from - editStart;
-      EditPiece piece{restOf(track, edit, offset, mediaTimeAfter(track, edit, offset)),
+      EditPiece piece{restOf(track, edit, offset, placeAfter(track, edit, offset)),
                       offset > 0,
                       -1,
                       -1,
@@ -364,6 +391,17 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     editStart = editEnd;
   }
   return pieces;
+}
+
+std::int32_t cutElsewhere(Track from, const EditPiece& edit, Track to) {
+  const Media source = (*from)->media, destination = (*to)->media;
+  const bool isSame = isMedia(source) && isMedia(destination) &&
+                      (*source)->timeScale == (*destination)->timeScale &&
+                      (*(*from)->movie)->timeScale == (*(*to)->movie)->timeScale;
+  if (!isSame || edit.mediaTime < 0 || !isCutBetweenSamples(from, edit.mediaRate)) return 0;
+  if (edit.cut != 0) return edit.cut;
+  const auto cut = static_cast<std::int32_t>(cutBefore(from, edit) + 1);
+  return edit.start == 0 ? -cut : cut;
 }
 
 std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
@@ -383,6 +421,7 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   const Rest rest = restAfter(track, trackEdits(track)[index - 1], start - edit.start);
   EditPiece& first = pieces[0];
   first.mediaTime = rest.first.mediaTime;
+  first.cut = rest.first.cut;
   const TimeValue shown = rest.first.trackDuration;
   if (rest.next.trackDuration == 0 || shown >= first.trackDuration) return pieces;
   EditPiece next = first;

@@ -42,7 +42,7 @@ void consolidateLastEdits(Track track);
 // One edit more, with all three steps; a media time of -1 makes it an empty one. Behind the track's end the
 // time up to the edit is empty too.
 [[nodiscard]] OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration,
-                                         TimeValue64 mediaTime, Fixed rate);
+                                         TimeValue64 mediaTime, Fixed rate, std::int32_t cut = 0);
 
 // Lets a stretch of the track last longer or shorter, with all that plays there at another rate. Of a stretch
 // that reaches beyond the track's end only the part inside is there to be scaled.
@@ -70,6 +70,9 @@ struct EditPiece : TrackEditEntry {
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
 // The same for a place of its own, where they begin as if the track had been cut at `start`.
 std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end);
+
+// What TrackEditEntry::cut says of the edit in another track that plays the same.
+std::int32_t cutElsewhere(Track from, const EditPiece& edit, Track to);
 
 // While such an object lives, nobody hears of the track's edits. Then everybody hears of all of them at once.
 // The track's record stays as long.

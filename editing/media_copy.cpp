@@ -157,7 +157,10 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
   std::vector<EditPiece> all;
   // A file of its own gets one slice after the other, and they go on with each other.
   if (isForOthers_) return editsBetween(track, start, end);
-  for (const EditPiece& piece : cutOut(track, start, end)) {
+  for (EditPiece& piece : cutOut(track, start, end)) {
+    piece.cut = isMedia(to_) ? cutElsewhere(track, piece, (*to_)->track) : 0;
+    // Then it has its own place there to the sample, and is no slice that goes on with what lies before it.
+    if (piece.cut != 0) piece.startsInside = false;
     all.push_back(piece);
     const bool isNormal = piece.mediaTime >= 0 && (piece.mediaRate == 0 || piece.mediaRate == fixedOne);
     Needed needed{};
@@ -180,7 +183,10 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
       if (std::abs((time - before.mediaTime) * scale - cut * unit) < scale) lasts = cut;
       // Elsewhere it would lie up to half a moment of the movie beside its place from here on.
       if (std::abs((time - before.mediaTime) * scale - lasts * unit) > 2 * scale) continue;
-      if (lasts <= 0) before.mediaTime = time;
+      if (lasts <= 0) {
+        before.mediaTime = time;
+        before.cut = 0;
+      }
       if (lasts >= before.trackDuration) before.mediaEnd = before.editEnd = time;
       if (lasts <= 0 || lasts >= before.trackDuration) continue;
       EditPiece next = before;
@@ -190,6 +196,7 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
       next.left -= before.trackDuration;
       next.start += before.trackDuration;
       next.mediaTime = time;
+      next.cut = 0;
       next.startsInside = false;
       all.push_back(next);
     }

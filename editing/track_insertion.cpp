@@ -151,7 +151,8 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
                rest = static_cast<TimeValue>(duration) - length;
     const bool goesOn = piece.startsInside && mediaTime >= 0 &&
                         continuesLastEdit(to, begin, mediaTime, rate, copy->roundingOf(piece));
-    error = goesOn ? extendLastEdit(to, length) : InsertIntoTrack_priv(to, begin, length, mediaTime, rate);
+    error = goesOn ? extendLastEdit(to, length)
+                   : InsertIntoTrack_priv(to, begin, length, mediaTime, rate, piece.cut);
     if (error == noErr && rest > 0) error = InsertIntoTrack_priv(to, begin + length, rest, held, rate);
     if (error != noErr) return error;
   }

@@ -8,6 +8,11 @@ struct TrackEditEntry {
   TimeValue trackDuration;
   TimeValue64 mediaTime;
   Fixed mediaRate;
+  // A sound can be cut between two samples. Its edit then begins with the later one, and this tells how far before that
+  // one the cut lies: 1 for not at all, and 1 more for each part of a unit of the media, which has as many parts as the
+  // movie has moments in a second. With a minus sign the edit was the beginning of a whole track, which may be joined
+  // with what ends nearly there. 0: nobody has kept it, as in files.
+  std::int32_t cut = 0;
 };
 
 // The edit list.

@@ -759,6 +759,33 @@ TEST(SoundOfFilms, StaysInItsPlaceToTheSampleThroughManyCuts) {
   ExitMovies();
 }
 
+// There its data begins at another sample, so that the same cuts lie elsewhere between two of them.
+TEST(SoundOfFilms, StaysInItsPlaceToTheSampleInAnotherFilm) {
+  EnterMovies();
+  constexpr std::int32_t rate = 44100, start = 61, length = 300;
+  for (const std::int32_t scale : {600, 24000}) {
+    const auto firstFrame = [=](std::int32_t moment) { return (moment * rate + scale - 1) / scale; };
+    const Movie source = NewMovie(newMovieActive), movie = NewMovie(newMovieActive);
+    for (const Movie each : {source, movie}) {
+      SetMovieTimeScale(each, scale);
+      addSoundTrack(each, rate, 1, each == source ? rate : 1001,
+                    [](std::uint32_t frame, std::uint32_t) { return (frame - 25000.0) / 32767; });
+    }
+    const TimeValue place = GetMovieDuration(movie);
+    ASSERT_EQ(InsertMovieSegment(source, movie, start, length, place), noErr);
+    for (std::int32_t gone = 1; gone < 30; ++gone) {
+      DeleteMovieSegment(movie, place, 1);
+      const std::vector<float> sound =
+          extractSound(movie, 0, static_cast<std::uint32_t>(firstFrame(place) + 8));
+      ASSERT_EQ(std::lround(sound.back() * 32768.0 + 25000), firstFrame(start + gone) + 7)
+          << scale << ' ' << gone;
+    }
+    DisposeMovie(source);
+    DisposeMovie(movie);
+  }
+  ExitMovies();
+}
+
 // The data of a film lies in pieces, which need not begin at a moment of the film.
 TEST(SoundOfFilms, StaysInItsPlaceWhereAPasteFindsItsDataInPieces) {
   EnterMovies();
