@@ -21,6 +21,20 @@ Function find(const char* library, const char* name) {
 
 void (*serverHasGone)() = nullptr;
 
+#ifdef SDL_VIDEO_DRIVER_X11
+// A window as X11 knows it; no display where SDL uses another window system.
+struct X11Window {
+  Display* display = nullptr;
+  Window window = 0;
+};
+X11Window onX11(SDL_Window* window) {
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return {};
+  return {info.info.x11.display, info.info.x11.window};
+}
+#endif
+
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
 // As users have divided their screens, which is not always by outputs.
 std::vector<SDL_Rect> monitorsOf(Display* display) {
@@ -62,11 +76,10 @@ int connectionOf(SDL_Window* window) {
 double scaleOf(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
   constexpr double usual = 96;  // dots per inch, of which desktops make twice as many for twice the size
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  Display* const display = onX11(window).display;
   const auto setting = find<decltype(&XGetDefault)>("libX11.so.6", "XGetDefault");
-  if (!setting || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return 1;
-  const char* const dots = setting(info.info.x11.display, "Xft", "dpi");
+  if (!setting || !display) return 1;
+  const char* const dots = setting(display, "Xft", "dpi");
   return dots ? std::atof(dots) / usual : 1;
 #else
   return 1;
@@ -79,33 +92,30 @@ void setTitle(SDL_Window* window, const std::string& title) {
   SDL_SetWindowTitle(window, title.c_str());
 #ifdef SDL_VIDEO_DRIVER_X11
   constexpr int bits = 8;
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  const auto [display, own] = onX11(window);
   const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
   const auto change = find<decltype(&XChangeProperty)>("libX11.so.6", "XChangeProperty");
-  if (!atom || !change || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
-  Display* const display = info.info.x11.display;
-  change(display, info.info.x11.window, atom(display, "_NET_WM_NAME", False),
-         atom(display, "UTF8_STRING", False), bits, PropModeReplace,
-         reinterpret_cast<const unsigned char*>(title.data()), static_cast<int>(title.size()));
+  if (!atom || !change || !display) return;
+  change(display, own, atom(display, "_NET_WM_NAME", False), atom(display, "UTF8_STRING", False), bits,
+         PropModeReplace, reinterpret_cast<const unsigned char*>(title.data()),
+         static_cast<int>(title.size()));
 #endif
 }
 
 // SDL takes the frame into account when it moves a window: so this holds for the first time only.
 void showInPlace(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  const X11Window known = onX11(window);
   const auto get = find<decltype(&XGetWMNormalHints)>("libX11.so.6", "XGetWMNormalHints");
   const auto set = find<decltype(&XSetWMNormalHints)>("libX11.so.6", "XSetWMNormalHints");
-  const bool isOnX11 = get && set && SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11;
+  const bool isOnX11 = get && set && known.display;
   const auto setGravity = [&](int gravity) {
     XSizeHints hints{};
     long supplied = 0;
-    if (!isOnX11 || !get(info.info.x11.display, info.info.x11.window, &hints, &supplied)) return;
+    if (!isOnX11 || !get(known.display, known.window, &hints, &supplied)) return;
     hints.flags |= PWinGravity;
     hints.win_gravity = gravity;
-    set(info.info.x11.display, info.info.x11.window, &hints);
+    set(known.display, known.window, &hints);
   };
   setGravity(StaticGravity);
   SDL_ShowWindow(window);
@@ -117,14 +127,11 @@ void showInPlace(SDL_Window* window) {
 
 bool findCorner(SDL_Window* window, SDL_Point* corner) {
 #ifdef SDL_VIDEO_DRIVER_X11
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  const auto [display, own] = onX11(window);
   const auto translate = find<decltype(&XTranslateCoordinates)>("libX11.so.6", "XTranslateCoordinates");
-  if (!translate || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
-  Display* const display = info.info.x11.display;
+  if (!translate || !display) return false;
   Window child;
-  return translate(display, info.info.x11.window, DefaultRootWindow(display), 0, 0, &corner->x, &corner->y,
-                   &child);
+  return translate(display, own, DefaultRootWindow(display), 0, 0, &corner->x, &corner->y, &child);
 #else
   return false;
 #endif
@@ -132,11 +139,9 @@ bool findCorner(SDL_Window* window, SDL_Point* corner) {
 
 void watchDisplays(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  Display* const display = onX11(window).display;
   const auto select = find<decltype(&XRRSelectInput)>("libXrandr.so.2", "XRRSelectInput");
-  if (!select || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
-  Display* const display = info.info.x11.display;
+  if (!select || !display) return;
   // Servers keep the choice that SDL has made until it ends.
   select(display, DefaultRootWindow(display), 0);
   select(display, DefaultRootWindow(display),
@@ -147,10 +152,8 @@ void watchDisplays(SDL_Window* window) {
 
 std::vector<SDL_Rect> displaysOf(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11_XRANDR
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
-  if (SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11)
-    return monitorsOf(info.info.x11.display);
+  Display* const display = onX11(window).display;
+  if (display) return monitorsOf(display);
 #endif
   return {};
 }
@@ -166,24 +169,22 @@ std::vector<SDL_Rect> displaysTold(const SDL_SysWMmsg& message) {
 
 void letScreenSaverReturn(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  Display* const display = onX11(window).display;
   const auto suspend = find<void (*)(Display*, Bool)>("libXss.so.1", "XScreenSaverSuspend");
   const auto flush = find<decltype(&XFlush)>("libX11.so.6", "XFlush");
-  if (!suspend || !flush || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
-  suspend(info.info.x11.display, False);
-  flush(info.info.x11.display);
+  if (!suspend || !flush || !display) return;
+  suspend(display, False);
+  flush(display);
 #endif
 }
 
 unsigned long clipboardOwner(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  Display* const display = onX11(window).display;
   const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
   const auto owner = find<decltype(&XGetSelectionOwner)>("libX11.so.6", "XGetSelectionOwner");
-  if (!atom || !owner || !SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return 0;
-  return owner(info.info.x11.display, atom(info.info.x11.display, "CLIPBOARD", False));
+  if (!atom || !owner || !display) return 0;
+  return owner(display, atom(display, "CLIPBOARD", False));
 #else
   return 0;
 #endif
@@ -192,16 +193,13 @@ unsigned long clipboardOwner(SDL_Window* window) {
 std::optional<std::string> askClipboardOwner(SDL_Window* window) {
 #ifdef SDL_VIDEO_DRIVER_X11
   constexpr Uint64 patience = 1000;
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
+  const auto [display, own] = onX11(window);
   const auto atom = find<decltype(&XInternAtom)>("libX11.so.6", "XInternAtom");
   const auto convert = find<decltype(&XConvertSelection)>("libX11.so.6", "XConvertSelection");
   const auto check = find<decltype(&XCheckTypedWindowEvent)>("libX11.so.6", "XCheckTypedWindowEvent");
   const auto get = find<decltype(&XGetWindowProperty)>("libX11.so.6", "XGetWindowProperty");
   const auto free = find<decltype(&XFree)>("libX11.so.6", "XFree");
-  if (!atom || !convert || !check || !get || !free || !SDL_GetWindowWMInfo(window, &info)) return {};
-  Display* const display = info.info.x11.display;
-  const Window own = info.info.x11.window;
+  if (!atom || !convert || !check || !get || !free || !display) return {};
   const Atom unicode = atom(display, "UTF8_STRING", False), answer = atom(display, "HALDEN_TEXT", False);
   convert(display, atom(display, "CLIPBOARD", False), unicode, answer, own, CurrentTime);
   XEvent event;
