@@ -185,36 +185,35 @@ class RowConverter {
     rows_.read(v, line_.data());
     if (dither_) dither_->apply(line_.data());
     if (matteRows_) matteRows_->read(v, matte_.data());
-    for (const Span span : spans) {
-      mixWithOld(v, span);
-      copy_.mode == transparentMode ? writeVisible(v, span) : write(v, span.left, span.right);
-    }
+    for (const auto [left, right] : spans)
+      copy_.mode == transparentMode ? copyVisible(v, left, right) : copySpan(v, left, right);
   }
 
  private:
   ColorMatcher* matcher() { return matcher_ ? &*matcher_ : nullptr; }
 
-  void mixWithOld(int v, Span span) {
+  void mixWithOld(int v, int left, int count) {
     if (old_.empty()) return;
-    const int first = span.left - wanted_.left, count = span.right - span.left;
-    readPixels(target_, palette_, v, span.left, count, &old_[first]);
+    const int first = left - wanted_.left;
+    readPixels(target_, palette_, v, left, count, &old_[first]);
     if (copy_.mode == blendMode) mix(&line_[first], &old_[first], &blend_[4 * first], count);
     if (!copy_.matte) return;
     readShares(&matte_[first], count, &shares_[4 * first]);
     mix(&line_[first], &old_[first], &shares_[4 * first], count);
   }
 
-  void write(int v, int left, int right) {
+  void copySpan(int v, int left, int right) {
+    mixWithOld(v, left, right - left);
     writePixels(target_, matcher(), v, left, right - left, &line_[left - wanted_.left]);
   }
 
-  // Leaves out the pixels of the background's colour.
-  void writeVisible(int v, Span span) {
+  // Leaves out the pixels of the background's colour. They are told before others are mixed with them.
+  void copyVisible(int v, int left, int right) {
     const auto isVisible = [&](int h) { return (line_[h - wanted_.left] | opaque) != transparent_; };
-    for (int h = span.left; h < span.right; ++h) {
+    for (int h = left; h < right; ++h) {
       const int begin = h;
-      while (h < span.right && isVisible(h)) ++h;
-      if (h > begin) write(v, begin, h);
+      while (h < right && isVisible(h)) ++h;
+      if (h > begin) copySpan(v, begin, h);
     }
   }
 

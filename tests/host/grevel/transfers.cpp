@@ -321,6 +321,13 @@ TEST_F(Transfers, MattesSayHowMuchOfTheSourceCounts) {
   EXPECT_EQ(to.at(0, 0).red, 0xFFFF);  // white: nothing of the source
   EXPECT_NEAR(to.at(1, 0).red >> 8, 128, 2);
   EXPECT_EQ(to.at(2, 0).red, 0);
+  // What is left out stays so, however little of the rest counts.
+  constexpr RGBColor black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
+  const std::string before = to.bytes();
+  RGBBackColor(&black);
+  CopyDeepMask(&from.map(), &grey, &to.map(), &bounds, &wide, &bounds, transparentMode, nullptr);
+  RGBBackColor(&white);
+  EXPECT_EQ(to.bytes(), before);
 
   char bits[] = {'\x40', 0};
   const BitMap mask{bits, 2, bounds};
