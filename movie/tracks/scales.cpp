@@ -22,9 +22,14 @@ TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate) {
 }
 
 TimeValue64 mediaToTrackTime(Media media, TimeValue64 value, Fixed rate) {
+  const TimeScale mediaScale = (*media)->timeScale, movieScale = (*movieOf(media))->timeScale;
+  if (rate == 0 || rate == fixedOne) return convertedToScale(value, mediaScale, movieScale);
   wide time = value;
-  if (rate != 0 && rate != fixedOne) CompMulDiv(&time, fixedOne, rate);
-  return convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale);
+  std::uint32_t remainder = 0;
+  CompMulDivTrunc(&time, fixedOne, 1, &remainder);
+  if (movieScale > 0 && mediaScale > 0) CompMulDivTrunc(&time, movieScale, mediaScale, &remainder);
+  CompMulDiv(&time, 1, rate);
+  return time;
 }
 
 TimeValue MediaTimeScaleToMediaTimeScale_priv(Media from, Media to, TimeValue value) {

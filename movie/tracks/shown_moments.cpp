@@ -24,22 +24,32 @@ ShownMoments common(const ShownMoments& a, const ShownMoments& b) {
 }
 
 // After how many moments the media has gone on by a distance, in whichever direction it plays: the opposite of
-// playedDuration, with all of its rounding.
+// playedDuration.
 TimeValue64 momentsUntil(const PlayedEdit& edit, TimeValue64 distance) {
   if (distance <= 0) return 0;
-  std::uint32_t remainder = 0;
-  const auto isCut = [&] { return remainder != 0; };
   wide time = distance;
+  const auto multiplyAndRoundUp = [&time](std::int32_t factor, std::int32_t divisor) {
+    std::uint32_t remainder = 0;
+    CompMulDivTrunc(&time, factor, divisor, &remainder);
+    if (remainder != 0) time = limitedSum(time, 1);
+  };
+  const bool hasScales = edit.movieScale > 0 && edit.mediaScale > 0;
   if (changesSpeed(edit.rate)) {
-    CompMulDivTrunc(&time, edit.rate < 0 ? -fixedOne : fixedOne, edit.rate, &remainder);
-    if (isCut()) time = limitedSum(time, 1);
+    multiplyAndRoundUp(fixedOne, 1);
+    if (hasScales) multiplyAndRoundUp(edit.movieScale, edit.mediaScale);
+    multiplyAndRoundUp(edit.rate < 0 ? -1 : 1, edit.rate);
+    return time;
   }
-  if (edit.movieScale == edit.mediaScale || edit.movieScale == 0) return time;
+  if (!hasScales) return time;
+  if (edit.mediaScale <= edit.movieScale) {
+    multiplyAndRoundUp(edit.movieScale, edit.mediaScale);
+    return time;
+  }
   // A finer scale rounds up, so the moment behind the time before is the first one.
-  const bool isFiner = edit.mediaScale > edit.movieScale;
-  if (isFiner) --time;
+  std::uint32_t remainder = 0;
+  --time;
   CompMulDivTrunc(&time, edit.movieScale, edit.mediaScale, &remainder);
-  return isFiner || isCut() ? limitedSum(time, 1) : time;
+  return limitedSum(time, 1);
 }
 
 bool holds(const MediaStretch& stretch, TimeValue64 mediaTime) {
@@ -104,10 +114,14 @@ MediaStretch withoutPicture(Track track, TimeValue64 mediaTime) {
 }  // namespace
 
 TimeValue64 playedDuration(TimeValue64 duration, TimeScale movieScale, TimeScale mediaScale, Fixed rate) {
-  wide time = convertedToScale(duration, movieScale, mediaScale);
+  if (!changesSpeed(rate)) return convertedToScale(duration, movieScale, mediaScale);
+  // Cut off only at the end: a unit of the media can be a whole picture, and at twice the speed each second one would
+  // be left out.
+  wide time = duration;
   std::uint32_t remainder = 0;
-  if (changesSpeed(rate)) CompMulDivTrunc(&time, rate, fixedOne, &remainder);
-  return time;
+  CompMulDivTrunc(&time, rate, 1, &remainder);
+  if (movieScale > 0 && mediaScale > 0) CompMulDivTrunc(&time, mediaScale, movieScale, &remainder);
+  return time / fixedOne;
 }
 
 PlayedEdit playedEdit(Track track, std::int32_t index) {

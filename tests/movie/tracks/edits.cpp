@@ -137,3 +137,14 @@ TEST_F(Edits, ConvertBetweenScales) {
   EXPECT_EQ(MovieTimeScaleToMediaTimeScale(movie, media, 1), 2) << "a finer scale rounds up";
   EXPECT_EQ(MediaTimeScaleToMediaTimeScale_priv(media, GetTrackMedia(movie.addMedia(10)), 999), 9);
 }
+
+TEST_F(Edits, ShowEachPictureWhenTheyArePlayedFasterOrSlower) {
+  const Track slides = movie.addMedia(1);  // one in each second
+  for (const auto& [rate, lasts] : {std::pair{4 * normalSpeed, 150}, {normalSpeed * 3 / 4, 800}}) {
+    EXPECT_EQ(mediaToTrackTime(GetTrackMedia(slides), 1, rate), lasts);
+    for (int slide = 1; slide < 10; ++slide) {
+      EXPECT_EQ(trackToMediaTime(slides, slide * lasts, rate), slide);
+      EXPECT_EQ(trackToMediaTime(slides, slide * lasts - 1, rate), slide - 1);
+    }
+  }
+}
