@@ -46,12 +46,13 @@ class MovieInsertion {
   }
 
   OSErr run();
-  // Each track becomes a new one, in front of those that are there, and lasts as long as the selection.
+  // Each track becomes a new one, in front of those that are there. Together they last as long as the selection.
   OSErr addAll(TimeValue selectionDuration);
 
  private:
   OSErr rebuildReferences() const;
   OSErr moveOthersOn() const;
+  OSErr fitAdded(TimeValue selectionDuration) const;
   void keepTrackIDs() const;
 
   OSErr insertAll();
@@ -178,6 +179,18 @@ OSErr MovieInsertion::run() {
   return error;
 }
 
+// All at the same speed, so that they stay in step.
+OSErr MovieInsertion::fitAdded(TimeValue selectionDuration) const {
+  TimeValue added = 0;
+  for (const TrackPair& pair : pairs_) added = std::max(added, (*pair.destination)->duration - time_);
+  for (const TrackPair& pair : pairs_) {
+    if (const OSErr error = ScaleTrackSegment_priv(pair.destination, time_, added, selectionDuration)) {
+      return error;
+    }
+  }
+  return noErr;
+}
+
 OSErr MovieInsertion::addAll(TimeValue selectionDuration) {
   const OwnedHandle layers(reinterpret_cast<Handle>(MakeTrackLayerMap_priv(from_, to_)));
   for (Track source : sources_) {
@@ -185,15 +198,13 @@ OSErr MovieInsertion::addAll(TimeValue selectionDuration) {
     const Track track = pairs_.back().destination;
     const auto map = reinterpret_cast<TrackLayerMapHandle>(Handle{layers});
     SetTrackLayer_priv(track, MapTrackLayer_priv(map, (*source)->layer));
-    if (selectionDuration == 0) continue;
-    const TimeValue added = (*track)->duration - time_;
-    if (added > 0) {
-      if (const OSErr error = ScaleTrackSegment_priv(track, time_, added, selectionDuration)) return error;
-    } else {
-      pairs_.pop_back();
-      notices_.pop_back();
-      DisposeMovieTrack_priv(track);
-    }
+    if (selectionDuration == 0 || (*track)->duration > time_) continue;
+    pairs_.pop_back();
+    notices_.pop_back();
+    DisposeMovieTrack_priv(track);
+  }
+  if (selectionDuration > 0) {
+    if (const OSErr error = fitAdded(selectionDuration)) return error;
   }
   for (const std::int16_t group : alternateGroupsOf(from_)) {
     const std::int16_t newGroup = MakeUniqueAlternateID_priv(to_);

@@ -282,6 +282,15 @@ TEST(MovieInsertion, AddsTracksAtTheSelection) {
   }
 }
 
+TEST(MovieInsertion, KeepsAddedTracksInStepOfWhichOneEndsBefore) {
+  Film from("rgbrgb"), to("kkkk");
+  from.addTrack("rg", 5);
+  SetMovieSelection(to, 10, 30);
+  ASSERT_EQ(AddMovieSelection(to, from), noErr);
+  EXPECT_EQ(GetTrackDuration(GetMovieIndTrack(to, 2)), 40);
+  EXPECT_EQ(GetTrackDuration(GetMovieIndTrack(to, 3)), 20) << "a third of the clip, as before";
+}
+
 TEST(MovieInsertion, KeepsWhatLiesInFrontThere) {
   for (const bool isFirst : {false, true}) {
     Film from, to("k");
