@@ -99,11 +99,13 @@ OSErr MediaCopy::findChange(const EditPiece& piece, const Needed& needed, std::i
   *change = {speedOf(piece)};
   if (!standsStill()) return noErr;
   if (!goesOn(piece)) {
+    // The rest of an edit may begin where the media ends, and shows its last picture.
+    const TimeValue64 start = std::min(piece.mediaTime, (*from_)->displayEndTime - 1);
     TimeValue64 appears = 0;
-    const OSErr error = shownAt((*from_)->handler, piece.mediaTime, &shown, &appears, nullptr);
-    const TimeValue64 by = piece.mediaTime - appears;
+    const OSErr error = shownAt((*from_)->handler, start, &shown, &appears, nullptr);
+    const TimeValue64 by = start - appears;
     if (error != noErr) return error;
-    if (by > 0) change->late = {shown, piece.mediaTime, by};
+    if (by > 0) change->late = {shown, start, by};
   }
   if (!isWhole_) return noErr;
   TimeValue64 lead = 0;

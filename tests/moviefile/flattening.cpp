@@ -108,6 +108,21 @@ TEST_F(Flattening, MakesAFileThatPlaysByItself) {
   DisposeMovie(movie);
 }
 
+// It may begin where the media ends.
+TEST_F(Flattening, SavesTheLastMomentsOfWhatPlaysFaster) {
+  Film film("rgb");
+  Track track = GetMovieIndTrack(film, 1);
+  ASSERT_EQ(SetMovieTimeScale(film, 12 * GetMovieTimeScale(film)), noErr);
+  DeleteTrackSegment(track, 0, GetTrackDuration(track));
+  ASSERT_EQ(InsertMediaIntoTrack(track, 0, 1, 29, 2 * fixedOne), noErr);
+  DeleteTrackSegment(track, 0, 175);
+  ASSERT_EQ(film.plays(), "b");
+  Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "5@0");
+  DisposeMovie(flat);
+}
+
 // The last atom of such a file goes on to its end, and would hold all that follows.
 TEST_F(Flattening, GoesOnBehindDataThatBelongsToNoMovieYet) {
   std::int16_t fork = 0;
