@@ -1,6 +1,6 @@
 // `enter` for calls on a time base, which clients keep for longer than it lives. It stays until the call
 // returns; paramErr is the movies error for one that is gone, and for none. Its movie and the library are not kept:
-// the call touches the time base alone, and the movie follows on its own thread, if it is still there.
+// the call touches the time base alone, and keeps the movie only while it tells that (tellMedia).
 #pragma once
 
 #include "entry/enter.h"

@@ -78,8 +78,11 @@ wide changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
 
 }  // namespace
 
+// Another thread may just dispose of the movie, or leave the library with it.
 static void tellOwnMedia(TimeBase base) {
   const Movie movie = base->movie;
+  const MovieInUse inUse(movie);
+  if (inUse.isRefused()) return;
   for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
     const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
     if (handler) MediaTimeBaseChanged(handler);
@@ -88,7 +91,8 @@ static void tellOwnMedia(TimeBase base) {
 
 static void tellOwnMovieOfRate(TimeBase base) {
   const Movie movie = base->movie;
-  if (isMovie(movie)) movieRateCallBackProc((*movie)->clock.rateCallBack, movie);
+  const MovieInUse inUse(movie);
+  if (!inUse.isRefused() && isMovie(movie)) movieRateCallBackProc((*movie)->clock.rateCallBack, movie);
 }
 
 // The movie's thread may just read its media, or end them.

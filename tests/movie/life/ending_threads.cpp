@@ -214,6 +214,34 @@ TEST(EndingThreads, MediaHearOnTheirThreadWhatTheClocksThreadChanges) {
   ExitMovies();
 }
 
+// As a program that quits while another thread of it opens films.
+TEST(EndingThreads, MediaStayWhileTheyHearOfTheTimeBase) {
+  static Movie movie;
+  static std::atomic<bool> disposes, isOpen, wasOpen;
+  constexpr ComponentOperation operations[] = {
+      {closeComponentSelector,
+       receiveCall<[](Word, ComponentInstance) -> OSErr { return isOpen = false, noErr; }>},
+      {MediaHandlerInitSelector, receiveCall<[](Word, Media, Handle, OSType) -> OSErr { return noErr; }>},
+      {MediaGetMovieCompleteSelector,
+       receiveCall<[](Word, const MediaMovieCompleteRecord*) -> OSErr { return noErr; }>},
+      {MediaTimeBaseChangedSelector, receiveCall<[](Word) -> OSErr {
+         if (disposes.exchange(false)) {
+           std::thread([] { DisposeMovie(movie); }).join();
+           wasOpen = isOpen.load();
+         }
+         return noErr;
+       }>}};
+  RegisterComponent({{'mhlr', 'test', 'test', 0, 0}, 1, "Test Media", operations});
+  EnterMovies();
+  movie = newLoop();
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+  isOpen = disposes = true;
+  SetTimeBaseFlags(GetMovieTimeBase(movie), 0);
+  EXPECT_TRUE(wasOpen);
+  EXPECT_FALSE(isOpen);
+  ExitMovies();
+}
+
 // On two threads, each of which would wait for the other one's end.
 TEST(EndingThreads, ProceduresDisposeOfEachOthersCallBacks) {
   static KMCallBack callBacks[2];
