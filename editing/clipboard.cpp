@@ -21,6 +21,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/clipboard.h"
 #include "movie/data_size.h"
+#include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
@@ -113,6 +114,7 @@ Movie LocalCopyMovieSelection_priv(Movie movie, ProgressOperation operation) {
   });
   const Movie copy = NewMovie_priv(0);
   if (!copy) return nullptr;
+  keepCreationTime(**movie, **copy);
   MoviesErrorScope steps;
   const OSErr error = withoutExceptions([&]() -> OSErr {
     OSErr result = SetMovieTimeScale_priv(copy, (*movie)->timeScale);

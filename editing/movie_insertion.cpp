@@ -17,6 +17,7 @@
 #include "host/memory.h"
 #include "movie/apertures.h"
 #include "movie/data_size.h"
+#include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/load_state.h"
@@ -92,6 +93,7 @@ OSErr MovieInsertion::insertIntoNewTrack(Track source, std::int16_t alternateGro
   const OSErr error = insert({source, track, false});
   if (copiesSettings_) {
     (*track)->creationTime = (*source)->creationTime;
+    if ((*source)->media && (*track)->media) keepCreationTime(**(*source)->media, **(*track)->media);
     (*track)->trackID = (*source)->trackID;
   }
   joinGroupLike(source, track, alternateGroup);

@@ -26,6 +26,7 @@
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
+#include "moviefile/other_atoms.h"
 
 namespace {
 
@@ -110,6 +111,7 @@ OSErr copySettings(Track from, Track to) {
   if ((*from)->alternateGroup == 0) (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
   (*to)->apertures = (*from)->apertures;
   error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
+  if (error == noErr) error = copyOtherAtoms((*from)->otherAtoms, &(*to)->otherAtoms);
   if (error == noErr) error = copyMatte(from, to);
   if (error == noErr) error = copyMediaSettings((*from)->media, (*to)->media);
   if (error != noErr) return error;

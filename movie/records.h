@@ -150,6 +150,7 @@ struct TrackType {
   std::uint16_t stateFlags;
   bool originalEnabled, originalEnabledKnown;  // the enabled state that was seen first
   Handle trackReferences;
+  Handle otherAtoms;  // see moviefile/other_atoms.h
   UserData userData;
   KMMetaDataContext metaData;
   KMWorkContext workContext;

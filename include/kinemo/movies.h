@@ -43,7 +43,8 @@ void DisposeMovie(Movie movie);
 TimeValue GetMovieDuration(Movie movie);
 TimeScale GetMovieTimeScale(Movie movie);
 bool GetMovieActive(Movie movie);
-// Seconds since 1904, in local time.
+// Seconds since 1904, in local time; 0 where a film has none. What is cut out of a film, or saved in one piece, keeps
+// the date at which that was made.
 std::uint32_t GetMovieCreationTime(Movie movie);
 std::uint32_t GetMovieModificationTime(Movie movie);
 // The idle manager to wait for: that of the movie's controller, or else the movie's own.

@@ -85,11 +85,11 @@ void disposeRegions(const MovieType& movie) {
 }
 
 void disposeHandles(const MovieType& movie) {
-  for (Handle handle :
-       {movie.references.defaultDataRef, movie.references.anchorDataRef, movie.references.fileType,
-        reinterpret_cast<Handle>(movie.info.colorTable), movie.preroll.waitingMedia,
-        movie.controller.wiredActionProcs, movie.info.insertLog, movie.info.propertyAtom,
-        movie.info.errorList, movie.info.movieExtendsAtom, reinterpret_cast<Handle>(movie.userData)}) {
+  for (Handle handle : {movie.references.defaultDataRef, movie.references.anchorDataRef,
+                        movie.references.fileType, reinterpret_cast<Handle>(movie.info.colorTable),
+                        movie.preroll.waitingMedia, movie.controller.wiredActionProcs, movie.info.insertLog,
+                        movie.info.propertyAtom, movie.info.errorList, movie.info.movieExtendsAtom,
+                        movie.info.otherAtoms, reinterpret_cast<Handle>(movie.userData)}) {
     if (handle) QRMemDisposeHandle(handle);
   }
 }

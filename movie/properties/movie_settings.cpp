@@ -18,6 +18,7 @@
 #include "movie/records.h"
 #include "movie/settings.h"
 #include "movie/valid.h"
+#include "moviefile/other_atoms.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -78,7 +79,9 @@ OSErr copySettings(Movie from, Movie to) {
         copyProperties, copyProfile, copyColorTable}) {
     if (const OSErr error = copy(from, to)) return error;
   }
-  const OSErr error = SetMovieCompositeBufferFlags_priv(to, (*from)->coverage.bufferFlags);
+  OSErr error = copyOtherAtoms((*from)->info.otherAtoms, &(*to)->info.otherAtoms);
+  if (error != noErr) return error;
+  error = SetMovieCompositeBufferFlags_priv(to, (*from)->coverage.bufferFlags);
   PrivateSetMovieMatrix_priv(to, nullptr, movieMatrixWasEdited);
   return error;
 }

@@ -11,6 +11,7 @@ struct MovieInformation {
   KMAtomContainer propertyAtom, errorList;
   CTabHandle colorTable;
   Handle movieExtendsAtom;
+  Handle otherAtoms;           // see moviefile/other_atoms.h
   std::int32_t formatVersion;  // as stored; -1 when nothing is said
   Handle insertLog;
   std::uint32_t insertLogCount;

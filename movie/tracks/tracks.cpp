@@ -126,8 +126,8 @@ void InternalDisposeTrack_priv(Track track) {
     if (region) DisposeRgn(region);
   }
   forgetComingMedia(track);
-  for (Handle handle : {record.edits.list, record.trackReferences, record.sound.localization,
-                        reinterpret_cast<Handle>(record.userData)}) {
+  for (Handle handle : {record.edits.list, record.trackReferences, record.otherAtoms,
+                        record.sound.localization, reinterpret_cast<Handle>(record.userData)}) {
     if (handle) QRMemDisposeHandle(handle);
   }
   DisposeMatte_priv(record.space.matte);

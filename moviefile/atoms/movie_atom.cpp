@@ -59,6 +59,11 @@ constexpr MoviePart movieParts[] = {
     {'udta', atomIsSingle, GetMovieUserDataAtom, [](PublicMovieWriteState* state, Movie movie) {
        return PutUserDataAtom_priv(state, (*movie)->userData);
      }},
+    {0, atomIsAnyOther, [](PublicMovieReadState* state, Word reading) {
+       return readOtherAtom(state, &(*reading.to<MovieReading*>()->movie)->info.otherAtoms);
+     }, [](PublicMovieWriteState* state, Movie movie) {
+       return putOtherAtoms(state, (*movie)->info.otherAtoms);
+     }},
     {'mver', atomIsSingle, GetMovieFormatVersionAtom, nullptr},
     {'mvex', atomIsSingle, GetMovieExtendsAtom, nullptr},
     {'mdra', atomIsSingle, GetMovieDataRefAlias, nullptr},

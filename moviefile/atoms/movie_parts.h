@@ -81,5 +81,9 @@ void cloneFromLaterTracks(Movie movie);
 [[nodiscard]] OSErr GetMediaMetaDataAtom(PublicMovieReadState* state, Word media);
 [[nodiscard]] OSErr PutMetaDataAtom(PublicMovieWriteState* state, KMMetaDataContext metaData);
 
+// Atoms that no part of a movie or track reads, one behind the other; NULL where there are none.
+[[nodiscard]] OSErr readOtherAtom(PublicMovieReadState* state, Handle* others);
+[[nodiscard]] OSErr putOtherAtoms(PublicMovieWriteState* state, Handle others);
+
 // Reads the atom's data in place of what the field had. An empty atom changes nothing.
 [[nodiscard]] OSErr readHandle(PublicMovieReadState* state, Handle* field);

@@ -21,10 +21,15 @@ std::uint64_t positionOf(const PublicMovieReadState* state) {
 }
 
 AtomListEntry* find(std::span<AtomListEntry> entries, OSType type) {
+  AtomListEntry* other = nullptr;
   for (AtomListEntry& entry : entries) {
-    if (entry.type == type) return &entry;
+    if (entry.flags & atomIsAnyOther) {
+      if (type != 'free' && type != 'skip' && type != 'wide') other = &entry;
+    } else if (entry.type == type) {
+      return &entry;
+    }
   }
-  return nullptr;
+  return other;
 }
 
 OSErr readList(PublicMovieReadState* state, std::uint64_t end, std::span<AtomListEntry> entries) {

@@ -29,6 +29,9 @@ OSType GetAtomID_priv(PublicMovieReadState* state);
 [[nodiscard]] OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description,
                                         Handle* name);
 
+// The flag of an entry in a list that takes each atom which no other entry does, but for free ones.
+inline constexpr std::uint16_t atomIsAnyOther = 0x100;
+
 // Lets so many bytes at the offset be in the buffer, or the whole atom there.
 [[nodiscard]] OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size);
 [[nodiscard]] OSErr LoadLeafAtom(PublicMovieReadState* state);

@@ -106,6 +106,11 @@ constexpr TrackPart trackParts[] = {
     {'udta', atomIsSingle, GetTrackUserDataAtom, [](PublicMovieWriteState* state, Track track) {
        return PutUserDataAtom_priv(state, (*track)->userData);
      }},
+    {0, atomIsAnyOther, [](PublicMovieReadState* state, Word track) {
+       return readOtherAtom(state, &(*track.to<Track>())->otherAtoms);
+     }, [](PublicMovieWriteState* state, Track track) {
+       return putOtherAtoms(state, (*track)->otherAtoms);
+     }},
 };
 // clang-format on
 

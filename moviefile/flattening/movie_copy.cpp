@@ -13,6 +13,7 @@
 #include "host/fixed.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
+#include "movie/dates.h"
 #include "movie/edits.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
@@ -39,6 +40,7 @@ OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled)
     TrackType& copy = **made;
     copy.versionFlags = (*track)->versionFlags;
     copy.creationTime = (*track)->creationTime;
+    if ((*track)->media && copy.media) keepCreationTime(**(*track)->media, **copy.media);
     copy.trackID = (*track)->trackID;
     copy.layer = (*track)->layer;
     joinGroupLike(track, made, (*track)->alternateGroup);
@@ -118,6 +120,7 @@ OSErr MovieCopy::copySettings() {
   const OSErr error = CopyMovieSettings_priv(source_, target_);
   const MovieType& from = **source_;
   MovieType& to = **target_;
+  keepCreationTime(from, to);
   to.previewTime = from.previewTime;
   to.previewDuration = from.previewDuration;
   to.posterTime = from.posterTime;

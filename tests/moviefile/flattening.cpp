@@ -13,7 +13,9 @@
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
 #include "kinemo/track_references.h"
+#include "movie/records.h"
 #include "tests/editing/film.h"
+#include "tests/support/bytes.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/sound_movie.h"
@@ -124,6 +126,29 @@ TEST_F(Flattening, SavesTheLastMomentsOfWhatPlaysFaster) {
 }
 
 // The last atom of such a file goes on to its end, and would hold all that follows.
+TEST_F(Flattening, TellsOfTheFilmWhatIsStillTrue) {
+  const Film film("rgb");
+  const Movie movie = film;
+  constexpr std::uint32_t someDate = 1'000'000;
+  const Track track = GetMovieIndTrack(movie, 1);
+  (*movie)->creationTime = (*track)->creationTime = someDate;
+  (*GetTrackMedia(track))->creationTime = someDate;
+  (*movie)->info.otherAtoms = handleOf(atom('gps ', "offsets") + atom('uuid', "of the movie")).release();
+  (*track)->otherAtoms = handleOf(atom('uuid', "of the track")).release();
+  SetMovieSelection(movie, 0, 20);
+  for (const Movie copy : {flatten(movie, flattenAddMovieToDataFork), CopyMovieSelection(movie)}) {
+    ASSERT_NE(copy, nullptr);
+    const Track copied = GetMovieIndTrack(copy, 1);
+    EXPECT_EQ((*copy)->creationTime, someDate);
+    EXPECT_EQ((*copied)->creationTime, someDate);
+    EXPECT_EQ((*GetTrackMedia(copied))->creationTime, someDate);
+    EXPECT_EQ(contentsOf((*copy)->info.otherAtoms), atom('uuid', "of the movie"))
+        << "others may say where something lies in their own file";
+    EXPECT_EQ(contentsOf((*copied)->otherAtoms), atom('uuid', "of the track"));
+    DisposeMovie(copy);
+  }
+}
+
 TEST_F(Flattening, GoesOnBehindDataThatBelongsToNoMovieYet) {
   std::int16_t fork = 0;
   ASSERT_EQ(CreateMovieFile(&file_, 'test', 0, createMovieFileDontCreateResFile, &fork, nullptr), noErr);

@@ -64,6 +64,8 @@ Movie makeMovie() {
   KMSetMovieProfileInformation(movie, profile);
   KMSetTrackProfileInformation(video, profile);
   for (MRTypeRef object : {MRTypeRef{profile}, MRTypeRef{key}, MRTypeRef{value}}) MRRelease(object);
+  (*movie)->info.otherAtoms = handleOf(atom('gps ', "offsets") + atom('uuid', "of the movie")).release();
+  (*video)->otherAtoms = handleOf(atom('uuid', "of the track")).release();
   // Otherwise each time of writing is the time of its last change.
   ClearMovieChanged(movie);
   return movie;
@@ -79,8 +81,9 @@ TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   ClearMovieChanged(movie);
   const std::string bytes = written(movie);
   DisposeMovie(movie);
-  for (const char* type : {"prfl", "mvhd", "clip", "crgn", "ctab", "tkhd", "tapt", "clef", "load", "edts",
-                           "elst", "tref", "chap", "mdhd", "hdlr", "minf", "udta", "keys", "\251nam"}) {
+  for (const char* type : {"prfl", "mvhd", "clip",    "crgn", "ctab",         "tkhd",        "tapt", "clef",
+                           "load", "edts", "elst",    "tref", "chap",         "mdhd",        "hdlr", "minf",
+                           "udta", "keys", "\251nam", "gps ", "of the movie", "of the track"}) {
     EXPECT_NE(bytes.find(type), std::string::npos) << type;
   }
   OSErr error = noErr;

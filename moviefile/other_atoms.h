@@ -1,0 +1,9 @@
+// Atoms of a movie or track that the library does not know, such as those that say where a camera was, or that
+// its pictures show all directions. They stay with the film when it is saved again.
+#pragma once
+
+#include "host/memory.h"
+
+// Puts a copy into the place of another. For a film elsewhere these are only those of type 'uuid': others may say
+// where in their own file something lies.
+[[nodiscard]] OSErr copyOtherAtoms(Handle from, Handle* to);
