@@ -91,11 +91,12 @@ class SampleRuns {
   std::size_t position_ = 0;
 };
 
-// The samples that are looked for.
-std::vector<SampleRun> runsBetween(ComponentInstance media, std::int32_t first, std::int32_t last) {
+// The samples that are looked for, in so many runs at most.
+std::vector<SampleRun> runsBetween(ComponentInstance media, std::int32_t first, std::int32_t last,
+                                   std::size_t most) {
   std::vector<SampleRun> all;
   SampleRuns runs(media, first);
-  for (std::int64_t left = std::int64_t{last} - first + 1; left > 0;) {
+  for (std::int64_t left = std::int64_t{last} - first + 1; left > 0 && all.size() < most;) {
     std::optional<SampleRun> run = runs.next();
     if (!run || (!all.empty() && run->description != all[0].description)) return {};
     run->count = std::min(run->count, (left + run->samples - 1) / run->samples * run->samples);
@@ -155,48 +156,102 @@ struct Found {
   std::size_t runs = 0;
 };
 
-// Where the media has the first of the runs, and how many of them follow each other there.
-Found findMost(std::span<const SampleRun> wanted, ComponentInstance media, DescriptionsThere* descriptions) {
-  // All but the first begin with a run, and all but the last end with one.
-  const auto runsThere = [&](const SampleRun& first, const SampleRuns& behind) -> std::size_t {
-    if (!descriptions->isWanted(first.description)) return 0;
-    std::int64_t end = first.end();
-    std::size_t count = 1;
-    for (SampleRuns runs = behind; count < wanted.size() && end == wanted[count - 1].end(); ++count) {
-      const std::optional<SampleRun> run = runs.next();
-      const bool isThere = run && samplesBefore(wanted[count], *run) == 0;
-      if (!isThere || !descriptions->isWanted(run->description)) break;
-      end = run->end();
+// How many of the runs follow each other in a media that has the first one in `run`. All but the first begin with a
+// run there, and all but the last end with one.
+template <typename Next>
+std::size_t countThere(std::span<const SampleRun> wanted, const SampleRun& run, Next next,
+                       DescriptionsThere* descriptions) {
+  if (!descriptions->isWanted(run.description)) return 0;
+  std::int64_t end = run.end();
+  std::size_t count = 1;
+  for (; count < wanted.size() && end == wanted[count - 1].end(); ++count) {
+    const std::optional<SampleRun> more = next();
+    const bool isThere = more && samplesBefore(wanted[count], *more) == 0;
+    if (!isThere || !descriptions->isWanted(more->description)) break;
+    end = more->end();
+  }
+  return count;
+}
+
+Found findAtPlace(std::span<const SampleRun> wanted, ComponentInstance media,
+                  DescriptionsThere* descriptions) {
+  SampleRuns runs(media, sampleAtPlace(media, wanted[0].offset));
+  const std::optional<SampleRun> run = runs.next();
+  const std::int64_t before = run ? samplesBefore(wanted[0], *run) : -1;
+  if (before < 0) return {};
+  return {run->first + static_cast<std::int32_t>(before),
+          countThere(
+              wanted, *run, [&] { return runs.next(); }, descriptions)};
+}
+
+// The runs of a media that have any of those that are looked for.
+class RunsWithWanted {
+ public:
+  RunsWithWanted(std::vector<SampleRun> wanted, ComponentInstance media) {
+    std::ranges::sort(wanted, {}, &SampleRun::offset);
+    SampleRuns runs(media, 1);
+    bool hasLast = false;
+    while (const std::optional<SampleRun> run = runs.next()) {
+      auto each = std::ranges::lower_bound(wanted, run->offset, {}, &SampleRun::offset);
+      while (each != wanted.end() && each->offset < run->end() && samplesBefore(*each, *run) < 0) ++each;
+      const bool hasAny = each != wanted.end() && each->offset < run->end();
+      if (hasAny) all_.push_back({*run, hasLast});
+      hasLast = hasAny;
     }
-    return count;
+  }
+
+  // Where the first of the runs is, and most of the others follow it.
+  Found findMost(std::span<const SampleRun> wanted, DescriptionsThere* descriptions) const {
+    Found most;
+    for (std::size_t i = 0; i < all_.size() && most.runs < wanted.size(); ++i) {
+      const SampleRun& run = all_[i].run;
+      const std::int64_t before = samplesBefore(wanted[0], run);
+      if (before < 0) continue;
+      const auto next = [this, at = i]() mutable -> std::optional<SampleRun> {
+        ++at;
+        return at < all_.size() && all_[at].followsLast ? std::optional(all_[at].run) : std::nullopt;
+      };
+      const std::size_t count = countThere(wanted, run, next, descriptions);
+      if (count > most.runs) most = {run.first + static_cast<std::int32_t>(before), count};
+    }
+    return most;
+  }
+
+ private:
+  struct Run {
+    SampleRun run;
+    bool followsLast;
   };
-  Found most;
-  const auto lookAtNext = [&](SampleRuns* runs) {
-    const std::optional<SampleRun> run = runs->next();
-    if (!run) return false;
-    const std::int64_t before = samplesBefore(wanted[0], *run);
-    const std::size_t count = before < 0 ? 0 : runsThere(*run, *runs);
-    if (count > most.runs) most = {run->first + static_cast<std::int32_t>(before), count};
-    return true;
-  };
-  SampleRuns likely(media, sampleAtPlace(media, wanted[0].offset));
-  if (lookAtNext(&likely) && most.runs > 0) return most;
-  for (SampleRuns runs(media, 1); most.runs < wanted.size() && lookAtNext(&runs);) continue;
-  return most;
+  std::vector<Run> all_;
+};
+
+// None when any of the runs is missing.
+std::vector<SamplesThere> findAll(const std::vector<SampleRun>& runs, ComponentInstance media,
+                                  DescriptionsThere* descriptions) {
+  std::optional<RunsWithWanted> elsewhere;  // looks at all samples, once
+  std::vector<SamplesThere> parts;
+  for (std::span<const SampleRun> wanted(runs); !wanted.empty();) {
+    Found found = findAtPlace(wanted, media, descriptions);
+    if (found.runs == 0) {
+      if (!elsewhere) elsewhere.emplace(runs, media);
+      found = elsewhere->findMost(wanted, descriptions);
+    }
+    if (found.runs == 0) return {};
+    parts.push_back({wanted[0].first, found.first});
+    wanted = wanted.subspan(found.runs);
+  }
+  return parts;
 }
 
 }  // namespace
 
 std::vector<SamplesThere> findSamplesThere(ComponentInstance from, std::int32_t first, std::int32_t last,
                                            ComponentInstance to, SampleDescriptionHandle description) {
-  const std::vector<SampleRun> runs = runsBetween(from, first, last);
   DescriptionsThere descriptions(to, description);
-  std::vector<SamplesThere> parts;
-  for (std::span<const SampleRun> wanted(runs); !wanted.empty();) {
-    const Found found = findMost(wanted, to, &descriptions);
-    if (found.runs == 0) return {};
-    parts.push_back({wanted[0].first, found.first});
-    wanted = wanted.subspan(found.runs);
+  // Most of what is pasted is new, and clips can be long: so it is not all read before their first runs are found.
+  for (std::size_t most = 1;; most *= 32) {
+    const std::vector<SampleRun> runs = runsBetween(from, first, last, most);
+    std::vector<SamplesThere> parts = findAll(runs, to, &descriptions);
+    if (parts.empty() || runs.size() < most) return parts;
   }
-  return parts;
 }
