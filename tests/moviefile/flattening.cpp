@@ -117,11 +117,11 @@ TEST_F(Flattening, SavesTheLastMomentsOfWhatPlaysFaster) {
   ASSERT_EQ(SetMovieTimeScale(film, 12 * GetMovieTimeScale(film)), noErr);
   DeleteTrackSegment(track, 0, GetTrackDuration(track));
   ASSERT_EQ(InsertMediaIntoTrack(track, 0, 1, 29, 2 * fixedOne), noErr);
-  DeleteTrackSegment(track, 0, 175);
+  DeleteTrackSegment(track, 0, 172);
   ASSERT_EQ(film.plays(), "b");
   Movie flat = flatten(film, flattenAddMovieToDataFork);
   ASSERT_NE(flat, nullptr) << GetMoviesError();
-  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "5@0");
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "2@0");
   DisposeMovie(flat);
 }
 
