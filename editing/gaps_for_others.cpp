@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "editing/black_h264.h"
+#include "editing/editing.h"
 #include "editing/empty_samples.h"
 #include "editing/media_copy.h"
 #include "editing/sample_times.h"
@@ -51,6 +52,13 @@ Gaps gapsOf(Track track) {
     gaps.longest = std::max(gaps.longest, edit.trackDuration);
   }
   return gaps;
+}
+
+bool changesSpeed(Track track) {
+  const TrackEditEntry* const edits = trackEdits(track);
+  return std::any_of(edits, edits + (*track)->edits.count, [](const TrackEditEntry& edit) {
+    return edit.mediaTime >= 0 && edit.mediaRate != 0 && edit.mediaRate != fixedOne;
+  });
 }
 
 }  // namespace
@@ -177,7 +185,13 @@ OSErr MediaCopy::beginWhole() {
   if (!isForOthers_ || !isMedia(from_) || !isMedia(to_)) return noErr;
   if (!(*from_)->handler || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
   const bool hasPictures = (*to_)->mediaType == 'vide';
-  OSErr error = hasPictures ? findLongestLead() : OSErr{noErr};
+  OSErr error = noErr;
+  // What is played faster or slower, and each text, gets times of its own, and a media can count in whole pictures.
+  constexpr TimeScale fine = 600;
+  const TimeScale unit = (*to_)->timeScale;
+  if (unit < fine && (writesTexts() || (hasPictures && changesSpeed((*from_)->track))))
+    error = SetMediaTimeScale_priv(to_, (fine + unit - 1) / unit * unit);
+  if (error == noErr && hasPictures) error = findLongestLead();
   const Gaps gaps = gapsOf((*from_)->track);
   if (error != noErr || gaps.longest == 0) return error;
   const TimeScale scale = (*(*(*from_)->track)->movie)->timeScale;

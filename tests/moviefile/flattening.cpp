@@ -117,11 +117,22 @@ TEST_F(Flattening, SavesTheLastMomentsOfWhatPlaysFaster) {
   ASSERT_EQ(SetMovieTimeScale(film, 12 * GetMovieTimeScale(film)), noErr);
   DeleteTrackSegment(track, 0, GetTrackDuration(track));
   ASSERT_EQ(InsertMediaIntoTrack(track, 0, 1, 29, 2 * fixedOne), noErr);
-  DeleteTrackSegment(track, 0, 172);
-  ASSERT_EQ(film.plays(), "b");
+  DeleteTrackSegment(track, 0, 173);
+  ASSERT_EQ(editsOf(track), "1@30*2.00") << "behind the end of the media";
   Movie flat = flatten(film, flattenAddMovieToDataFork);
   ASSERT_NE(flat, nullptr) << GetMoviesError();
-  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "2@0");
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "1@0");
+  DisposeMovie(flat);
+}
+
+// A media can count in seconds, as slides do.
+TEST_F(Flattening, KeepsPicturesThatArePlayedFasterThanTheirMediaCounts) {
+  const Film film("rgb");
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(GetMovieIndTrack(film, 1)), 1), noErr);
+  ASSERT_EQ(film.plays(), "rgb");
+  Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  EXPECT_EQ(seen(flat), "rgb");
   DisposeMovie(flat);
 }
 
