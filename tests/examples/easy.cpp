@@ -88,7 +88,9 @@ TEST(Easy, AFilmFillsAPictureOfAnySizeAndKeepsItsProportions) {
               const easy::Canvas small(20, 20), large(80, 80);
               easy::draw(film, small);  // also while it is being made
               film.save();
-              easy::draw(easy::open("wide.mov"), large);
+              const easy::Film saved = easy::open("wide.mov");
+              easy::draw(saved, large);
+              EXPECT_FALSE(HasMovieChanged(saved));  // or its user would be asked to save it
               for (const easy::Canvas* canvas : {&small, &large}) {
                 const int size = canvas->height();
                 const auto isRed = [&](int x, int y) { return canvas->row(y)[4 * x + 2] == 0; };
@@ -218,4 +220,28 @@ TEST(Easy, WhatIsNoFileIsNoMovie) {
               0);
     EXPECT_EQ(error, noMovieFound) << path;
   }
+}
+
+// Whoever writes to a folder that is missing, or to a full disk, must not look for a film or go on.
+TEST(Easy, AnErrorSaysWhatIsWrong) {
+  const auto textOf = [](auto work) -> std::string {
+    try {
+      work();
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "";
+  };
+  EXPECT_NE(textOf([] { easy::open("film.mov"); }).find("EnterMovies"), std::string::npos);
+  EXPECT_EQ(easy::run([&] {
+              const easy::Film film(::NewMovie(0));
+              const easy::Canvas canvas(1, 1);
+              const std::string missing = "missing/file", folder = "The folder of";
+              EXPECT_EQ(textOf([&] { easy::save(film, missing); }).find(folder), 0u);
+              EXPECT_EQ(textOf([&] { easy::savePNG(canvas, missing); }).find(folder), 0u);
+              EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
+              EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
+              EXPECT_NE(textOf([&] { easy::savePNG(canvas, "/dev/full"); }), "");
+            }),
+            0);
 }

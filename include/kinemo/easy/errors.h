@@ -1,4 +1,4 @@
-// What went wrong, in words. Functions here end by an exception then; easy::run shows its text.
+// What went wrong, in words. Functions here end by an easy::Error then; easy::run shows its text.
 #pragma once
 
 #include <algorithm>
@@ -14,9 +14,16 @@
 
 namespace easy {
 
-struct Error {
+class Error : public std::exception {
+ public:
+  Error(OSErr error, std::string path) : number(error), file(std::move(path)) {}
+  const char* what() const noexcept override;  // see textOf
+
   OSErr number;
   std::string file;
+
+ private:
+  mutable std::string text_;
 };
 inline void check(OSErr error, const std::string& file = "") {
   if (error != noErr) throw Error{error, file};
@@ -64,6 +71,13 @@ inline std::string whyNoMovie(const std::string& path) {
 
 inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }
 
+// Whether there is the folder that a file is to lie in.
+inline bool hasFolder(const std::string& path) {
+  std::error_code ignored;
+  return isAddress(path) ||
+         std::filesystem::exists(std::filesystem::absolute(path, ignored).parent_path(), ignored);
+}
+
 // An address can have its user's name and password before the server's name, which nobody else shall read.
 inline std::string shownName(const std::string& path) {
   const std::size_t start = path.find("://"), server = start + 3;
@@ -95,6 +109,11 @@ inline std::string textOf(const Error& error) {
     text += (text.empty() ? "" : " ") + convert(found, encodingRoman, encodingUTF8);
   }
   KMClearMovieErrorList(nullptr);
+  if (text.empty())  // nobody has the texts then
+    text =
+        "\u201c^FILE\u201d: error ^ERRORNUMBER. The library is not open: call EnterMovies before all others, "
+        "or "
+        "do the work in easy::run.";
   const std::pair<std::string, std::string> marks[] = {
       {"^FILE", name}, {"^APPNAME", "this program"}, {"^ERRORNUMBER", std::to_string(error.number)}};
   for (const auto& [mark, meaning] : marks) {
@@ -102,6 +121,11 @@ inline std::string textOf(const Error& error) {
       text.replace(at, mark.size(), meaning);
   }
   return why.empty() ? text : text + " " + why;
+}
+
+inline const char* Error::what() const noexcept {
+  if (text_.empty()) text_ = textOf(*this);
+  return text_.c_str();
 }
 
 // Does the work with the library open.
@@ -112,10 +136,8 @@ int run(Work work) {
     check(EnterMovies());
     work();
     result = 0;
-  } catch (const Error& error) {
-    std::fflush(stdout);
-    std::fprintf(stderr, "%s\n", textOf(error).c_str());
   } catch (const std::exception& error) {
+    std::fflush(stdout);
     std::fprintf(stderr, "%s\n", error.what());
   }
   ExitMovies();

@@ -154,17 +154,18 @@ inline std::string sourceOf(Movie movie) {
 // Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
   std::error_code ignored;
+  if (std::filesystem::is_directory(path, ignored)) throw Error{dupFNErr, path};
+  if (!hasFolder(path)) throw Error{dirNFErr, path};
   const bool isNew = !std::filesystem::exists(path, ignored) && !ignored;
   const File file(path);
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
                                              'KNPL', 0, createMovieFileDeleteCurFile));
   const OSErr error = GetMoviesError();
   if (error != noErr && isNew) std::filesystem::remove(path, ignored);
-  const bool hasFolder = std::filesystem::exists(std::filesystem::absolute(path).parent_path(), ignored);
   const std::string source = error == noErr ? "" : sourceOf(movie);
   // No writing ends so, and servers break off more often than disks.
-  const bool isReading = error == eofErr || error == transferFailed || (error == fnfErr && hasFolder) ||
-                         (error == ioErr && isAddress(source));
+  const bool isReading =
+      error == eofErr || error == transferFailed || error == fnfErr || (error == ioErr && isAddress(source));
   check(error, isReading ? source : path);
 }
 

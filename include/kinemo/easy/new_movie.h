@@ -20,7 +20,7 @@ class NewFile {
       : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
         made_(freeName(path_)) {
     if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
-    if (!std::filesystem::exists(std::filesystem::path(path_).parent_path())) throw Error{fnfErr, path};
+    if (!hasFolder(path_)) throw Error{dirNFErr, path};
     // Nobody may replace an old film that its owner has protected.
     if (std::filesystem::exists(path_) && access(path_.c_str(), W_OK) != 0) throw Error{permErr, path};
   }

@@ -52,6 +52,7 @@ inline void draw(Movie movie, const Canvas& canvas) {
   GDHandle device = nullptr;
   MatrixRecord place;
   Rect box;
+  const bool hasChanged = HasMovieChanged(movie);
   GetMovieGWorld(movie, &port, &device);
   GetMovieMatrix(movie, &place);
   GetMovieBox(movie, &box);
@@ -72,9 +73,11 @@ inline void draw(Movie movie, const Canvas& canvas) {
   MoviesTask(movie, 0);
   SetMovieMatrix(movie, &place);
   SetMovieGWorld(movie, port, device);
+  if (!hasChanged) ClearMovieChanged(movie);  // it lies where it did
 }
 
 inline void savePNG(const Canvas& canvas, const std::string& path) {
+  if (!hasFolder(path)) throw Error{dirNFErr, path};
   const auto number = [](std::uint32_t value) {
     return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
   };
@@ -109,7 +112,7 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
       number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
   put("IDAT" + data + number(b << 16 | a));
   put("IEND");
-  check(file.good() ? noErr : ioErr, path);
+  check(file.flush() ? noErr : ioErr, path);
 }
 
 }  // namespace easy

@@ -110,10 +110,14 @@ inline UXViewRef showInWindow(Movie movie, const std::string& title) {
   return view;
 }
 
-// Until the window is closed; where there is no display, to the film's end.
+// Until the window is closed; without a display, or in a program that has started SDL's video itself, unseen to the
+// film's end.
 inline void playInWindow(Movie movie, const std::string& title) {
   if (!canUserAnswer()) {
-    std::fprintf(stderr, "There is no display: \u201c%s\u201d plays unseen.\n", title.c_str());
+    std::fprintf(
+        stderr,
+        "There is no display, or this program has started SDL's video: \u201c%s\u201d plays unseen.\n",
+        title.c_str());
     return play(movie);
   }
   UXMovieViewPlay(showInWindow(movie, title));
