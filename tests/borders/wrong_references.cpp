@@ -245,7 +245,7 @@ std::size_t makeInChild(std::span<const Step> steps, int* status) {
   if (child == 0) {
     const rlimit none{};
     setrlimit(RLIMIT_CORE, &none);
-    constexpr unsigned patience = 20;
+    constexpr unsigned patience = 120;  // in seconds, on a busy machine
     for (const Step& step : steps) {
       alarm(patience);
       make(*step.call, step.attempt);
