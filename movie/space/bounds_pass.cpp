@@ -1,5 +1,6 @@
 // One walk through the tracks that finds out where they are on the display and what they hide of each other.
 #include "foundation/movie_threads.h"
+#include "host/fixed.h"
 #include "host/grevel/port_state.h"
 #include "kinemo/matrices.h"
 #include "movie/coverage.h"
@@ -67,6 +68,7 @@ class BoundsPass {
   void limitToClip();
   void add(Track track);
   void keepArea(Track track, const MatrixRecord& toDisplay, const Rect& rect);
+  void limitToPicture(Track track, const MatrixRecord& toDisplay, RgnHandle part);
   void takeVisiblePart(Track track, const MatrixRecord& toDisplay, RgnHandle region);
   void keepVisiblePart(Track track, OwnedRgn region);
   bool needsBuffer(Track track) const;
@@ -198,9 +200,23 @@ void BoundsPass::keepArea(Track track, const MatrixRecord& toDisplay, const Rect
   addRect(&naturalBounds_, mapped((*track)->matrix, rect));
 }
 
+// The outline of a turned part is rounded apart from that of the whole picture, beyond which nothing is drawn: what lies
+// behind must be seen there.
+void BoundsPass::limitToPicture(Track track, const MatrixRecord& toDisplay, RgnHandle part) {
+  if (!(*track)->space.clipRgn || GetMatrixType(&toDisplay) <= scaleTranslateMatrixType) return;
+  const OwnedRgn whole(NewRgn());
+  if (!whole) return note(memFullErr);
+  const Rect picture{0, 0, FixRound((*track)->height), FixRound((*track)->width)};
+  RectRgn(whole.get(), &picture);
+  map(toDisplay, whole.get());
+  SectRgn(whole.get(), part, part);
+  note(GVError());
+}
+
 // Leaves of the track's area what tracks before it do not hide, in display coordinates.
 void BoundsPass::takeVisiblePart(Track track, const MatrixRecord& toDisplay, RgnHandle region) {
   map(toDisplay, region);
+  limitToPicture(track, toDisplay, region);
   DiffRgn(region, hidden_.get(), region);
   note(GVError());
   SectRgn(region, area_.get(), region);

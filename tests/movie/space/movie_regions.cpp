@@ -80,6 +80,24 @@ TEST(MovieRegions, FollowTurnedTracksAndTheirMedia) {
   EXPECT_EQ(boxOf(movie), (Rect{0, 2, 5, 4})) << "with what the media does not fill";
 }
 
+// Nothing is drawn beyond a turned picture, so that there would be holes in what lies behind.
+TEST(MovieRegions, PartsOfTurnedTracksDoNotReachBeyondThem) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 50, 70});
+  for (int degrees = 3; degrees < 360; degrees += 9) {
+    MatrixRecord matrix = identityMatrix;
+    RotateMatrix(&matrix, degrees << 16, 35 << 16, 25 << 16);
+    SetTrackMatrix(track, &matrix);
+    const OwnedRgn whole(GetTrackDisplayBoundsRgn(track));
+    SetTrackClipRgn(track, rectangle({11, 17, 50, 70}).get());
+    const OwnedRgn part(GetTrackDisplayBoundsRgn(track));
+    SetTrackClipRgn(track, nullptr);
+    EXPECT_FALSE(EmptyRgn(part.get())) << degrees;
+    DiffRgn(part.get(), whole.get(), part.get());
+    EXPECT_TRUE(EmptyRgn(part.get())) << degrees;
+  }
+}
+
 TEST(MovieRegions, AreThoseOfTheTime) {
   const PictureMovie movie;
   Track always = movie.add({0, 0, 10, 10}), later = movie.add({0, 20, 10, 30});
