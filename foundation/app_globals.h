@@ -73,7 +73,6 @@ struct ProcessRecord {
 
   KMMLMutex* enteringMutex = KMMLCreateMutex();  // held while an application is counted or taken down
   // What calls keep, see library_in_use.h.
-  std::atomic<std::int32_t> calls{0};
   std::atomic<bool> isLeft{false}, isTakenDown{false};
   std::atomic<std::int32_t> exitsWithNextTurn{0};   // that the library's own threads have asked for
   KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table

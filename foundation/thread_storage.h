@@ -25,6 +25,8 @@ struct IdleThreadState {
 // Slot 1: the movies and errors of a thread, or of all threads that have none of their own.
 struct MoviesPerThreadStorage {
   Workplace users;  // who has work for the thread, or runs its callbacks
+  std::atomic<std::int32_t> ownUses{
+      0};  // the same where it is the thread itself, which takes no lock for that
 
   // See library_in_use.h. Several threads may share the block.
   std::atomic<std::int32_t> calls{0};

@@ -23,12 +23,13 @@ class MovieInUse {
   bool isRefused() const { return isRefused_; }
 
  private:
-  template <typename Reference>
-  void keep(Reference reference);
+  void keep(Movie movie);
+  void keep(Track track);
+  void keep(Media media);
 
   friend void forgetProceduresInCall();
   friend bool waitsForItsUsers(Movie movie);
-  static std::int32_t ownUses(Movie movie) REQUIRES(workplaces);
+  static std::int32_t ownUses(Movie movie);
 
   const LibraryInUse library_;
   AtWork visit_;
@@ -55,6 +56,9 @@ class MovieProcedure {
 // For a movie that is to go: true when somebody uses it. Then it goes with the last user, and no other thread begins
 // to use it. Where others do so now, it waits for the procedures that they are in, and they call none any more.
 bool waitsForItsUsers(Movie movie);
+
+// For a movie that ends now: a client who hears of that may still use it on this thread, and dispose of it once more.
+void useAsDisposer(Movie movie);
 
 // For what its movie has no longer: it goes with the last user.
 void disposeAfterUse(Track track);

@@ -1,9 +1,14 @@
 // Calls that keep the library, and what goes when a program has left it.
 #include "foundation/library_in_use.h"
 
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
 #include "foundation/mutexes.h"
+#include "foundation/spread.h"
 #include "foundation/thread_storage.h"
 #include "host/service_role.h"
 #include "movie/in_use.h"
@@ -11,9 +16,28 @@
 
 namespace {
 
+// The threads that are in calls. A single count would be written by all of them all the time, and each would wait for
+// the others: so few threads share one.
+struct alignas(cacheLineSize) ThreadsInCalls {
+  std::atomic<std::int32_t> count;
+};
+constinit ThreadsInCalls threadsInCalls[64]{};
+
+std::atomic<std::int32_t>& nextCount() {
+  static constinit std::atomic<std::uint32_t> next{0};
+  return threadsInCalls[next++ % std::size(threadsInCalls)].count;
+}
+
+// A call that begins meanwhile may be missed: it looks whether the library is being taken down.
+bool isAnyThreadInCall() {
+  return std::any_of(std::begin(threadsInCalls), std::end(threadsInCalls),
+                     [](const ThreadsInCalls& each) { return each.count > 0; });
+}
+
 // The calls that this thread is in, and where the first one was counted.
 constinit thread_local struct {
   std::int32_t count;
+  std::atomic<std::int32_t>* threads;
   MoviesPerThreadStorage* block;
 } ownCalls{};
 
@@ -39,7 +63,7 @@ void endLibrary() {
   MutexHold entering(process.enteringMutex);
   process.isTakenDown = true;
   AppGlobals* const globals = GetAppGlobals_priv();
-  if (process.calls == 0 && globals && process.isLeft.exchange(false)) {
+  if (!isAnyThreadInCall() && globals && process.isLeft.exchange(false)) {
     const MoviesErrorKeeper error;
     takeDownApplication(globals);
   }
@@ -52,7 +76,8 @@ LibraryInUse::LibraryInUse() : isCounted_(!IsServiceThread()) {
   if (!isCounted_ || ownCalls.count++ > 0) return;
   ProcessRecord& process = processRecord();
   MoviesPerThreadStorage* const block = ownCalls.block = MoviesGetPerThreadStorage();
-  ++process.calls;
+  if (!ownCalls.threads) ownCalls.threads = &nextCount();
+  ++*ownCalls.threads;
   ++block->calls;
   if (block->isTakenDown) waitForOthers(block->takingDown);
   if (process.isTakenDown) MutexHold wait(process.enteringMutex);
@@ -63,7 +88,8 @@ LibraryInUse::~LibraryInUse() {
   if (ownCalls.count == 1) {  // what goes now makes such calls too
     ProcessRecord& process = processRecord();
     if (--ownCalls.block->calls == 0 && ownCalls.block->isLeft) leaveTogether(ownCalls.block);
-    if (--process.calls == 0 && process.isLeft) endLibrary();
+    --*ownCalls.threads;
+    if (process.isLeft && !isAnyThreadInCall()) endLibrary();
   }
   --ownCalls.count;
 }

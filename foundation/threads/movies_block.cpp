@@ -48,7 +48,7 @@ void moviesPerThreadStorageDestructorProc(void* memory, bool atThreadExit) {
   abandonTimeBases(block);
   // One of its own procedures may be ending it.
   closeAfterOthers(block->users);
-  if (!isEmpty(block->users) || block->calls > 0) return keepReleasedBlock();
+  if (!isEmpty(block->users) || block->ownUses > 0 || block->calls > 0) return keepReleasedBlock();
   if (block->movieErrorList) KMDisposeAtomContainer_priv(block->movieErrorList);
   block->movieErrorList = nullptr;
   TearDownIdleManagerThreadGlobals(block);

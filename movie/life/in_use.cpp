@@ -6,6 +6,7 @@
 #include "dataobjects/property_listeners.h"
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
+#include "foundation/spread.h"
 #include "foundation/thread_storage.h"
 #include "host/drop_error.h"
 #include "host/memory.h"
@@ -29,6 +30,16 @@ namespace {
 constexpr std::int32_t goesWithLastUser = 1 << 30;
 
 std::atomic_ref<std::int32_t> usersOf(Movie movie) { return std::atomic_ref((*movie)->users); }
+
+std::atomic_ref<std::thread::id> disposerOf(Movie movie) { return std::atomic_ref((*movie)->disposer); }
+
+// Held while a record goes, and by a call that just begins to use it. Whoever takes several goes from the media to the
+// movie, and comes to `workplaces` last.
+template <typename Record>
+Mutex& lockOf(Record** reference) {
+  static constinit Spread<Mutex, 256> locks;
+  return locks.of(reference);
+}
 
 Movie movieOf(Movie movie) { return isMovie(movie) ? movie : nullptr; }
 Movie movieOf(Track track) { return isTrack(track) ? movieOf((*track)->movie) : nullptr; }
@@ -61,27 +72,39 @@ constinit thread_local const MovieInUse* latestUse = nullptr;
 
 }  // namespace
 
-// With the lock: another thread may just free the record.
-template <typename Reference>
-void MovieInUse::keep(Reference reference) {
-  const Lock lock(workplaces);
-  const Movie movie = movieOf(reference);
-  if (!movie) return;
+// With the locks: another thread may just free the records.
+void MovieInUse::keep(Media media) {
+  const Lock lock(lockOf(media));
+  if (isMedia(media)) keep((*media)->track);
+}
+
+void MovieInUse::keep(Track track) {
+  const Lock lock(lockOf(track));
+  if (isTrack(track)) keep((*track)->movie);
+}
+
+void MovieInUse::keep(Movie movie) {
+  const Lock lock(lockOf(movie));
+  if (!isMovie(movie)) return;
   if (IsServiceThread()) {
+    const Lock visitors(workplaces);
     visit_.enter((*movie)->visits);
     isRefused_ = !visit_.isInside();
-  } else if (usersOf(movie) >= goesWithLastUser && ownUses(movie) == 0) {
-    isRefused_ = true;
-  } else {
-    movie_ = movie;
-    ++usersOf(movie_);
-    outer_ = std::exchange(latestUse, this);
+    return;
   }
+  // In one step: another thread may just begin to dispose of it.
+  std::int32_t users = usersOf(movie);
+  do {
+    isRefused_ = users >= goesWithLastUser && ownUses(movie) == 0;
+    if (isRefused_) return;
+  } while (!usersOf(movie).compare_exchange_weak(users, users + 1));
+  movie_ = movie;
+  outer_ = std::exchange(latestUse, this);
 }
 
 // How often this thread is counted among the movie's users.
 std::int32_t MovieInUse::ownUses(Movie movie) {
-  std::int32_t count = (*movie)->disposer == std::this_thread::get_id();
+  std::int32_t count = disposerOf(movie).load() == std::this_thread::get_id();
   for (const MovieInUse* each = latestUse; each; each = each->outer_) count += each->movie_ == movie;
   return count;
 }
@@ -106,6 +129,11 @@ MovieInUse::~MovieInUse() {
   } else {
     disposeWithNextTurn(movie_);  // it was used on a thread that is not its own
   }
+}
+
+void useAsDisposer(Movie movie) {
+  disposerOf(movie) = std::this_thread::get_id();
+  ++usersOf(movie);
 }
 
 void disposeAfterUse(Track track) {
@@ -202,7 +230,7 @@ bool isLeftToNextTurn(Reference reference) {
 
 template <typename Reference>
 void disposeHandleOf(Reference reference) {
-  const Lock lock(workplaces);
+  const Lock lock(lockOf(reference)), marks(workplaces);
   QRMemDisposeHandle(reinterpret_cast<Handle>(reference));
 }
 

@@ -100,11 +100,7 @@ void takeDownMovie(Movie movie) {
   closeAfterOthers((*movie)->visits);
   leavePassesWith(movie);
   assert(!IsServiceThread() && isEmpty((*movie)->visits));
-  {
-    const Lock lock(workplaces);
-    (*movie)->disposer = std::this_thread::get_id();
-    ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
-  }
+  useAsDisposer(movie);
   if ((*movie)->timeBase) {  // else making it has failed
     endProceduresOf(movie);  // while it is whole: whoever hears of the end may still use it
     disposeOfUsed(movie);

@@ -213,9 +213,13 @@ void removeFromThread(TimeBase base);
 class OwnerInUse {
  public:
   explicit OwnerInUse(TimeBase base);
+  ~OwnerInUse();
+  OwnerInUse(const OwnerInUse&) = delete;
+  OwnerInUse& operator=(const OwnerInUse&) = delete;
   operator MoviesPerThreadStorage*() const { return thread_; }
 
  private:
   AtWork inside_;
   MoviesPerThreadStorage* thread_;
+  bool isOwn_;
 };

@@ -100,11 +100,20 @@ bool CallbacksAreSafeToMigrate(TimeBase base) {
 
 MoviesPerThreadStorage* threadOf(TimeBase base) { return base->owner; }
 
-OwnerInUse::OwnerInUse(TimeBase base) {
+OwnerInUse::OwnerInUse(TimeBase base) : thread_(base->owner) {
+  isOwn_ = thread_ && thread_ == MoviesGetPerThreadStorage();
+  if (isOwn_) {  // which only this thread can end, perhaps in a procedure that is called meanwhile
+    ++thread_->ownUses;
+    return;
+  }
   const Lock links(timeBaseLinks), lock(workplaces);
   thread_ = base->owner;
   if (thread_) inside_.enter(thread_->users);
   if (!inside_.isInside()) thread_ = nullptr;
+}
+
+OwnerInUse::~OwnerInUse() {
+  if (isOwn_) --thread_->ownUses;
 }
 
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
