@@ -8,6 +8,7 @@
 
 #include <unordered_set>
 
+#include "foundation/spread.h"
 #include "host/errors.h"
 #include "host/kept.h"
 #include "host/mutex.h"
@@ -23,34 +24,42 @@ class LiveSet {
 
   // False: memory is short.
   bool add(Record* record) {
-    const Lock lock(mutex_);
+    Part& part = parts_.of(record);
+    const Lock lock(part.mutex);
     return withoutExceptions([&] {
-      mutex_.isHeld();
-      if (!records_) records_ = new std::unordered_multiset<const Record*>;
-      records_->insert(record);
+      part.mutex.isHeld();
+      if (!part.records) part.records = new std::unordered_multiset<const Record*>;
+      part.records->insert(record);
       return true;
     });
   }
   // False: it was not there. Of several threads that dispose of a record, one is told true.
   bool remove(const Record* record) {
-    const Lock lock(mutex_);
-    if (!records_) return false;
-    const auto found = records_->find(record);
-    if (found == records_->end()) return false;
-    records_->erase(found);
+    Part& part = parts_.of(record);
+    const Lock lock(part.mutex);
+    if (!part.records) return false;
+    const auto found = part.records->find(record);
+    if (found == part.records->end()) return false;
+    part.records->erase(found);
     return true;
   }
   bool has(const Record* record) const {
-    const Lock lock(mutex_);
-    return records_ && records_->contains(record);
+    Part& part = parts_.of(record);
+    const Lock lock(part.mutex);
+    return part.records && part.records->contains(record);
   }
   // Holds the record, so that it stays when another thread disposes of it. Nothing for one that is gone.
   Kept<Record> find(Record* record) const {
-    const Lock lock(mutex_);
-    return Kept<Record>(records_ && records_->contains(record) ? record : nullptr);
+    Part& part = parts_.of(record);
+    const Lock lock(part.mutex);
+    return Kept<Record>(part.records && part.records->contains(record) ? record : nullptr);
   }
 
  private:
-  mutable Mutex mutex_;
-  std::unordered_multiset<const Record*>* records_ GUARDED_BY(mutex_) = nullptr;
+  struct Part {
+    Mutex mutex;
+    std::unordered_multiset<const Record*>* records GUARDED_BY(mutex) = nullptr;
+  };
+
+  mutable Spread<Part, 16> parts_;
 };
