@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "host/files/items.h"
+#include "host/files/open_references.h"
 
 static bool readIdentity(const std::string& path, int flags, struct statx* status) {
   constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
@@ -31,3 +32,14 @@ bool leadsTo(const std::string& path, const FileIdentity& file) {
 }
 
 FileIdentity identityOf(const FSRef& file) { return identityOf(itemPath(file)); }
+
+FileThere::FileThere(const FSRef& item) {
+  struct stat there;
+  if (stat(itemPath(item).c_str(), &there) != 0) return;
+  disk_ = there.st_dev;
+  number_ = there.st_ino;
+}
+bool FileThere::isOpenAs(std::int16_t reference) const {
+  const auto file = number_ ? findOpenFile(reference) : nullptr;
+  return file && file->is(disk_, number_);
+}

@@ -8,6 +8,7 @@
 #include <list>
 #include <utility>
 
+#include "host/file_identity.h"
 #include "host/file_moves.h"
 #include "host/files.h"
 #include "host/files/descriptor.h"
@@ -65,20 +66,14 @@ class DataFork : public OpenFile {
     isChanged_ = true;
     written_.add(start, end);
   }
-  std::string path() const override {
-    const std::string known = itemPath(item);
-    return isAt(known) ? known : pathOfOpenFile(*file, known);
-  }
+  std::string path() const override { return pathOfOpenFile(*file, itemPath(item)); }
   bool wasDeleted() const {
     struct stat own, folder;
     if (fstat(*file, &own) == 0 && own.st_nlink == 0) return true;
     return path().empty() && stat(folderOfPath(itemPath(item)).c_str(), &folder) == 0 &&
            folder.st_dev == device_;
   }
-  bool isAt(const std::string& path) const override {
-    struct stat there;
-    return stat(path.c_str(), &there) == 0 && there.st_dev == device_ && there.st_ino == number_;
-  }
+  bool is(dev_t disk, ino_t number) const override { return disk == device_ && number == number_; }
 
   const Descriptor file;
   Mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
@@ -351,10 +346,7 @@ bool WasOpenFileDeleted(std::int16_t reference) {
 }
 
 bool IsOpenFileAt(std::int16_t reference, const FSRef* item) {
-  return withoutExceptions([&] {
-    const auto file = findOpenFile(reference);
-    return file && item && file->isAt(itemPath(*item));
-  });
+  return withoutExceptions([&] { return item && FileThere(*item).isOpenAs(reference); });
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {

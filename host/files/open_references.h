@@ -26,11 +26,8 @@ class OpenFile {
 
   // Where the file lies now; empty when it has no name any more.
   virtual std::string path() const { return itemPath(item); }
-  // Whether it is the file that lies at a path now.
-  virtual bool isAt(const std::string& path) const {
-    const Descriptor own(open(itemPath(item).c_str(), O_PATH | O_CLOEXEC));
-    return own && isFileAt(*own, path);
-  }
+  // Whether it is the file with this number on its disk.
+  virtual bool is(dev_t disk, ino_t number) const = 0;
 
   const FSRef item;  // as it was opened
   const bool writable;

@@ -4,6 +4,8 @@
 // in the file.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <atomic>
 #include <cstddef>
 #include <memory>
@@ -54,7 +56,10 @@ class OpenResourceFile final : public OpenFile {
 
   [[nodiscard]] OSErr flush() override;
   std::string path() const override { return pathOfOpenFile(*file_, itemPath(item)); }
-  bool isAt(const std::string& path) const override { return isFileAt(*file_, path); }
+  bool is(dev_t disk, ino_t number) const override {
+    struct stat own;
+    return fstat(*file_, &own) == 0 && own.st_dev == disk && own.st_ino == number;
+  }
 
  private:
   struct Lent {

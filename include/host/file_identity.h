@@ -14,3 +14,14 @@ struct FileIdentity {
 };
 
 FileIdentity identityOf(const FSRef& file);
+
+// The file that lies at a place now, to be compared with many that are open: the disk is asked only once.
+class FileThere {
+ public:
+  explicit FileThere(const FSRef& item);
+  // Whether the open fork or resource file is of this file.
+  bool isOpenAs(std::int16_t reference) const;
+
+ private:
+  std::uint64_t disk_ = 0, number_ = 0;  // 0: there is none
+};

@@ -5,6 +5,7 @@
 
 #include "foundation/app_globals.h"
 #include "host/drop_error.h"
+#include "host/file_identity.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/error_numbers.h"
@@ -14,10 +15,10 @@
 namespace {
 
 // An open file stays the one that was opened, whatever lies under its name by now.
-bool isOf(const OpenFileRecord& record, const FSRef& file) {
+bool isOf(const OpenFileRecord& record, const FSRef& file, const FileThere& there) {
   for (const OpenPath* path :
        {&record.dataRead, &record.dataWrite, &record.resourceRead, &record.resourceWrite}) {
-    if (path->reference) return IsOpenFileAt(path->reference, &file);
+    if (path->reference) return there.isOpenAs(path->reference);
   }
   return FSCompareFSRefs(&record.file, &file) == noErr;
 }
@@ -43,7 +44,9 @@ OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
 
 OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uint32_t mask) const {
   OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
-  while (record && ((record->matchFlags ^ flags) & mask || !isOf(*record, file))) {
+  if (!record) return nullptr;
+  const FileThere there(file);
+  while (record && ((record->matchFlags ^ flags) & mask || !isOf(*record, file, there))) {
     record = record->next;
   }
   return record;
@@ -51,7 +54,8 @@ OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uin
 
 bool OpenFiles::hasFormer(const FSRef& file) const {
   const OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
-  while (record && (std::memcmp(&record->file, &file, sizeof file) != 0 || isOf(*record, file))) {
+  while (record &&
+         (std::memcmp(&record->file, &file, sizeof file) != 0 || isOf(*record, file, FileThere(file)))) {
     record = record->next;
   }
   return record;

@@ -226,11 +226,15 @@ OSErr DKBeginNewMediaData_priv(std::int16_t reference) {
 }
 
 OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size) {
-  OpenFiles files;
-  const OpenFileRecord* const record = files.find(reference);
-  if (!record || record->writeBufferFill == 0) return FSGetForkSize(reference, size);
-  *size = bufferEnd(*record);
-  return noErr;
+  {
+    const OpenFiles files;
+    const OpenFileRecord* const record = files.find(reference);
+    if (record && record->writeBufferFill > 0) {
+      *size = bufferEnd(*record);
+      return noErr;
+    }
+  }
+  return FSGetForkSize(reference, size);
 }
 OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
   std::int64_t whole = 0;
