@@ -10,6 +10,12 @@
 namespace {
 // Its address tells the threads apart. The attribute spares a call each time.
 __attribute__((tls_model("initial-exec"))) thread_local char thisThread;
+
+void relax() {
+#ifdef __x86_64__
+  __builtin_ia32_pause();
+#endif
+}
 }  // namespace
 
 // A lock of our own: a recursive one of the C++ library behind these calls would take half as long again.
@@ -34,22 +40,33 @@ struct KMMLMutex {
     return true;
   }
 
-  // Whoever has waited takes it as `waitedFor`, since others may wait still. It is handed on only to them.
+  // Whoever has waited takes it as `waitedFor`, since others may wait still. It is handed on only to them. Most locks
+  // are held for less time than it takes to fall asleep and be woken: so each looks a while first, or threads that once
+  // met would go on to wake each other for every call.
   void wait(const char* self) {
+    constexpr int enough = 200;
     bool hasWaited = false;
+    int looks = 0;
     for (std::uint32_t now = state;;) {
       const bool isForMe = now == free || (now == handedOn && hasWaited);
+      if (!isForMe && ++looks < enough) {
+        relax();
+        now = state.load(std::memory_order_relaxed);
+        continue;
+      }
       if ((isForMe || now == taken) &&
-          !state.compare_exchange_weak(now, waitedFor, std::memory_order_acquire)) {
+          !state.compare_exchange_weak(now, isForMe && !hasWaited ? taken : waitedFor,
+                                       std::memory_order_acquire)) {
         continue;
       }
       if (isForMe) break;
       if (hasWaited) isOverdue = true;
       WaitOnWord(&state, now == handedOn ? handedOn : waitedFor);
       hasWaited = true;
+      looks = 0;
       now = state;
     }
-    isOverdue = false;
+    if (hasWaited) isOverdue = false;
     owner.store(self, std::memory_order_relaxed);
   }
 };
