@@ -106,7 +106,7 @@ constexpr wide WideShift(wide value, int bits) {
 // remainder has the dividend's sign. A quotient that does not fit is limited and its remainder 0x80000000.
 constexpr std::int32_t WideDivide(wide dividend, std::int32_t divisor, std::int32_t* remainder = nullptr) {
   const bool negative = (dividend < 0) != (divisor < 0);
-  const std::uint64_t d = divisor < 0 ? 0 - std::int64_t{divisor} : std::int64_t{divisor};
+  const auto d = static_cast<std::uint64_t>(divisor < 0 ? 0 - std::int64_t{divisor} : std::int64_t{divisor});
   std::uint64_t n =
       dividend < 0 ? 0 - static_cast<std::uint64_t>(dividend) : static_cast<std::uint64_t>(dividend);
   if (!remainder) n += d / 2;

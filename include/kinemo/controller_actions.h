@@ -97,7 +97,7 @@ struct ControllerNotification {
 inline constexpr std::uint32_t actionIsPrevented = 0x200;
 
 // The items that MCGetMenuString names, by their places in a usual edit menu, and the commands that
-// MCSetUpEditMenu knows them by.
+// MCSetUpEditMenu and movie views know them by. Programs make such a menu themselves (host/menus.h).
 enum EditMenuItem : std::int16_t {
   editMenuUndo = 1,       // 'undo'; a line follows
   editMenuCut = 3,        // 'cut '

@@ -12,8 +12,8 @@ enum MovieViewAttribute : std::uint32_t {
   movieViewShowsController = 0x1,
   movieViewIsServed = 0x2,            // without it the program calls MCIdle
   movieViewTakesKeys = 0x4,           //
-  movieViewIsEditable = 0x8,          //
-  movieViewTakesEditCommands = 0x10,  // cut, copy, paste, clear, undo and select all
+  movieViewIsEditable = 0x8,          // pressing Shift, the user selects in the controller's bar
+  movieViewTakesEditCommands = 0x10,  // of the program's menus (SetMenuItemCommandID): see EditMenuItem
 };
 
 // Sent to the view's own handlers when it has got a movie, with the bounds that suit this in

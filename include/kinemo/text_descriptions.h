@@ -22,8 +22,8 @@ struct TextDescription {
   Big<std::int16_t> dataRefIndex;
   Big<std::uint32_t> displayFlags;  // kept for other programs: texts are drawn the same with any
   Big<std::int32_t> alignment;
-  BigColor background;
-  BigRect box;  // in track coordinates; empty for all of the track
+  BigColor background;  // over pictures MediaSetGraphicsMode can leave it out, with transparentMode
+  BigRect box;          // in track coordinates; empty for all of the track
   // How the text looks.
   Big<std::uint32_t> firstCharacter;
   Big<std::int16_t> lineHeight, ascent;  // 0: the font's own

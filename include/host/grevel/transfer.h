@@ -18,8 +18,8 @@ enum : std::int16_t {
 };
 
 // Copies `fromRect` onto `toRect`. A bitmap is drawn in the port's foreground (1) and background colour (0),
-// pixel maps keep their colours. The mask is in the coordinates of `to`; NULL is none. Modes that are not in
-// the list copy.
+// pixel maps keep their colours; that of a port is `*GetPortPixMap(port)`. The mask is in the coordinates of
+// `to`; NULL is none. Modes that are not in the list copy.
 void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
               std::int16_t mode, RgnHandle mask);
 

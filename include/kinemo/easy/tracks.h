@@ -25,7 +25,7 @@ class Memory {
   OwnedHandle data_, dataRef_;
 };
 
-// Without memory the samples go into the file that the movie was opened from, at once.
+// Without memory the samples go into the file that the movie was made in or opened from, at once.
 inline Track newTrack(Movie movie, OSType type, int width, int height, TimeScale scale,
                       const std::string& path, const Memory* memory = nullptr) {
   const Track track = NewMovieTrack(movie, width << 16, height << 16, 0x100);
