@@ -24,6 +24,7 @@ void savePicture(VIPixelBufferRef image, const std::string& path) {
     for (std::int32_t x = 0; x < width; ++x) file.write(row + 4 * x + 1, 3);
   }
   VIPixelBufferUnlockBaseAddress(image, 0);
+  easy::finish(file, path);
 }
 
 int savePictures(Movie movie, KMVisualContext context, const std::string& folder) {
@@ -65,9 +66,10 @@ std::uint32_t saveSound(Movie movie, const std::string& path) {
     error = MovieAudioExtractionSetProperty(extraction, 'xaud', 'asbd', sizeof format, &format);
   }
   std::uint32_t total = 0;
+  std::ofstream file;
   if (error == noErr && channels > 0) {
     constexpr std::uint32_t room = 4096, headerSize = 44;
-    std::ofstream file(path, std::ios::binary);
+    file.open(path, std::ios::binary);
     file.seekp(headerSize);
     std::vector<char> samples(std::size_t{room} * frameSize);
     while (true) {
@@ -94,6 +96,7 @@ std::uint32_t saveSound(Movie movie, const std::string& path) {
     put(file, total * frameSize, 4);
   }
   MovieAudioExtractionEnd(extraction);
+  if (total > 0) easy::finish(file, path);
   return total;
 }
 

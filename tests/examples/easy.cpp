@@ -241,7 +241,7 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::savePNG(canvas, missing); }).find(folder), 0u);
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
-              EXPECT_NE(textOf([&] { easy::savePNG(canvas, "/dev/full"); }), "");
+              EXPECT_EQ(textOf([&] { easy::savePNG(canvas, "/dev/full"); }).find("There is no room"), 0u);
             }),
             0);
 }

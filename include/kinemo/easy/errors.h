@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <exception>
 #include <filesystem>
@@ -67,6 +68,11 @@ inline std::string whyNoMovie(const std::string& path) {
     place += length;
   }
   return "It is none, or needs a plug-in that reads it.";
+}
+
+// After the last write. A small file is only now on its way, and a full disk noticed.
+inline void finish(std::ofstream& file, const std::string& path) {
+  if (!file.flush()) throw Error{errno == ENOSPC ? dskFulErr : ioErr, path};
 }
 
 inline bool isAddress(const std::string& path) { return path.find("://") != path.npos; }

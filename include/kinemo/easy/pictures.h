@@ -112,7 +112,7 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
       number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
   put("IDAT" + data + number(b << 16 | a));
   put("IEND");
-  check(file.flush() ? noErr : ioErr, path);
+  finish(file, path);
 }
 
 }  // namespace easy
