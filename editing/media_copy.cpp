@@ -86,7 +86,9 @@ Fixed MediaCopy::speedOf(const EditPiece& piece) const {
 
 TimeValue64 MediaCopy::roundingOf(const EditPiece& piece) const {
   const Fixed speed = speedOf(piece);
-  return speed == fixedOne ? 0 : retimed(1, (*from_)->timeScale, (*to_)->timeScale, speed) + 1;
+  const bool countsAlike = !isMedia(to_) || !standsStill() || (*from_)->timeScale == (*to_)->timeScale;
+  if (speed == fixedOne && countsAlike) return 0;
+  return retimed(1, (*from_)->timeScale, (*to_)->timeScale, speed) + 1;
 }
 
 bool MediaCopy::goesOn(const EditPiece& piece) const {

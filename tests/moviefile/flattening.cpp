@@ -15,6 +15,7 @@
 #include "kinemo/track_references.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
+#include "tests/movie/edit_lists.h"
 #include "tests/support/bytes.h"
 #include "tests/support/extracted_sound.h"
 #include "tests/support/host_folder.h"
@@ -110,29 +111,31 @@ TEST_F(Flattening, MakesAFileThatPlaysByItself) {
   DisposeMovie(movie);
 }
 
-// It may begin where the media ends.
-TEST_F(Flattening, SavesTheLastMomentsOfWhatPlaysFaster) {
-  Film film("rgb");
-  Track track = GetMovieIndTrack(film, 1);
-  ASSERT_EQ(SetMovieTimeScale(film, 12 * GetMovieTimeScale(film)), noErr);
-  DeleteTrackSegment(track, 0, GetTrackDuration(track));
-  ASSERT_EQ(InsertMediaIntoTrack(track, 0, 1, 29, 2 * fixedOne), noErr);
-  DeleteTrackSegment(track, 0, 173);
-  ASSERT_EQ(editsOf(track), "1@30*2.00") << "behind the end of the media";
+// Files have edits that begin where their media ends, since cuts are rounded. They show its last picture.
+TEST_F(Flattening, SavesWhatBeginsWhereItsMediaEnds) {
+  const Film film("rb");
+  const Track track = GetMovieIndTrack(film, 1);
+  setEdits(track, {{frame, 0, fixedOne}, {frame, 20, 2 * fixedOne}});
+  ASSERT_EQ(film.plays(), "rb");
   Movie flat = flatten(film, flattenAddMovieToDataFork);
   ASSERT_NE(flat, nullptr) << GetMoviesError();
-  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "1@0");
+  EXPECT_EQ(seen(flat), "rb");
   DisposeMovie(flat);
 }
 
 // A media can count in seconds, as slides do.
 TEST_F(Flattening, KeepsPicturesThatArePlayedFasterThanTheirMediaCounts) {
-  const Film film("rgb");
-  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(GetMovieIndTrack(film, 1)), 1), noErr);
+  Film film("rgb");
+  const Track track = GetMovieIndTrack(film, 1);
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(track), 1), noErr);
   ASSERT_EQ(film.plays(), "rgb");
+  // What plays as it is goes on through all slices.
+  film.addTrack("k", 1);
+  ASSERT_EQ(InsertMediaIntoTrack(track, -1, 0, 3, fixedOne), noErr);
   Movie flat = flatten(film, flattenAddMovieToDataFork);
   ASSERT_NE(flat, nullptr) << GetMoviesError();
-  EXPECT_EQ(seen(flat), "rgb");
+  EXPECT_EQ(seen(flat).substr(0, 4), "rgbr");
+  EXPECT_EQ(editsOf(GetMovieIndTrack(flat, 1)), "1830@0");
   DisposeMovie(flat);
 }
 
