@@ -1,7 +1,7 @@
 // The media information atom 'minf', in which a media is stored with its movie:
 //
 //   minf
-//     vmhd | smhd | gmhd { gmin }     settings: video, sound, everything else
+//     vmhd | smhd | gmhd { gmin ... } settings: video, sound, everything else, which may have more of its own
 //     hdlr                            the kind of data handler
 //     dinf { dref }                   data references
 //     stbl                            samples

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "data.h"
@@ -80,6 +81,7 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   std::int32_t graphicsMode = 0;
   RGBColor opColor{};
   std::int16_t balance = 0;
+  std::string otherSettings;  // atoms that only media of this kind have, such as how time codes are written
 
   Samples& samples() { return store->samples; }
   MediaData& data() { return store->data; }

@@ -161,6 +161,7 @@ OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
   MediaGetSoundBalance(from, &handler->balance);
   MediaGetSoundBassAndTreble(from, &handler->sound.bass, &handler->sound.treble);
   handler->sound.tellLevels();
+  if (const MediaHandler* const other = mediaHandler(from)) handler->otherSettings = other->otherSettings;
   Handle properties = nullptr;
   const ComponentResult result = MediaGetPropertyAtom(from, &properties);
   const OwnedHandle owned(properties);

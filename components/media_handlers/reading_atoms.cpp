@@ -61,6 +61,12 @@ void readSettings(std::string_view minf, MediaHandler* handler) {
     handler->opColor = {graphics.red, graphics.green, graphics.blue};
   }
   if (video.empty()) handler->balance = reader.take<Big<std::int16_t>>();
+  AtomBuilder others;
+  for (AtomReader atoms(find(minf, 'gmhd')); const auto atom = atoms.takeAtom();) {
+    if (atom->type != 'gmin')
+      others.atom(atom->type, [&] { others.putBytes(atom->contents.data(), atom->contents.size()); });
+  }
+  handler->otherSettings = others.bytes();
 }
 
 OSErr readProperties(std::string_view minf, KMAtomContainer* properties) {

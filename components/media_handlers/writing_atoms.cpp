@@ -34,6 +34,7 @@ void putSettings(AtomBuilder& out, const MediaHandler& handler) {
         out.put(graphics);
         putBalance();
       });
+      out.putBytes(handler.otherSettings.data(), handler.otherSettings.size());
     });
   }
 }

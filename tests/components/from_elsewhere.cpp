@@ -819,6 +819,25 @@ TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
   }
 }
 
+// Clips of them, too.
+TEST_F(FilmsFromElsewhere, KeepTheFontOfTheirTimeCode) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -t 1 -c:v mjpeg -timecode 01:00:00:00 film.mov"));
+  const MovieIn film("film.mov");
+  SetMovieSelection(film.movie, 0, GetMovieDuration(film.movie) / 2);
+  const Movie clip = CopyMovieSelection(film.movie);
+  const FSSpec file = specOf("out.mov");
+  DisposeMovie(FlattenMovieData(clip, flattenAddMovieToDataFork, &file, 'test', 0, 0));
+  EXPECT_EQ(GetMoviesError(), noErr);
+  DisposeMovie(clip);
+  const std::string before = read("film.mov");
+  const std::size_t type = before.find("tcmi");
+  ASSERT_NE(type, before.npos);
+  const std::string atom = before.substr(type - 4, static_cast<std::uint8_t>(before[type - 1]));
+  EXPECT_NE(read("out.mov").find(atom), std::string::npos);
+}
+
 // Broadcasts that were copied, fragments whose pictures change places, and tracks that join late.
 TEST_F(FilmsFromElsewhere, ShowTheirFirstPictureFromTheBeginning) {
   if (!hasFFmpeg()) GTEST_SKIP();
