@@ -14,6 +14,23 @@ struct LongHead {
 
 constexpr std::int64_t headSize = sizeof(AtomHead);
 
+struct FreeHead {
+  AtomHead head;
+  Big<std::uint64_t> nothing;
+};
+
+// Cameras keep in free atoms what they have no other place for, such as where a car was, and small pictures. Room is
+// only what begins with nothing, or as what was a movie or a fragment before.
+bool isUsed(MovieStorage& storage, const FileAtom& atom) {
+  AtomHead first;
+  if (atom.type != 'free' || atom.size < atom.headSize + headSize) return false;
+  if (storage.read(atom.start + atom.headSize, &first, sizeof first) != noErr) return true;
+  for (const OSType type : {'mvhd', 'prfl', 'cmov', 'rmra', 'mdra', 'mfhd', 'tfra'}) {
+    if (first.type == type) return false;
+  }
+  return first.size != 0 || first.type != 0;
+}
+
 bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
   // Zeros are what a disk has of bytes that it did not get any more.
   return atom.size <= fileEnd - atom.start && !(atom.isOpen && atom.type == 0);
@@ -39,7 +56,7 @@ std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size, bool takesMovies
     for (std::size_t i = first; i < atoms.size(); ++i) {
       const FileAtom& atom = atoms[i];
       const bool isClosed = !isLastOpen || i + 1 < atoms.size();
-      const bool isRoom = atom.type == 'free' || (takesMovies && atom.type == 'moov');
+      const bool isRoom = (atom.type == 'free' && !atom.isUsed) || (takesMovies && atom.type == 'moov');
       if (!isRoom || !isClosed || atom.headSize != headSize) break;
       room.size += atom.size;
       room.isFree = room.isFree && atom.type == 'free';
@@ -60,6 +77,7 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
     FileAtom atom;
     error = getAtom(storage, layout->end, &atom);
     if (error == noErr && isWhole(atom, fileEnd)) {
+      atom.isUsed = isUsed(storage, atom);
       layout->atoms.push_back(atom);
       layout->isLastOpen = atom.isOpen;
       layout->end += atom.size;
@@ -124,6 +142,11 @@ OSErr closeEnd(MovieStorage& storage) {
 OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type) {
   const AtomHead head{static_cast<std::uint32_t>(size), type};
   return storage.write(start, &head, sizeof head);
+}
+
+OSErr writeFreeAtom(MovieStorage& storage, std::int64_t start, std::int64_t size) {
+  const FreeHead head{{static_cast<std::uint32_t>(size), 'free'}, 0};
+  return storage.write(start, &head, static_cast<Size>(std::min<std::int64_t>(size, sizeof head)));
 }
 
 OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size) {

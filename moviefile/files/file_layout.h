@@ -44,5 +44,7 @@ struct FileLayout {
 // A head of 8 bytes, or only its type.
 [[nodiscard]] OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
 [[nodiscard]] OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);
+// One that is room for a movie, whatever lies there. It has 8 bytes at least.
+[[nodiscard]] OSErr writeFreeAtom(MovieStorage& storage, std::int64_t start, std::int64_t size);
 // The head of media data, of 16 bytes when the size needs them.
 [[nodiscard]] OSErr writeDataHead(MovieStorage& storage, std::int64_t start, std::int64_t size);

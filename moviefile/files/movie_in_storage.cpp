@@ -239,7 +239,7 @@ class Saving {
     }
     if (error == noErr)
       error = storage_.write(place.start + headSize, *Handle{atom_} + headSize, size() - headSize);
-    if (error == noErr && rest > 0) error = writeAtomHead(storage_, place.start + size(), rest, 'free');
+    if (error == noErr && rest > 0) error = writeFreeAtom(storage_, place.start + size(), rest);
     if (error == noErr) error = storage_.flush();
     if (error != noErr) return error;
     error = writeAtomHead(storage_, place.start, size(), 'moov');

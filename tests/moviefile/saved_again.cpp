@@ -18,6 +18,7 @@
 #include "movie/records.h"
 #include "moviefile/flattening/flattening.h"
 #include "tests/editing/film.h"
+#include "tests/support/bytes.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -936,6 +937,23 @@ TEST_F(SavedAgain, WhenItIsAddedTwice) {
     EXPECT_EQ(shownBy("film.mov"), pictures);
   }
   DisposeMovie(film);
+}
+
+// Some keep there where a car was, or a small picture.
+TEST_F(SavedAgain, WithWhatCamerasKeepInFreeAtoms) {
+  makeFilm("film.mov");
+  const fs::path path = folder_ / "film.mov";
+  const std::string places = atom('free', atom('gps ', std::string(5000, 'N')));
+  const std::string film = contentsOf(path) + places;
+  std::ofstream(path, std::ios::binary) << film;
+  Movie movie = open("film.mov");
+  for (const char* pictures : {"gb", "b"}) {
+    EXPECT_EQ(DeleteMovieSegment(movie, 0, frame), noErr);
+    EXPECT_EQ(save(movie, "film.mov"), noErr);
+    EXPECT_EQ(shownBy("film.mov"), pictures);
+    EXPECT_NE(contentsOf(path).find(places), std::string::npos);
+  }
+  DisposeMovie(movie);
 }
 
 // A film of another program is one like any other: added again it takes its own place, and what somebody has
