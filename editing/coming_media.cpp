@@ -98,8 +98,13 @@ class Filling {
       const TimeValue64 restEnd = std::min(inPlace(part.start + next), end);
       if (restEnd > done_) add(restEnd, part.mediaTime + mediaTime - 1, rate);
     }
-    if (end > done_)
-      add(end, pictureNear(track_, std::min(part.mediaTime + mediaTime, part.mediaEnd - 1), rate), rate);
+    if (end <= done_) return;
+    const TimeValue64 shown = mediaScale > scale ? -wholeBelow(-time) : wholeBelow(time),
+                      last = part.mediaEnd - 1;
+    add(end,
+        pictureNear(track_, std::min(part.mediaTime + mediaTime, last),
+                    std::min(part.mediaTime + shown, last)),
+        rate);
   }
 
   void add(TimeValue64 end, TimeValue64 mediaTime, Fixed rate) {

@@ -96,7 +96,9 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
   if (!(length > 0 && length < exactNumbers && units < exactNumbers))
     return {placeAfter(track, edit, offset), offset};
   if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
-    return {{pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest), edit.mediaRate)}, offset};
+    return {{pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest),
+                         mediaTimeAfter(track, edit, offset))},
+            offset};
   const double whole = std::floor(units);
   return {{edit.mediaTime + static_cast<TimeValue64>(whole)}, std::llround((whole + 1) * length)};
 }
@@ -181,17 +183,16 @@ void dropEmptyEnd(Track track) {
 
 }  // namespace
 
-TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, Fixed rate) {
+TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, TimeValue64 shown) {
   const Media media = (*track)->media;
-  if (!isMedia(media) || (*media)->mediaType != 'vide' || !(*media)->handler) return mediaTime;
+  if (shown <= mediaTime || !isMedia(media) || (*media)->mediaType != 'vide' || !(*media)->handler)
+    return mediaTime;
   TimeValue64 appears = 0, stays = 0;
   std::int32_t sample = 0;
   if (MediaMediaDisplayTimeToSampleNum((*media)->handler, &mediaTime, &sample, &appears, &stays) != noErr)
     return mediaTime;
   const TimeValue64 next = appears + stays;
-  const double inMovie = static_cast<double>(next - mediaTime) * (*(*track)->movie)->timeScale /
-                         (*media)->timeScale / (rate == 0 ? 1 : rate / 65536.0);
-  return inMovie < 0.5 && next < (*media)->displayEndTime ? std::max(next, mediaTime) : mediaTime;
+  return next <= shown && next < (*media)->displayEndTime ? next : mediaTime;
 }
 
 OSErr addSplitSpace_priv(Track track, std::int32_t count) {

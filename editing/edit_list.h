@@ -10,9 +10,9 @@
 #include "kinemo/types.h"
 #include "movie/tracks/records.h"
 
-// Where an edit begins that is to play this time of its media. Cuts are rounded to whole units, and behind some
-// of them the last moment of a picture would be left that was cut out: then it is the next one.
-TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, Fixed rate);
+// Where an edit begins that is to play this time of its media. Cuts are rounded to the nearest unit, which can lie before
+// the picture that the track shows there: then it begins with that one, and nothing is left of the one before.
+TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, TimeValue64 shown);
 
 // Room for so many edits more.
 [[nodiscard]] OSErr addSplitSpace_priv(Track track, std::int32_t count);

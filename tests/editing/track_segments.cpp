@@ -154,6 +154,18 @@ TEST_F(TrackSegments, ShowNothingOfAPictureThatWasCutOut) {
   EXPECT_EQ(editsOf(track), "1@76 20@128");
 }
 
+// The media counts a little finer than the film, and the fourth picture begins in the middle of a moment.
+TEST_F(TrackSegments, BeginWithThePictureThatWasSeenThere) {
+  SetMovieTimeScale(movie, 30000);
+  const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 5; ++i) track.add(std::vector{black}, 1001);
+  SetMovieTimeScale(movie, 24000);
+  const TimeValue fourth = 2402;
+  ASSERT_EQ(TrackTimeToMediaTime(fourth, track), 3003);
+  ASSERT_EQ(DeleteTrackSegment(track, 0, fourth), noErr);
+  EXPECT_EQ(editsOf(track), "1602@3003");
+}
+
 TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {
   constexpr Fixed slow = 0xC000;
   Track track = movie.addMedia(25);
