@@ -64,20 +64,23 @@ bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fix
 
 // Pictures need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind such a
 // beginning. A film that counts finer would show there what was never seen. So it begins with its whole first picture.
-// Answers how far behind that the last one is seen, in the time of the media; -1 for all but pictures.
+// Answers how far behind that the last one is seen, in the time of the media; -1 for all but pictures, and where a moment
+// is too long to tell them apart: there they play on.
 TimeValue64 beginWithPicture(Track from, EditPiece* piece) {
   const Media media = (*from)->media;
   if (!isMedia(media) || (*media)->mediaType != 'vide' || piece->mediaRate < 0) return -1;
   const TimeScale scale = (*(*from)->movie)->timeScale, unit = (*media)->timeScale;
   const PlayedEdit played{
       0, piece->trackDuration, piece->mediaTime, (*media)->displayEndTime, piece->mediaRate, scale, unit};
+  const TimeValue64 moment = playedDuration(1, scale, unit, piece->mediaRate);
   std::int32_t sample = 0;
   TimeValue64 first = 0, last = 0, stays = 0;
   const ComponentInstance handler = (*media)->handler;
   if (!handler || shownAt(handler, piece->mediaTime, &sample, &first, nullptr) != noErr ||
-      shownAt(handler, mediaTimeAt(played, played.end - 1), &sample, &last, &stays) != noErr)
+      shownAt(handler, mediaTimeAt(played, played.end - 1), &sample, &last, &stays) != noErr ||
+      moment > stays / 2)
     return -1;
-  if (piece->mediaTime - first < playedDuration(1, scale, unit, piece->mediaRate)) piece->mediaTime = first;
+  if (piece->mediaTime - first < moment) piece->mediaTime = first;
   return last + stays / 2 - piece->mediaTime;
 }
 
@@ -129,9 +132,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
       error = copy->addTexts(piece, lengthInMedia(), &mediaTime);
       rate = fixedOne;
     } else if (piece.mediaTime >= 0) {
-      // The rest of an edit may follow in another call, and goes on with this part then.
-      const bool isWhole = !piece.startsInside && piece.left == piece.trackDuration;
-      if (isWhole && toScale > fromScale) lastPicture = beginWithPicture(from, &piece);
+      if (toScale > fromScale) lastPicture = beginWithPicture(from, &piece);
       error = copy->add(piece, &mediaTime);
       if (copy->speedOf(piece) != fixedOne) rate = fixedOne;
     } else if (media) {

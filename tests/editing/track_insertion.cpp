@@ -241,13 +241,19 @@ TEST(TrackInsertion, ShowsOnlyWhatWasSelectedInFinerFilms) {
   ASSERT_EQ(SetMovieTimeScale(from, 100), noErr);
   setEdits(source, {{33, 0, normal}});
   const auto startOf = [](int picture) { return (picture * 25 + 5) / 6; };
-  for (const auto& [first, behind] : selections) {
-    const Film to("kk");
-    SetMovieSelection(from, startOf(first), startOf(behind) - startOf(first));
+  const auto insert = [&](Movie to, TimeValue start, TimeValue duration, bool isPasted) {
+    if (!isPasted) return InsertMovieSegment(from, to, start, duration, frame);
+    SetMovieSelection(from, start, duration);
     const Movie clip = CopyMovieSelection(from);
     SetMovieSelection(to, frame, 0);
     PasteMovieSelection(to, clip);
     DisposeMovie(clip);
+    return GetMoviesError();
+  };
+  for (std::size_t i = 0; i < 2 * std::size(selections); ++i) {
+    const auto& [first, behind] = selections[i / 2];
+    const Film to("kk");
+    ASSERT_EQ(insert(to, startOf(first), startOf(behind) - startOf(first), i % 2 == 0), noErr);
     std::string seen;
     constexpr OSType video = 'vide';
     for (TimeValue time = 0; time >= 0 && seen.size() < 10;) {
@@ -261,6 +267,16 @@ TEST(TrackInsertion, ShowsOnlyWhatWasSelectedInFinerFilms) {
     EXPECT_EQ(seen, 'k' + pictures.substr(static_cast<std::size_t>(first), count) + 'k')
         << editsOf(GetMovieIndTrack(to, 1));
   }
+}
+
+// A film can count in moments that are longer than its pictures, and does not show all of them.
+TEST(TrackInsertion, PlaysAllPicturesOfCoarseFilmsInFinerOnes) {
+  const Film from, to;
+  const MemoryTrack source(from, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 10; ++i) source.add(std::vector{i % 2 == 0 ? red : blue}, 10);
+  ASSERT_EQ(SetMovieTimeScale(from, 24), noErr);
+  ASSERT_EQ(InsertMovieSegment(from, to, 0, 2, 0), noErr);
+  EXPECT_EQ(editsOf(GetMovieIndTrack(to, 1)), "50@0");
 }
 
 // Films in fragments have many frames in a sample. Those would not last as long as they are heard.
