@@ -185,7 +185,7 @@ void dropEmptyEnd(Track track) {
 
 TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, TimeValue64 shown) {
   const Media media = (*track)->media;
-  if (shown <= mediaTime || !isMedia(media) || (*media)->mediaType != 'vide' || !(*media)->handler)
+  if (shown <= mediaTime || !isMedia(media) || (*media)->mediaType == 'soun' || !(*media)->handler)
     return mediaTime;
   TimeValue64 appears = 0, stays = 0;
   std::int32_t sample = 0;
@@ -381,11 +381,13 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
                       -1,
                       -1,
                       static_cast<TimeValue>(editEnd - from),
-                      from};
+                      from,
+                      -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
       if (piece.mediaTime >= 0) {
         piece.mediaEnd = mediaEndAfter(track, edit, to - editStart);
         piece.editEnd = mediaEndAfter(track, edit, edit.trackDuration);
+        piece.lastSeen = mediaTimeAfter(track, edit, to - 1 - editStart);
       }
       pieces.push_back(piece);
     }
@@ -432,6 +434,7 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   next.start += shown;
   first.trackDuration = shown;
   first.mediaEnd = next.mediaTime;
+  first.lastSeen = first.mediaTime;
   pieces.insert(pieces.begin() + 1, next);
   return pieces;
 }

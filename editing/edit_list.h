@@ -11,7 +11,7 @@
 #include "movie/tracks/records.h"
 
 // Where an edit begins that is to play this time of its media. Cuts are rounded to the nearest unit, which can lie before
-// the picture that the track shows there: then it begins with that one, and nothing is left of the one before.
+// the picture or text that the track shows there: then it begins with that one, and nothing is left of the one before.
 TimeValue64 pictureNear(Track track, TimeValue64 mediaTime, TimeValue64 shown);
 
 // Room for so many edits more.
@@ -66,6 +66,7 @@ struct EditPiece : TrackEditEntry {
   TimeValue64 editEnd;   // the same for the whole edit
   TimeValue left;        // how long the edit still lasts when the piece begins
   TimeValue64 start;     // when that is in the track
+  TimeValue64 lastSeen;  // in the media, at the last moment
 };
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
 // The same for a place of its own, where they begin as if the track had been cut at `start`.

@@ -74,11 +74,8 @@ OSErr MediaCopy::findNeeded(TimeValue64 start, TimeValue64 end, Needed* needed) 
   return error == noErr ? sampleAt(from, decodeEnd - 1, &needed->last) : error;
 }
 
-// Others than these can change while they are shown, as sprites do, and would begin anew.
-bool MediaCopy::standsStill() const {
-  const OSType type = (*to_)->mediaType;
-  return isForOthers_ && (type == 'vide' || isText(type));
-}
+// Others would begin anew.
+bool MediaCopy::standsStill() const { return isForOthers_ && showsStills((*to_)->mediaType); }
 
 Fixed MediaCopy::speedOf(const EditPiece& piece) const {
   return isMedia(to_) && standsStill() && piece.mediaRate > 0 ? piece.mediaRate : fixedOne;
@@ -191,11 +188,15 @@ std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, Ti
         before.mediaTime = time;
         before.cut = 0;
       }
-      if (lasts >= before.trackDuration) before.mediaEnd = before.editEnd = time;
+      if (lasts >= before.trackDuration) {
+        before.mediaEnd = before.editEnd = time;
+        before.lastSeen = time - 1;
+      }
       if (lasts <= 0 || lasts >= before.trackDuration) continue;
       EditPiece next = before;
       before.trackDuration = before.left = static_cast<TimeValue>(lasts);
       before.mediaEnd = before.editEnd = time;
+      before.lastSeen = time - 1;
       next.trackDuration -= before.trackDuration;
       next.left -= before.trackDuration;
       next.start += before.trackDuration;

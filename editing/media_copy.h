@@ -50,6 +50,11 @@ class MediaCopy {
   // many programs play a track from its beginning again in a gap, or leave the gap out. -1 for nothing.
   [[nodiscard]] OSErr addGap(const PieceLength& length, bool startsInside, TimeValue64* mediaTime);
 
+  bool isForOthers() const { return isForOthers_; }
+  static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
+  // Others can change while they are shown, as sprites do.
+  static bool showsStills(OSType mediaType) { return mediaType == 'vide' || isText(mediaType); }
+
   // In a file of its own texts last as long as they are read, one after the other, so that one edit plays all of
   // them: other programs cut them wrongly. Their data lies where their edit begins.
   bool writesTexts() const;
@@ -103,7 +108,6 @@ class MediaCopy {
   void findBreak(std::int32_t first, Break* found) const;
   // In front of a clip's first sample.
   [[nodiscard]] OSErr addBreak(const Break& found, std::int32_t first, const Change& change);
-  static bool isText(OSType mediaType) { return mediaType == 'text' || mediaType == 'sbtl'; }
   // Others count from the first picture that an edit decodes, and not from the one that it shows first. So the time
   // between these has to be the same for all edits of a track: the longest that one of them needs, or less where a
   // gap is shorter.

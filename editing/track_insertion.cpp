@@ -62,26 +62,24 @@ bool continuesLastEdit(Track track, TimeValue64 time, TimeValue64 mediaTime, Fix
   return std::abs(end - mediaTime) <= (isRounded ? 1 : 0) + rounding;
 }
 
-// Pictures need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind such a
-// beginning. A film that counts finer would show there what was never seen. So it begins with its whole first picture.
-// Answers how far behind that the last one is seen, in the time of the media; -1 for all but pictures, and where a moment
+// Pictures and texts need not begin with a moment of their film, so an edit cut out of it begins and ends up to one behind
+// such a beginning. A film that counts finer would show there what was never seen. So it begins with its whole first
+// picture. Answers how far behind that the last one is seen, in the time of the media; -1 for all else, and where a moment
 // is too long to tell them apart: there they play on.
-TimeValue64 beginWithPicture(Track from, EditPiece* piece) {
+TimeValue64 beginWithPicture(Track from, bool isForFiner, EditPiece* piece) {
   const Media media = (*from)->media;
-  if (!isMedia(media) || (*media)->mediaType != 'vide' || piece->mediaRate < 0) return -1;
-  const TimeScale scale = (*(*from)->movie)->timeScale, unit = (*media)->timeScale;
-  const PlayedEdit played{
-      0, piece->trackDuration, piece->mediaTime, (*media)->displayEndTime, piece->mediaRate, scale, unit};
-  const TimeValue64 moment = playedDuration(1, scale, unit, piece->mediaRate);
+  if (!isMedia(media) || !MediaCopy::showsStills((*media)->mediaType) || piece->mediaRate < 0) return -1;
+  const TimeValue64 moment = trackToMediaTime(from, 1, piece->mediaRate);
   std::int32_t sample = 0;
   TimeValue64 first = 0, last = 0, stays = 0;
   const ComponentInstance handler = (*media)->handler;
   if (!handler || shownAt(handler, piece->mediaTime, &sample, &first, nullptr) != noErr ||
-      shownAt(handler, mediaTimeAt(played, played.end - 1), &sample, &last, &stays) != noErr ||
+      shownAt(handler, std::min(piece->lastSeen, (*media)->displayEndTime - 1), &sample, &last, &stays) !=
+          noErr ||
       moment > stays / 2)
     return -1;
-  if (piece->mediaTime - first < moment) piece->mediaTime = first;
-  return last + stays / 2 - piece->mediaTime;
+  if (isForFiner && piece->mediaTime - first < moment) piece->mediaTime = first;
+  return std::max<TimeValue64>(last + stays / 2 - piece->mediaTime, 0);
 }
 
 // Until when an edit plays that is to show no picture behind this one of its media. Then that one stays: `held` in the
@@ -91,10 +89,16 @@ TimeValue64 playsUntil(Track track, const PlayedEdit& edit, TimeValue64 lastPict
   TimeValue64 appears = 0, stays = 0;
   if (shownAt(GetTrackMediaComponent_priv(track), lastPicture, &sample, &appears, &stays) != noErr)
     return edit.end;
-  const TimeValue64 end = appears + stays, until = momentsOf(edit, {appears, end}).end;
+  const TimeValue64 end = appears + stays;
+  TimeValue64 until = momentsOf(edit, {appears, end}).end;
   if (until <= edit.start || until >= edit.end) return edit.end;
-  *held = end - 1 - playedDuration(edit.end - until - 1, edit.movieScale, edit.mediaScale, edit.rate);
-  return *held > appears ? until : edit.end;
+  const auto heldFrom = [&](TimeValue64 moment) {
+    return end - 1 - playedDuration(edit.end - moment - 1, edit.movieScale, edit.mediaScale, edit.rate);
+  };
+  // An edit that shows no other picture may as well begin earlier in it.
+  if (appears <= edit.mediaStart && heldFrom(edit.start) >= appears) until = edit.start;
+  *held = heldFrom(until);
+  return *held >= appears ? until : edit.end;
 }
 
 OSErr extendLastEdit(Track track, TimeValue duration) {
@@ -132,7 +136,8 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
       error = copy->addTexts(piece, lengthInMedia(), &mediaTime);
       rate = fixedOne;
     } else if (piece.mediaTime >= 0) {
-      if (toScale > fromScale) lastPicture = beginWithPicture(from, &piece);
+      if (!copy->isForOthers() && toScale >= fromScale)
+        lastPicture = beginWithPicture(from, toScale > fromScale, &piece);
       error = copy->add(piece, &mediaTime);
       if (copy->speedOf(piece) != fixedOne) rate = fixedOne;
     } else if (media) {
@@ -147,6 +152,10 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
       lastPicture = mediaTime + convertedToScale(lastPicture, (*(*from)->media)->timeScale, unit);
       until = playsUntil(to, {begin, until, mediaTime, (*media)->displayEndTime, rate, toScale, unit},
                          lastPicture, &held);
+      if (until == begin) {
+        mediaTime = held;
+        until = time + newEnd;
+      }
     }
     const auto length = static_cast<TimeValue>(until - begin),
                rest = static_cast<TimeValue>(duration) - length;
