@@ -54,7 +54,11 @@ class TreeChange {
   explicit TreeChange(KMMLMutex* mutex) : hold_(mutex) {}
   ~TreeChange() {
     hold_.release();
-    if (state_) state_->taskSooner.call(next_);
+    if (!state_) return;
+    std::atomic<std::int32_t>& uses = MoviesGetPerThreadStorage()->ownUses;  // they may end that
+    ++uses;
+    state_->taskSooner.call(next_);
+    --uses;
   }
   TreeChange(const TreeChange&) = delete;
   TreeChange& operator=(const TreeChange&) = delete;

@@ -464,3 +464,30 @@ TEST(EndingThreads, PlayEditDisposeAndAttachAtRandom) {
   for (Client* const client : travellers) end(client);
   ExitMovies();
 }
+
+// Also in calls that keep no film.
+TEST(EndingThreads, AThreadMayLeaveTheLibraryWhereItHearsOfItsNextTurn) {
+  static KMSyncTaskRecord task;
+  task = {nullptr, [](KMSyncTask) {}};
+  void (*const waysToWantATurn[])(TimeBase) = {
+      [](TimeBase) { QueueSyncTask(&task); },
+      [](TimeBase base) { QueueSyncTaskOnTimeBaseThread(&task, base); },
+  };
+  EnterMovies();
+  for (const auto wantTurn : waysToWantATurn) {
+    bool hasLeft = false;
+    std::thread([&] {
+      EnterMoviesOnThread(0);
+      const TimeBase base = NewTimeBase();
+      DisposeMovie(NewMovie(newMovieActive));
+      for (int i = 0; i < 3; ++i) MoviesTask(nullptr, 0);  // nobody wants a turn any more
+      const auto leave = [](TimeValue, std::uint32_t, Word refCon) {
+        *refCon.to<bool*>() = ExitMoviesOnThread() == noErr;
+      };
+      KMInstallNextTaskNeededSoonerCallback(leave, 600, 0, &hasLeft);
+      wantTurn(base);
+    }).join();
+    EXPECT_TRUE(hasLeft);
+  }
+  ExitMovies();
+}
