@@ -77,6 +77,21 @@ TimeValue64 mediaEndAfter(Track track, const TrackEditEntry& edit, TimeValue64 o
   return std::max(mediaTimeAfter(track, edit, offset), mediaTimeAfter(track, edit, offset - 1) + 1);
 }
 
+// From when on the rest of an edit plays its media, for the nearest unit. Where a film counts finer than the media, that
+// one may not have been reached at the cut. Then the rest could end one unit later than the edit did, and show there the
+// next picture, or whatever is added to the media: so it begins with what was shown at the cut.
+TimeValue64 beginOfRest(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 nearest) {
+  const TimeValue64 shown = mediaTimeAfter(track, edit, offset);
+  const auto last = [&](TimeValue64 mediaTime, TimeValue64 duration) {
+    return mediaTime + trackToMediaTime(track, duration - 1, edit.mediaRate);
+  };
+  const bool endsLater =
+      last(nearest, edit.trackDuration - offset) > last(edit.mediaTime, edit.trackDuration);
+  const Media media = (*track)->media;
+  const bool isSound = isMedia(media) && (*media)->mediaType == 'soun';
+  return pictureNear(track, endsLater && !isSound ? std::min(nearest, shown) : nearest, shown);
+}
+
 // Edits begin with whole units of the media, and one can be a picture of a 24th of a second. What is rounded at
 // a cut stays, so that after many cuts the track would have left the others behind.
 struct MediaUnit : MediaPlace {
@@ -96,9 +111,7 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
   if (!(length > 0 && length < exactNumbers && units < exactNumbers))
     return {placeAfter(track, edit, offset), offset};
   if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
-    return {{pictureNear(track, edit.mediaTime + static_cast<TimeValue64>(nearest),
-                         mediaTimeAfter(track, edit, offset))},
-            offset};
+    return {{beginOfRest(track, edit, offset, edit.mediaTime + static_cast<TimeValue64>(nearest))}, offset};
   const double whole = std::floor(units);
   return {{edit.mediaTime + static_cast<TimeValue64>(whole)}, std::llround((whole + 1) * length)};
 }
@@ -140,6 +153,11 @@ TimeValue64 leastCutOfSound(Track track, Fixed rate) {
   return std::max<TimeValue64>((*media)->timeScale / scale, isCutBetweenSamples(track, rate) ? 2 : 0);
 }
 
+TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
+  return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
+          second.mediaRate, first.cut};
+}
+
 // Whether both can be one edit: they play nothing, or the media goes on at the same speed.
 bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
   if (isYetToCome(first) || isYetToCome(second)) return false;
@@ -152,16 +170,11 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   // A sound that was cut out goes on only in its very place.
   if (second.cut > 0 && place.cut > 0) return second.mediaTime == end && second.cut == place.cut;
   if (std::abs(second.mediaTime - end) < leastCutOfSound(track, first.mediaRate)) return true;
-  const MediaUnit next = unitAfter(track, first, first.trackDuration);
+  const MediaUnit next = unitAfter(track, joined(first, second), first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   if (next.end == first.trackDuration) return true;
   // Both play parts of one unit, and the joined edit still finds that one where the second began.
   return TimeValue64{first.trackDuration} + second.trackDuration <= next.end && second.mediaTime == end;
-}
-
-TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
-  return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
-          second.mediaRate, first.cut};
 }
 
 // A track does not end with nothing. Where more is expected, that comes after it.

@@ -166,6 +166,16 @@ TEST_F(TrackSegments, BeginWithThePictureThatWasSeenThere) {
   EXPECT_EQ(editsOf(track), "1602@3003");
 }
 
+// The film counts finer than the media, which gets more pictures when something is pasted elsewhere.
+TEST_F(TrackSegments, EndWithTheSamePictureBehindACut) {
+  Track track = movie.addMedia(200);
+  (*(*track)->media)->displayEndTime = 100;
+  setEdits(track, {{300, 0, normal}});
+  ASSERT_EQ(DeleteTrackSegment(track, 0, 2), noErr);
+  (*(*track)->media)->displayEndTime = 200;
+  EXPECT_EQ(TrackTimeToMediaTime(297, track), 99);
+}
+
 TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {
   constexpr Fixed slow = 0xC000;
   Track track = movie.addMedia(25);
