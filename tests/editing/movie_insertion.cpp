@@ -1,3 +1,5 @@
+#include <set>
+
 #include "editing/editing.h"
 #include "host/quorel/record.h"
 #include "host/testing/memory.h"
@@ -339,6 +341,42 @@ TEST(MovieInsertion, KeepsTracksInStepOfWhichOneEndsBefore) {
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);
   ASSERT_EQ(InsertMovieSegment(from, to, 4, 94, 10), noErr);
   for (const Track track : tracks) EXPECT_EQ(GetTrackDuration(track), 60 + 56) << editsOf(track);
+}
+
+// Chapters often count in 1/1000 s, and begin between two moments of the film.
+TEST(MovieInsertion, TakesOnlyTheTextThatWasSelected) {
+  const Film film, finer;
+  ASSERT_EQ(SetMovieTimeScale(film, 1000), noErr);
+  const MemoryTrack texts(film, 'text', {0, 0, 1, 1});
+  TextDescription description{};
+  description.size = sizeof description;
+  description.type = 'text';
+  OwnedHandle handle;
+  PtrToHand(&description, handle.out(), sizeof description);
+  for (const TimeValue duration : {249, 434, 181}) texts.add(handle, std::string("\0\1a", 3), duration);
+  ASSERT_EQ(SetMovieTimeScale(film, 600), noErr);
+  ASSERT_EQ(SetMovieTimeScale(finer, 24000), noErr);
+
+  const auto textsIn = [](Movie movie) {
+    const Track track = GetMovieIndTrack(movie, 1);
+    std::set<std::int64_t> seen;
+    for (TimeValue time = 0; time < GetMovieDuration(movie); ++time) {
+      std::int64_t sample = 0;
+      MediaDisplayTimeToSampleNum(GetTrackMedia(track), TrackTimeToMediaDisplayTime(time, track), &sample,
+                                  nullptr, nullptr);
+      seen.insert(sample);
+    }
+    return seen.size();
+  };
+  constexpr TimeValue start = 149, duration = 261;  // of the second text
+  SetMovieSelection(film, start, duration);
+  const Movie clip = CopyMovieSelection(film);
+  EXPECT_EQ(textsIn(clip), 1) << editsOf(GetMovieIndTrack(clip, 1));
+  DisposeMovie(clip);
+  ASSERT_EQ(InsertMovieSegment(film, finer, start, duration, 0), noErr);
+  EXPECT_EQ(textsIn(finer), 1) << editsOf(GetMovieIndTrack(finer, 1));
+  ASSERT_EQ(DeleteMovieSegment(film, 0, start), noErr);
+  EXPECT_EQ(textsIn(film), 2) << editsOf(texts);
 }
 
 TEST(MovieSegments, AreThoseOfAllTracks) {
