@@ -273,10 +273,10 @@ TEST(TrackInsertion, ShowsOnlyWhatWasSelectedInFinerFilms) {
 TEST(TrackInsertion, PlaysAllPicturesOfCoarseFilmsInFinerOnes) {
   const Film from, to;
   const MemoryTrack source(from, 'vide', Rect{0, 0, 1, 1});
-  for (int i = 0; i < 10; ++i) source.add(std::vector{i % 2 == 0 ? red : blue}, 10);
+  for (int i = 0; i < 5; ++i) source.add(std::vector{i % 2 == 0 ? red : blue}, 16);
   ASSERT_EQ(SetMovieTimeScale(from, 24), noErr);
-  ASSERT_EQ(InsertMovieSegment(from, to, 0, 2, 0), noErr);
-  EXPECT_EQ(editsOf(GetMovieIndTrack(to, 1)), "50@0");
+  ASSERT_EQ(InsertMovieSegment(from, to, 0, 3, 0), noErr);
+  EXPECT_EQ(editsOf(GetMovieIndTrack(to, 1)), "75@0");
 }
 
 // Films in fragments have many frames in a sample. Those would not last as long as they are heard.

@@ -154,16 +154,16 @@ TEST_F(TrackSegments, ShowNothingOfAPictureThatWasCutOut) {
   EXPECT_EQ(editsOf(track), "1@76 20@128");
 }
 
-// The media counts a little finer than the film, and the fourth picture begins in the middle of a moment.
+// The media counts a little finer than the film, and the third picture begins inside of a moment.
 TEST_F(TrackSegments, BeginWithThePictureThatWasSeenThere) {
   SetMovieTimeScale(movie, 30000);
   const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
   for (int i = 0; i < 5; ++i) track.add(std::vector{black}, 1001);
   SetMovieTimeScale(movie, 24000);
-  const TimeValue fourth = 2402;
-  ASSERT_EQ(TrackTimeToMediaTime(fourth, track), 3003);
-  ASSERT_EQ(DeleteTrackSegment(track, 0, fourth), noErr);
-  EXPECT_EQ(editsOf(track), "1602@3003");
+  constexpr TimeValue third = 1601;
+  ASSERT_EQ(TrackTimeToMediaTime(third, track), 2002);
+  ASSERT_EQ(DeleteTrackSegment(track, 0, third), noErr);
+  EXPECT_EQ(editsOf(track), "2403@2002");
 }
 
 // The film counts finer than the media, which gets more pictures when something is pasted elsewhere.
