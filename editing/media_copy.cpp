@@ -19,6 +19,7 @@
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 
@@ -156,6 +157,7 @@ OSErr MediaCopy::findLongestLead() {
 
 std::vector<EditPiece> MediaCopy::piecesBetween(Track track, TimeValue start, TimeValue end) {
   std::vector<EditPiece> all;
+  movieScale_ = (*(*track)->movie)->timeScale;
   // A file of its own gets one slice after the other, and they go on with each other.
   if (isForOthers_) return editsBetween(track, start, end);
   for (EditPiece& piece : cutOut(track, start, end)) {
@@ -225,6 +227,11 @@ OSErr MediaCopy::add(const EditPiece& piece, TimeValue64* mediaTime) {
   OSErr error = shownAt(from, start, &shown, &shownTime, nullptr);
   if (error == noErr) error = findNeeded(start, end, &needed);
   if (error == noErr) error = findNeeded(start, std::max(end, piece.editEnd), &ofEdit);
+  // A unit of the media can last longer than the piece that ended in it: then the rest of its picture is another one.
+  if (endedInsideUnit_ && start > shownTime) playedUntil_ = -1;
+  endedInsideUnit_ = piece.mediaTime + playedDuration(piece.trackDuration, movieScale_, (*from_)->timeScale,
+                                                      piece.mediaRate) <
+                     end;
   if (error == noErr) error = assureCopied(needed, shown, ofEdit.last, piece);
   if (error != noErr) return error;
   playedUntil_ = end;

@@ -149,8 +149,10 @@ class MediaCopy {
   OwnedHandle buffer_;
   std::int64_t* place_ = nullptr;
   bool isForOthers_ = false;      // who reads it need not be this library
+  TimeScale movieScale_ = 0;      // of the source
   TimeValue64 playedUntil_ = -1;  // of the source, by the last piece
   Fixed playedSpeed_ = 0;         // and how fast
+  bool endedInsideUnit_ = false;
   bool isWhole_ = false;
   TimeValue64 lead_ = 0;  // of the destination
   // Of the destination: until when the texts of the last edit, or what fills the last gap, was played, and where that

@@ -139,6 +139,26 @@ TEST_F(Flattening, KeepsPicturesThatArePlayedFasterThanTheirMediaCounts) {
   DisposeMovie(flat);
 }
 
+// Others leave out a picture of which an edit plays only the end, so none may begin inside of one.
+TEST_F(Flattening, BeginsWithAPictureWhereTheSpeedChangesInsideOfOne) {
+  const Film film("rgb");
+  const Track source = GetMovieIndTrack(film, 1);
+  DeleteTrackSegment(source, 0, GetTrackDuration(source));
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(source), GetMovieTimeScale(film) / 12), noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(source, 0, 0, 30, fixedOne), noErr);
+  ASSERT_EQ(ScaleMovieSegment(film, 65, 120, 360), noErr);
+  Movie flat = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  const Track track = GetMovieIndTrack(flat, 1);
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TimeValue64 begins = trackEdits(track)[i].mediaTime;
+    TimeValue64 appears = -1;
+    MediaDisplayTimeToSampleNum(GetTrackMedia(track), begins, nullptr, &appears, nullptr);
+    EXPECT_EQ(appears, begins) << i;
+  }
+  DisposeMovie(flat);
+}
+
 // The last atom of such a file goes on to its end, and would hold all that follows.
 TEST_F(Flattening, TellsOfTheFilmWhatIsStillTrue) {
   const Film film("rgb");
