@@ -108,62 +108,88 @@ OSErr extendLastEdit(Track track, TimeValue duration) {
   return editedTrackSegment_priv(track, end, duration);
 }
 
+// Where a piece comes to lie in the other track, in the time of that one's movie.
+struct PiecePlace {
+  TimeValue64 start, end;
+  TimeValue64 editEnd;  // of the whole edit that it is a part of
+};
+
+// What the track has to play there, in its media.
+struct CopiedPiece {
+  TimeValue64 mediaTime = -1;
+  Fixed rate = fixedOne;
+  TimeValue64 lastPicture = -1;  // the last one that may be seen; -1: any may follow
+};
+
+OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece, MediaCopy* copy,
+                CopiedPiece* copied) {
+  const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
+  const Media media = (*to)->media;
+  const auto lengthInMedia = [&]() -> PieceLength {
+    const auto inMedia = [&](TimeValue64 moment) {
+      return convertedToScale(moment, toScale, (*media)->timeScale);
+    };
+    const TimeValue64 start = inMedia(place.start);
+    return {inMedia(place.end) - start, inMedia(place.editEnd) - start};
+  };
+  if (piece->mediaTime < 0) {
+    if (media) return copy->addGap(lengthInMedia(), piece->startsInside, &copied->mediaTime);
+    copied->rate = piece->mediaRate;
+    return noErr;
+  }
+  if (copy->writesTexts()) return copy->addTexts(*piece, lengthInMedia(), &copied->mediaTime);
+
+  TimeValue64 lastPicture = -1;
+  if (!copy->isForOthers() && toScale >= fromScale)
+    lastPicture = beginWithPicture(from, toScale > fromScale, piece);
+  if (const OSErr error = copy->add(*piece, &copied->mediaTime)) return error;
+  if (copy->speedOf(*piece) == fixedOne) copied->rate = piece->mediaRate;
+  if (copied->mediaTime >= 0 && lastPicture >= 0)
+    copied->lastPicture =
+        copied->mediaTime + convertedToScale(lastPicture, (*(*from)->media)->timeScale, (*media)->timeScale);
+  return noErr;
+}
+
+OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, const MediaCopy& copy,
+                  const CopiedPiece& copied) {
+  const auto begin = static_cast<TimeValue>(place.start);
+  TimeValue64 mediaTime = copied.mediaTime, until = place.end, held = -1;
+  if (copied.lastPicture >= 0) {
+    const Media media = (*to)->media;
+    until = playsUntil(to,
+                       {begin, place.end, mediaTime, (*media)->displayEndTime, copied.rate,
+                        (*(*to)->movie)->timeScale, (*media)->timeScale},
+                       copied.lastPicture, &held);
+    if (until == begin) {
+      mediaTime = held;
+      until = place.end;
+    }
+  }
+  const auto length = static_cast<TimeValue>(until - begin), rest = static_cast<TimeValue>(place.end - until);
+  const bool goesOn = piece.startsInside && mediaTime >= 0 &&
+                      continuesLastEdit(to, begin, mediaTime, copied.rate, copy.roundingOf(piece));
+  const OSErr error = goesOn ? extendLastEdit(to, length)
+                             : InsertIntoTrack_priv(to, begin, length, mediaTime, copied.rate, piece.cut);
+  return error == noErr && rest > 0 ? InsertIntoTrack_priv(to, begin + length, rest, held, copied.rate)
+                                    : error;
+}
+
 }  // namespace
 
 OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
                           MediaCopy* copy) {
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
   // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
-  TimeValue64 place = 0, newEnd = 0;
+  TimeValue64 passed = 0, newEnd = time;
   for (EditPiece piece : copy->piecesBetween(from, start, end)) {
-    place += piece.trackDuration;
-    const TimeValue64 newStart = std::exchange(newEnd, convertedToScale(place, fromScale, toScale));
-    const TimeValue64 duration = newEnd - newStart;
-    if (duration == 0) continue;
-    if (time + newEnd > INT32_MAX) return badDuration;
-    TimeValue64 mediaTime = -1, lastPicture = -1;
-    OSErr error = noErr;
-    Fixed rate = piece.mediaRate;
-    const Media media = (*to)->media;
-    const auto inMedia = [&](TimeValue64 end) {
-      return convertedToScale(time + end, toScale, (*media)->timeScale);
-    };
-    const auto lengthInMedia = [&]() -> PieceLength {
-      const TimeValue64 editEnd = newStart + convertedToScale(piece.left, fromScale, toScale);
-      return {inMedia(newEnd) - inMedia(newStart), inMedia(editEnd) - inMedia(newStart)};
-    };
-    if (piece.mediaTime >= 0 && copy->writesTexts()) {
-      error = copy->addTexts(piece, lengthInMedia(), &mediaTime);
-      rate = fixedOne;
-    } else if (piece.mediaTime >= 0) {
-      if (!copy->isForOthers() && toScale >= fromScale)
-        lastPicture = beginWithPicture(from, toScale > fromScale, &piece);
-      error = copy->add(piece, &mediaTime);
-      if (copy->speedOf(piece) != fixedOne) rate = fixedOne;
-    } else if (media) {
-      error = copy->addGap(lengthInMedia(), piece.startsInside, &mediaTime);
-      rate = fixedOne;
-    }
-    if (error != noErr) return error;
-    const auto begin = static_cast<TimeValue>(time + newStart);
-    TimeValue64 until = time + newEnd, held = -1;
-    if (mediaTime >= 0 && lastPicture >= 0) {
-      const TimeScale unit = (*media)->timeScale;
-      lastPicture = mediaTime + convertedToScale(lastPicture, (*(*from)->media)->timeScale, unit);
-      until = playsUntil(to, {begin, until, mediaTime, (*media)->displayEndTime, rate, toScale, unit},
-                         lastPicture, &held);
-      if (until == begin) {
-        mediaTime = held;
-        until = time + newEnd;
-      }
-    }
-    const auto length = static_cast<TimeValue>(until - begin),
-               rest = static_cast<TimeValue>(duration) - length;
-    const bool goesOn = piece.startsInside && mediaTime >= 0 &&
-                        continuesLastEdit(to, begin, mediaTime, rate, copy->roundingOf(piece));
-    error = goesOn ? extendLastEdit(to, length)
-                   : InsertIntoTrack_priv(to, begin, length, mediaTime, rate, piece.cut);
-    if (error == noErr && rest > 0) error = InsertIntoTrack_priv(to, begin + length, rest, held, rate);
+    passed += piece.trackDuration;
+    const TimeValue64 newStart = std::exchange(newEnd, time + convertedToScale(passed, fromScale, toScale));
+    if (newStart == newEnd) continue;
+    if (newEnd > INT32_MAX) return badDuration;
+    const PiecePlace place{newStart, newEnd, newStart + convertedToScale(piece.left, fromScale, toScale)};
+    CopiedPiece copied;
+    OSErr error = copyPiece(from, to, place, &piece, copy, &copied);
+    if (error == noErr) error = insertPiece(to, place, piece, *copy, copied);
     if (error != noErr) return error;
   }
   return noErr;
