@@ -87,8 +87,7 @@ TimeValue64 beginOfRest(Track track, const TrackEditEntry& edit, TimeValue64 off
   };
   const bool endsLater =
       last(nearest, edit.trackDuration - offset) > last(edit.mediaTime, edit.trackDuration);
-  const Media media = (*track)->media;
-  const bool isSound = isMedia(media) && (*media)->mediaType == 'soun';
+  const bool isSound = (*(*track)->media)->mediaType == 'soun';
   return pictureNear(track, endsLater && !isSound ? std::min(nearest, shown) : nearest, shown);
 }
 
@@ -101,10 +100,10 @@ struct MediaUnit : MediaPlace {
 MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   constexpr double moment = 0.001;  // in seconds: that much nobody notices
   constexpr double exactNumbers = 1LL << 52;
-  if (isCutBetweenSamples(track, edit.mediaRate)) return {placeAfter(track, edit, offset), offset};
   const Media media = (*track)->media;
-  const double scale = (*(*track)->movie)->timeScale,
-               mediaScale = isMedia(media) ? (*media)->timeScale : scale;
+  if (!isMedia(media) || isCutBetweenSamples(track, edit.mediaRate))
+    return {placeAfter(track, edit, offset), offset};
+  const double scale = (*(*track)->movie)->timeScale, mediaScale = (*media)->timeScale;
   const double speed = edit.mediaRate == 0 ? 1 : edit.mediaRate / 65536.0;
   const double length = scale / (mediaScale * speed);  // of a unit
   const double units = static_cast<double>(offset) / length, nearest = std::round(units);
