@@ -86,6 +86,8 @@ bool leftToNextTurn(Media media);
 void disposeWithNextTurn(Movie movie);
 // A movie that comes to another thread has that turn there.
 void bringNextTurn(Movie movie);
+// For a movie whose thread ends: it belongs to none then. What was left to that thread's next turn goes now.
+void abandonMovie(Movie movie);
 // The same for whose time it is, on any thread.
 void bringNextTurnOf(TimeBase base);
 // The task of that turn, which each thread has. Media hear there too of what the clock's thread has changed.

@@ -1,4 +1,5 @@
 // The movies block of a thread: making it, taking it down, and entering it on a thread of one's own.
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 
@@ -22,15 +23,15 @@ void releaseToolboxBlock(MoviesPerThreadStorage* block, bool atThreadExit) {
   block->toolboxBlock = nullptr;
 }
 
-// Whoever still has movies of the thread can take them to another one, and dispose of them there.
+// Whoever still has movies of the thread can take them to another one, and dispose of them there. A movie that goes now
+// calls clients, who may dispose of more.
 void abandonMovies(const MoviesPerThreadStorage& block) {
-  for (std::int32_t i = 0; i < block.movieCount; ++i) {
+  for (std::int32_t i = block.movieCount - 1; i >= 0; i = std::min(i, block.movieCount) - 1) {
     const Movie movie = reinterpret_cast<MovieListEntry*>(*block.movieList)[i].movie;
     if (!isMovie(movie)) continue;
     disposeMovieStompedNotification(movie);
     (*movie)->tasking.portOriginSaved = false;
-    (*movie)->detached = true;
-    (*movie)->ownerThread = {};
+    abandonMovie(movie);
   }
 }
 
@@ -44,8 +45,8 @@ void moviesPerThreadStorageConstructorProc(void* memory) {
 void moviesPerThreadStorageDestructorProc(void* memory, bool atThreadExit) {
   auto* block = static_cast<MoviesPerThreadStorage*>(memory);
   releaseToolboxBlock(block, atThreadExit);
-  abandonMovies(*block);
   abandonTimeBases(block);
+  abandonMovies(*block);
   // One of its own procedures may be ending it.
   closeAfterOthers(block->users);
   if (!isEmpty(block->users) || block->ownUses > 0 || block->calls > 0) return keepReleasedBlock();

@@ -67,6 +67,38 @@ bool hasProcedures(Movie movie) {
   return !(*movie)->procedures.isClosed;
 }
 
+// With the lock.
+void markForNextTurn(Movie movie) {
+  (*movie)->goesWithNextTurn = true;
+  (*movie)->visits.isClosed = false;  // that turn finds it in the list, and uses it
+  usersOf(movie) &= ~goesWithLastUser;
+}
+
+// For the last user of a movie that belongs to another thread. That may just begin to end it, or leave it.
+void leaveToItsThread(Movie movie) {
+  const MoviesErrorKeeper error;
+  {
+    const Lock lock(workplaces);
+    if (usersOf(movie) != (goesWithLastUser | 1) || (*movie)->detached) return;
+    markForNextTurn(movie);
+  }
+  bringNextTurn(movie);
+}
+
+// Ends one use. True when the movie goes with it, on this thread. What goes on another one is left to that while it is
+// still in use here: after that it may be gone.
+bool goesWithThisUse(Movie movie) {
+  constexpr std::int32_t last = goesWithLastUser | 1;
+  std::int32_t users = usersOf(movie);
+  do {
+    while (users == last && !FindMovieInGlobals_priv(movie) && !(*movie)->detached) {
+      leaveToItsThread(movie);
+      users = usersOf(movie);
+    }
+  } while (!usersOf(movie).compare_exchange_weak(users, users - 1));
+  return users == last;
+}
+
 // The calls with movies that this thread is in, the latest first.
 constinit thread_local const MovieInUse* latestUse = nullptr;
 
@@ -122,13 +154,9 @@ MovieInUse::~MovieInUse() {
     endProceduresOf(movie_);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);
-  if (usersOf(movie_).fetch_sub(1) != (goesWithLastUser | 1)) return;
+  if (!goesWithThisUse(movie_)) return;
   const MoviesErrorKeeper error;
-  if (FindMovieInGlobals_priv(movie_) || (*movie_)->detached) {
-    DisposeMovie_priv(movie_);
-  } else {
-    disposeWithNextTurn(movie_);  // it was used on a thread that is not its own
-  }
+  DisposeMovie_priv(movie_);
 }
 
 void useAsDisposer(Movie movie) {
@@ -181,10 +209,13 @@ MovieProcedure::MovieProcedure(Movie movie) : inUse_(movie) {
 bool waitsForItsUsers(Movie movie) {
   {
     const Lock lock(workplaces);
-    const std::int32_t users = usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser;
-    if (users <= MovieInUse::ownUses(movie)) return users > 0;
+    ++usersOf(movie);  // first: the others may leave the movie meanwhile, and none of them is the last
+    const std::int32_t users = (usersOf(movie).fetch_or(goesWithLastUser) & ~goesWithLastUser) - 1;
+    if (users <= MovieInUse::ownUses(movie)) {
+      --usersOf(movie);
+      return users > 0;
+    }
     (*movie)->procedures.isClosed = true;  // the others leave it to this thread to end them
-    ++usersOf(movie);                      // and may leave the movie meanwhile
   }
   endProceduresOf(movie);
   return usersOf(movie).fetch_sub(1) != (goesWithLastUser | 1);
@@ -308,11 +339,20 @@ bool leftToNextTurn(Media media) { return isLeftToNextTurn(media); }
 void disposeWithNextTurn(Movie movie) {
   {
     const Lock lock(workplaces);
-    (*movie)->goesWithNextTurn = true;
-    (*movie)->visits.isClosed = false;  // that turn finds it in the list, and uses it
-    usersOf(movie) &= ~goesWithLastUser;
+    markForNextTurn(movie);
   }
   bringNextTurn(movie);
+}
+
+void abandonMovie(Movie movie) {
+  bool wasLeft = false;
+  {
+    const Lock lock(workplaces);
+    (*movie)->detached = true;
+    (*movie)->ownerThread = {};
+    wasLeft = std::exchange((*movie)->goesWithNextTurn, false);
+  }
+  if (wasLeft) DisposeMovie_priv(movie);
 }
 
 void bringNextTurn(Movie movie) { bringNextTurnOf((*movie)->timeBase); }

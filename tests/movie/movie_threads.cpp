@@ -261,6 +261,23 @@ TEST(MovieThreads, WhatTheClocksThreadDisposesOfGoesWithItsMoviesNextTurn) {
   ExitMovies();
 }
 
+// Nobody else would end it: its program has.
+TEST(MovieThreads, WhatTheClocksThreadDisposesOfGoesAtTheLatestWithItsThread) {
+  EnterMovies();
+  std::vector<Movie> films(3);
+  onAnotherThread([&] {
+    for (Movie& film : films) film = NewMovie(newMovieActive);
+    const ServiceThreadRole clock;
+    DisposeMovie(films[0]);
+    DisposeMovie(films[2]);
+  });
+  EXPECT_FALSE(isMovie(films[0]));
+  EXPECT_TRUE(isMovie(films[1]));
+  EXPECT_FALSE(isMovie(films[2]));
+  DisposeMovie(films[1]);
+  ExitMovies();
+}
+
 TEST(MovieThreads, FilmsGoWhileTheClocksThreadDisposesOfMore) {
   EnterMovies();
   std::vector<Movie> films(100);

@@ -336,6 +336,34 @@ TEST(EndingThreads, TheLibraryIsLeftWhileProceduresSetTimesAndOthersOpenFilms) {
   }
 }
 
+// That thread has films of its own, so the library does not wait for its call.
+TEST(EndingThreads, AFilmAndItsLibraryGoWhileAnotherThreadEndsACall) {
+  std::atomic<Movie> film{nullptr};
+  std::atomic<int> rounds{0}, answered{0};
+  constexpr int enough = 10000;
+  std::thread reader([&] {
+    EnterMoviesOnThread(0);
+    while (answered < enough) {
+      if (answered == rounds) continue;
+      for (int i = rounds % 71; i > 0; --i) GetMoviesError();
+      GetMovieDuration(film);
+      ++answered;
+    }
+    ExitMoviesOnThread();
+  });
+  while (rounds < enough) {
+    EnterMovies();
+    film = NewMovie(newMovieActive);
+    ++rounds;
+    for (int i = rounds % 100; i > 0; --i) GetMoviesError();  // each time another moment
+    DisposeMovie(film);
+    ExitMovies();
+    while (answered < rounds) continue;
+  }
+  reader.join();
+  EXPECT_EQ(GetAppGlobals_priv(), nullptr);
+}
+
 namespace {
 
 // What a program keeps for a film. It lives on here, so that late calls are noticed.
