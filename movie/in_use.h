@@ -73,7 +73,8 @@ void endProceduresOf(Movie movie);
 void forgetProceduresInCall();
 // ... and of all movies of the thread, which go now. No other thread may be in a call with one of them.
 void forgetThreadsProcedures();
-// Until no other thread gives one of the thread's movies its turn.
+// Until no other thread gives one of the thread's movies its turn, or is in one of their procedures. After that none
+// begins: the movies may stay for a while.
 void waitForTurns();
 
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just

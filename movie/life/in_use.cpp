@@ -282,12 +282,17 @@ void leavePassesWith(Movie movie) {
   }
 }
 
-void endProceduresOf(Movie movie) {
+// Also where one that waits for this thread stays inside: after that none begins.
+static void closeProceduresOf(Movie movie) {
   {
     const Lock lock(workplaces);
     (*movie)->procedures.isClosed = true;
   }
   waitForOthers((*movie)->procedures);
+}
+
+void endProceduresOf(Movie movie) {
+  closeProceduresOf(movie);
   callAtDisposal((*movie)->timeBase);
   forgetProcedures(movie);
 }
@@ -308,7 +313,7 @@ void waitForTurns() {
     const ListedMovie listed(index);
     if (!listed.get()) continue;
     waitForOthers((*listed.get())->visits);
-    waitForOthers((*listed.get())->procedures);
+    closeProceduresOf(listed.get());
   }
 }
 

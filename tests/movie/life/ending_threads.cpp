@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "foundation/app_globals.h"
+#include "foundation/library_in_use.h"
 #include "host/mutex.h"
 #include "host/service_role.h"
 #include "kinemo/calls/media_handler.h"
@@ -334,6 +335,37 @@ TEST(EndingThreads, TheLibraryIsLeftWhileProceduresSetTimesAndOthersOpenFilms) {
     EXPECT_EQ(GetAppGlobals_priv(), nullptr);
     for (const std::atomic<Movie>& film : films) EXPECT_FALSE(isMovie(film));
   }
+}
+
+TEST(EndingThreads, AfterExitMoviesNobodyIsCalledForFilmsThatStayWithTheCallOfAnotherThread) {
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  std::atomic<int> calls{0};
+  KMAddMoviePropertyListener(
+      movie, 'audi', 'mute', [](Word, OSType, OSType, Word refCon) { ++*refCon.to<std::atomic<int>*>(); },
+      &calls);
+  const auto changeElsewhere = [&](bool isMute) {
+    std::thread([&] {
+      EnterMoviesOnThread(0);
+      EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'mute', sizeof isMute, &isMute), noErr);
+      ExitMoviesOnThread();
+    }).join();
+  };
+  std::promise<void> isInside, isOver;
+  std::thread opener([&] {
+    const LibraryInUse call;
+    isInside.set_value();
+    isOver.get_future().wait();
+  });
+  isInside.get_future().wait();
+  changeElsewhere(true);
+  EXPECT_EQ(calls, 1);
+  ExitMovies();
+  changeElsewhere(false);
+  EXPECT_EQ(calls, 1);
+  isOver.set_value();
+  opener.join();
+  EXPECT_FALSE(isMovie(movie));
 }
 
 // That thread has films of its own, so the library does not wait for its call.
