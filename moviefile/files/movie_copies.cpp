@@ -14,6 +14,9 @@
 
 namespace {
 
+// An attribute of resources: the data fork was a movie file's when this one was written.
+constexpr std::int16_t besideMovieFile = 0x100;
+
 // Its movie is read by an importer, and is not this library's to replace.
 bool isOfOtherFormat(MovieStorage& storage) {
   FoundAtom found{};
@@ -112,12 +115,23 @@ OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource) {
   });
 }
 
+OSErr noteKindOfData(std::int16_t resourceFork, Handle resource) {
+  const DataFork fork(resourceFork, openForReading);
+  ForkStorage storage(fork.reference());
+  const std::int16_t before = GetResAttrs(resource);
+  const bool isBeside = fork.error == noErr && isMovieFile(storage);
+  const auto now = static_cast<std::int16_t>(isBeside ? before | besideMovieFile : before & ~besideMovieFile);
+  return now == before ? OSErr{noErr} : SetResAttrs(resource, now);
+}
+
 bool isUpToDate(std::int16_t resourceFork, Handle resource) {
   const DataFork fork(resourceFork, openForReading);
   if (fork.error != noErr) return true;
   ForkStorage storage(fork.reference());
   FileLayout layout;
-  if (!isMovieFile(storage) || readLayout(storage, &layout) != noErr) return true;
+  // Beside a file of another format it was made of that, or is left from a film that was there before.
+  if (!isMovieFile(storage)) return !(GetResAttrs(resource) & besideMovieFile);
+  if (readLayout(storage, &layout) != noErr) return true;
   const std::vector<FileAtom> movies = layout.movies();
   return movies.empty() || isSame(storage, movies[0], resource);
 }

@@ -20,6 +20,10 @@ void copyFirstResource(std::int16_t resourceFork);
 [[nodiscard]] OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource);
 [[nodiscard]] OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource);
 
+// After that, and before the resource is written: so it is not taken for the movie of a file of another format
+// that comes in the place of this one.
+[[nodiscard]] OSErr noteKindOfData(std::int16_t resourceFork, Handle resource);
+
 // Whether the resource is what the data fork has, too, or all there is.
 bool isUpToDate(std::int16_t resourceFork, Handle resource);
 

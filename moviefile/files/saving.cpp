@@ -121,6 +121,7 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
   if (error != noErr) return error;
   error = copyToDataFork(movie, reference, stored);
+  if (error == noErr) error = noteKindOfData(reference, stored);
   if (error == noErr) error = WriteResource(stored);
   if (error == noErr) error = UpdateResFile(reference);
   if (error != noErr) {
@@ -181,6 +182,7 @@ OSErr writeInto(Handle resource, Movie movie, std::int16_t reference, Handle ali
   OSErr error = former.error;
   if (error == noErr) error = putIntoResource(movie, reference, alias, resource);
   if (error == noErr) error = copyToDataFork(movie, reference, resource);
+  if (error == noErr) error = noteKindOfData(reference, resource);
   if (error == noErr && name) error = SetResInfo(resource, id, name);
   if (error == noErr) error = ChangedResource(resource);
   if (error == noErr) error = WriteResource(resource);

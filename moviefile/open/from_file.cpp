@@ -30,10 +30,10 @@ namespace {
 constexpr OSErr noMovieResource = 1;  // look into the data fork
 constexpr std::int16_t inDataFork = -1;
 
-// The movie that the first resource of its type has, or the one that the caller names.
-OSErr findResource(std::int16_t id, Handle* resource) {
+// The movie that the resource of this number has, or the one that the caller names.
+OSErr findResource(std::int16_t id, std::int16_t index, Handle* resource) {
   SetResLoad(false);
-  *resource = id == 0 ? Get1IndResource('moov', 1) : Get1Resource('moov', id);
+  *resource = id == 0 ? Get1IndResource('moov', index) : Get1Resource('moov', id);
   const OSErr error = ResourceError();
   SetResLoad(true);
   if (*resource) return noErr;
@@ -47,12 +47,13 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   const CurrentResourceFile current(reference);
   if (const OSErr error = ResourceError()) return error;
   Handle resource = nullptr;
-  OSErr error = findResource(*id, &resource);
-  if (error != noErr) return error;
-  if (*id == 0 && !isUpToDate(reference, resource)) {
+  OSErr error = findResource(*id, 1, &resource);
+  // Behind those of a former film may be what was made of the new one.
+  for (std::int16_t next = 2; error == noErr && *id == 0 && !isUpToDate(reference, resource); ++next) {
     ReleaseResource(resource);
-    return noMovieResource;
+    error = findResource(0, next, &resource);
   }
+  if (error != noErr) return error;
   OSType type = 0;
   Str255 itsName = {};
   GetResInfo(resource, id, &type, name ? name : itsName);

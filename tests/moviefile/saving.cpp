@@ -803,4 +803,13 @@ TEST(FilmsInResources, LeaveOtherMoviesAlone) {
   EXPECT_EQ(withFile([](std::int16_t fork) { return addTo(fork, 0); }), "0");
   EXPECT_EQ(bytesOf(film), foreign);
   EXPECT_EQ(inNewProcess(look), "z50");
+
+  // Another program puts such a film in the place of one that has a resource, and knows nothing of that.
+  inNewProcess([] { return std::to_string(create(film, createMovieFileDeleteCurFile, 0, 600)); });
+  const std::string other = bytesOf("other.mov");
+  std::ofstream(savingFolder() / film, std::ios::binary)
+      << foreign.substr(0, 20) << other.substr(other.rfind("moov") - 4);
+  EXPECT_EQ(inNewProcess(look).substr(0, 4), "a900");
+  EXPECT_EQ(withFile([](std::int16_t fork) { return addTo(fork, 0); }), "0");
+  EXPECT_EQ(inNewProcess(look), "z50") << "this one was made of the new film";
 }
