@@ -83,7 +83,7 @@ class Parts {
 
   OSErr append(MovieStorage& data, std::int16_t fork, MediaDataCopy* copy) {
     const HandleLock lock(buffer_);
-    const OpenFiles files;  // nobody else may append between the parts
+    const HeldEnd held(keepOpenFile(fork));  // nobody else may append between the parts
     for (std::int64_t done = 0; done < copy->size;) {
       Size count = static_cast<Size>(std::min<std::int64_t>(copy->size - done, size_));
       std::int64_t place = 0;

@@ -164,23 +164,23 @@ class Saving {
     OSErr error = storage_.check(isFree ? nullptr : movie_);
     if (error == noErr) error = unreadable;
     if (error == noErr && !isLent_) error = flushMediaData(movie_);
+    FSRef file;
+    bool isFile = false;
+    if (error == noErr) error = storage_.findFile(&file, &isFile);
     if (error == noErr && !isLent_) {
       MediaCopies copies;
-      FSRef file;
-      bool isFile = false;
       const auto store = [&] { return makeMovieAtom(movie_, storage_, &atom_); };
-      const bool takesCopies = storage_.findFile(&file, &isFile) == noErr && isFile;
-      error = takesCopies ? copies.putInto(file, movie_, store) : store();
+      error = isFile ? copies.putInto(file, movie_, store) : store();
     }
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
+    if (isFile) openFile_ = keepOpenFile(file);
     return (adds && hasNoAtom()) || beginsWithPlaceHolder() ? writeFileType(movie_, storage_) : OSErr{noErr};
   }
 
   // Behind all that is there. What another thread appends meanwhile lies before it or in an atom of its own.
   OSErr writeAtEnd(bool staysWithOthers, OSType type) {
-    std::optional<OpenFiles> others;
-    if (storage_.isShared()) others.emplace();
+    const HeldEnd held(openFile_);
     OSErr error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
     const bool isBehindMovie = !layout_.atoms.empty() && layout_.atoms.back().type == 'moov';
@@ -216,8 +216,7 @@ class Saving {
   }
 
   void takeFromEnd() {
-    std::optional<OpenFiles> others;
-    if (storage_.isShared()) others.emplace();
+    const HeldEnd held(openFile_);
     std::int64_t fileEnd = 0;
     if (storage_.getSize(&fileEnd) != noErr) return;
     if (fileEnd <= end_ + copySize()) {
@@ -263,7 +262,7 @@ class Saving {
     const OSType before = layout_.atoms.empty() ? 0 : layout_.atoms.back().type;
     if (!storage_.isShared() || before == 'moov' || before == 'free') return;
     const std::int64_t start = end_ + copySize(), room = size() + size() / 2;
-    const OpenFiles others;
+    const HeldEnd held(openFile_);
     std::int64_t fileEnd = 0;
     if (room > UINT32_MAX || storage_.getSize(&fileEnd) != noErr || fileEnd != start) return;
     // Until the file is as long as it says, the atom is one that was cut off, and goes with the next save.
@@ -339,6 +338,7 @@ class Saving {
   MovieStorage& storage_;
   const bool isLent_;
   OwnedHandle atom_, compressed_;
+  Kept<OpenFileRecord> openFile_;  // to which others in this program may append
   FileLayout layout_;
   bool needsFragments_ = false;  // the movie is still being read
   bool hidesFragments_ = false;  // the place of the old movie is no room for another one

@@ -1,7 +1,6 @@
 #include "moviefile/files/open_files.h"
 
 #include <cstring>
-#include <new>
 
 #include "foundation/app_globals.h"
 #include "host/drop_error.h"
@@ -64,7 +63,7 @@ bool OpenFiles::hasFormer(const FSRef& file) const {
 OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags) {
   *record = nullptr;
   if (!globals_) return noMoviesOnThread;
-  *record = new (std::nothrow) OpenFileRecord{};
+  *record = makeRecord<OpenFileRecord>();
   if (!*record) return memFullErr;
   (*record)->file = file;
   (*record)->matchFlags = flags;
@@ -79,9 +78,28 @@ OSErr OpenFiles::remove(OpenFileRecord* record) {
   while (*link && *link != record) link = &(*link)->next;
   if (!*link) return movieFileNotOpen;
   *link = record->next;
-  dropError("whoever closed the file has written it", dropWriteBuffer(*record));
-  delete record;
+  {
+    const Lock lock(record->buffering);
+    dropError("whoever closed the file has written it", dropWriteBuffer(*record));
+  }
+  letGo(record);
   return noErr;
+}
+
+Kept<OpenFileRecord> keepOpenFile(std::int16_t reference) {
+  const OpenFiles files;
+  return Kept<OpenFileRecord>(files.find(reference));
+}
+Kept<OpenFileRecord> keepOpenFile(const FSRef& file) {
+  const OpenFiles files;
+  return Kept<OpenFileRecord>(files.find(file));
+}
+
+HeldEnd::HeldEnd(const Kept<OpenFileRecord>& file) : file_(file.get()) {
+  if (file_) file_->appending.lock();
+}
+HeldEnd::~HeldEnd() {
+  if (file_) file_->appending.unlock();
 }
 
 OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file) { return OpenFiles().remove(file); }

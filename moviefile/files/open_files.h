@@ -2,6 +2,8 @@
 // kinemo/files.h.
 #pragma once
 
+#include "host/kept.h"
+#include "host/mutex.h"
 #include "kinemo/files.h"
 #include "kinemo/mutexes.h"
 
@@ -13,7 +15,10 @@ struct OpenPath {
   std::int16_t uses;
 };
 
-struct OpenFileRecord {
+// The list's lock guards which forks are open, and all files need it: so nobody reads or writes one with it. For that
+// each file has two locks of its own. Whoever has `appending` may read other files, and take the list, but append to no
+// other file. Whoever has `buffering` takes no other lock: that is for the buffer and its way to the disk.
+struct OpenFileRecord : KeptRecord {
   OpenFileRecord* next;
   FSRef file;
   OpenPath dataRead, dataWrite, resourceRead, resourceWrite;
@@ -21,13 +26,17 @@ struct OpenFileRecord {
   OSType cachedFileType;  // what the catalog said when the file was opened last
   bool hasCachedFileType;
 
+  RecursiveMutex appending;
+  // An atom for media data was begun that no movie atom has closed yet.
+  bool mdatStarted GUARDED_BY(appending);
+
   // What was appended and is not in the file yet: `writeBufferFill` bytes that belong at
   // `writeBufferOffset`. Meanwhile the fork has room for the whole buffer.
-  bool writeBehindDisabled;
-  bool mdatStarted;  // an atom for media data was begun that no movie atom has closed yet
-  Handle writeBuffer;
-  std::uint32_t writeBufferSize, writeBufferFill;
-  std::int64_t writeBufferOffset;
+  Mutex buffering;
+  bool writeBehindDisabled GUARDED_BY(buffering);
+  Handle writeBuffer GUARDED_BY(buffering);
+  std::uint32_t writeBufferSize GUARDED_BY(buffering), writeBufferFill GUARDED_BY(buffering);
+  std::int64_t writeBufferOffset GUARDED_BY(buffering);
 };
 
 // The application's list of open files. It belongs to whoever has such an object; the same thread may have
@@ -49,6 +58,23 @@ class OpenFiles {
 
  private:
   AppGlobals* globals_;
+};
+
+// For use without the list: the record stays, also when others close the file. Empty when it is not open.
+Kept<OpenFileRecord> keepOpenFile(std::int16_t reference);
+Kept<OpenFileRecord> keepOpenFile(const FSRef& file);
+
+// As long as it lives, nobody else appends to the file, if there is one, or writes it. All can read it meanwhile. The
+// same thread may have several of one file.
+class HeldEnd {
+ public:
+  explicit HeldEnd(const Kept<OpenFileRecord>& file) WITHOUT_THREAD_RULES;
+  ~HeldEnd() WITHOUT_THREAD_RULES;
+  HeldEnd(const HeldEnd&) = delete;
+  HeldEnd& operator=(const HeldEnd&) = delete;
+
+ private:
+  const Kept<OpenFileRecord> file_;
 };
 
 // Unlinks a record from the application's list and frees it; its forks stay open. movieFileNotOpen when it is

@@ -92,6 +92,25 @@ void release(OpenPath* path) {
   if (--path->uses == 0) path->reference = 0;
 }
 
+// What the last one who writes leaves to the disk, which may take long. The file stays open, so others may write it
+// again meanwhile.
+OSErr finishWriting(std::int16_t reference) {
+  Kept<OpenFileRecord> open;
+  {
+    const OpenFiles files;
+    OpenFileRecord* const found = files.find(reference);
+    if (!found || reference != found->dataWrite.reference || found->dataWrite.uses > 1) return noErr;
+    open = Kept<OpenFileRecord>(found);
+  }
+  {
+    OpenFileRecord& record = *open.get();
+    const Lock lock(record.buffering);
+    if (const OSErr error = flushWriteBuffer(record)) return error;
+    dropError("nothing is left in it", dropWriteBuffer(record));
+  }
+  return FSFlushFork(reference);
+}
+
 bool isOpen(const OpenFileRecord& record) {
   return record.dataRead.uses || record.dataWrite.uses || record.resourceRead.uses ||
          record.resourceWrite.uses;
@@ -107,23 +126,34 @@ OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::i
   FSRef found;
   OSErr error = findFile(alias, spec, file, flags, &found, resolved, changed);
   if (error != noErr) return error;
-  OpenFiles files;
-  OpenFileRecord* record = nullptr;
-  error = openShared(files, found, &OpenFileRecord::dataRead, &OpenFileRecord::dataWrite, openData,
-                     dataAccess(permission), &record, reference);
-  if (error != noErr) return error;
-  record->hasCachedFileType = info && which & catalogFilewellInfo;
-  if (record->hasCachedFileType) record->cachedFileType = info->filewell.type;
-  if (*reference != record->dataWrite.reference) return noErr;
-  if (record->dataWrite.uses == 1) record->writeBehindDisabled = false;
-  if (!(permission & appendsAtOnce)) return noErr;
-  error = flushWriteBuffer(*record);
-  if (error == noErr) {
-    record->writeBehindDisabled = true;
-    dropError("nothing is left in it", dropWriteBuffer(*record));
-  } else {
-    dropError("the first error is told", DKClose_priv(std::exchange(*reference, std::int16_t{0})));
+  Kept<OpenFileRecord> open;
+  {
+    OpenFiles files;
+    OpenFileRecord* record = nullptr;
+    error = openShared(files, found, &OpenFileRecord::dataRead, &OpenFileRecord::dataWrite, openData,
+                       dataAccess(permission), &record, reference);
+    if (error != noErr) return error;
+    record->hasCachedFileType = info && which & catalogFilewellInfo;
+    if (record->hasCachedFileType) record->cachedFileType = info->filewell.type;
+    if (*reference != record->dataWrite.reference) return noErr;
+    if (record->dataWrite.uses == 1) {
+      const Lock lock(record->buffering);  // nobody has appended yet, so nothing is written under it
+      record->writeBehindDisabled = false;
+    }
+    if (!(permission & appendsAtOnce)) return noErr;
+    open = Kept<OpenFileRecord>(record);
   }
+  {
+    OpenFileRecord& record = *open.get();
+    const Lock lock(record.buffering);
+    error = flushWriteBuffer(record);
+    if (error == noErr) {
+      record.writeBehindDisabled = true;
+      dropError("nothing is left in it", dropWriteBuffer(record));
+    }
+  }
+  if (error != noErr)
+    dropError("the first error is told", DKClose_priv(std::exchange(*reference, std::int16_t{0})));
   return error;
 }
 OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,
@@ -181,6 +211,7 @@ OSErr DKOpenAgain_priv(std::int16_t reference) {
 
 OSErr DKClose_priv(std::int16_t reference) {
   if (reference == 0) return noErr;
+  const OSErr finished = finishWriting(reference);
   OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
   if (!record) return movieFileNotOpen;
@@ -192,7 +223,9 @@ OSErr DKClose_priv(std::int16_t reference) {
   } else if (reference == record->dataWrite.reference) {
     isLast = record->dataWrite.uses == 1;
     if (isLast) {
-      error = DKFlush_priv(reference);
+      // Who has written it since, or closed it just before, may have left something.
+      error = finished == noErr ? DKFlush_priv(reference) : finished;
+      const Lock lock(record->buffering);
       dropError("DKFlush has told", dropWriteBuffer(*record));
     }
     release(&record->dataWrite);

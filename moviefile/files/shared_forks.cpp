@@ -16,23 +16,23 @@ namespace {
 // Hints for the host's caches.
 constexpr std::uint16_t notCached = 0x20, furtherRequests = 0x08;
 
-std::int64_t bufferEnd(const OpenFileRecord& record) {
+std::int64_t bufferEnd(const OpenFileRecord& record) REQUIRES(record.buffering) {
   return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
 }
 
 // How much is written at once. It ends at a multiple of the buffer's size in the file: the host keeps files
 // in pages, and writes that cut them take it half as long again.
-std::uint32_t roomInBuffer(const OpenFileRecord& record) {
+std::uint32_t roomInBuffer(const OpenFileRecord& record) REQUIRES(record.buffering) {
   return record.writeBufferSize -
          static_cast<std::uint32_t>(record.writeBufferOffset % record.writeBufferSize);
 }
 
 // Whether a read goes as far as what waits. Behind it the fork has no data, only room.
-bool reachesBuffer(const OpenFileRecord* record, std::int64_t offset, Size count) {
-  return record && record->writeBufferFill > 0 && offset + count > record->writeBufferOffset;
+bool reachesBuffer(const OpenFileRecord& record, std::int64_t offset, Size count) REQUIRES(record.buffering) {
+  return record.writeBufferFill > 0 && offset + count > record.writeBufferOffset;
 }
 
-bool makeBuffer(OpenFileRecord& record) {
+bool makeBuffer(OpenFileRecord& record) REQUIRES(record.buffering) {
   for (std::uint32_t size : {131072u, 65536u, 32768u}) {
     record.writeBuffer = QRMemNewHandle(static_cast<Size>(size));
     record.writeBufferSize = size;
@@ -50,7 +50,7 @@ OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* wr
 
 // Puts bytes into the buffer and writes it out whenever it is full. What the disk refuses stays there.
 OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char* bytes, Size count,
-                     Size* written) {
+                     Size* written) REQUIRES(record.buffering) {
   while (count > 0) {
     if (record.writeBufferFill == roomInBuffer(record)) {
       if (const OSErr error = flushWriteBuffer(record)) return error;
@@ -72,17 +72,38 @@ OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char*
   return noErr;
 }
 
-// Reads what lies wholly in the buffer. What lies there in part is in the file afterwards. The list of open
-// files is free again then: a disk that is slow holds up nobody else.
+// Reads what lies wholly in the buffer. What lies there in part is in the file afterwards.
 OSErr readBuffered(std::int16_t reference, std::int64_t offset, Size count, void* bytes, bool* isDone) {
-  const OpenFiles files;
-  OpenFileRecord* const record = files.find(reference);
+  const Kept<OpenFileRecord> open = keepOpenFile(reference);
+  if (!open) return noErr;
+  OpenFileRecord& record = *open.get();
+  const Lock lock(record.buffering);
   if (!reachesBuffer(record, offset, count)) return noErr;
-  *isDone = offset >= record->writeBufferOffset && offset + count <= bufferEnd(*record);
-  if (!*isDone) return flushWriteBuffer(*record);
-  std::memcpy(bytes, *record->writeBuffer + (offset - record->writeBufferOffset),
+  *isDone = offset >= record.writeBufferOffset && offset + count <= bufferEnd(record);
+  if (!*isDone) return flushWriteBuffer(record);
+  std::memcpy(bytes, *record.writeBuffer + (offset - record.writeBufferOffset),
               static_cast<std::size_t>(count));
   return noErr;
+}
+
+OSErr flushBufferOf(const Kept<OpenFileRecord>& open) {
+  if (!open) return noErr;
+  OpenFileRecord& record = *open.get();
+  const Lock lock(record.buffering);
+  return flushWriteBuffer(record);
+}
+
+// Behind what waits, too.
+OSErr findEnd(const Kept<OpenFileRecord>& open, std::int16_t reference, std::int64_t* end) {
+  if (open) {
+    OpenFileRecord& record = *open.get();
+    const Lock lock(record.buffering);
+    if (record.writeBufferFill > 0) {
+      *end = bufferEnd(record);
+      return noErr;
+    }
+  }
+  return FSGetForkSize(reference, end);
 }
 
 OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t reference, std::uint16_t mode,
@@ -112,11 +133,9 @@ OSErr dropWriteBuffer(OpenFileRecord& record) {
   const OSErr error = flushWriteBuffer(record);
   const OwnedHandle buffer(std::exchange(record.writeBuffer, nullptr));
   record.writeBufferFill = 0;
-  // Gives back the rest of the room. Some disks take milliseconds for that, so it waits until nobody appends any more.
-  const std::int16_t reference = record.dataWrite.reference;
-  std::int64_t size = 0;
-  if (Handle{buffer} && reference && FSGetForkSize(reference, &size) == noErr)
-    FSSetForkSize(reference, fromStart, size);
+  // Gives back the rest of the room, and no byte that others may just write at the end. Some disks take milliseconds
+  // for that, so it waits until nobody appends any more.
+  if (Handle{buffer} && record.dataWrite.reference) FSSetForkSize(record.dataWrite.reference, fromEnd, 0);
   return error;
 }
 
@@ -152,11 +171,14 @@ OSErr DKRead_priv(std::int16_t reference, Size* count, void* buffer, std::uint32
 
 OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer, std::int64_t offset,
                      ForkRequest* request) {
-  OpenFiles files;
-  if (OpenFileRecord* const record = files.find(reference)) {
-    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  const Kept<OpenFileRecord> open = keepOpenFile(reference);
+  if (!request) {
+    const HeldEnd held(open);
+    const OSErr error = flushBufferOf(open);
+    return error != noErr ? error : FSWriteFork(reference, fromStart, offset, count, buffer, nullptr);
   }
-  if (!request) return FSWriteFork(reference, fromStart, offset, count, buffer, nullptr);
+  // The completion may use any file, so it runs without a lock.
+  if (const OSErr error = flushBufferOf(open)) return error;
   return start(request, PBWriteForkAsync, reference, fromStart, offset, const_cast<void*>(buffer), count);
 }
 OSErr DKWrite_priv(std::int16_t reference, Size count, const void* buffer, std::uint32_t offset,
@@ -168,16 +190,18 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   if (!count) return paramErr;
   const Size wanted = std::exchange(*count, 0);
   const auto bytes = static_cast<const char*>(buffer);
-  OpenFiles files;
-  OpenFileRecord* const record = files.find(reference);
-  if (!record) return movieFileNotOpen;
+  const Kept<OpenFileRecord> open = keepOpenFile(reference);
+  if (!open) return movieFileNotOpen;
+  const HeldEnd held(open);
+  OpenFileRecord& record = *open.get();
+  record.appending.isHeld();
   std::int64_t end = 0;
-  OSErr error = DKGetEOF64_priv(reference, &end);
+  OSErr error = findEnd(open, reference, &end);
   if (error != noErr) return error;
-  if (!record->mdatStarted) {
+  if (!record.mdatStarted) {
     ForkStorage storage(reference);
     error = repairEnd(storage);
-    if (error == noErr) error = DKGetEOF64_priv(reference, &end);
+    if (error == noErr) error = findEnd(open, reference, &end);
     if (error != noErr) return error;
   }
   Size ignored = 0;
@@ -186,18 +210,20 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
                        &ignored);
     if (error != noErr) return error;
     end = sizeof movieFileStart;
-    record->mdatStarted = true;
+    record.mdatStarted = true;
   }
-  const bool isBuffered = record->writeBuffer || (!record->writeBehindDisabled && makeBuffer(*record));
-  if (isBuffered && record->writeBufferFill == 0) record->writeBufferOffset = end;
+  const Lock lock(record.buffering);
+  const bool isBuffered = record.writeBuffer || (!record.writeBehindDisabled && makeBuffer(record));
+  if (isBuffered && record.writeBufferFill == 0) record.writeBufferOffset = end;
   const auto append = [&](const char* from, Size size, Size* written) {
-    return isBuffered && record->writeBuffer ? appendToBuffer(reference, *record, from, size, written)
-                                             : writeAtEnd(reference, from, size, written);
+    record.buffering.isHeld();
+    return isBuffered && record.writeBuffer ? appendToBuffer(reference, record, from, size, written)
+                                            : writeAtEnd(reference, from, size, written);
   };
-  if (!record->mdatStarted) {
+  if (!record.mdatStarted) {
     error = append(reinterpret_cast<const char*>(&mediaDataStart), sizeof mediaDataStart, &ignored);
     if (error != noErr) return error;
-    record->mdatStarted = true;
+    record.mdatStarted = true;
     end += sizeof mediaDataStart;
   }
   if (offset) *offset = end;
@@ -205,7 +231,7 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
 }
 OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset) {
   constexpr std::int64_t lastPlace = std::numeric_limits<std::uint32_t>::max() - sizeof mediaDataStart;
-  const OpenFiles files;  // nobody else appends in between
+  const HeldEnd held(keepOpenFile(reference));  // nobody else appends in between
   std::int64_t end = 0, place = 0;
   if (count && DKGetEOF64_priv(reference, &end) == noErr && end > lastPlace) {
     *count = 0;
@@ -218,23 +244,17 @@ OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std
 }
 
 OSErr DKBeginNewMediaData_priv(std::int16_t reference) {
-  const OpenFiles files;
-  OpenFileRecord* const record = files.find(reference);
-  if (!record) return movieFileNotOpen;
-  record->mdatStarted = false;
+  const Kept<OpenFileRecord> open = keepOpenFile(reference);
+  if (!open) return movieFileNotOpen;
+  const HeldEnd held(open);
+  OpenFileRecord& record = *open.get();
+  record.appending.isHeld();
+  record.mdatStarted = false;
   return noErr;
 }
 
 OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size) {
-  {
-    const OpenFiles files;
-    const OpenFileRecord* const record = files.find(reference);
-    if (record && record->writeBufferFill > 0) {
-      *size = bufferEnd(*record);
-      return noErr;
-    }
-  }
-  return FSGetForkSize(reference, size);
+  return findEnd(keepOpenFile(reference), reference, size);
 }
 OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
   std::int64_t whole = 0;
@@ -246,10 +266,10 @@ OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
 }
 
 OSErr DKFlush_priv(std::int16_t reference) {
+  if (const OSErr error = flushBufferOf(keepOpenFile(reference))) return error;
   {
     const OpenFiles files;
-    OpenFileRecord* const record = files.find(reference);
-    if (const OSErr error = record ? flushWriteBuffer(*record) : noErr) return error;
+    const OpenFileRecord* const record = files.find(reference);
     // Who writes knows what the disk refused before.
     if (record && reference == record->dataRead.reference && record->dataWrite.reference)
       reference = record->dataWrite.reference;

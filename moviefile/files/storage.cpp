@@ -75,7 +75,7 @@ OSErr ForkStorage::putMovie(Movie movie, std::int64_t offset, std::int64_t limit
 }
 OSErr ForkStorage::flush() { return DKFlush_priv(fork_); }
 OSErr ForkStorage::setSize(std::int64_t size) {
-  const OpenFiles files;  // nothing may be appended between the two
+  const HeldEnd held(keepOpenFile(fork_));  // nothing may be appended between the two
   const OSErr error = DKWrite64_priv(fork_, 0, "", 0, nullptr);
   return error == noErr ? FSSetForkSize(fork_, fromStart, size) : error;
 }

@@ -4,6 +4,6 @@
 #include "moviefile/files/open_files.h"
 
 // Writes what waits. After an error it still waits, for the next try.
-[[nodiscard]] OSErr flushWriteBuffer(OpenFileRecord& record);
+[[nodiscard]] OSErr flushWriteBuffer(OpenFileRecord& record) REQUIRES(record.buffering);
 // The same, and the buffer goes, after an error with what it holds.
-[[nodiscard]] OSErr dropWriteBuffer(OpenFileRecord& record);
+[[nodiscard]] OSErr dropWriteBuffer(OpenFileRecord& record) REQUIRES(record.buffering);

@@ -4,14 +4,18 @@
 
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <future>
 #include <string>
+#include <utility>
 
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/files.h"
 #include "kinemo/library.h"
+#include "kinemo/movie_files.h"
+#include "tests/moviefile/saved_film.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
@@ -159,6 +163,75 @@ TEST_F(SharedForks, CanBeReadWhileAnotherReadLasts) {
   EXPECT_EQ(letter, 's');
   other.get();
   DKClose(fork);
+}
+
+// The disk of one file is slow: it goes on only when another thread has written another file.
+TEST_F(SharedForks, DoNotWaitForTheDiskOfAnotherFile) {
+  static std::int16_t other = 0;
+  static std::future<void> job;
+  const std::int16_t fork = open(3);
+  const FSSpec beside = fileNamed("beside.mov");
+  FSpCreate(&beside, 'test', 'MooV', 0);
+  ASSERT_EQ(DKOpenWithFlags(nullptr, 3, &other, nullptr, &beside, nullptr, 0), noErr);
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"beginning", [&] { append(fork, "first"); }},
+      {"appending", [&] { append(fork, std::string(300000, 'x')); }},
+      {"reading", [&] { read(fork, 40, 300000); }},
+      {"flushing", [&] { EXPECT_EQ((append(fork, "more"), DKFlush(fork)), noErr); }},
+      {"writing", [&] { EXPECT_EQ(DKWrite64(fork, 1, "F", 48, nullptr), noErr); }},
+      {"closing", [&] { EXPECT_EQ(DKClose(fork), noErr); }},
+  };
+  for (const auto& [name, use] : cases) {
+    SCOPED_TRACE(name);
+    beforeWrite = [] {
+      beforeWrite = nullptr;
+      job = std::async(std::launch::async, [] { append(other, std::string(200000, 'y')); });
+      EXPECT_EQ(job.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    };
+    use();
+    ASSERT_EQ(beforeWrite, nullptr) << "nothing was written";
+    job.get();
+  }
+  EXPECT_EQ(sizeOf(other), 48 + 6 * 200000);
+  DKClose(other);
+  FSpDelete(&beside);
+}
+
+// A film is saved whose clip was deleted, so a long sample is copied piece by piece. Meanwhile others append to the
+// same file, and to another one, which need not wait.
+TEST_F(SharedForks, TakeCopiesOfClipsInOnePiece) {
+  static std::int16_t fork = 0, other = 0;
+  static std::future<void> same, another;
+  const FSSpec clip = fileNamed("clip.mov"), film = fileNamed("film.mov");
+  std::int16_t id = movieInDataForkResID;
+  Movie movie = nullptr;
+  ASSERT_EQ(CreateMovieFile(&clip, 'test', 0, withoutResources, &fork, &movie), noErr);
+  std::string sample(5'000'000, '\0');
+  for (std::size_t i = 0; i < sample.size(); ++i) sample[i] = static_cast<char>('a' + i / 1000 % 26);
+  ASSERT_EQ(record(movie, sample), noErr);
+  ASSERT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+  CloseMovieFile(fork);
+  const std::string told = toldBy(movie);
+  FSpDelete(&clip);
+
+  ASSERT_EQ(CreateMovieFile(&film, 'test', 0, withoutResources, &fork, nullptr), noErr);
+  other = open(3);
+  afterRead = [](ssize_t count) {
+    static int pieces = 0;
+    if (count < 1'000'000 || ++pieces < 2) return;
+    afterRead = nullptr;
+    same = std::async(std::launch::async, [] { append(fork, "more"); });
+    another = std::async(std::launch::async, [] { append(other, "more"); });
+    EXPECT_EQ(another.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  };
+  EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+  ASSERT_EQ(afterRead, nullptr) << "nothing was copied";
+  for (std::future<void>* each : {&same, &another}) each->get();
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+  DKClose(other);
+  EXPECT_TRUE(seenIn("film.mov", id) == told);
+  FSpDelete(&film);
 }
 
 // The fork is longer than its data while some of it waits.

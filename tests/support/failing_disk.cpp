@@ -256,6 +256,7 @@ void limitDisk(unsigned lacks) { lacking = lacks; }
 void limitRoom(std::int64_t bytes) { room = bytes; }
 
 void (*beforeFlush)() = nullptr;
+void (*beforeWrite)() = nullptr;
 void (*afterRead)(ssize_t count) = nullptr;
 void (*beforeOwnerChanges)(int file) = nullptr;
 
@@ -277,6 +278,7 @@ ssize_t pread(int file, void* bytes, std::size_t count, off_t place) {
   return result;
 }
 ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t place) {
+  if (beforeWrite) beforeWrite();
   struct stat status;
   if (lacking & cannotGrow && fstat(file, &status) == 0 &&
       place + static_cast<off_t>(count) > status.st_size + roomLeft) {
@@ -320,6 +322,7 @@ int fsync(int file) {
 }
 int fdatasync(int file) {
   static auto* const next = real(fdatasync, "fdatasync");
+  if (beforeWrite) beforeWrite();
   return watchFlush(file, [=] { return next(file); });
 }
 int rename(const char* from, const char* to) noexcept {

@@ -31,6 +31,8 @@ const std::string& diskOperations();
 
 // Called before each flush, while it is set.
 extern void (*beforeFlush)();
+// Called before each write at a place and before each flush of a file's data, while it is set.
+extern void (*beforeWrite)();
 // Called after each read with the number of its bytes, while it is set.
 extern void (*afterRead)(ssize_t count);
 // Called with each file that is about to get an owner, while it is set.
