@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "host/testing/memory.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -242,6 +243,12 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
               EXPECT_EQ(textOf([&] { easy::savePNG(canvas, "/dev/full"); }).find("There is no room"), 0u);
+              for (int request = 1, isShort = true; isShort; ++request) {
+                const easy::Error error(memFullErr, "a film whose name needs memory of its own.mov");
+                const MemoryFailure failure(request);
+                EXPECT_NE(*error.what(), 0);
+                isShort = failure.happened();
+              }
             }),
             0);
 }

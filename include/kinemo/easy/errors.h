@@ -130,8 +130,12 @@ inline std::string textOf(const Error& error) {
 }
 
 inline const char* Error::what() const noexcept {
-  if (text_.empty()) text_ = textOf(*this);
-  return text_.c_str();
+  try {
+    if (text_.empty()) text_ = textOf(*this);
+    return text_.c_str();
+  } catch (const std::exception&) {
+    return "There is too little memory to say what went wrong.";
+  }
 }
 
 // Does the work with the library open.
