@@ -1,9 +1,39 @@
 #include "host/files/descriptor.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/select.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
+
+namespace {
+
+// Linux lets a program open this many files until it asks for more, since `select` knows no higher numbers. A film can
+// have more clips than that. So where many are open, files lie above, and the program has the lower numbers for itself.
+constexpr int selectable = FD_SETSIZE, fewEnough = selectable / 2;
+
+// False at the highest limit, and where the program has chosen a lower one than the usual.
+bool allowMoreFiles() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur < rlim_t{selectable} ||
+      limit.rlim_cur >= limit.rlim_max)
+    return false;
+  limit.rlim_cur = std::min(2 * limit.rlim_cur, limit.rlim_max);
+  return setrlimit(RLIMIT_NOFILE, &limit) == 0;
+}
+
+Descriptor outOfTheWay(Descriptor file) {
+  if (*file < fewEnough || *file >= selectable) return file;
+  do {
+    Descriptor higher(fcntl(*file, F_DUPFD_CLOEXEC, selectable));
+    if (higher) return higher;
+  } while (allowMoreFiles());
+  return file;
+}
+
+}  // namespace
 
 Descriptor openFile(const std::string& path, int flags, unsigned permissions) {
   struct stat status;
@@ -15,5 +45,5 @@ Descriptor openFile(const std::string& path, int flags, unsigned permissions) {
     errno = EINVAL;
     return Descriptor();
   }
-  return file;
+  return outOfTheWay(std::move(file));
 }

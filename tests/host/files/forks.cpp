@@ -1,4 +1,7 @@
+#include <fcntl.h>
 #include <sys/inotify.h>
+#include <sys/resource.h>
+#include <sys/select.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -185,6 +188,26 @@ TEST(Forks, APipeIsNeverOpened) {
     EXPECT_LT(read(watch, event, sizeof event), 0) << name;
   }
   close(watch);
+}
+
+TEST(Forks, MoreAreOpenThanLinuxUsuallyAllows) {
+  constexpr int count = FD_SETSIZE + 100;
+  const FSRef item = refOf(writeFile(scratchFolder() / "data", "0123456789"));
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  if (limit.rlim_max < 2 * count) GTEST_SKIP() << "this machine allows no more";
+  enum { none, refusesFiles, leavesNoLowNumbers };  // `select` knows no others
+  const int problem = inAnotherProcess([&] {
+    limit.rlim_cur = FD_SETSIZE;
+    setrlimit(RLIMIT_NOFILE, &limit);
+    std::int16_t reference = 0;
+    for (int i = 0; i < count; ++i) {
+      if (FSOpenFork(&item, openForReading, &reference) != noErr) return refusesFiles;
+    }
+    const int next = open("/dev/null", O_RDONLY);
+    return next < FD_SETSIZE ? none : leavesNoLowNumbers;
+  });
+  EXPECT_EQ(problem, none);
 }
 
 TEST(Forks, RequestsEndWithTheirCompletion) {
