@@ -14,7 +14,9 @@ struct ClockCallBack : KMCallBackHeader {
   // What it was armed with, at a time or at the extremes.
   std::int32_t which = 0;  // CallBackDirection, CallBackExtremes
   TimeRecord time{};
-  bool stoodStill = false;  // the time base did, when it was last looked at
+  // The time base, when it was last looked at.
+  bool stoodStill = false;
+  wide lastSeen = 0;
 
   // Of the schedule.
   std::uint64_t due = never;  // in microseconds of the clock

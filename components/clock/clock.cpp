@@ -19,8 +19,8 @@ namespace {
 constexpr TimeScale microseconds = 1000000;
 
 // Looks at the time base, and fires the callback or schedules it.
-void watch(ClockCallBack* callBack, bool countsNow, bool hasChanged) {
-  const std::uint64_t wait = timeUntilEvent(*callBack, countsNow, hasChanged);
+void watch(ClockCallBack* callBack, Since since, bool countsSince) {
+  const std::uint64_t wait = timeUntilEvent(callBack, since, countsSince);
   callBack->stoodStill = GetTimeBaseEffectiveRate(callBack->base) == 0;
   if (wait == 0) {
     ExecuteCallBack(callBack);
@@ -30,11 +30,11 @@ void watch(ClockCallBack* callBack, bool countsNow, bool hasChanged) {
 }
 
 // The time base moves otherwise than before. What was due by then has happened all the same.
-void watchAnew(ClockCallBack* callBack, bool countsNow, bool hasChanged = true) {
+void watchAnew(ClockCallBack* callBack, Since since, bool countsSince) {
   if (schedule(callBack, never) <= clockTime()) {
     ExecuteCallBack(callBack);
   } else {
-    watch(callBack, countsNow, hasChanged);
+    watch(callBack, since, countsSince);
   }
 }
 
@@ -73,7 +73,7 @@ OSErr callMeWhen(Word, ClockCallBack* callBack, std::int32_t which, TimeValue ti
     if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
     callBack->which = which;
     callBack->time = {time, scale, callBack->base};
-    watch(callBack, false, false);
+    watch(callBack, Since::now, false);
   }
   AddCallBackToTimeBase(callBack);
   return noErr;
@@ -87,7 +87,7 @@ OSErr cancelCallBack(Word, ClockCallBack* callBack) {
 
 OSErr rateChanged(Word, ClockCallBack* callBack) {
   if (callBack->isAtTimeOrEnd()) {
-    watchAnew(callBack, callBack->stoodStill);
+    watchAnew(callBack, Since::change, callBack->stoodStill);
   } else {
     ExecuteCallBack(callBack);
   }
@@ -96,7 +96,7 @@ OSErr rateChanged(Word, ClockCallBack* callBack) {
 
 OSErr timeChanged(Word, ClockCallBack* callBack) {
   if (callBack->isAtTimeOrEnd()) {
-    watchAnew(callBack, true);
+    watchAnew(callBack, Since::change, true);
   } else {
     ExecuteCallBack(callBack);
   }
@@ -104,7 +104,7 @@ OSErr timeChanged(Word, ClockCallBack* callBack) {
 }
 
 OSErr startStopChanged(Word, ClockCallBack* callBack, bool, bool) {
-  watchAnew(callBack, false, false);
+  watchAnew(callBack, Since::lastLook, false);
   return noErr;
 }
 

@@ -28,22 +28,40 @@ wide timeOf(TimeBase base) {
   return now.value;
 }
 
-// The same for one that comes back into its range in a direction, 1 or -1: until then it rests, and its time lies
-// outside.
-wide unpinnedTimeOf(TimeBase base, int direction) {
-  const wide now = timeOf(base);
-  TimeRecord unpinned{};
-  const std::int32_t status = GetTimeBaseStatus(base, &unpinned);
-  const std::int32_t rests = direction > 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop;
-  return status & rests && !(status & timeBaseRateIsPending) ? unpinned.value : now;
-}
-
 // How far it is from one time to another in a direction, 1 or -1; not more than `tooFar`.
 wide distanceBetween(wide from, wide to, int direction) {
   if (direction < 0) std::swap(from, to);
   wide distance = 0;
   if (__builtin_sub_overflow(to, from, &distance)) return from < to ? tooFar : -tooFar;
   return std::clamp(distance, -tooFar, tooFar);
+}
+
+// What a time base still has to move in a direction, 1 or -1, before it comes back into its range: until then it rests
+// at the end.
+wide restOf(TimeBase base, int direction) {
+  TimeRecord unpinned{};
+  const std::int32_t status = GetTimeBaseStatus(base, &unpinned);
+  const std::int32_t rests = direction > 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop;
+  if (!(status & rests) || status & timeBaseRateIsPending) return 0;
+  const Range range = rangeOf(base);
+  return distanceBetween(unpinned.value, direction > 0 ? range.start : range.stop, direction);
+}
+
+// Whether the masters bring a time base so far in a direction. Beyond their ends they stand still or jump, and the clock
+// hears of that. Their times are not asked for: they go on while others are.
+bool mastersReach(TimeBase base, wide time, int direction) {
+  TimeBase slave = base;
+  int way = direction;
+  while (const TimeBase master = GetTimeBaseMasterTimeBase(slave)) {
+    if (GetTimeBaseRate(slave) < 0) way = -way;
+    const Range range = rangeOf(master);
+    slave = master;
+    TimeRecord end{way > 0 ? range.stop : range.start, 0, master};
+    if (end.value >= tooFar || end.value <= -tooFar) continue;
+    ConvertTime(&end, base);
+    if (distanceBetween(time, end.value, direction) < 0) return false;
+  }
+  return true;
 }
 
 // How long the time base takes to move so far in a direction.
@@ -61,9 +79,7 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   if (distance >= tooFar) return never;
 
   if (const TimeBase master = GetTimeBaseMasterTimeBase(base)) {
-    // Beyond its ends the master stands still or jumps, and the clock hears of that.
-    const wide end = WideAdd(unpinnedTimeOf(master, direction), direction * distance);
-    return rangeOf(master).holds(end) ? timeToMove(master, distance, direction) : never;
+    return timeToMove(master, distance + restOf(master, direction), direction);
   }
   if (direction < 0) return never;
   TimeRecord unpinned{};
@@ -89,10 +105,15 @@ int directionOf(TimeBase base) {
   return direction;
 }
 
+// What a clock sees when it looks at a time base. All is worked out from one moment, since the time goes on meanwhile.
+struct Look {
+  wide now;
+  wide since;        // what it has passed since then is due
+  bool countsSince;  // also the time itself where it was then
+};
+
 // How long until the time base passes a time in a direction, in a loop perhaps in another round.
-std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow, bool hasChanged) {
-  // Asked first, because a time base notices only then that it has gone round.
-  const wide now = timeOf(base);
+std::uint64_t timeUntil(TimeBase base, wide time, int direction, const Look& look) {
   const bool rests = GetTimeBaseEffectiveRate(base) == 0;
   const int moving = directionOf(base);
   const Range range = rangeOf(base);
@@ -102,41 +123,48 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow,
   if (direction != moving && !turns) return never;
 
   const wide length = distanceBetween(range.start, range.stop, 1);
-  const wide nearest = countsNow ? 0 : 1;
-  if (hasChanged && direction == moving) {
-    const wide change = timeOfChange(base, now);
-    const auto sinceChange = [&](wide to) {
-      const wide distance = distanceBetween(change, to, moving);
+  const wide nearest = look.countsSince ? 0 : 1;
+  if (direction == moving) {
+    const auto passed = [&](wide to) {
+      const wide distance = distanceBetween(look.since, to, moving);
       return distance < 0 && flags & timeBaseLoops ? distance + length : distance;
     };
-    const bool hasMoved = !rests || change != now;
-    if (hasMoved && sinceChange(time) >= nearest && sinceChange(time) <= sinceChange(now)) return 0;
+    const bool hasMoved = !rests || look.since != look.now;
+    if (hasMoved && passed(time) >= nearest && passed(time) <= passed(look.now)) return 0;
   }
   if (rests) return never;
-  wide distance = distanceBetween(unpinnedTimeOf(base, moving), time, moving);
+  wide distance = distanceBetween(look.now, time, moving);
   if (direction != moving) {
     // To the end and back.
     const wide end = moving > 0 ? range.stop : range.start;
-    distance = distanceBetween(now, end, moving) + distanceBetween(time, end, moving);
+    distance = distanceBetween(look.now, end, moving) + distanceBetween(time, end, moving);
   } else if (distance < nearest && turns) {
     distance += 2 * length;
   } else if (distance < nearest && flags & timeBaseLoops) {
     distance += length;
   }
-  return distance < nearest ? never : timeToMove(base, distance, moving);
+  if (distance < nearest || !mastersReach(base, time, direction)) return never;
+  return timeToMove(base, distance + restOf(base, moving), moving);
 }
 
 }  // namespace
 
-std::uint64_t timeUntilEvent(const ClockCallBack& callBack, bool countsNow, bool hasChanged) {
-  const TimeBase base = callBack.base;
+std::uint64_t timeUntilEvent(ClockCallBack* callBack, Since since, bool countsSince) {
+  const TimeBase base = callBack->base;
+  // Asked first, because a time base notices only then that it has gone round.
+  const wide now = timeOf(base);
+  const wide from = since == Since::now        ? now
+                    : since == Since::lastLook ? callBack->lastSeen
+                                               : timeOfChange(base, now);
+  const Look look{now, from, countsSince};
+  callBack->lastSeen = now;
+
   std::uint64_t earliest = never;
   const auto consider = [&](std::int32_t bit, wide time, int direction) {
-    if (callBack.which & bit)
-      earliest = std::min(earliest, timeUntil(base, time, direction, countsNow, hasChanged));
+    if (callBack->which & bit) earliest = std::min(earliest, timeUntil(base, time, direction, look));
   };
-  if (callBack.event == callBackAtTime) {
-    TimeRecord time = callBack.time;
+  if (callBack->event == callBackAtTime) {
+    TimeRecord time = callBack->time;
     ConvertTimeScale(&time, 0);
     consider(callBackForward, time.value, 1);
     consider(callBackBackward, time.value, -1);

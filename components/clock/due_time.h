@@ -3,7 +3,13 @@
 
 #include "callback.h"
 
+// The time base goes on while a clock looks at it. What it has passed since one of these is due.
+enum class Since {
+  now,
+  lastLook,  // it moves as before
+  change,    // ... of its rate or time, of which it tells
+};
+
 // How long it takes until the event of a callback at a time or at the extremes, in microseconds of the clock.
-// `never` when the time base does not get there by itself. `countsNow`: being there already counts.
-// `hasChanged`: the time base tells of a change, and has gone on since then. What it passed meanwhile is due.
-std::uint64_t timeUntilEvent(const ClockCallBack& callBack, bool countsNow, bool hasChanged);
+// `never` when the time base does not get there by itself. `countsSince`: being there just then already counts.
+std::uint64_t timeUntilEvent(ClockCallBack* callBack, Since since, bool countsSince);

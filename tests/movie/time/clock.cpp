@@ -273,3 +273,77 @@ TEST(SlowClock, MissesNothingThatIsPassedMeanwhile) {
     DisposeTimeBase(base);
   }
 }
+
+// The same when it stands still for a moment only, at any one of the steps in which the clock looks at a time base.
+TEST(SlowClock, MissesNothingBetweenTwoLooks) {
+  static StoppedClock* host = nullptr;
+  static int calls = 0, slowCall = 0;
+  StoppedClock clock;
+  host = &clock;
+  const AroundComponent<'clok'> slow('micr', [] {
+    if (++calls == slowCall) host->advance(0.002);
+  });
+  constexpr int now = 1000;  // and the callbacks wait for the next millisecond
+  static const auto setStop = [](TimeBase base, TimeValue milliseconds) {
+    const TimeRecord stop{milliseconds, 1000, nullptr};
+    SetTimeBaseStopTime(base, &stop);
+  };
+  static const auto loop = [](TimeBase base, TimeValue milliseconds) {
+    const TimeRecord zero{0, 1000, nullptr};
+    SetTimeBaseStartTime(base, &zero);
+    setStop(base, milliseconds);
+    SetTimeBaseFlags(base, timeBaseLoops);
+  };
+  static const auto start = [](TimeBase base, TimeBase) { SetTimeBaseRate(base, normalSpeed); };
+  static const auto startMaster = [](TimeBase, TimeBase master) { SetTimeBaseRate(master, normalSpeed); };
+  static const auto follow = [](TimeBase base, TimeBase master) {
+    SetTimeBaseMasterTimeBase(base, master, nullptr);
+    SetTimeBaseRate(base, normalSpeed);
+  };
+  const struct {
+    const char* what;
+    void (*prepare)(TimeBase base, TimeBase master);
+    void (*change)(TimeBase base, TimeBase master);
+    bool atEnd = false;
+  } cases[] = {
+      {"start", [](TimeBase, TimeBase) {}, start},
+      {"start at half speed", [](TimeBase base, TimeBase) { SetTimeBaseRate(base, normalSpeed / 2); }, start},
+      {"start in a loop", [](TimeBase base, TimeBase) { loop(base, now + 100); }, start},
+      {"start before the end of a loop", [](TimeBase base, TimeBase) { loop(base, now + 1); }, start, true},
+      {"another stop time", start, [](TimeBase base, TimeBase) { setStop(base, 60000); }},
+      {"a stop time just ahead", start, [](TimeBase base, TimeBase) { setStop(base, now + 1); }, true},
+      {"start of the master", follow, startMaster},
+      {"start of a master that comes just as far",
+       [](TimeBase base, TimeBase master) {
+         setStop(master, 1);
+         follow(base, master);
+       },
+       startMaster},
+      {"another master",
+       [](TimeBase base, TimeBase master) {
+         start(base, master);
+         startMaster(base, master);
+       },
+       follow},
+  };
+  for (const auto& one : cases) {
+    for (int step = 1, steps = 1; step <= steps; ++step) {
+      SCOPED_TRACE(testing::Message() << one.what << ", step " << step);
+      const TimeBase base = NewTimeBase(), master = NewTimeBase(), other = NewTimeBase();
+      SetTimeBaseValue(base, now, 1000);
+      one.prepare(base, master);
+      Watch watch(base, one.atEnd ? int{callBackAtExtremes} : int{callBackAtTime},
+                  one.atEnd ? int{callBackAtStop} : int{callBackForward}, now + 1);
+      calls = 0;
+      slowCall = step;
+      one.change(base, master);
+      steps = calls;
+      SetTimeBaseRate(other, normalSpeed);
+      Watch last(other, callBackAtTime, callBackForward, 10);
+      clock.advance(0.01);
+      last.wait();
+      EXPECT_EQ(watch.count(), 1);
+      for (const TimeBase each : {base, master, other}) DisposeTimeBase(each);
+    }
+  }
+}
