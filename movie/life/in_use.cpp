@@ -1,6 +1,7 @@
 #include "movie/in_use.h"
 
 #include <atomic>
+#include <new>
 #include <utility>
 
 #include "dataobjects/property_listeners.h"
@@ -360,7 +361,25 @@ void abandonMovie(Movie movie) {
   if (wasLeft) DisposeMovie_priv(movie);
 }
 
-void bringNextTurn(Movie movie) { bringNextTurnOf((*movie)->timeBase); }
+// One that belongs to no thread has no turn. So it goes with the next turn of those that share their movies, unless it
+// came to another thread until then.
+static void bringTurnOfOthers(Movie movie) {
+  struct Turn : KMSyncTaskRecord {
+    Movie movie;
+  };
+  const auto dispose = [](KMSyncTask task) {
+    const Movie left = static_cast<Turn*>(task)->movie;
+    delete static_cast<Turn*>(task);
+    if (isMovie(left) && (*left)->detached && takeMark(left)) DisposeMovie_priv(left);
+  };
+  auto* const turn = new (std::nothrow) Turn{{nullptr, dispose}, movie};
+  if (turn) dropError("there is a task, and a thread", QueueSyncTask_priv(turn));
+}
+
+void bringNextTurn(Movie movie) {
+  if ((*movie)->detached) return bringTurnOfOthers(movie);
+  bringNextTurnOf((*movie)->timeBase);
+}
 
 void bringNextTurnOf(TimeBase base) {
   const OwnerInUse thread(base);

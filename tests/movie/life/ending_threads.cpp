@@ -155,6 +155,24 @@ TEST(EndingThreads, AfterDisposeMovieNobodyIsCalledAlsoWhereTheClocksThreadWaits
   ExitMovies();
 }
 
+// One that belongs to no thread has no such turn.
+TEST(EndingThreads, AFilmWithoutAThreadGoesWhenTheClocksThreadDisposesOfIt) {
+  EnterMovies();
+  const Movie movie = newLoop(), kept = newLoop();
+  for (const Movie each : {movie, kept}) {
+    EXPECT_EQ(DetachMovieFromCurrentThread(each), 0);
+    std::thread([each] {
+      const ServiceThreadRole role;
+      DisposeMovie(each);
+    }).join();
+  }
+  EXPECT_EQ(AttachMovieToCurrentThread(kept), 0);  // it has a turn here then
+  MoviesTask(nullptr, 0);
+  EXPECT_FALSE(isMovie(movie));
+  EXPECT_FALSE(isMovie(kept));
+  ExitMovies();
+}
+
 // The library itself goes when the call around the procedure returns.
 TEST(EndingThreads, AfterExitMoviesInAProcedureNobodyIsCalled) {
   EnterMovies();
