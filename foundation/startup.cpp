@@ -1,4 +1,7 @@
 // The one-time start of the library.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdlib>
 
@@ -64,7 +67,17 @@ void registerVersion() {
   }
 }
 
+// Services often close their standard files. The next files that are opened would get these numbers, and what is
+// written to standard error would go into films.
+void fillStandardFiles() {
+  int file = 0;
+  do file = open("/dev/null", O_RDWR);
+  while (file >= 0 && file <= STDERR_FILENO);
+  if (file >= 0) close(file);
+}
+
 OSErr startUp() {
+  fillStandardFiles();
   // Made first, so that entering the library is sound even when it has no resource file.
   OSErr error = DorvikCreateGlobals();
   if (error != noErr) return error;

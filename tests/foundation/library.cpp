@@ -1,6 +1,8 @@
 #include "kinemo/library.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
@@ -63,6 +65,18 @@ TEST(Library, WorksWithoutItsResourceFile) {
   OSErr error = 0;
   EXPECT_EQ(KMGetDorvikResource_priv('vers', 1, 0, &error), nullptr);
   EXPECT_EQ(error, resNotFound);
+  ExitMovies();
+}
+
+TEST(Library, KeepsFilmsFromTheNumbersOfStandardFiles) {
+  const int standardError = dup(STDERR_FILENO);
+  for (const int closed : {STDIN_FILENO, STDERR_FILENO}) close(closed);
+  const OSErr error = EnterMovies();
+  const int film = open("/dev/null", O_RDONLY);
+  dup2(standardError, STDERR_FILENO);
+  EXPECT_EQ(error, noErr);
+  EXPECT_GT(film, STDERR_FILENO);
+  close(film);
   ExitMovies();
 }
 
