@@ -108,7 +108,7 @@ struct KMSLog : KeptRecord {
     if (error != noErr) return error;
     const bool atStart = flags & (kmsLogOverwrites | kmsLogIsDated);
     if (atStart) FSSetForkSize(fork, fromStart, 0);
-    return FSSetForkPosition(fork, fromEnd, 0);
+    return noErr;
   }
   // A file in which nothing was written is not kept.
   void close() {
@@ -124,7 +124,8 @@ struct KMSLog : KeptRecord {
     Size written = 0;
     OSErr error = noErr;
     if (fork && !buffer.empty()) {
-      error = FSWriteFork(fork, atMark, 0, static_cast<Size>(buffer.size()), buffer.data(), &written);
+      // Others may have emptied it meanwhile, as those do that keep logs small.
+      error = FSWriteFork(fork, fromEnd, 0, static_cast<Size>(buffer.size()), buffer.data(), &written);
     }
     buffer.clear();
     if (error != noErr || !(flags & kmsLogSeparateFiles)) return error;

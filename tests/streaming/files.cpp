@@ -54,6 +54,12 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   EXPECT_EQ(contentsOf(file), "");
   EXPECT_EQ(KMSLogFlush(log), noErr);
   EXPECT_EQ(contentsOf(file), "text\n2550x000000FF\nnumber 12.5\n0001 0203 0405 0607  0841    *********A\n");
+
+  // Whoever keeps logs small empties them while they are written.
+  std::filesystem::resize_file(file, 0);
+  KMSLogWriteString(log, "new", 0);
+  EXPECT_EQ(KMSLogFlush(log), noErr);
+  EXPECT_EQ(contentsOf(file), "new");
   KMSLogRelease(log);
   EXPECT_TRUE(std::filesystem::exists(file));
 
