@@ -35,15 +35,18 @@ Component FindCodecComponent(Component which, OSType codecType, bool isCompresso
   const bool isKnown = which == bestSpeedCodec || which == bestFidelityCodec ||
                        (which == bestCompressionCodec && isCompressor);
   if (!isKnown) return nullptr;
-  Component best = nullptr, codec = nullptr;
+  Component best = nullptr, codec = nullptr, silent = nullptr;  // decompressors need not describe themselves
   CodecInfo bestInfo{}, info{};
   while ((codec = FindNextCodecComponent(codec, codecType, isCompressor, flags))) {
-    if (CachedGetCodecInfo(codec, codecType, isCompressor, &info) != noErr) continue;
+    if (CachedGetCodecInfo(codec, codecType, isCompressor, &info) != noErr) {
+      if (!silent && !isCompressor) silent = codec;
+      continue;
+    }
     if (best && !isBetter(which, isCompressor, bestInfo, info)) continue;
     best = codec;
     bestInfo = info;
   }
-  return best;
+  return best ? best : silent;
 }
 
 OSErr FindCodec(OSType codecType, Component which, Component* compressor, Component* decompressor) {

@@ -160,7 +160,7 @@ OSErr KMNewGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTab
   const bool hasBothOrders = (flags & memoryOrder) == memoryOrder;
   flags &= ~memoryOrder;
   const PlainDepth plain(pixelFormat, colors);
-  if (!isDepth(pixelFormat)) return newWorldOfCode(world, pixelFormat, *bounds, colors, device, flags);
+  if (!isGrevels(pixelFormat)) return newWorldOfCode(world, pixelFormat, *bounds, colors, device, flags);
   if (hasBothOrders) return paramErr;
   return NewGWorld(world, static_cast<std::int16_t>(plain.format()), bounds, plain.colors(), device, flags);
 }
@@ -175,8 +175,7 @@ OSErr KMNewGWorldFromPtr(GWorldPtr* world, OSType pixelFormat, const Rect* bound
   const std::int16_t pixelSize = KMGetPixelSize(plain.format());
   if (pixelSize == 0) return depthErr;
   constexpr Rect onePixel{0, 0, 1, 1};
-  // Of a depth that Grevel has worlds of.
-  const OSType depth = isDepth(pixelFormat) && pixelFormat != 24 ? plain.format() : 32;
+  const OSType depth = isGrevels(pixelFormat) ? plain.format() : 32;
   OSErr error = KMNewGWorld(world, depth, &onePixel, plain.colors(), device, flags);
   if (error != noErr) return error;
   error = takePixels(*world, plain.format(), pixelSize, *bounds, flags, pixels, rowBytes);
@@ -193,7 +192,7 @@ OSErr KMUpdateGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, C
   InitCodecManager();
   if (!world || !IsValidPort(*world)) return paramErr;
   const PixMap& map = **GetPortPixMap(*world);
-  if (isDepth(pixelFormat) && isDepth(formatOf(map))) {
+  if (isGrevels(pixelFormat) && isGrevels(formatOf(map))) {
     return UpdateGWorld(world, static_cast<std::int16_t>(pixelFormat), bounds, colors, device, flags);
   }
   if (formatOf(map) == pixelFormat && bounds && map.bounds == *bounds) return noErr;

@@ -72,7 +72,8 @@ Fixed similarityOf(const Row& a, const Row& b, std::int32_t width, int depth) {
 OSErr measureSimilarity(PixMapHandle source, const Rect& rect, Point origin, const CompressedImage& image,
                         Fixed* similarity) {
   CodecInfo info;
-  if (CachedGetCodecInfo(anyCodec, (*image.description)->codec, false, &info) != noErr) return noCodec;
+  if (CachedGetCodecInfo(anyCodec, (*image.description)->codec, false, &info) != noErr)
+    info.minimumHeight = 0;
   const std::int32_t width = rect.right - rect.left, height = rect.bottom - rect.top;
   const int depth = (*source)->pixelSize;
   GWorldPtr made = nullptr;

@@ -49,12 +49,13 @@ OSErr describeCompressor(Word, CodecInfo* info) {
   info->formatFlags = 0x20;
   return noErr;
 }
+OSType formatOfCompressor = 32;  // or 24, without alpha in front
 OSErr prepareToCompress(Word, CodecCompressParams* parameters) {
-  parameters->wantedPixelFormat = 32;
+  parameters->wantedPixelFormat = formatOfCompressor;
   return noErr;
 }
 OSErr compress(Word, CodecCompressParams* parameters) {
-  std::memcpy(parameters->data, parameters->source.baseAddr + 1, 3);
+  std::memcpy(parameters->data, parameters->source.baseAddr + (formatOfCompressor == 32), 3);
   parameters->dataSize = 3;
   return noErr;
 }
@@ -154,18 +155,28 @@ TEST_F(MinimalPlugIns, CompressAndDecompress) {
   RegisterComponent({{'imco', 'plai', 'test', 0, 0}, 1, "Plain", compressor, {}});
   RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
   const Rect all{0, 0, side, side};
+  const PixMapHandle pixels = GetPortPixMap(world);
   SetGWorld(world, nullptr);
-  std::memcpy(GetPixBaseAddr(GetPortPixMap(world)) + 1, "abc", 3);
-  const OwnedHandle description(NewHandle(4));
-  char data[100];
-  ASSERT_EQ(CompressImage(GetPortPixMap(world), &all, 0x200, 'plai',
-                          reinterpret_cast<ImageDescriptionHandle>(Handle{description}), data),
-            noErr);
-  std::memcpy(GetPixBaseAddr(GetPortPixMap(world)) + 1, "---", 3);
-  ASSERT_EQ(DecompressImage(data, reinterpret_cast<ImageDescriptionHandle>(Handle{description}),
-                            GetPortPixMap(world), &all, &all, copyMode, nullptr),
-            noErr);
-  EXPECT_EQ(pixel(), "abc");
+  for (const OSType format : {32, 24}) {
+    SCOPED_TRACE(format);
+    formatOfCompressor = format;
+    constexpr RGBColor color{0x6161, 0x6262, 0x6363};
+    RGBForeColor(&color);
+    PaintRect(&all);
+    const OwnedHandle owned(NewHandle(4));
+    const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+    char data[100];
+    ASSERT_EQ(CompressImage(pixels, &all, 0x200, 'plai', description, data), noErr);
+    Fixed similarity = 0;
+    EXPECT_EQ(GetSimilarity(pixels, &all, description, data, &similarity), noErr);
+    EXPECT_GT(similarity, 0xFE00);
+    std::memcpy(GetPixBaseAddr(pixels) + 1, "---", 3);
+    ASSERT_EQ(DecompressImage(data, description, pixels, &all, &all, copyMode, nullptr), noErr);
+    EXPECT_EQ(pixel(), "abc");
+  }
+  // It says nothing of its speed, and is still the fastest one.
+  Component found = nullptr;
+  EXPECT_EQ(FindCodec('plai', bestSpeedCodec, nullptr, &found), noErr);
 }
 
 TEST_F(MinimalPlugIns, ReadAndImport) {

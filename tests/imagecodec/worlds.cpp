@@ -125,6 +125,8 @@ TEST(Worlds, DrawIntoTheCallersPixels) {
   DisposeGWorld(world);
   ASSERT_EQ(KMNewGWorldFromPtr(&world, 24, &bounds, nullptr, nullptr, 0, pixels, 64), noErr);
   EXPECT_EQ((**GetPortPixMap(world)).pixelSize, 24);
+  EXPECT_EQ(KMUpdateGWorld(&world, 24, &larger, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ((**GetPortPixMap(world)).bounds, larger);
   DisposeGWorld(world);
   EXPECT_EQ(KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, nullptr, 64), paramErr);
   EXPECT_EQ(world, nullptr);
