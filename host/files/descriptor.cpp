@@ -24,16 +24,20 @@ bool allowMoreFiles() {
   return setrlimit(RLIMIT_NOFILE, &limit) == 0;
 }
 
-Descriptor outOfTheWay(Descriptor file) {
-  if (*file < fewEnough || *file >= selectable) return file;
-  do {
-    Descriptor higher(fcntl(*file, F_DUPFD_CLOEXEC, selectable));
-    if (higher) return higher;
-  } while (allowMoreFiles());
-  return file;
-}
-
 }  // namespace
+
+int Descriptor::outOfTheWay(int number) {
+  // A program without standard error still writes there, and a film with that number would have it in its place.
+  const bool isStandard = number <= STDERR_FILENO;
+  if (number < 0 || (!isStandard && number < fewEnough) || number >= selectable) return number;
+  int other = -1;
+  do {
+    other = fcntl(number, F_DUPFD_CLOEXEC, isStandard ? STDERR_FILENO + 1 : selectable);
+  } while (other < 0 && allowMoreFiles());
+  if (other < 0) return number;
+  close(number);
+  return other;
+}
 
 Descriptor openFile(const std::string& path, int flags, unsigned permissions) {
   struct stat status;
@@ -45,5 +49,5 @@ Descriptor openFile(const std::string& path, int flags, unsigned permissions) {
     errno = EINVAL;
     return Descriptor();
   }
-  return outOfTheWay(std::move(file));
+  return file;
 }

@@ -8,7 +8,7 @@
 
 class Descriptor {
  public:
-  explicit Descriptor(int number = -1) : number_(number) {}
+  explicit Descriptor(int number = -1) : number_(outOfTheWay(number)) {}
   ~Descriptor() {
     if (number_ >= 0) close(number_);
   }
@@ -24,6 +24,9 @@ class Descriptor {
   int release() { return std::exchange(number_, -1); }
 
  private:
+  // Some numbers are better left to others. Answers another one for the same file, where that is so.
+  static int outOfTheWay(int number);
+
   int number_;
 };
 

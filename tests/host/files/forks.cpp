@@ -190,6 +190,16 @@ TEST(Forks, APipeIsNeverOpened) {
   close(watch);
 }
 
+TEST(Forks, MessagesOfAProgramWithoutStandardErrorDoNotGoIntoThem) {
+  const fs::path path = writeFile(scratchFolder() / "data", "0123456789");
+  inAnotherProcess([&] {
+    close(STDERR_FILENO);
+    openFile(refOf(path), openForWriting);
+    return static_cast<int>(write(STDERR_FILENO, "lost", 4));
+  });
+  EXPECT_EQ(contentsOf(path), "0123456789");
+}
+
 TEST(Forks, MoreAreOpenThanLinuxUsuallyAllows) {
   constexpr int count = FD_SETSIZE + 100;
   const FSRef item = refOf(writeFile(scratchFolder() / "data", "0123456789"));
