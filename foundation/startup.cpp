@@ -67,8 +67,8 @@ void registerVersion() {
   }
 }
 
-// Services often close their standard files. The next files that are opened would get these numbers, and what is
-// written to standard error would go into films.
+// Services often close their standard files. The next files and connections, also the program's own, would get these
+// numbers, and whatever is written to standard error.
 void fillStandardFiles() {
   int file = 0;
   do file = open("/dev/null", O_RDWR);

@@ -8,6 +8,7 @@ texts = [
     ([-36], 3, "\u201c^FILE\u201d could not be read or written.", "The disk may be damaged or no longer connected."),
     ([-37, -1410], 3, "\u201c^FILE\u201d is no name that a file can have.", "Choose another one."),
     ([-39], 3, "\u201c^FILE\u201d ends too early.", "It may be damaged, or was not copied to its end."),
+    ([-42], 3, "Too many files are open for \u201c^FILE\u201d.", "Close some, or let ^APPNAME have more at once."),
     ([-43], 3, "The file \u201c^FILE\u201d was not found.", "It may have been moved or deleted, or another one has taken its place."),
     ([-48], 3, "There is a file \u201c^FILE\u201d already.", "Choose another name."),
     ([-54], 3, "You may not open or change the file \u201c^FILE\u201d.", "It may be in use by another movie that is open. If not, ask its owner for the right to do that."),

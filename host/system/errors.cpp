@@ -2,6 +2,10 @@
 
 #include <cerrno>
 
+namespace {
+constexpr OSErr tooManyFilesOpenErr = -42;  // the program's limit, or the machine's
+}
+
 OSErr errorFromErrno(int value) {
   switch (value) {
     case 0:
@@ -10,6 +14,9 @@ OSErr errorFromErrno(int value) {
     case EDQUOT:
     case EFBIG:  // on most memory sticks no file can be larger than 4 GB
       return dskFulErr;
+    case EMFILE:
+    case ENFILE:
+      return tooManyFilesOpenErr;
     case ENOENT:
       return fnfErr;
     case ENOTDIR:

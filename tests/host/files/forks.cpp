@@ -220,6 +220,17 @@ TEST(Forks, MoreAreOpenThanLinuxUsuallyAllows) {
   EXPECT_EQ(problem, none);
 }
 
+TEST(Forks, TooManyOpenFilesAreNoDamagedDisk) {
+  const FSRef item = refOf(writeFile(scratchFolder() / "data", "0123456789"));
+  const int error = inAnotherProcess([&] {
+    constexpr rlimit none{};
+    setrlimit(RLIMIT_NOFILE, &none);
+    std::int16_t reference = 0;
+    return -FSOpenFork(&item, openForReading, &reference);
+  });
+  EXPECT_EQ(-error, -42);
+}
+
 TEST(Forks, RequestsEndWithTheirCompletion) {
   struct Request : ForkRequest {
     OSErr seen = 1;
