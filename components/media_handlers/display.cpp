@@ -144,10 +144,13 @@ DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
   return {port, device, display.matrix, display.clip.get()};
 }
 
-// A file that is still copied may have a picture by now that was behind its end.
-bool mayHaveCome(MediaHandler* handler) {
+// A file that is still copied may have a picture by now that was behind its end, and there may be memory for one that
+// has to be drawn again.
+bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
+  Display& display = handler->display;
   const int times = handler->data().timesGrown();
-  return std::exchange(handler->display.timesGrown, times) != times && handler->display.error != noErr;
+  const bool hasGrown = std::exchange(display.timesGrown, times) != times;
+  return (hasGrown && display.error != noErr) || (mustDraw && display.error == memFullErr);
 }
 
 // Brings the picture of a sample to where the track is.
@@ -212,7 +215,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   chooseFormat(handler);
   // At its end a movie still shows its last picture.
   const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
-  if (mayHaveCome(handler)) display.sample = 0;
+  if (mayHaveCome(handler, display.isStale || flags & mediaTaskMustDraw)) display.sample = 0;
   const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
   const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {

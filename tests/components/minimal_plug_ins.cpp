@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/image_codec.h"
@@ -68,7 +69,9 @@ OSErr prepareToDraw(Word, CodecDecompressParams* parameters) {
   parameters->capabilities->wantedPixelSize = 32;
   return noErr;
 }
+bool isShortOfMemory = false;  // for the next picture
 OSErr draw(Word, CodecDecompressParams* parameters) {
+  if (std::exchange(isShortOfMemory, false)) return memFullErr;
   const auto level = [&](int i) {
     return static_cast<std::uint16_t>(static_cast<std::uint8_t>(parameters->data[i]) * 0x101);
   };
@@ -206,6 +209,10 @@ TEST_F(MinimalPlugIns, ReadAndImport) {
                                  1, &frame, nullptr),
       noErr);
   ASSERT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  isShortOfMemory = true;
+  MoviesTask(film.movie, 0);
+  EXPECT_EQ(pixel(), "abc");
+  UpdateMovie(film.movie);
   MoviesTask(film.movie, 0);
   EXPECT_EQ(pixel(), "xxx");
 }
