@@ -2,6 +2,8 @@
 #include "kinemo/easy.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iterator>
@@ -163,6 +165,30 @@ TEST(Easy, AFilmMayReplaceTheOneWhosePartsItPlays) {
               EXPECT_FALSE(std::filesystem::exists(path + ".new"));
             }),
             0);
+}
+
+TEST(Easy, WhatAKilledProgramLeftGoesWithTheNextFilm) {
+  const std::filesystem::path folder = "films";
+  std::filesystem::create_directory(folder);
+  for (const bool isKilled : {false, true, true, false}) {
+    const pid_t program = fork();
+    if (program != 0) {
+      waitpid(program, nullptr, 0);
+      continue;
+    }
+    easy::run([&] {
+      easy::NewFilm film(folder / "film.mov", 1, 1);
+      film.addFrame('raw ', 1, 1, "ARGB", 1);
+      if (isKilled) _exit(0);
+      film.save();
+    });
+    _exit(0);
+  }
+  std::vector<std::string> left;
+  for (const auto& each : std::filesystem::directory_iterator(folder))
+    if (each.is_regular_file()) left.push_back(each.path().filename());
+  EXPECT_EQ(left, std::vector<std::string>{"film.mov"});
+  EXPECT_EQ(secondsIn(folder / "film.mov"), 1);
 }
 
 TEST(Easy, ATitleChangesInTheFilmsOwnFile) {

@@ -7,26 +7,27 @@
 #include <string>
 #include <utility>
 
-#include "host/files.h"
+#include "host/file_moves.h"
 #include "kinemo/easy/movies.h"
 
 namespace easy {
 
 // The place of a film that is being made. If there is one of that name already, the new one is made beside it
-// and takes its place when it is whole; what never became whole goes.
+// and takes its place when it is whole; what never became whole goes, also when the program was killed: with the next
+// one.
 class NewFile {
  public:
   explicit NewFile(const std::string& path)
       : path_(std::filesystem::weakly_canonical(std::filesystem::absolute(path))),  // a link stays one
-        made_(freeName(path_)) {
+        made_(placeFor(path_)) {
     if (std::filesystem::is_directory(path_)) throw Error{dupFNErr, path};
     if (!hasFolder(path_)) throw Error{dirNFErr, path};
     // Nobody may replace an old film that its owner has protected.
     if (std::filesystem::exists(path_) && access(path_.c_str(), W_OK) != 0) throw Error{permErr, path};
   }
   ~NewFile() {
-    std::error_code ignored;
-    if (!isWhole_) std::filesystem::remove(made_, ignored);
+    FSRef made;
+    if (!isWhole_ && FSPathMakeRef(made_.c_str(), &made, nullptr) == noErr) FSDeleteObject(&made);
   }
   NewFile(const NewFile&) = delete;
   NewFile& operator=(const NewFile&) = delete;
@@ -46,20 +47,34 @@ class NewFile {
     return false;
   }
   void isWhole() {
-    isWhole_ = true;  // it stays, also when it cannot take the other one's place
-    if (made_ != path_) {
-      FSRef made, old;
-      check(FSPathMakeRef(made_.c_str(), &made, nullptr), made_);
-      check(FSPathMakeRef(path_.c_str(), &old, nullptr), path_);
-      check(FSExchangeObjects(&made, &old), path_);
+    isWhole_ = true;
+    if (made_ == path_) return;
+    FSRef made, old;
+    check(FSPathMakeRef(made_.c_str(), &made, nullptr), path_);
+    OSErr error = FSPathMakeRef(path_.c_str(), &old, nullptr);
+    if (error == noErr) error = FSExchangeObjects(&made, &old);
+    if (error == noErr) {
       if (FSPathMakeRef(made_.c_str(), &old, nullptr) == noErr) FSDeleteObject(&old);
+      return;
     }
+    // It stays beside the other one, where the user finds it.
+    std::filesystem::rename(made_, freeName(path_));
+    if (error != fnfErr) throw Error{error, path_};
   }
 
  private:
   static std::string freeName(std::string path) {
     while (std::filesystem::exists(path)) path += ".new";
     return path;
+  }
+  static std::string placeFor(const std::filesystem::path& path) {
+    FSRef old;
+    HFSUniStr255 name;
+    if (!std::filesystem::exists(path)) return path;
+    check(FSPathMakeRef(path.c_str(), &old, nullptr), path);
+    check(FSGetCatalogInfo(&old, 0, nullptr, &name, nullptr, nullptr), path);
+    FSMakeTemporaryName(&name);
+    return path.parent_path() / std::u16string(name.unicode, name.length);
   }
   bool isOldFilm(Media media, std::int16_t index) const {
     OwnedHandle dataRef, path;
