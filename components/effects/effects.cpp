@@ -1,5 +1,6 @@
 // Effects as decompressors, and `geff`, which builds the panels of the parameter dialog for all of them.
 #include <algorithm>
+#include <list>
 #include <memory>
 #include <new>
 
@@ -20,6 +21,7 @@
 #include "pixels.h"
 #include "shared/storage.h"
 #include "shared/whole_call.h"
+#include "source.h"
 
 namespace {
 
@@ -28,6 +30,7 @@ namespace {
 // The memory of a frame, for the next one: pages of new memory cost more than the effect.
 struct Pictures {
   std::vector<Frame> from;
+  std::list<Source> sources;
   Frame to;
 };
 
@@ -60,34 +63,6 @@ double progressOf(const Parameters& parameters, const ICMFrameTimeRecord* time) 
 
 bool hasSize(const Frame& picture, int width, int height) {
   return picture.width == width && picture.height == height;
-}
-
-constexpr std::uint32_t usualAccuracy = 0x200;
-
-// Draws it in the picture's own memory.
-OSErr readSource(const ImageSequenceDataSource& source, Frame* picture) {
-  if (!source.data || !source.description) return paramErr;
-  if (source.dataSize == 0 && (*source.description)->dataSize == 0) return noErr;  // it looks as before
-  const Rect bounds = rectOf(0, 0, picture->height, picture->width);
-  const Rect all{0, 0, (*source.description)->height, (*source.description)->width};
-  MatrixRecord matrix;
-  RectMatrix(&matrix, &all, &bounds);
-  const auto pixels = reinterpret_cast<Big<std::uint32_t>*>(picture->pixels.data());
-  GWorldPtr world = nullptr;
-  OSErr error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, pixels, 4 * picture->width);
-  if (error != noErr) return error;
-  CGrafPtr port = nullptr;
-  GDHandle device = nullptr;
-  GetGWorld(&port, &device);
-  SetGWorld(world, nullptr);
-  // The description of a film's frames knows no size.
-  error =
-      FDecompressImage(source.data, source.description, GetPortPixMap(world), &all, &matrix, copyMode,
-                       nullptr, nullptr, nullptr, usualAccuracy, anyCodec, source.dataSize, nullptr, nullptr);
-  SetGWorld(port, device);
-  DisposeGWorld(world);
-  std::copy_n(pixels, picture->pixels.size(), picture->pixels.begin());
-  return error;
 }
 
 // The list begins with the source that was added last.
@@ -126,13 +101,17 @@ OSErr draw(Pictures* pictures, CodecDecompressParams* frame) {
         !(inside == place)) {
       return unimplementedEntry;
     }
-    auto& [from, picture] = *pictures;
+    auto& [from, readers, picture] = *pictures;
     from.resize(static_cast<std::size_t>(kind.sources));
+    readers.resize(from.size());
     const std::vector<const ImageSequenceDataSource*> sources = inOrder(frame->sources);
-    for (std::size_t i = 0; i < from.size(); ++i) {
+    auto reader = readers.begin();
+    for (std::size_t i = 0; i < from.size(); ++i, ++reader) {
       const bool isThere = i < sources.size();
       if (!isThere || !hasSize(from[i], width, height)) from[i] = emptyPicture(width, height);
-      if (const OSErr error = isThere ? readSource(*sources[i], &from[i]) : OSErr{noErr}) return error;
+      const OSErr error =
+          isThere ? reader->read(*sources[i], frame->majorSourceSeed, &from[i]) : OSErr{noErr};
+      if (error != noErr) return error;
     }
     if (!hasSize(picture, width, height)) picture = emptyPicture(width, height);
     const Parameters parameters(frame->data, frame->dataSize);

@@ -255,3 +255,67 @@ TEST_F(Effects, TakeFramesOfFilms) {
   DisposeGWorld(from);
   DisposeGWorld(to);
 }
+
+// The second frame says only what is new, and the effect makes several pictures of each.
+TEST_F(Effects, GoOnWithFramesThatBuildOnOthers) {
+  constexpr Rect bounds{0, 0, 8, 16}, left{0, 0, 8, 8}, right{0, 8, 8, 16};
+  constexpr RGBColor green{0, 0xFFFF, 0}, blue{0, 0, 0xFFFF};
+  constexpr std::uint32_t quality = 0x400;
+  const auto paint = [](GWorldPtr world, const Rect& rect, const RGBColor& color) {
+    SetGWorld(world, nullptr);
+    RGBForeColor(&color);
+    PaintRect(&rect);
+  };
+  GWorldPtr from = nullptr, to = nullptr;
+  for (GWorldPtr* each : {&from, &to}) ASSERT_EQ(KMNewGWorld(each, 32, &bounds, nullptr, nullptr, 0), noErr);
+  for (const OSType codec : {OSType{'rle '}, OSType{'kfrm'}}) {
+    SCOPED_TRACE(codec);
+    const OwnedHandle owned(NewHandle(4));
+    const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+    ICMSequence film = nullptr, sequence = nullptr;
+    ASSERT_EQ(CompressSequenceBegin(&film, GetPortPixMap(from), nullptr, nullptr, nullptr, 32, codec,
+                                    anyCodec, quality, quality, 10, nullptr, 0, image),
+              noErr);
+    ImageDescriptionHandle effect = nullptr;
+    MakeImageDescriptionForEffect('blnd', &effect);
+    (*effect)->width = bounds.right;
+    (*effect)->height = bounds.bottom;
+    ASSERT_EQ(DecompressSequenceBegin(&sequence, effect, to, nullptr, nullptr, nullptr, copyMode, nullptr, 0,
+                                      quality, anyCodec),
+              noErr);
+    DisposeHandle(reinterpret_cast<Handle>(effect));
+    ImageSequenceDataSource* source = nullptr;
+    CDSequenceNewDataSource(sequence, &source, 'srcs', 1, image, nullptr, nullptr);
+    KMAtomContainer parameters = nullptr;
+    KMNewAtomContainer(&parameters);
+    const Big<Fixed> start = 0;
+    KMInsertChild(parameters, rootAtom, 'endp', 1, 0, sizeof start, &start, nullptr);
+    paint(from, bounds, green);
+    for (const RGBColor& color : {green, blue}) {
+      paint(from, right, color);
+      std::string data(5000, 0);
+      std::int32_t size = 0;
+      ASSERT_EQ(CompressSequenceFrame(film, GetPortPixMap(from), nullptr, frameBecomesPrevious, data.data(),
+                                      &size, nullptr, nullptr),
+                noErr);
+      CDSequenceSetSourceData(source, data.data(), size);
+      for (int i = 0; i < 2; ++i) {
+        paint(to, bounds, {});
+        EXPECT_EQ(
+            DecompressSequenceFrameS(sequence, *parameters, GetHandleSize(parameters), 0, nullptr, nullptr),
+            noErr);
+        RGBColor shown[2]{};
+        GetPixel(*GetPortPixMap(to), left.left, 5, &shown[0]);
+        GetPixel(*GetPortPixMap(to), right.left, 5, &shown[1]);
+        EXPECT_EQ(shown[0], green);
+        EXPECT_EQ(shown[1], color);
+      }
+    }
+    KMDisposeAtomContainer(parameters);
+    CDSequenceEnd(sequence);
+    CDSequenceEnd(film);
+  }
+  SetGWorld(nullptr, nullptr);
+  DisposeGWorld(from);
+  DisposeGWorld(to);
+}
