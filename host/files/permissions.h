@@ -3,8 +3,15 @@
 
 #include <sys/stat.h>
 
+#include <string>
+
 #include "host/errors.h"
 
 // Gives an open file or folder the owner, group and mode of another one. Where that group cannot be given,
 // its own group may do what is said here.
 OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup = 0);
+
+// What single users and groups may do beside the owner and the group, as Linux keeps it. Empty for most files.
+std::string singleRights(const std::string& path);
+// The same for a file that is to take the place of one with such rights.
+OSErr takePermissions(int file, const struct stat& from, const std::string& rights);

@@ -1,8 +1,10 @@
 // An export over a film leaves it to those who had it before.
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <filesystem>
 #include <fstream>
+#include <string>
 
 #include "host/files.h"
 #include "tests/editing/film.h"
@@ -70,6 +72,30 @@ TEST(Permissions, StayThoseOfTheFilmThatIsReplaced) {
     fs::remove_all(folder / ".halden");
     fs::remove(path);
   }
+}
+
+// Then the mode says of the group only what none of those may exceed.
+TEST(Permissions, OfSingleUsersStayToo) {
+  using namespace std::literals;
+  // As Linux keeps them: the owner and the user 1 may read and write, and nobody else.
+  const std::string all = "\xFF\xFF\xFF\xFF", rights = "\2\0\0\0\1\0\6\0"s + all +
+                                                       "\2\0\6\0\1\0\0\0\4\0\0\0"s + all + "\x10\0\6\0"s +
+                                                       all + "\x20\0\0\0"s + all;
+  constexpr const char *ofFile = "system.posix_acl_access", *ofNewFiles = "system.posix_acl_default";
+  folder = scratchFolder() / "shared";
+  fs::create_directory(folder);
+  const fs::path open = folder / "open.mov", limited = folder / "limited.mov";
+  exportOver(open);
+  exportOver(limited);
+  if (setxattr(limited.c_str(), ofFile, rights.data(), rights.size(), 0) != 0 ||
+      setxattr(folder.c_str(), ofNewFiles, rights.data(), rights.size(), 0) != 0)
+    GTEST_SKIP() << "this disk has no such rights";
+  exportOver(open);
+  exportOver(limited);
+  std::string found(100, 0);
+  found.resize(static_cast<std::size_t>(getxattr(limited.c_str(), ofFile, found.data(), found.size())));
+  EXPECT_EQ(found, rights);
+  EXPECT_LT(getxattr(open.c_str(), ofFile, nullptr, 0), 0);
 }
 
 // His folder lets him replace any file in it.

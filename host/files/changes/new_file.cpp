@@ -38,7 +38,7 @@ class Former {
   std::string name_, extension_;
 };
 
-bool findFormer(const std::string& path, struct stat* found) {
+bool findFormer(const std::string& path, struct stat* found, std::string* rights) {
   const Former former(lastPart(path));
   const std::string folder = folderOfPath(path);
   bool isFound = false;
@@ -46,9 +46,13 @@ bool findFormer(const std::string& path, struct stat* found) {
   FolderNames names(folder);
   while (const char* const name = names.next()) {
     struct stat status;
-    if (!former.isCalled(name) || stat(joinPath(folder, name).c_str(), &status) != 0) continue;
+    const std::string one = joinPath(folder, name);
+    if (!former.isCalled(name) || stat(one.c_str(), &status) != 0) continue;
+    const std::string its = singleRights(one);
     if (isFound) status.st_mode &= found->st_mode;  // it may be either
+    if (isFound && its != *rights) status.st_mode &= ~mode_t{S_IRWXG};
     *found = status;
+    *rights = its;
     isFound = true;
   }
   return isFound;
@@ -58,11 +62,12 @@ bool findFormer(const std::string& path, struct stat* found) {
 
 Descriptor makeNewFile(const std::string& path) {
   struct stat former;
-  const bool hasFormer = findFormer(path, &former);
+  std::string rights;
+  const bool hasFormer = findFormer(path, &former, &rights);
   Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, hasFormer ? 0600 : 0666));
   if (file && hasFormer) {
-    former.st_mode |= S_IRUSR | S_IWUSR;  // it is yet to be written
-    takePermissions(*file, former);       // what cannot be given stays with the owner
+    former.st_mode |= S_IRUSR | S_IWUSR;     // it is yet to be written
+    takePermissions(*file, former, rights);  // what cannot be given stays with the owner
   }
   return file;
 }

@@ -1,17 +1,29 @@
 #include "host/files/permissions.h"
 
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
 
-OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
-  // Only root can give a file away, and in a sandbox nobody. What the old group might do is no right of
-  // another one.
+namespace {
+
+constexpr const char* rightsName = "system.posix_acl_access";
+constexpr mode_t ofGroup = S_ISUID | S_ISGID | S_IRWXG;
+
+// Only root can give a file away, and in a sandbox nobody.
+bool takeGroup(int file, const struct stat& from) {
   constexpr auto sameOwner = static_cast<uid_t>(-1);
-  mode_t mode = from.st_mode & 07777;
-  if (fchown(file, from.st_uid, from.st_gid) != 0 && fchown(file, sameOwner, from.st_gid) != 0) {
-    mode = (mode & ~mode_t{S_ISUID | S_ISGID | S_IRWXG}) | ownGroup;
-  }
+  return fchown(file, from.st_uid, from.st_gid) == 0 || fchown(file, sameOwner, from.st_gid) == 0;
+}
+
+// In place of those that the folder gives to what is new in it.
+bool takeRights(int file, const std::string& rights) {
+  if (rights.empty())
+    return fgetxattr(file, rightsName, nullptr, 0) < 0 || fremovexattr(file, rightsName) == 0;
+  return fsetxattr(file, rightsName, rights.data(), rights.size(), 0) == 0;
+}
+
+OSErr setMode(int file, mode_t mode) {
   // Phones and some servers have no permissions.
   if (fchmod(file, mode) == 0 || errno == EOPNOTSUPP || errno == ENOSYS) return noErr;
   const OSErr error = errorFromErrno(errno);
@@ -21,4 +33,26 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
   struct stat now;
   const bool allowsMore = fstat(file, &now) != 0 || now.st_mode & ~mode & (reading | writing);
   return error == permErr && !allowsMore ? noErr : error;
+}
+
+}  // namespace
+
+OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
+  mode_t mode = from.st_mode & 07777;
+  // What the old group might do is no right of another one.
+  if (!takeGroup(file, from)) mode = (mode & ~ofGroup) | ownGroup;
+  return setMode(file, mode);
+}
+
+std::string singleRights(const std::string& path) {
+  const ssize_t size = getxattr(path.c_str(), rightsName, nullptr, 0);
+  std::string rights(size > 0 ? static_cast<std::size_t>(size) : 0, 0);
+  return getxattr(path.c_str(), rightsName, rights.data(), rights.size()) == size ? rights : std::string();
+}
+
+OSErr takePermissions(int file, const struct stat& from, const std::string& rights) {
+  mode_t mode = from.st_mode & 07777;
+  // Beside such rights the mode says of the group only what nobody of them may exceed. So they come first.
+  if (!takeGroup(file, from) || !takeRights(file, rights)) mode &= ~ofGroup;
+  return setMode(file, mode);
 }

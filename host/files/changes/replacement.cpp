@@ -38,7 +38,8 @@ OSErr Replacement::begin(const std::string& path, bool followLink, const std::st
     return lstat(one.c_str(), &old) == 0 && S_ISREG(old.st_mode);
   };
   if (isNoFile(target_)) return paramErr;
-  const bool hasModel = isFile(like) || isFile(target_);
+  const std::string& model = isFile(like) ? like : target_;
+  const bool hasModel = isFile(model);
   // Whoever opens it before it has its permissions could read all that is written later.
   file_ = createBeside(target_, hasModel || isSecret_ ? 0600 : 0666, &path_);
   if (!file_) {
@@ -47,7 +48,7 @@ OSErr Replacement::begin(const std::string& path, bool followLink, const std::st
     return error;
   }
   if (isSecret_) old.st_mode = S_IRUSR | S_IWUSR;
-  return hasModel ? takePermissions(*file_, old) : OSErr{noErr};
+  return hasModel ? takePermissions(*file_, old, singleRights(model)) : OSErr{noErr};
 }
 
 OSErr Replacement::write(std::string_view bytes) {
