@@ -2,10 +2,6 @@
 
 #include <cerrno>
 
-namespace {
-constexpr OSErr tooManyFilesOpenErr = -42;  // the program's limit, or the machine's
-}
-
 OSErr errorFromErrno(int value) {
   switch (value) {
     case 0:
@@ -16,7 +12,7 @@ OSErr errorFromErrno(int value) {
       return dskFulErr;
     case EMFILE:
     case ENFILE:
-      return tooManyFilesOpenErr;
+      return -42;  // too many files are open, which users read in these words
     case ENOENT:
       return fnfErr;
     case ENOTDIR:
