@@ -31,7 +31,11 @@ bool leadsTo(const std::string& path, const FileIdentity& file) {
   return status.stx_mask & STATX_BTIME ? identityFrom(status) == file : status.stx_ino == file.number;
 }
 
-FileIdentity identityOf(const FSRef& file) { return identityOf(itemPath(file)); }
+FileIdentity identityOf(const FSRef& file) {
+  struct statx status;
+  if (!readIdentity(itemPath(file), AT_SYMLINK_NOFOLLOW, &status)) return {};
+  return status.stx_mask & STATX_BTIME ? identityFrom(status) : FileIdentity{status.stx_ino};
+}
 
 FileThere::FileThere(const FSRef& item) {
   struct stat there;

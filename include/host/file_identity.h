@@ -13,6 +13,8 @@ struct FileIdentity {
   bool operator==(const FileIdentity&) const = default;
 };
 
+// Stays the same when the file is written, also on disks that do not know when files were made: there the number
+// alone counts.
 FileIdentity identityOf(const FSRef& file);
 
 // The file that lies at a place now, to be compared with many that are open: the disk is asked only once.

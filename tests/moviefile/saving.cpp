@@ -589,6 +589,26 @@ TEST(SavingOften, GoesOnWhenTheDiskHasRefusedOnce) {
   }
 }
 
+// Memory sticks and servers, where only the last change has a date.
+TEST(SavingOften, GoesOnWhereNobodyKnowsWhenFilesWereMade) {
+  const Library library;
+  limitDisk(knowsNoBirth);
+  const FSSpec file = fileNamed(film);
+  std::int16_t fork = 0, id = inData;
+  Movie movie = nullptr;
+  ASSERT_EQ(CreateMovieFile(&file, 'test', 0, withoutResources, &fork, &movie), noErr);
+  ASSERT_EQ(record(movie, "first"), noErr);
+  ASSERT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+  for (int hours = 1; hours <= 2; ++hours) {
+    EXPECT_EQ(record(movie, "next"), noErr);
+    fs::last_write_time(savingFolder() / film, fs::file_time_type::clock::now() + std::chrono::hours(hours));
+    EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
+  }
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+  DisposeMovie(movie);
+  EXPECT_EQ(seenIn(film), "0 first next next");
+}
+
 // What one thread records lies where it was told, while another one saves the movie into the same file.
 TEST(SavingThreads, RecordAndSaveAtOnce) {
   const Library library;

@@ -372,6 +372,12 @@ int fchmod(int file, mode_t mode) noexcept {
   if (lacking & ownsNothing) return refuse(EPERM);
   return lacking & cannotChangeMode ? refuse(EOPNOTSUPP) : next(file, mode);
 }
+int statx(int folder, const char* path, int flags, unsigned fields, struct statx* status) noexcept {
+  static auto* const next = real(::statx, "statx");
+  const int result = next(folder, path, flags, fields, status);
+  if (result == 0 && lacking & knowsNoBirth) status->stx_mask &= ~STATX_BTIME;
+  return result;
+}
 int unlink(const char* path) noexcept {
   static auto* const next = real(unlink, "unlink");
   if (!disk().isWatched) return next(path);

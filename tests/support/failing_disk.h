@@ -47,7 +47,8 @@ enum : unsigned {
   cannotGrow = 8,
   cannotFlush = 16,
   cannotChangeMode = 32,
-  ownsNothing = 64  // all files belong to somebody else, as on memory sticks that root has mounted
+  ownsNothing = 64,   // all files belong to somebody else, as on memory sticks that root has mounted
+  knowsNoBirth = 128  // nor when a file was made
 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
