@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "foundation/app_globals.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/error_numbers.h"
-#include "kinemo/library.h"
 #include "kinemo/streaming.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
@@ -130,7 +130,10 @@ OSErr KMSNewPresentationFromData(OSType type, const void* data, const std::int64
                                  const KMSNewPresentationParams* params, KMSPresentation* id) {
   return withoutExceptions([&]() -> OSErr {
     if (!params || !id || !length) return paramErr;
-    EnterMovies();
+    // Whoever has entered the library leaves it as often as that, and it has to end then.
+    if (!GetAppGlobals_priv()) {
+      if (const OSErr error = EnterMovies_priv()) return error;
+    }
     *id = 0;
     if (!(params->flags & (kmsSends | kmsReceives))) return paramErr;
     const auto made = std::make_shared<Presentation>();

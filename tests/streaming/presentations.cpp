@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "foundation/app_globals.h"
 #include "foundation/atoms.h"
 #include "host/memory.h"
 #include "host/semaphore.h"
@@ -304,6 +305,14 @@ TEST_F(Presentations, SayNothingOnceTheyAreDisposedOf) {
   const std::int64_t time = 0;
   KMSPresPreview(id, 0, &time, 0x10000, 0);
   EXPECT_EQ(conductor.take(), "preview,0 closing ");
+}
+
+TEST_F(Presentations, LetTheirClientLeaveTheLibrary) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  ASSERT_EQ(create('test', "data", 4, &id), noErr);
+  EXPECT_EQ(KMSDisposePresentation(id, 0), noErr);
+  ExitMovies();
+  EXPECT_EQ(GetAppGlobals_priv(), nullptr);
 }
 
 TEST_F(Presentations, EndWithTheProcess) {
