@@ -8,6 +8,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/sequence_parameters.h"
 
 namespace {
 

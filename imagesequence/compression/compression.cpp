@@ -206,7 +206,11 @@ OSErr Compression::makeBandWorld(OSType format) {
   if (error != noErr) return error;
   LockPixels(GetPortPixMap(sequence_->imageBuffer));
   const bool isForGrevel = isDepth(format) && isDepth(formatOf(*work_.pixels));
-  return isForGrevel || work_.fillBand ? noErr : beginConversion();
+  if (!isForGrevel && !work_.fillBand) return beginConversion();
+  // An earlier frame may have had pixels of another format.
+  if (ICMSequence& conversion = sequence_->compression.conversion)
+    CDSequenceEnd(std::exchange(conversion, nullptr));
+  return noErr;
 }
 
 // Codecs bring the source into a format that Grevel does not know, or out of one.

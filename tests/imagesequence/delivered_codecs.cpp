@@ -230,6 +230,36 @@ TEST(DeliveredCodecs, StopWhenTheirWorldGoesWhileTheyLoad) {
   EXPECT_NE(DecompressSequenceFrameS(sequence, frame.data.data(), frame.size, 0, nullptr, nullptr), noErr);
 }
 
+// A film is made of pictures from several worlds.
+TEST(VideoWorlds, MayHaveAnotherFormatForEachFrame) {
+  const Canvas source(20, 10), shown(20, 10);
+  const TestDescription description;
+  ICMSequence writer = nullptr;
+  ASSERT_EQ(CompressSequenceBegin(&writer, GetPortPixMap(source.world), nullptr, nullptr, nullptr, 32, 'rle ',
+                                  anyCodec, 1024, 0, 0, nullptr, 0, description),
+            noErr);
+  const Sequence reader(description, shown.world);
+  constexpr Rect all{0, 0, 10, 20};
+  constexpr RGBColor color{0xFFFF, 0, 0};
+  SetGWorld(source.world, nullptr);
+  RGBForeColor(&color);
+  PaintRect(&all);
+  for (const OSType format : {OSType{'BGRA'}, OSType{16}, OSType{'2vuy'}, OSType{24}, OSType{32}}) {
+    SCOPED_TRACE(format);
+    const VideoWorld world(format, source);
+    std::vector<char> data(20000);
+    std::int32_t size = 0;
+    ASSERT_EQ(CompressSequenceFrame(writer, GetPortPixMap(world.world), nullptr, 0, data.data(), &size,
+                                    nullptr, nullptr),
+              noErr);
+    ASSERT_EQ(DecompressSequenceFrameS(reader, data.data(), size, 0, nullptr, nullptr), noErr);
+    const std::uint32_t pixel = shown.at(7, 3);
+    EXPECT_GT(pixel >> 16 & 0xFF, 0xF8u);
+    EXPECT_LT(pixel & 0xFF, 8u);
+  }
+  CDSequenceEnd(writer);
+}
+
 TEST(VideoWorlds, AreDrawnIntoThroughMattesOfVideo) {
   addHalvesCodec();
   const HalvesDescription description;
