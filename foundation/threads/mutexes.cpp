@@ -8,9 +8,6 @@
 #include "host/system.h"
 
 namespace {
-// Its address tells the threads apart. The attribute spares a call each time.
-__attribute__((tls_model("initial-exec"))) thread_local char thisThread;
-
 void relax() {
 #ifdef __x86_64__
   __builtin_ia32_pause();
@@ -23,13 +20,13 @@ struct KMMLMutex {
   enum State : std::uint32_t { free, taken, waitedFor, handedOn };
   std::atomic<std::uint32_t> state{free};
   // Read without the lock: a thread finds itself here only after it stored itself while holding the lock.
-  std::atomic<const char*> owner{nullptr};
+  std::atomic<std::thread::id> owner{};
   std::int32_t recursion = 0;
   // Somebody was woken and found it taken again. He gets it next, or a thread that takes it all the time would
   // keep it for good.
   std::atomic<bool> isOverdue{false};
 
-  bool takeWithoutWaiting(const char* self) {
+  bool takeWithoutWaiting(std::thread::id self) {
     if (owner.load(std::memory_order_relaxed) == self) {
       ++recursion;
       return true;
@@ -43,7 +40,7 @@ struct KMMLMutex {
   // Whoever has waited takes it as `waitedFor`, since others may wait still. It is handed on only to them. Most locks
   // are held for less time than it takes to fall asleep and be woken: so each looks a while first, or threads that once
   // met would go on to wake each other for every call.
-  void wait(const char* self) {
+  void wait(std::thread::id self) {
     constexpr int enough = 200;
     bool hasWaited = false;
     int looks = 0;
@@ -74,11 +71,13 @@ struct KMMLMutex {
 KMMLMutex* KMMLCreateMutex() { return new (std::nothrow) KMMLMutex; }
 void KMMLDestroyMutex(KMMLMutex* mutex) { delete mutex; }
 
-bool KMMLTryGrabMutex(KMMLMutex* mutex) { return mutex && mutex->takeWithoutWaiting(&thisThread); }
+bool KMMLTryGrabMutex(KMMLMutex* mutex) {
+  return mutex && mutex->takeWithoutWaiting(std::this_thread::get_id());
+}
 
 void KMMLGrabMutex(KMMLMutex* mutex) {
   if (!mutex) return;
-  const char* self = &thisThread;
+  const std::thread::id self = std::this_thread::get_id();
   if (!mutex->takeWithoutWaiting(self)) mutex->wait(self);
 }
 
@@ -88,7 +87,7 @@ void KMMLReturnMutex(KMMLMutex* mutex) {
     --mutex->recursion;
     return;
   }
-  mutex->owner.store(nullptr, std::memory_order_relaxed);
+  mutex->owner.store({}, std::memory_order_relaxed);
   const std::atomic<std::uint32_t>* word = &mutex->state;
   const bool isHandedOn = mutex->isOverdue.load(std::memory_order_relaxed) && *word == KMMLMutex::waitedFor;
   const bool isWaitedFor = mutex->state.exchange(isHandedOn ? KMMLMutex::handedOn : KMMLMutex::free,
