@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "kinemo/own_plug_ins/leaving.h"
+
 namespace {
 
 constexpr std::uint64_t firstPause = second / 2, usualPatience = 30 * second;
@@ -204,10 +206,11 @@ Wishes Receiver::wishes() const {
   const Lock hold(arrival_.lock);
   return arrival_.wishes;
 }
-// As long as the client wishes, if it has said so.
+// As long as the client wishes, if it has said so. A program that quits may wait for who reads here.
 std::uint64_t Receiver::patience(std::uint64_t usual) const {
   const std::uint32_t wished = wishes().secondsToWait;
-  return wished > 0 ? wished * second : usual;
+  const std::uint64_t longest = wished > 0 ? wished * second : usual;
+  return KMIsLibraryLeft() ? std::min(longest, patienceWithNobody) : longest;
 }
 
 // The pauses grow while nothing new comes.

@@ -10,9 +10,11 @@
 #include "kinemo/files.h"
 #include "kinemo/legacy.h"
 #include "kinemo/movie_threads.h"
+#include "kinemo/own_plug_ins/leaving.h"
 
 OSErr EnterMovies() { return enter(EnterMovies_priv); }
 void ExitMovies() { enter(ExitMovies_priv); }
+bool KMIsLibraryLeft() { return processRecord().isLeft; }
 std::uint32_t GetDorvikVersion() { return enter(GetDorvikVersion_priv); }
 OSErr KMInstallFrequentTimer() { return enter(KMInstallFrequentTimer_priv); }
 OSErr KMRemoveFrequentTimer() { return enter(KMRemoveFrequentTimer_priv); }

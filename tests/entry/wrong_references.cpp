@@ -12,6 +12,7 @@
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/own_plug_ins/files.h"
+#include "kinemo/own_plug_ins/leaving.h"
 #include "kinemo/own_plug_ins/movie_parts.h"
 #include "kinemo/own_plug_ins/shown_moments.h"
 

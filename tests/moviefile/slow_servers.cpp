@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <iterator>
+#include <thread>
 
 #include "host/clock.h"
 #include "host/testing/clock.h"
@@ -435,4 +436,33 @@ TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
       DisposeMovie(movie);
     }
   }
+}
+
+// A program that quits waits for its threads, and one of them for a server that says nothing more.
+TEST(SlowServersThreads, HoldUpNoProgramThatQuits) {
+  EnterMovies();
+  Server server;
+  const Page page{std::string(1 << 20, 0), "video/mp4", 200, "", {sendBytes(1000), standStill()}};
+  server.answer("/film.mp4", page);
+  StoppedClock clock;
+  std::atomic<bool> hasEnded = false;
+  OSErr error = noErr;
+  std::thread opens([&] {
+    EnterMoviesOnThread(0);
+    Movie movie = nullptr;
+    error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef("/film.mp4"), 'url ');
+    ExitMoviesOnThread();
+    hasEnded = true;
+  });
+  EXPECT_TRUE(server.hasPaused());
+  const std::uint64_t begin = HostNanoseconds();
+  ExitMovies();
+  EXPECT_TRUE(comesTrue([&] {
+    clock.advance(0.002);
+    return hasEnded.load();
+  }));
+  server.goOn();
+  opens.join();
+  EXPECT_NE(error, noErr);
+  EXPECT_LT(HostNanoseconds() - begin, 10'000'000'000);
 }
