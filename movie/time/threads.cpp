@@ -34,15 +34,26 @@ void hibernate(TimeBase base) {
   }
 }
 
-// Whether the time base came past the callback's time while it slept. No clock will tell of that.
+// Whether the time base came past the callback's time, or to its end, while it slept. No clock will tell of that.
 bool wasMissed(const CallBackRecord& record, const TimeRecord& now) REQUIRES(record.mutex) {
   constexpr std::int16_t eventMask = 0x3FF;
+  const auto which = record.param1.to<std::int32_t>();
+  const wide before = convertedToScale(record.sleepsSince.value, record.sleepsSince.scale, now.scale);
+  const auto came = [&](std::int32_t forward, wide to) {
+    return which & forward && before < to && to <= now.value;
+  };
+  const auto cameBack = [&](std::int32_t backward, wide to) {
+    return which & backward && before > to && to >= now.value;
+  };
+  if ((record.type & eventMask) == callBackAtExtremes) {
+    TimeRecord start{}, stop{};
+    GetTimeBaseStartTime_priv(record.base, now.scale, &start);
+    GetTimeBaseStopTime_priv(record.base, now.scale, &stop);
+    return came(callBackAtStop, stop.value) || cameBack(callBackAtStart, start.value);
+  }
   if ((record.type & eventMask) != callBackAtTime || record.param3.to<TimeScale>() <= 0) return false;
   const wide at = convertedToScale(record.param2.to<TimeValue>(), record.param3.to<TimeScale>(), now.scale);
-  const wide before = convertedToScale(record.sleepsSince.value, record.sleepsSince.scale, now.scale);
-  const auto direction = record.param1.to<std::int32_t>();
-  return (direction & callBackForward && before < at && at <= now.value) ||
-         (direction & callBackBackward && before > at && at >= now.value);
+  return came(callBackForward, at) || cameBack(callBackBackward, at);
 }
 
 // Arms a callback as it was. True when it had fired, or its time has passed, and it is to fire now.

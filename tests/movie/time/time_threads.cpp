@@ -94,6 +94,35 @@ TEST(TimeBaseThreads, MoveATimeBase) {
   DisposeTimeBase(slave);
 }
 
+TEST(TimeBaseThreads, ComeToTheirEndsWithoutAThread) {
+  constexpr struct {
+    Fixed rate;
+    int which, calls;
+  } cases[] = {{normalSpeed, callBackAtStop, 1},
+               {normalSpeed, callBackAtStart, 0},
+               {-normalSpeed, callBackAtStart, 1},
+               {-normalSpeed, callBackAtStart | callBackAtStop, 1},
+               {0, callBackAtStart | callBackAtStop, 0}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << "rate " << one.rate << ", extremes " << one.which);
+    StoppedClock clock;
+    const TimeBase base = NewTimeBase();
+    const TimeRecord start{0, 1000, nullptr}, stop{1000, 1000, nullptr};
+    SetTimeBaseStartTime(base, &start);
+    SetTimeBaseStopTime(base, &stop);
+    SetTimeBaseValue(base, 500, 1000);
+    std::atomic<int> calls{0};
+    CallMeWhen(NewCallBack(base, callBackAtExtremes), count, &calls, one.which, 0, 0);
+    SetTimeBaseRate(base, one.rate);
+    EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), 0);
+    clock.advance(2);
+    EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
+    KMDoCallBacks();
+    EXPECT_EQ(calls, one.calls);
+    DisposeTimeBase(base);
+  }
+}
+
 // Callbacks can be armed and cancelled while their time base has no thread.
 TEST(TimeBaseThreads, ChangeCallBacksThatSleep) {
   StoppedClock clock;
