@@ -16,6 +16,7 @@ struct ClockCallBack : KMCallBackHeader {
   TimeRecord time{};
   // The time base, when it was last looked at.
   bool stoodStill = false;
+  int moved = 0;  // 1 or -1 when it played
   wide lastSeen = 0;
 
   // Of the schedule.

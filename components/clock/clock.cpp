@@ -87,7 +87,7 @@ OSErr cancelCallBack(Word, ClockCallBack* callBack) {
 
 OSErr rateChanged(Word, ClockCallBack* callBack) {
   if (callBack->isAtTimeOrEnd()) {
-    watchAnew(callBack, Since::change, callBack->stoodStill);
+    watchAnew(callBack, Since::changeOfRate, callBack->stoodStill);
   } else {
     ExecuteCallBack(callBack);
   }
@@ -96,7 +96,7 @@ OSErr rateChanged(Word, ClockCallBack* callBack) {
 
 OSErr timeChanged(Word, ClockCallBack* callBack) {
   if (callBack->isAtTimeOrEnd()) {
-    watchAnew(callBack, Since::change, true);
+    watchAnew(callBack, Since::jump, true);
   } else {
     ExecuteCallBack(callBack);
   }

@@ -1,6 +1,7 @@
 #include "due_time.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/fixed.h"
 #include "kinemo/arithmetic.h"
@@ -108,6 +109,7 @@ int directionOf(TimeBase base) {
 // What a clock sees when it looks at a time base. All is worked out from one moment, since the time goes on meanwhile.
 struct Look {
   wide now;
+  int moving;
   wide since;        // what it has passed since then is due
   bool countsSince;  // also the time itself where it was then
 };
@@ -115,7 +117,7 @@ struct Look {
 // How long until the time base passes a time in a direction, in a loop perhaps in another round.
 std::uint64_t timeUntil(TimeBase base, wide time, int direction, const Look& look) {
   const bool rests = GetTimeBaseEffectiveRate(base) == 0;
-  const int moving = directionOf(base);
+  const int moving = look.moving;
   const Range range = rangeOf(base);
   if (moving == 0 || !range.holds(time)) return never;
   const std::int32_t flags = GetTimeBaseFlags(base);
@@ -143,7 +145,7 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, const Look& loo
   } else if (distance < nearest && flags & timeBaseLoops) {
     distance += length;
   }
-  if (distance < nearest || !mastersReach(base, time, direction)) return never;
+  if (distance < nearest || !mastersReach(base, WideAdd(look.now, moving * distance), moving)) return never;
   return timeToMove(base, distance + restOf(base, moving), moving);
 }
 
@@ -153,15 +155,20 @@ std::uint64_t timeUntilEvent(ClockCallBack* callBack, Since since, bool countsSi
   const TimeBase base = callBack->base;
   // Asked first, because a time base notices only then that it has gone round.
   const wide now = timeOf(base);
-  const wide from = since == Since::now        ? now
-                    : since == Since::lastLook ? callBack->lastSeen
-                                               : timeOfChange(base, now);
-  const Look look{now, from, countsSince};
-  callBack->lastSeen = now;
+  const int moving = directionOf(base);
+  const wide seen = std::exchange(callBack->lastSeen, now);
+  const int moved = std::exchange(callBack->moved, moving);
+  const wide from = since == Since::now ? now : since == Since::lastLook ? seen : timeOfChange(base, now);
 
   std::uint64_t earliest = never;
   const auto consider = [&](std::int32_t bit, wide time, int direction) {
-    if (callBack->which & bit) earliest = std::min(earliest, timeUntil(base, time, direction, look));
+    if (!(callBack->which & bit)) return;
+    // It may have stopped or turned just behind the time, before anybody noticed.
+    const bool wasPassed = since == Since::changeOfRate && direction == moved &&
+                           distanceBetween(seen, time, moved) > 0 && distanceBetween(time, from, moved) >= 0;
+    earliest = wasPassed
+                   ? 0
+                   : std::min(earliest, timeUntil(base, time, direction, {now, moving, from, countsSince}));
   };
   if (callBack->event == callBackAtTime) {
     TimeRecord time = callBack->time;

@@ -7,7 +7,8 @@
 enum class Since {
   now,
   lastLook,  // it moves as before
-  change,    // ... of its rate or time, of which it tells
+  changeOfRate,
+  jump,
 };
 
 // How long it takes until the event of a callback at a time or at the extremes, in microseconds of the clock.

@@ -264,15 +264,15 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   KMCallBackUPP procedure = nullptr;
   Word refCon;
   const Fired fired = takeFired(record.get(), !running.isInside(), &procedure, &refCon);
-  if (fired == Fired::nothing) return;
+  if (fired == Fired::nothing && !running.isInside()) return;
   if (fired == Fired::runs) procedure(record.get(), refCon);
   running.leave();
   inBase.leave();
   const OwnerInUse thread(base.get());
-  // What has fired while its procedure ran was queued, and comes when that is over.
+  // What has fired while this thread was inside was queued, also where it had nothing to do there.
   if (isEmpty(record->procedureRuns) && !CallBackLock::isHeld()) callBackTask_priv(thread, 1);
   if (fired == Fired::queued && record->waitsForTasking()) CallBackLock::wakeThreadOf(*record.get());
-  tellOfLoops(base.get());
+  if (fired != Fired::nothing) tellOfLoops(base.get());
 }
 
 void CallBackLock::wakeThread(CallBackRecord* record) {

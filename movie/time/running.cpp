@@ -76,8 +76,8 @@ Kept<CallBackRecord> nextChosen(MoviesPerThreadStorage* thread, std::uint32_t pa
 }
 
 // Takes the callback out of the queue and calls its procedure, unless another thread was faster, or cancelled
-// it and perhaps let it fire anew. One that runs at once, and still does, stays there: whoever runs it looks
-// again afterwards.
+// it and perhaps let it fire anew. One that runs at once, and still does, stays there. So whoever was inside looks
+// again afterwards, also when there was nothing to do: then this answers true.
 bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
   const AtWork inBase(record->base->procedures);
   const AtWork running(record->procedureRuns,
@@ -88,9 +88,10 @@ bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
   {
     const Lock hold(record->mutex);
     const Lock lock(timeBaseLinks);
-    if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return false;
-    record->flags &= ~callBackIsChosen;
+    const bool isChosen =
+        record->flags.fetch_and(static_cast<std::uint16_t>(~callBackIsChosen)) & callBackIsChosen;
     if (!running.isInside()) return false;
+    if (!isChosen || !record->has(callBackHasFired)) return !record->waitsForTasking();
     Dequeue(&record->inThread, &thread->firedCallBacks);
     record->flags &= ~(callBackIsArmed | callBackHasFired);
     procedure = record->procedure;

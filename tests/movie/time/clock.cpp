@@ -308,6 +308,11 @@ TEST(SlowClock, MissesNothingBetweenTwoLooks) {
   } cases[] = {
       {"start", [](TimeBase, TimeBase) {}, start},
       {"start at half speed", [](TimeBase base, TimeBase) { SetTimeBaseRate(base, normalSpeed / 2); }, start},
+      {"start and stop", [](TimeBase, TimeBase) {},
+       [](TimeBase base, TimeBase master) {
+         start(base, master);
+         SetTimeBaseRate(base, 0);
+       }},
       {"start in a loop", [](TimeBase base, TimeBase) { loop(base, now + 100); }, start},
       {"start before the end of a loop", [](TimeBase base, TimeBase) { loop(base, now + 1); }, start, true},
       {"another stop time", start, [](TimeBase base, TimeBase) { setStop(base, 60000); }},
@@ -342,7 +347,9 @@ TEST(SlowClock, MissesNothingBetweenTwoLooks) {
       Watch last(other, callBackAtTime, callBackForward, 10);
       clock.advance(0.01);
       last.wait();
-      EXPECT_EQ(watch.count(), 1);
+      // Where it stopped before, one or the other may come first.
+      const bool passed = GetTimeBaseRate(base) != 0 || GetTimeBaseTime(base, 1000, nullptr) > now;
+      EXPECT_TRUE(watch.count() == 1 || !passed);
       for (const TimeBase each : {base, master, other}) DisposeTimeBase(each);
     }
   }

@@ -6,11 +6,13 @@
 
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
+#include "host/service_role.h"
 #include "host/testing/clock.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/threads.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
+#include "tests/support/around_component.h"
 
 namespace {
 
@@ -121,6 +123,36 @@ TEST(TimeBaseThreads, ComeToTheirEndsWithoutAThread) {
     EXPECT_EQ(calls, one.calls);
     DisposeTimeBase(base);
   }
+}
+
+// The clock's own thread and one that changes the time base, at any step of that. Neither leaves the call to the other.
+TEST(TimeBaseThreads, CallOnceWhatTwoThreadsNotice) {
+  static KMCallBack callBack;
+  static std::thread notices;
+  static int steps = 0, chosen = 0;  // 0: none, and all steps are counted
+  const AroundComponent<'clok'> clock('micr', [] {
+    if (!callBack || IsServiceThread() || ++steps != chosen) return;
+    notices = std::thread([noticed = callBack] {
+      const ServiceThreadRole role;
+      ExecuteCallBack(noticed);
+    });
+    KMMLYieldCPUTime(5);
+  });
+  const TimeBase base = NewTimeBase();
+  for (int all = 0; chosen <= all; ++chosen) {
+    std::atomic<int> calls{0};
+    const KMCallBack made = NewCallBack(base, callBackAtRateChange | callBackAtOnce);
+    CallMeWhen(made, count, &calls, 0, 0, 0);
+    steps = 0;
+    callBack = made;
+    SetTimeBaseRate(base, (1 + chosen) * normalSpeed);
+    callBack = nullptr;
+    if (chosen == 0) all = steps;
+    if (notices.joinable()) notices.join();
+    EXPECT_EQ(calls, 1) << "step " << chosen;
+    DisposeCallBack(made);
+  }
+  DisposeTimeBase(base);
 }
 
 // Callbacks can be armed and cancelled while their time base has no thread.
