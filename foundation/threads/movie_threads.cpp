@@ -64,7 +64,7 @@ OSErr takeFromThread(Movie movie) {
   const TimeBase base = (*movie)->timeBase;
   const OSErr error = leadsOtherMovies(base) ? OSErr{paramErr} : DetachTimeBaseFromCurrentThread_priv(base);
   if (error != noErr) return error;
-  dropError("a movie may have none", DetachIdleManagerFromCurrentThread((*movie)->idleManager));
+  dropError("a movie may have none", DetachIdleManagerFromCurrentThread(GetMovieIdleManager_priv(movie)));
   setThreadMode(movie, isDetached);
   return noErr;
 }
@@ -120,7 +120,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
     setThreadMode(movie, isDetached);
     return error;
   }
-  dropError("a movie may have none", AttachIdleManagerToCurrentThread((*movie)->idleManager));
+  dropError("a movie may have none", AttachIdleManagerToCurrentThread(GetMovieIdleManager_priv(movie)));
   setThreadMode(movie, isAttached);
   giveAudioContext(movie);
   error = AddMovieToGlobals_priv(movie);

@@ -112,6 +112,29 @@ TEST(MovieThreads, AMovieGoesToAnotherThread) {
   EXPECT_EQ(GetMovieThreadAttachState(movie, nullptr, nullptr), noErr);
 }
 
+// The controller says when both want a turn.
+TEST(MovieThreads, AMovieWithAControllerIsServedWhereItGoes) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  const Movie movie = NewMovie(newMovieActive);
+  const Rect place{0, 0, 60, 80};
+  const ComponentInstance controller = NewMovieController(movie, &place, 0);
+  ASSERT_NE(controller, nullptr);
+  const auto isDue = [] {
+    TimeValue wait = -1;
+    return KMGetTimeUntilNextTask(&wait, 1000) == noErr && wait == 0;
+  };
+  EXPECT_TRUE(isDue());
+  EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+  EXPECT_FALSE(isDue());
+  onAnotherThread([&] {
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+    EXPECT_TRUE(isDue());
+    DisposeMovieController(controller);
+    DisposeMovie(movie);
+  });
+  ExitMovies();
+}
+
 TEST(MovieThreads, AMovieThatCannotGoStays) {
   TestMovie movie;
   {
