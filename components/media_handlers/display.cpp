@@ -144,12 +144,16 @@ DrawingPlace placeIn(const Display& display, CGrafPtr port, GDHandle device) {
   return {port, device, display.matrix, display.clip.get()};
 }
 
-// A file that is still copied may have a picture by now that was behind its end, and there may be memory for one that
-// has to be drawn again.
+// A file that is still copied may have a picture by now that was behind its end, there may be memory for one that has
+// to be drawn again, and its decompressor may have been installed.
 bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
   Display& display = handler->display;
   const int times = handler->data().timesGrown();
   const bool hasGrown = std::exchange(display.timesGrown, times) != times;
+  if (display.error == noCodec && display.codecSeed != GetComponentTypeModSeed('imdc')) {
+    handler->decoder.forget();
+    return true;
+  }
   return (hasGrown && display.error != noErr) || (mustDraw && display.error == memFullErr);
 }
 
@@ -196,6 +200,7 @@ bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain)
   display.sample = display.isDecoding ? handler->decoder.latest() : shown.number;
   display.passed = shown.passed;
   display.error = error;
+  if (error == noCodec) display.codecSeed = GetComponentTypeModSeed('imdc');
   if (shown.number == 0 || error != noErr) display.picture.clear();
   display.frames.frameIsShown();
   return true;

@@ -33,14 +33,15 @@ struct Display {
   Word didDrawRefCon;
   bool isMixedByMovie = false;
 
-  Picture picture;          // of the sample that is shown
-  OSType format = 32;       // of its pixels, where a codec makes them
-  std::int64_t sample = 0;  // its number; 0: none
-  TimeValue64 passed = 0;   // of the sample, when the picture was made
-  OSErr error = noErr;      // why there is none
-  int timesGrown = 0;       // of the file, when that was asked last
-  bool isStale = true;      // it must be drawn again, wherever it is
-  bool isDecoding = false;  // the last turn was too short for the next picture
+  Picture picture;              // of the sample that is shown
+  OSType format = 32;           // of its pixels, where a codec makes them
+  std::int64_t sample = 0;      // its number; 0: none
+  TimeValue64 passed = 0;       // of the sample, when the picture was made
+  OSErr error = noErr;          // why there is none
+  int timesGrown = 0;           // of the file, when that was asked last
+  std::uint32_t codecSeed = 0;  // when there was none for the picture
+  bool isStale = true;          // it must be drawn again, wherever it is
+  bool isDecoding = false;      // the last turn was too short for the next picture
   RunningFrameRate frames;
 
   // Something has changed: the media wants its next turn at once.

@@ -183,7 +183,6 @@ TEST_F(MinimalPlugIns, CompressAndDecompress) {
 }
 
 TEST_F(MinimalPlugIns, ReadAndImport) {
-  RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
   RegisterComponent({{'dhlr', 'same', 'test', 0, 0}, 1, "Same", dataHandler, {}});
   RegisterComponent(
       {{'eat ', 'MINI', 'test', subtypeIsExtension | importsFiles | importsDataRefs | importsInPlace, 0},
@@ -196,6 +195,11 @@ TEST_F(MinimalPlugIns, ReadAndImport) {
   ASSERT_TRUE(film.movie) << GetMoviesStickyError();
   SetMovieGWorld(film.movie, world, nullptr);
   SetMovieActive(film.movie, true);
+  MoviesTask(film.movie, 0);
+  EXPECT_NE(pixel(), "abc");
+  // The film is open when its decompressor is installed.
+  RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
+  UpdateMovie(film.movie);
   MoviesTask(film.movie, 0);
   EXPECT_EQ(pixel(), "abc");
 
