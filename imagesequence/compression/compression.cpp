@@ -366,7 +366,7 @@ void Compression::keep(std::int32_t dataSize) {
     return;
   }
   const PixMap& pixels = takesSource_ ? *work_.pixels : **GetPortPixMap(sequence_->imageBuffer);
-  keepFrame(sequence_, {formatOf(pixels), pixels.colorTable, size_, work_.data, dataSize,
+  keepFrame(sequence_, {formatOf(pixels), pixels.colorTable, size_, work_.data, dataSize, codecCompletes(),
                         [this](const PixMap& to, const Rect& rect) { copyCompressed(to, rect); }});
 }
 

@@ -17,6 +17,7 @@ struct CompressionState {
   PixMapHandle previousFrame;
   Rect previousRect;
   GWorldPtr previousBuffer;
+  GWorldPtr olderBuffer;   // what a codec that goes on after its call still compares with
   ICMSequence auxiliary;   // decompresses frames into that buffer
   bool isPreviousChanged;  // not by that
 

@@ -6,6 +6,7 @@
 #include "host/grevel/port_state.h"
 #include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -84,6 +85,12 @@ void keepFrame(ICMSequence sequence, const CompressedFrame& frame) {
   const PixMapHandle given = state.previousFrame;
   const bool takesCompressed = sequence->flags & compressedFrameBecomesPrevious && frame.dataSize > 0;
   if (!takesCompressed) state.isPreviousChanged = true;
+  if (frame.isInWork && given) {
+    WaitSequenceDone(sequence->codec, sequence, true);
+  } else if (frame.isInWork) {
+    if (state.auxiliary) CDSequenceEnd(std::exchange(state.auxiliary, nullptr));
+    std::swap(state.previousBuffer, state.olderBuffer);
+  }
   if (given && !takesCompressed) return frame.copy(**given, state.previousRect);
   if (makePreviousBuffer(sequence, frame) != noErr) return;
   SetGWorld(state.previousBuffer, nullptr);
@@ -103,6 +110,8 @@ void endCompression(ICMSequence sequence) {
   if (state.conversion)
     dropError("there may be none", RemoveChannel(std::exchange(state.conversion, nullptr)));
   if (state.auxiliary) dropError("there may be none", RemoveChannel(std::exchange(state.auxiliary, nullptr)));
-  if (state.previousBuffer) DisposeGWorld(std::exchange(state.previousBuffer, nullptr));
+  for (GWorldPtr* each : {&state.previousBuffer, &state.olderBuffer}) {
+    if (*each) DisposeGWorld(std::exchange(*each, nullptr));
+  }
   if (state.ownColors) QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(state.ownColors, nullptr)));
 }

@@ -15,6 +15,7 @@ struct CompressedFrame {
   Rect size;  // at (0, 0)
   const void* data;
   std::int32_t dataSize;  // 0: the data is not at hand
+  bool isInWork;          // the codec still reads its pixels, and those of the frame before
   // Copies the compressor's pixels.
   std::function<void(const PixMap& to, const Rect& rect)> copy;
 };

@@ -25,8 +25,8 @@ enum CodecCapabilityFlags : std::uint32_t {
   codecCanMaskRect = 0x100,              // ... one that is a rectangle
   codecWritesDestinationColors = 0x200,  // indices into the destination's colour table, not the image's
   codecCanExtract = 0x800,               // it draws only `sourceRect` of the image
-  // It goes on after the call, and then calls the completion procedure, where there is one, once its data is read
-  // and once the picture is there. The next frame waits for that, up to three seconds.
+  // It goes on after the call, and calls the completion procedure, where there is one, once its data is read and once
+  // the picture is there. The next frame waits for that, up to 3 seconds; in sessions while ImageCodecBusy says so.
   codecCompletesItself = 0x2000,
   codecMasksItself = 0x4000,  // parts of the image may be transparent: see codecConditionOwnMask
   codecTakesAnyBit = 0x8000,  // rows may begin within a byte
@@ -58,7 +58,7 @@ enum MoreCodecCapabilityFlags : std::uint32_t {
 struct CodecCapabilities {
   std::uint32_t flags = 0;
   std::int16_t wantedPixelSize = 0;                 // of the destination
-  std::int16_t extendWidth = 0, extendHeight = 0;   // pixels that it needs beyond the destination rectangle
+  std::int16_t extendWidth = 0, extendHeight = 0;   // pixels beyond the image: `destinationRect` has them
   std::int16_t bandMinimum = 0, bandIncrement = 0;  // rows; an increment of 0: only whole images
   std::int16_t reserved = 0;
   std::uint32_t time = 0;

@@ -16,12 +16,16 @@ std::vector<Rect> keptOutOf;  // the cursor, during the last frame
 std::int16_t wantedWidth = 0, bandIncrement = 0;
 std::vector<std::int32_t> bands;  // where each ended
 std::int32_t claimedSize = sizeof(Halves);
+bool goesOnLater = false;
+CodecCompressParams goingOn;
 
 OSErr refuse(Word, CodecCompressParams*) { return -1; }
 OSErr prepare(Word, CodecCompressParams* parameters) {
   parameters->wantedPixelFormat = wantedFormat;
   parameters->wantedWidth = parameters->wantedHeight = wantedWidth;
-  *parameters->capabilities = {.flags = codecChoosesSize, .bandMinimum = 1, .bandIncrement = bandIncrement};
+  const std::uint32_t later = goesOnLater ? std::uint32_t{codecCompletesItself} : 0;
+  *parameters->capabilities = {
+      .flags = codecChoosesSize | later, .bandMinimum = 1, .bandIncrement = bandIncrement};
   return noErr;
 }
 std::uint32_t colorIn(const PixMap& source, std::int16_t h, std::int16_t v) {
@@ -30,6 +34,8 @@ std::uint32_t colorIn(const PixMap& source, std::int16_t h, std::int16_t v) {
   return ~reinterpret_cast<const Big<std::uint32_t>*>(row)[h];
 }
 OSErr compress(Word, CodecCompressParams* parameters) {
+  goingOn = *parameters;
+  if (goesOnLater) return noErr;
   keyFrames.push_back(parameters->temporalQuality == 0);
   keptOutOf = GetCursorState().keptOutOf;
   const Rect& rect = parameters->sourceRect;
@@ -300,6 +306,28 @@ TEST_F(Compression, KeepsTheFrameBeforeTheNextOneIsDrawnInItsPlace) {
   GWorldPtr previous = nullptr;
   ASSERT_EQ(GetCSequencePrevBuffer(sequence, &previous), noErr);
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 5), blue);
+}
+
+// The new frame would be all that it finds there, and nothing would be new.
+TEST_F(Compression, LeavesTheFrameBeforeToACodecThatIsStillAtWork) {
+  goesOnLater = true;
+  ASSERT_EQ(begin(0x200, 10), noErr);
+  for (const std::uint32_t before : {0u, blue, white, blue}) {
+    ASSERT_EQ(CompressSequenceFrame(sequence, GetPortPixMap(canvas.world), nullptr, frameBecomesPrevious,
+                                    &data, &dataSize, &answer, completeSilently),
+              noErr);
+    PixMap previous = goingOn.previous;
+    previous.rowBytes = static_cast<std::int16_t>(previous.rowBytes | pixelMapMark);
+    if (before != 0) {
+      EXPECT_EQ(pixelAt(&previous, 15, 5), before);
+    }
+    goingOn.completion.procedure(noErr, sourceIsDone | destinationIsDone, goingOn.completion.refCon);
+    if (canvas.at(15, 5) == blue) {
+      EraseRect(&rightHalf);
+    } else {
+      PaintRect(&rightHalf);
+    }
+  }
 }
 
 TEST_F(Compression, HasTheSizeOfItsPixelsAndNotOfThePort) {
