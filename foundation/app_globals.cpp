@@ -85,7 +85,6 @@ OSErr enterApplication(bool* isNew) {
   if (!globals) return memFullErr;
   globals->applicationID = GetAppID();
   globals->enterCount = 1;
-  globals->openFileMutex = process.openFileMutex;
   globals->debugKeyMutex = process.debugKeyMutex;
   globals->audioPacketMutex = process.audioPacketMutex;
   globals->frequentTaskProc = frequentlyTaskMovies;
@@ -132,8 +131,7 @@ void removeTimerOf(AppGlobals* globals) {
 void takeDownRest(AppGlobals* globals) {
   UXMovieViewUnregister();
   KMSBandwidthCacheDispose();
-  while (globals->openFiles && RemoveFileFromGlobals_priv(globals->openFiles) == noErr) {
-  }
+  OpenFiles().finishWriting();
   dispose(globals->accessKeys);
   {
     const MutexHold hold(globals->debugKeyMutex);

@@ -28,13 +28,9 @@ struct AppGlobals : RetiredLate {
   EventLoopTimerProcedure frequentTaskProc = nullptr;
   EventLoopTimerRef frequentTimer = nullptr;
 
-  // movie files
-  KMMLMutex* openFileMutex = nullptr;  // this and the other locks are those of the process
-  OpenFileRecord* openFiles = nullptr;
-
   // access and debug keys
   KMAtomContainer accessKeys = nullptr;
-  KMMLMutex* debugKeyMutex = nullptr;
+  KMMLMutex* debugKeyMutex = nullptr;  // this lock and the next are those of the process
   KMAtomContainer debugKeys = nullptr;
 
   // audio
@@ -84,9 +80,12 @@ struct ProcessRecord {
   std::atomic<AppGlobals*> ownApplication{nullptr};
 
   // Of the application's globals. They stay, since another thread may just wait for one.
-  KMMLMutex* openFileMutex = KMMLCreateMutex();
   KMMLMutex* debugKeyMutex = KMMLCreateMutex();
   KMMLMutex* audioPacketMutex = KMMLCreateMutex();
+
+  // movie files: films of other threads stay when an application goes, and read on
+  KMMLMutex* openFileMutex = KMMLCreateMutex();
+  OpenFileRecord* openFiles = nullptr;
 
   // preferences
   KMMLMutex* preferencesMutex = KMMLCreateMutex();

@@ -24,16 +24,10 @@ void DorvikExitToShellPatch_priv(const void* lowest, const void* highest, bool f
 }
 
 void DorvikOpenRFTailPatch_priv(FileCallResult* block) {
-  ProcessRecord& process = processRecord();
-  MutexHold hold(process.applicationMutex);
-  for (std::int32_t i = 0; i < process.applicationCount; ++i) {
-    for (const OpenFileRecord* file = process.applications[i].globals->openFiles; file; file = file->next) {
-      if (block->reference != file->dataRead.reference && block->reference != file->dataWrite.reference)
-        continue;
-      *block = {permErr, -1};
-      return;
-    }
-  }
+  const OpenFiles files;
+  const OpenFileRecord* const file = files.find(block->reference);
+  if (file && (block->reference == file->dataRead.reference || block->reference == file->dataWrite.reference))
+    *block = {permErr, -1};
 }
 
 void DorvikMountVolTailPatch_priv(std::int16_t) {}

@@ -24,16 +24,12 @@ bool isOf(const OpenFileRecord& record, const FSRef& file, const FileThere& ther
 
 }  // namespace
 
-OpenFiles::OpenFiles() : globals_(GetAppGlobals_priv()) {
-  if (globals_) KMMLGrabMutex(globals_->openFileMutex);
-}
-OpenFiles::~OpenFiles() {
-  if (globals_) KMMLReturnMutex(globals_->openFileMutex);
-}
+OpenFiles::OpenFiles() : first_(processRecord().openFiles) { KMMLGrabMutex(processRecord().openFileMutex); }
+OpenFiles::~OpenFiles() { KMMLReturnMutex(processRecord().openFileMutex); }
 
 OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
   if (reference == 0) return nullptr;
-  OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  OpenFileRecord* record = first_;
   while (record && reference != record->dataRead.reference && reference != record->dataWrite.reference &&
          reference != record->resourceRead.reference && reference != record->resourceWrite.reference) {
     record = record->next;
@@ -42,7 +38,7 @@ OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
 }
 
 OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uint32_t mask) const {
-  OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  OpenFileRecord* record = first_;
   if (!record) return nullptr;
   const FileThere there(file);
   while (record && ((record->matchFlags ^ flags) & mask || !isOf(*record, file, there))) {
@@ -52,7 +48,7 @@ OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uin
 }
 
 bool OpenFiles::hasFormer(const FSRef& file) const {
-  const OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  const OpenFileRecord* record = first_;
   while (record &&
          (std::memcmp(&record->file, &file, sizeof file) != 0 || isOf(*record, file, FileThere(file)))) {
     record = record->next;
@@ -62,19 +58,18 @@ bool OpenFiles::hasFormer(const FSRef& file) const {
 
 OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags) {
   *record = nullptr;
-  if (!globals_) return noMoviesOnThread;
+  if (!GetAppGlobals_priv()) return noMoviesOnThread;
   *record = makeRecord<OpenFileRecord>();
   if (!*record) return memFullErr;
   (*record)->file = file;
   (*record)->matchFlags = flags;
-  (*record)->next = globals_->openFiles;
-  globals_->openFiles = *record;
+  (*record)->next = first_;
+  first_ = *record;
   return noErr;
 }
 
 OSErr OpenFiles::remove(OpenFileRecord* record) {
-  if (!globals_) return noMoviesOnThread;
-  OpenFileRecord** link = &globals_->openFiles;
+  OpenFileRecord** link = &first_;
   while (*link && *link != record) link = &(*link)->next;
   if (!*link) return movieFileNotOpen;
   *link = record->next;
@@ -84,6 +79,13 @@ OSErr OpenFiles::remove(OpenFileRecord* record) {
   }
   letGo(record);
   return noErr;
+}
+
+void OpenFiles::finishWriting() {
+  for (OpenFileRecord* record = first_; record; record = record->next) {
+    const Lock lock(record->buffering);
+    dropError("nobody is there to be told", dropWriteBuffer(*record));
+  }
 }
 
 Kept<OpenFileRecord> keepOpenFile(std::int16_t reference) {
@@ -101,8 +103,6 @@ HeldEnd::HeldEnd(const Kept<OpenFileRecord>& file) : file_(file.get()) {
 HeldEnd::~HeldEnd() {
   if (file_) file_->appending.unlock();
 }
-
-OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file) { return OpenFiles().remove(file); }
 
 bool IsFSRefOpenForWriteSomewhere_priv(const FSRef* file, bool resourceFork) {
   return IsForkOpenForWriting(file, resourceFork);

@@ -1,4 +1,4 @@
-// The files that an application has open, and the calls on them inside the library; these are described in
+// The files that the program has open, and the calls on them inside the library; these are described in
 // kinemo/files.h.
 #pragma once
 
@@ -6,8 +6,6 @@
 #include "host/mutex.h"
 #include "kinemo/files.h"
 #include "kinemo/mutexes.h"
-
-struct AppGlobals;
 
 // A fork in one mode, and how many share it. 0: not open.
 struct OpenPath {
@@ -39,8 +37,8 @@ struct OpenFileRecord : KeptRecord {
   std::int64_t writeBufferOffset GUARDED_BY(buffering);
 };
 
-// The application's list of open files. It belongs to whoever has such an object; the same thread may have
-// several.
+// The list of open files. It belongs to whoever has such an object; the same thread may have several. It outlives the
+// application, since films of other threads do: they read on, and close their files.
 class OpenFiles {
  public:
   OpenFiles();
@@ -54,10 +52,13 @@ class OpenFiles {
   // Whether one is open that had this name before another file took it.
   bool hasFormer(const FSRef& file) const;
   [[nodiscard]] OSErr add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags = 0);
+  // Its forks stay open. movieFileNotOpen when it is not there.
   [[nodiscard]] OSErr remove(OpenFileRecord* record);
+  // For an application that goes: what was appended comes into the files.
+  void finishWriting();
 
  private:
-  AppGlobals* globals_;
+  OpenFileRecord*& first_;
 };
 
 // For use without the list: the record stays, also when others close the file. Empty when it is not open.
@@ -76,10 +77,6 @@ class HeldEnd {
  private:
   const Kept<OpenFileRecord> file_;
 };
-
-// Unlinks a record from the application's list and frees it; its forks stay open. movieFileNotOpen when it is
-// not there.
-[[nodiscard]] OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file);
 
 // Whether anybody, in this process or another, has the fork open for writing.
 bool IsFSRefOpenForWriteSomewhere_priv(const FSRef* file, bool resourceFork);

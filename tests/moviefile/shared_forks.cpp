@@ -63,6 +63,17 @@ class SharedForks : public testing::Test {
 
 }  // namespace
 
+// A film of another thread may go after the library.
+TEST_F(SharedForks, CanBeReadAndClosedAfterTheLibraryWasLeft) {
+  const std::int16_t reference = open(3);
+  const std::int64_t place = append(reference, "picture");
+  ExitMovies();
+  EXPECT_EQ(read(reference, place, 7), "picture");
+  EXPECT_EQ(DKClose(reference), noErr) << "else a program has too many open files one day";
+  EXPECT_EQ(DKClose(reference), movieFileNotOpen);
+  EnterMovies();
+}
+
 TEST_F(SharedForks, AreClosedAsOftenAsTheyWereOpened) {
   const std::int16_t reader = open(1), writer = open(3);
   EXPECT_NE(reader, writer);
