@@ -150,8 +150,9 @@ MovieInUse::~MovieInUse() {
   if (!movie_) return;
   latestUse = outer_;
   // It was disposed of inside of another call, and stays for that. But its client may free at once what his last
-  // procedures use.
-  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing && hasProcedures(movie_))
+  // procedures use. ExitMovies has closed them, and would call those that wait for the disposal later.
+  if (usersOf(movie_) > (goesWithLastUser | 1) && !(*movie_)->disposing &&
+      (hasProcedures(movie_) || isLibraryLeft()))
     endProceduresOf(movie_);
   const MovieUse& use = (*movie_)->use;
   if ((use.tracks || use.media) && (usersOf(movie_) & ~goesWithLastUser) == 1) disposeOfUsed(movie_);

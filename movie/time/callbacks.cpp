@@ -53,10 +53,10 @@ class References {
 };
 constinit References references;
 
-// Whether a callback that has fired may run here and now.
+// Whether a callback that has fired may run here and now. After the disposal it would be too late.
 bool runsAtOnce(const CallBackRecord& record) {
   const Lock lock(timeBaseLinks);
-  return record.type & callBackAtOnce && !isHeld(record.base);
+  return record.type & callBackAtOnce && (record.has(callBackNeedsNoClock) || !isHeld(record.base));
 }
 
 void queueToThread(CallBackRecord* record) {

@@ -198,6 +198,46 @@ TEST(EndingThreads, AfterExitMoviesInAProcedureNobodyIsCalled) {
   EXPECT_EQ(GetAppGlobals_priv(), nullptr);
 }
 
+// Who waits for the disposal is called before that is over, wherever the film is disposed of.
+TEST(EndingThreads, WhoHearsOfTheDisposalHearsOfItInTime) {
+  struct Program {
+    Movie movie = nullptr;
+    bool isGone = false;
+    int calls = 0, lateCalls = 0;
+  };
+  constexpr KMCallBackUPP hears = [](KMCallBack, Word refCon) {
+    ++refCon.to<Program*>()->calls;
+    refCon.to<Program*>()->lateCalls += refCon.to<Program*>()->isGone;
+  };
+  constexpr KMCallBackUPP disposes = [](KMCallBack, Word refCon) {
+    DisposeMovie(refCon.to<Program*>()->movie);
+    refCon.to<Program*>()->isGone = true;
+  };
+  for (const bool leaves : {false, true}) {
+    EnterMovies();
+    Program program{NewMovie(newMovieActive)};
+    const Movie other = NewMovie(newMovieActive);
+    const TimeBase base = GetMovieTimeBase(program.movie), otherBase = GetMovieTimeBase(other);
+    CallMeWhen(NewCallBack(base, callBackAtDisposal | callBackAtOnce), hears, &program, 0, 0, 0);
+    if (leaves) {  // while the film is in use, and the other one's procedure disposes of it
+      CallMeWhen(NewCallBack(otherBase, callBackAtDisposal | callBackAtOnce), disposes, &program, 0, 0, 0);
+      CallMeWhen(
+          NewCallBack(base, callBackAtTimeJump | callBackAtOnce), [](KMCallBack, Word) { ExitMovies(); }, 0,
+          0, 0, 0);
+      SetMovieTimeValue(program.movie, 0);
+    } else {  // while a film that follows it hears of its rate
+      SetMovieMasterTimeBase(other, base, nullptr);
+      CallMeWhen(NewCallBack(otherBase, callBackAtRateChange | callBackAtOnce), disposes, &program, 0, 0, 0);
+      SetMovieRate(program.movie, normalSpeed);
+      ExitMovies();
+    }
+    EXPECT_TRUE(program.isGone);
+    EXPECT_EQ(program.calls, 1);
+    EXPECT_EQ(program.lateCalls, 0) << (leaves ? "when the library was left"
+                                               : "of a film that others follow");
+  }
+}
+
 // The film's own thread may just read its media, or end them.
 TEST(EndingThreads, MediaHearOnTheirThreadWhatTheClocksThreadChanges) {
   static std::atomic<int> told, toldElsewhere;
