@@ -10,6 +10,7 @@
 #include <iterator>
 #include <map>
 
+#include "host/clock.h"
 #include "host/file_moves.h"
 #include "host/files/folder_names.h"
 #include "host/files/items.h"
@@ -30,6 +31,34 @@ struct HeldFiles {
 HeldFiles& heldFiles() {
   static Lasting<HeldFiles> files;  // other threads may use it while the process ends
   return *files;
+}
+
+// Folders in which many files lie, and when it is worth to look at all of them again.
+struct LargeFolders {
+  Mutex mutex;
+  std::map<std::string, std::uint64_t> next GUARDED_BY(mutex);
+};
+LargeFolders& largeFolders() {
+  static Lasting<LargeFolders> folders;
+  return *folders;
+}
+bool isTimeToLookInto(const std::string& folder) {
+  LargeFolders& large = largeFolders();
+  const Lock lock(large.mutex);
+  const auto known = large.next.find(folder);
+  return known == large.next.end() || HostNanoseconds() >= known->second;
+}
+// So that no more than a hundredth of the time is spent with it.
+void noteLook(const std::string& folder, std::size_t fileCount, std::uint64_t start) {
+  constexpr std::size_t few = 1000;
+  LargeFolders& large = largeFolders();
+  const Lock lock(large.mutex);
+  const std::uint64_t now = HostNanoseconds();
+  if (fileCount <= few) {
+    large.next.erase(folder);
+  } else {
+    large.next[folder] = now + 100 * (now - start);
+  }
 }
 
 Descriptor openTemporary(const std::string& path) {
@@ -87,8 +116,12 @@ bool holdTemporary(const std::string& path) {
 }
 
 void removeAbandoned(const std::string& folder) {
+  if (!isTimeToLookInto(folder)) return;
+  const std::uint64_t start = HostNanoseconds();
+  std::size_t count = 0;
   FolderNames names(folder);
   while (const char* const name = names.next()) {
+    ++count;
     if (!isTemporary(name)) continue;
     const std::string path = joinPath(folder, name);
     // The side file of a temporary file is called like that one, and goes with it, also when that one gets
@@ -105,6 +138,7 @@ void removeAbandoned(const std::string& folder) {
     unlink(path.c_str());
     removeSideFile(sideFilePath(path));
   }
+  noteLook(folder, count, start);
 }
 
 void FSMakeTemporaryName(HFSUniStr255* name) {

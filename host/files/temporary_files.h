@@ -22,5 +22,5 @@ bool lockTemporary(const Descriptor& file, const std::string& path);
 bool holdTemporary(const std::string& path);
 
 // Removes those that were left in a folder. Where the volume has no locks they stay, and so do those of other
-// users.
+// users. Where many files lie it looks only now and then.
 void removeAbandoned(const std::string& folder);

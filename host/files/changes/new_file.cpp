@@ -23,14 +23,17 @@ class Former {
   }
 
   explicit operator bool() const { return !name_.empty() || !extension_.empty(); }
+  std::string name() const { return name_ + extension_; }
+  bool isCut() const { return name_.size() >= shortestName || extension_.size() >= shortestExtension; }
   bool isCalled(const std::string& name) const {
-    constexpr std::size_t shortestName = 39, shortestExtension = 15;  // of those that were cut
     const std::size_t dot = std::min(name.rfind('.'), name.size());
     return isOrBegins(name_, name.substr(0, dot), shortestName) &&
            isOrBegins(extension_, name.substr(dot), shortestExtension);
   }
 
  private:
+  static constexpr std::size_t shortestName = 39, shortestExtension = 15;  // of those that were cut
+
   static bool isOrBegins(const std::string& part, const std::string& whole, std::size_t shortestCut) {
     return part == whole || (part.size() >= shortestCut && whole.starts_with(part));
   }
@@ -42,18 +45,25 @@ bool findFormer(const std::string& path, struct stat* found, std::string* rights
   const Former former(lastPart(path));
   const std::string folder = folderOfPath(path);
   bool isFound = false;
-  if (!former) return false;
-  FolderNames names(folder);
-  while (const char* const name = names.next()) {
+  const auto take = [&](const std::string& name) {
     struct stat status;
     const std::string one = joinPath(folder, name);
-    if (!former.isCalled(name) || stat(one.c_str(), &status) != 0) continue;
+    if (stat(one.c_str(), &status) != 0) return;
     const std::string its = singleRights(one);
     if (isFound) status.st_mode &= found->st_mode;  // it may be either
     if (isFound && its != *rights) status.st_mode &= ~mode_t{S_IRWXG};
     *found = status;
     *rights = its;
     isFound = true;
+  };
+  if (!former) return false;
+  if (!former.isCut()) {
+    take(former.name());
+    return isFound;
+  }
+  FolderNames names(folder);
+  while (const char* const name = names.next()) {
+    if (former.isCalled(name)) take(name);
   }
   return isFound;
 }
