@@ -116,6 +116,25 @@ std::uint64_t coarserScale(std::string_view track, std::uint64_t mediaScale) {
   return highRateIn(mediaScale) ? mediaScale : usual;
 }
 
+// What a film counts in that has nothing but sound: mostly its samples. 0 for other films.
+std::uint64_t soundScale(std::string_view movie) {
+  std::uint64_t scale = 0;
+  forEachAtom(movie, [&](OSType type, std::string_view track) {
+    if (type != 'trak') return true;
+    const std::string_view media = contentsOf(track, 'mdia');
+    Fields handler(contentsOf(media, 'hdlr'));
+    handler.next(8);
+    Versioned header(contentsOf(media, 'mdhd'));
+    header.time();
+    header.time();
+    const std::uint32_t own = header.fields.next();
+    const bool isLikeOthers = handler.next() == 'soun' && (scale == 0 || scale == own);
+    scale = isLikeOthers ? own : 0;
+    return isLikeOthers;
+  });
+  return scale;
+}
+
 }  // namespace
 
 Versioned::Versioned(std::string_view contents) : fields(contents) {
@@ -145,6 +164,11 @@ MovieScale::MovieScale(std::string_view movie) {
   constexpr std::uint64_t mostScale = 1'000'000;
   while (new_ > mostScale || (new_ > 1 && convert(longest) > INT32_MAX))
     new_ = std::max(new_ / 10, std::uint64_t{1});
+  // A song ends with its last sample then, and another one can follow without a gap.
+  const std::uint64_t samples = hasFragments_ ? 0 : soundScale(movie);
+  if (samples <= new_ || samples > mostScale || longest / old_ >= INT32_MAX / samples) return;
+  new_ = samples;
+  unit_ = (new_ + old_ - 1) / old_;
 }
 
 TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieScale_(scale.scale()) {
@@ -186,7 +210,7 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   nextShown_ = hasSamples ? shown.afterFirst : 0;
   hiddenAfterFirst_ = shown.beforeFirst;
   lastShown_ = shown.last;
-  if (!scale.hasFragments()) endWithMedia(shown.end);
+  if (!scale.hasFragments()) endWithMedia(shown.end, scale.unitOfSound());
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;
@@ -208,14 +232,15 @@ void TrackEdits::add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_
   if (duration > 0) edits_.push_back({duration, mediaTime, rate});
 }
 
-// Some writers name a length that nothing is there for.
-void TrackEdits::endWithMedia(TimeValue64 end) {
+// Some writers name a length that nothing is there for. One that was rounded to `unit` may mean the end, too.
+void TrackEdits::endWithMedia(TimeValue64 end, std::uint64_t unit) {
   constexpr std::uint64_t rounding = 2;
   if (end == 0) edits_.clear();
   if (edits_.empty() || edits_.back().mediaTime < 0 || edits_.back().rate != normalRate) return;
   Edit& last = edits_.back();
   const std::uint64_t there = toMovie(end - last.mediaTime);
-  if (there > 0 && last.duration > there + rounding) last.duration = there;
+  const bool isRounded = unit > 0 && last.duration + unit > there;
+  if (there > 0 && (last.duration > there + rounding || isRounded)) last.duration = there;
 }
 
 std::uint64_t TrackEdits::toMovie(TimeValue64 mediaTime) const {

@@ -19,7 +19,7 @@ struct Versioned {
 };
 
 // Durations have 31 bits in the library. Movies that count too finely for that get a coarser scale, and those
-// that count too coarsely for their pictures a finer one.
+// that count too coarsely for their pictures or samples a finer one.
 class MovieScale {
  public:
   explicit MovieScale(std::string_view movie);
@@ -27,9 +27,11 @@ class MovieScale {
   std::uint64_t scale() const { return new_; }
   // Whether fragments may bring more than the movie atom tells.
   bool hasFragments() const { return hasFragments_; }
+  // How much a unit of the file is when the movie counts samples; else 0.
+  std::uint64_t unitOfSound() const { return unit_; }
 
  private:
-  std::uint64_t old_ = 1, new_ = 1;
+  std::uint64_t old_ = 1, new_ = 1, unit_ = 0;
   bool hasFragments_ = false;
 };
 
@@ -70,7 +72,7 @@ class TrackEdits {
     std::uint32_t rate;
   };
   void add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_t rate);
-  void endWithMedia(TimeValue64 end);
+  void endWithMedia(TimeValue64 end, std::uint64_t unit);
 
   std::vector<Edit> edits_;
   // Of the media: when it shows its first sample and ends, in its scale, and how that becomes the movie's.

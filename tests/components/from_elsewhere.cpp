@@ -238,6 +238,21 @@ TEST_F(FilmsFromElsewhere, EndWithTheirPicturesAlsoBehindALongSubtitle) {
   EXPECT_EQ(GetMovieDuration(film.movie), 4 * GetMovieTimeScale(film.movie));
 }
 
+// They count a thousand in a second, and a song is cut off or followed by a gap when we do so too.
+TEST_F(FilmsFromElsewhere, EndWithTheLastSampleOfASong) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr std::uint32_t frames = 12345;
+  for (const std::string song :
+       {"-c:a aac song.m4a", "-c:a libmp3lame song.mp4", "-c:a pcm_s16le song.mov"}) {
+    SCOPED_TRACE(song);
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i sine=440:r=44100 -af atrim=end_sample=" + std::to_string(frames) + ' ' + song));
+    const MovieIn film(song.substr(song.rfind(' ') + 1).c_str());
+    EXPECT_EQ(GetMovieTimeScale(film.movie), 44100);
+    EXPECT_EQ(GetMovieDuration(film.movie), TimeValue{frames});
+  }
+}
+
 TEST_F(FilmsFromElsewhere, ShowTheirSubtitlesInTheLowestThird) {
   if (!hasFFmpeg()) GTEST_SKIP();
   write("text.srt", "1\n00:00:00,000 --> 00:00:01,000\nOne\n\n");
