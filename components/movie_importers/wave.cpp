@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <vector>
 
 #include "importer.h"
 #include "shared/loudspeakers.h"
@@ -162,6 +163,40 @@ OSErr describe(const Wave& wave, OwnedHandle* description) {
   return error;
 }
 
+// The movie gets its first sound: so that no frame is lost to rounding it counts them, or as many at once as a long one
+// needs.
+void chooseScale(Movie movie, std::int64_t frames, TimeScale rate) {
+  TimeScale scale = rate;
+  while (scale > 1 && frames / rate >= INT32_MAX / scale) scale /= 2;
+  SetMovieTimeScale(movie, scale);
+}
+
+// A part of the blocks becomes a track.
+OSErr addTrack(const ImportCall& call, const Wave& wave, Handle description, std::int64_t firstBlock,
+               std::int64_t blocks) {
+  constexpr std::int16_t fullVolume = 0x100;
+  const Track track = NewMovieTrack(call.movie, 0, 0, fullVolume);
+  if (!track) return GetMoviesError();
+  const Media media = NewTrackMedia(track, 'soun', static_cast<TimeScale>(std::uint32_t{wave.format.rate}),
+                                    call.dataRef, call.dataRefType);
+  if (!media) return finishTrack(call, track, GetMoviesError());
+  // Each run has less than 4 GB.
+  constexpr std::int64_t longestRun = 1 << 30;
+  const std::int64_t blockSize = wave.format.bytesPerFrame, blocksInRun = longestRun / blockSize;
+  OSErr error = noErr;
+  for (std::int64_t done = 0; done < blocks && error == noErr; done += blocksInRun) {
+    const std::int64_t count = std::min(blocks - done, blocksInRun);
+    SampleRefRecord samples{};
+    samples.dataOffset = wave.start + (firstBlock + done) * blockSize;
+    samples.dataSize = static_cast<std::uint32_t>(count * blockSize);
+    samples.durationPerSample = 1;
+    samples.numberOfSamples = static_cast<std::uint32_t>(count * wave.framesInBlock());
+    error = AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(description), 1,
+                                       &samples, nullptr);
+  }
+  return finishTrack(call, track, error);
+}
+
 }  // namespace
 
 std::uint8_t validateWave(Input& input) {
@@ -180,35 +215,32 @@ OSErr importWave(const ImportCall& call) {
   if (error == noErr) error = describe(wave, &description);
   if (input.isLate()) error = dataStillArriving;
   if (error != noErr) return error;
-  const std::int64_t inBlock = wave.framesInBlock();
-  const std::int64_t blocks =
-      std::min<std::int64_t>(wave.size / wave.format.bytesPerFrame, INT32_MAX / inBlock);
+  const std::int64_t inBlock = wave.framesInBlock(), blocks = wave.size / wave.format.bytesPerFrame;
+  const auto rate = static_cast<TimeScale>(std::uint32_t{wave.format.rate});
   if (blocks == 0) return noMovieFound;
+  if (GetMovieTrackCount(call.movie) == 0) chooseScale(call.movie, blocks * inBlock, rate);
 
-  // So that no frame is lost to rounding.
-  if (GetMovieTrackCount(call.movie) == 0)
-    SetMovieTimeScale(call.movie, static_cast<TimeScale>(std::uint32_t{wave.format.rate}));
-  constexpr std::int16_t fullVolume = 0x100;
-  const Track track = NewMovieTrack(call.movie, 0, 0, fullVolume);
-  if (!track) return GetMoviesError();
-  const Media media = NewTrackMedia(track, 'soun', static_cast<TimeScale>(std::uint32_t{wave.format.rate}),
-                                    call.dataRef, call.dataRefType);
-  if (media) {
-    // Each run has less than 4 GB.
-    constexpr std::int64_t longestRun = 1 << 30;
-    const std::int64_t blockSize = wave.format.bytesPerFrame, blocksInRun = longestRun / blockSize;
-    for (std::int64_t first = 0; first < blocks && error == noErr; first += blocksInRun) {
-      const std::int64_t count = std::min(blocks - first, blocksInRun);
-      SampleRefRecord samples{};
-      samples.dataOffset = wave.start + first * blockSize;
-      samples.dataSize = static_cast<std::uint32_t>(count * blockSize);
-      samples.durationPerSample = 1;
-      samples.numberOfSamples = static_cast<std::uint32_t>(count * inBlock);
-      error = AddMediaSampleReferences64(
-          media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, &samples, nullptr);
-    }
-  } else {
-    error = GetMoviesError();
+  // Media count their frames with 31 bits. What is longer goes on in another track, after whole seconds.
+  const std::int64_t blocksInTrack = inBlock == 1 ? INT32_MAX / rate * rate : INT32_MAX / inBlock;
+  std::vector<Track> tracks;
+  TimeValue added = 0;
+  for (std::int64_t first = 0; first < blocks && error == noErr; first += blocksInTrack) {
+    const std::int64_t before = first * inBlock * GetMovieTimeScale(call.movie) / rate;
+    if (before > INT32_MAX - call.start) break;  // the movie can be no longer
+    Track track = nullptr;
+    ImportCall part = call;
+    part.start += static_cast<TimeValue>(before);
+    part.usedTrack = &track;
+    part.added = &added;
+    error = addTrack(part, wave, description, first, std::min(blocks - first, blocksInTrack));
+    added += static_cast<TimeValue>(before);
+    if (track) tracks.push_back(track);
   }
-  return finishTrack(call, track, error);
+  if (error != noErr) {
+    for (const Track track : tracks) DisposeMovieTrack(track);
+    return error;
+  }
+  if (call.usedTrack) *call.usedTrack = tracks.front();
+  if (call.added) *call.added = added;
+  return noErr;
 }

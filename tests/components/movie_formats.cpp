@@ -513,9 +513,10 @@ TEST_F(MovieFormats, WaveFilesOpenWhateverTheyAreCalled) {
   }
 }
 
-// As recorders make them for hours in many channels. Only the second half has samples that are no zeros.
-TEST_F(MovieFormats, WaveFilesMayBeLongerThan4GB) {
-  constexpr std::int64_t samples = 2'000'000'000, silence = 0x1'2000'0000, headSize = 80;
+// As recorders make them for hours. One sample is no zero: the first that a track has no room for.
+TEST_F(MovieFormats, WaveFilesMayBeLongerThan4GBAndATrack) {
+  constexpr std::int64_t samples = 3'000'000'000, silence = INT32_MAX / 48000 * std::int64_t{4 * 48000},
+                         headSize = 80;
   std::string head("RF64\xFF\xFF\xFF\xFFWAVEds64\x1C\0\0\0", 20);
   for (const std::int64_t size : {headSize - 8 + 4 * samples, 4 * samples, samples})
     for (int i = 0; i < 8; ++i) head += static_cast<char>(size >> 8 * i);
@@ -529,9 +530,9 @@ TEST_F(MovieFormats, WaveFilesMayBeLongerThan4GB) {
   file.close();
   const MovieIn sound("long.wav");
   ASSERT_TRUE(sound.movie);
-  EXPECT_EQ(GetMovieDuration(sound.movie), samples);
-  const std::vector<float> heard = extractSound(sound.movie, silence / 4 - 1, 3);
-  EXPECT_EQ(heard, (std::vector<float>{0, 0.5, 0}));
+  EXPECT_EQ(GetMovieDuration(sound.movie), samples / 2) << "which has 31 bits";
+  const std::vector<float> heard = extractSound(sound.movie, silence / 8 - 1, 4);
+  EXPECT_EQ(heard, (std::vector<float>{0, 0, 0.5, 0}));
   std::filesystem::remove(pathOf("long.wav"));
 }
 

@@ -1,6 +1,7 @@
 // New tracks in a movie, and what they play. `path` is the file that errors name.
 #pragma once
 
+#include <stdexcept>
 #include <string>
 #include <type_traits>
 
@@ -41,6 +42,8 @@ inline void addSamples(Track track, Handle description, const void* data, std::s
                        TimeValue duration, std::int32_t count, const std::string& path) {
   const Media media = GetTrackMedia(track);
   const TimeValue start = GetMediaDuration(media);
+  if (TimeValue64{duration} * count > INT32_MAX - start)  // its times have 31 bits
+    throw std::runtime_error("A track of \u201c" + path + "\u201d is full. Go on in another one.");
   check(BeginMediaEdits(media), path);
   check(AddMediaSample2(media, data, static_cast<Size>(size), duration, 0,
                         reinterpret_cast<SampleDescriptionHandle>(description), count, 0, nullptr),
