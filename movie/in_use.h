@@ -69,6 +69,8 @@ void disposeOfUsed(Movie movie);
 // For a movie that was disposed of, and stays for a while: calls those procedures that wait for the disposal, and then
 // none any more.
 void endProceduresOf(Movie movie);
+// False once that has begun, on whatever thread.
+bool hasProcedures(Movie movie);
 // Forgets the procedures of all movies that this thread is in a call with.
 void forgetProceduresInCall();
 // ... and of all movies of the thread, which go now. No other thread may be in a call with one of them.

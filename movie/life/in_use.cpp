@@ -63,11 +63,6 @@ void forgetProcedures(Movie movie) {
   }
 }
 
-bool hasProcedures(Movie movie) {
-  const Lock lock(workplaces);
-  return !(*movie)->procedures.isClosed;
-}
-
 // With the lock.
 void markForNextTurn(Movie movie) {
   (*movie)->goesWithNextTurn = true;
@@ -206,6 +201,11 @@ MovieProcedure::MovieProcedure(Movie movie) : inUse_(movie) {
   }
   // Whoever leaves the library waits for those that are inside by then.
   if (!IsServiceThread() && isLibraryLeft()) inside_.leave();
+}
+
+bool hasProcedures(Movie movie) {
+  const Lock lock(workplaces);
+  return !(*movie)->procedures.isClosed;
 }
 
 bool waitsForItsUsers(Movie movie) {

@@ -3,6 +3,7 @@
 #include "movie/movie_time.h"
 
 #include <atomic>
+#include <thread>
 
 #include "host/drop_error.h"
 #include "host/service_role.h"
@@ -11,6 +12,7 @@
 #include "movie/activation.h"
 #include "movie/change.h"
 #include "movie/coverage.h"
+#include "movie/in_use.h"
 #include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
@@ -55,13 +57,15 @@ void moveToShownPicture(Movie movie, Fixed oldRate) {
 
 }  // namespace
 
-// A callback that runs at once may run on the clock's own thread, while the movie's thread reads its media. So
-// it changes the time base only, and the movie follows in its next turn.
-static bool followsLater() { return IsServiceThread(); }
+// A callback that runs at once may run on the clock's own thread, or on one that ends the movie, while the movie's
+// thread reads its media. So it changes the time base only, and the movie follows in its next turn, if there is one.
+static bool followsLater(Movie movie) {
+  return IsServiceThread() || ((*movie)->ownerThread != std::this_thread::get_id() && !hasProcedures(movie));
+}
 
 void StartMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
-  if (followsLater()) return SetMovieRate_priv(movie, GetMoviePreferredRate_priv(movie));
+  if (followsLater(movie)) return SetMovieRate_priv(movie, GetMoviePreferredRate_priv(movie));
   if (!(*movie)->active) {
     const MoviesErrorScope steps;
     SetMovieActive_priv(movie, true);
@@ -77,7 +81,7 @@ void StopMovie_priv(Movie movie) { SetMovieRate_priv(movie, 0); }
 
 Fixed GetMovieRate_priv(Movie movie) {
   if (!isValid(movie)) return 0;
-  return followsLater() ? GetTimeBaseRate_priv((*movie)->timeBase) : (*movie)->rate;
+  return followsLater(movie) ? GetTimeBaseRate_priv((*movie)->timeBase) : (*movie)->rate;
 }
 Fixed GetMoviePreferredRate_priv(Movie movie) {
   return isValid(movie) ? std::atomic_ref((*movie)->preferredRate).load() : 0;
@@ -92,7 +96,7 @@ void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
 
 void SetMovieRate_priv(Movie movie, Fixed rate) {
   if (!isValid(movie)) return;
-  if (followsLater()) return SetTimeBaseRate_priv((*movie)->timeBase, rate);
+  if (followsLater(movie)) return SetTimeBaseRate_priv((*movie)->timeBase, rate);
   if (rate != 0) replaceLostMaster(movie);
   // What happened on the time base comes first.
   if ((*movie)->rate != GetTimeBaseRate_priv((*movie)->timeBase)) movieRateCallBackProc(nullptr, movie);
@@ -125,7 +129,7 @@ TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time) {
 void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (!isValid(movie)) return;
   if (!time) return void(RSetMoviesError_priv(paramErr));
-  if (followsLater()) return SetTimeBaseTime_priv((*movie)->timeBase, time);
+  if (followsLater(movie)) return SetTimeBaseTime_priv((*movie)->timeBase, time);
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
   const TimeRecord there = onTimeBase(movie, *time);
   const TimeValue before = currentTime(movie);

@@ -354,6 +354,34 @@ TEST(EndingThreads, AFilmIsSetUpAnewWhileTheClocksThreadPlaysIt) {
   ExitMovies();
 }
 
+// As when a program quits while its film gets another loudspeaker.
+TEST(EndingThreads, AFilmIsSetUpAnewWhileAnotherThreadEndsIt) {
+  for (int round = 0; round < 100; ++round) {
+    EnterMovies();
+    const Movie movie = newLoop();
+    const auto setTimes = [](KMCallBack, Word refCon) {
+      for (int time = 0; time < 1000; ++time) SetMovieTimeValue(refCon.to<Movie>(), time % 100);
+    };
+    CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), setTimes, movie, 0,
+               0, 0);
+    KMAudioContext context = nullptr;
+    SetMovieRate(movie, normalSpeed);
+    std::atomic<bool> isOver{false};
+    std::thread quitter([&] {
+      ExitMovies();
+      isOver = true;
+    });
+    while (!isOver) {
+      if (KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context) != noErr) continue;
+      SetMovieAudioContext(movie, context);
+      KMAudioContextRelease(context);
+      SetMovieAudioContext(movie, nullptr);
+    }
+    quitter.join();
+    EXPECT_FALSE(isMovie(movie));
+  }
+}
+
 namespace {
 std::array<std::atomic<Movie>, 8> films;
 void setNextTime(KMCallBack callBack, Word number) {
