@@ -8,9 +8,11 @@
 #include "host/files/descriptor.h"
 #include "host/files/items.h"
 
+bool isFlushed(int result) { return result == 0 || errno == EINVAL || errno == EOPNOTSUPP; }
+
 OSErr flushFile(const std::string& path) {
   const Descriptor file = openFile(path, O_RDONLY);
-  return file && fsync(*file) == 0 ? noErr : errorFromErrno(errno);
+  return file && isFlushed(fsync(*file)) ? noErr : errorFromErrno(errno);
 }
 
 std::set<std::string> foldersOf(std::initializer_list<std::string> items) {
@@ -22,8 +24,7 @@ std::set<std::string> foldersOf(std::initializer_list<std::string> items) {
 OSErr flushFolders(const std::set<std::string>& folders) {
   for (const std::string& path : folders) {
     const Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const bool isDone = !folder || fsync(*folder) == 0 || errno == EINVAL || errno == EOPNOTSUPP;
-    if (!isDone) return errorFromErrno(errno);
+    if (folder && !isFlushed(fsync(*folder))) return errorFromErrno(errno);
   }
   return noErr;
 }

@@ -7,6 +7,10 @@
 
 #include "host/errors.h"
 
+// Whether the disk has what was written, by what fsync or fdatasync answered. Some cannot wait, and nobody could
+// save anything there if that were an error.
+bool isFlushed(int result);
+
 [[nodiscard]] OSErr flushFile(const std::string& path);
 
 // The folders that items lie in, and their names. No error where there is no such folder, or a file system

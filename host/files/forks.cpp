@@ -12,6 +12,7 @@
 #include "host/file_moves.h"
 #include "host/files.h"
 #include "host/files/descriptor.h"
+#include "host/files/flushing.h"
 #include "host/files/items.h"
 #include "host/files/open_references.h"
 #include "host/files/specs.h"
@@ -36,11 +37,11 @@ class DataFork : public OpenFile {
   // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
   OSErr flush() override {
     if (!writable) {
-      if (fdatasync(*file) == 0) return noErr;
+      if (isFlushed(fdatasync(*file))) return noErr;
       // A disk that can only be read, such as a CD, has nothing to flush and says so. Neither has one that
       // was taken out.
       const int error = errno;
-      const bool hasNothing = error == EINVAL || error == EROFS || (path().empty() && !wasDeleted());
+      const bool hasNothing = error == EROFS || (path().empty() && !wasDeleted());
       return hasNothing ? OSErr{noErr} : errorFromErrno(error);
     }
     const Lock oneByOne(flushing_);
@@ -51,9 +52,9 @@ class DataFork : public OpenFile {
       ranges = std::exchange(written_, {});
     }
     OSErr error = std::exchange(hasLost_, false) ? writeAgain(ranges) : OSErr{noErr};
-    if (!error && fdatasync(*file) != 0) {
+    if (!error && !isFlushed(fdatasync(*file))) {
       error = writeAgain(ranges);
-      if (!error && fdatasync(*file) != 0) error = errorFromErrno(errno);
+      if (!error && !isFlushed(fdatasync(*file))) error = errorFromErrno(errno);
     }
     if (!error) return noErr;
     const Lock lock(mutex);

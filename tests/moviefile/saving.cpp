@@ -589,10 +589,10 @@ TEST(SavingOften, GoesOnWhenTheDiskHasRefusedOnce) {
   }
 }
 
-// Memory sticks and servers, where only the last change has a date.
+// Memory sticks and servers: only the last change has a date, and some cannot wait for their disk.
 TEST(SavingOften, GoesOnWhereNobodyKnowsWhenFilesWereMade) {
   const Library library;
-  limitDisk(knowsNoBirth);
+  limitDisk(knowsNoBirth | cannotWait);
   const FSSpec file = fileNamed(film);
   std::int16_t fork = 0, id = inData;
   Movie movie = nullptr;

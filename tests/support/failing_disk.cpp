@@ -318,11 +318,13 @@ int fsync(int file) {
   static auto* const next = real(fsync, "fsync");
   if (beforeFlush) beforeFlush();
   if (lacking & cannotFlush) return 0;
+  if (lacking & cannotWait) return refuse(EINVAL);
   return watchFlush(file, [=] { return next(file); });
 }
 int fdatasync(int file) {
   static auto* const next = real(fdatasync, "fdatasync");
   if (beforeWrite) beforeWrite();
+  if (lacking & cannotWait) return refuse(EINVAL);
   return watchFlush(file, [=] { return next(file); });
 }
 int rename(const char* from, const char* to) noexcept {

@@ -47,8 +47,9 @@ enum : unsigned {
   cannotGrow = 8,
   cannotFlush = 16,
   cannotChangeMode = 32,
-  ownsNothing = 64,   // all files belong to somebody else, as on memory sticks that root has mounted
-  knowsNoBirth = 128  // nor when a file was made
+  ownsNothing = 64,    // all files belong to somebody else, as on memory sticks that root has mounted
+  knowsNoBirth = 128,  // nor when a file was made
+  cannotWait = 256     // a flush is refused, since the disk has none
 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;

@@ -63,7 +63,8 @@ OSErr Replacement::write(std::string_view bytes) {
 
 OSErr Replacement::takePlace() {
   const std::set<std::string> folder = foldersOf({target_});
-  if (fsync(*file_) != 0 || std::rename(path_.c_str(), target_.c_str()) != 0) return errorFromErrno(errno);
+  if (!isFlushed(fsync(*file_)) || std::rename(path_.c_str(), target_.c_str()) != 0)
+    return errorFromErrno(errno);
   path_.clear();
   return flushFolders(folder);
 }
