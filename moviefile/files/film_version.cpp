@@ -100,6 +100,14 @@ bool mayGoOn(MovieStorage& storage) {
 struct KnownFilm {
   Movie movie;
   FilmVersion version;
+
+  bool isUnderName(const FSRef& file) const { return std::memcmp(&version.file, &file, sizeof file) == 0; }
+  // Some disks that do not know when files were made also give them new numbers when nobody has them open. There
+  // the name has to do.
+  bool isIn(const FSRef& file, const FileIdentity& identity) const {
+    const bool hasNoDate = identity == FileIdentity{identity.number};
+    return version.identity == identity || (identity.number && hasNoDate && isUnderName(file));
+  }
 };
 
 class KnownFilms {
@@ -111,26 +119,23 @@ class KnownFilms {
     const auto findIf = [&](auto isSame) {
       mutex.isHeld();
       return std::find_if(films_.begin(), films_.end(), [&](const KnownFilm& each) {
-        return each.movie == movie && each.version.isFirst == film.isFirst && isSame(each.version);
+        return each.movie == movie && each.version.isFirst == film.isFirst && isSame(each);
       });
     };
-    auto found = findIf([&](const FilmVersion& each) { return each.identity == film.identity; });
+    auto found = findIf([&](const KnownFilm& each) { return each.version.identity == film.identity; });
     if (found == films_.end()) {
-      found = findIf([&](const FilmVersion& each) {
-        return std::memcmp(&each.file, &film.file, sizeof film.file) == 0;
-      });
+      found = findIf([&](const KnownFilm& each) { return each.isUnderName(film.file); });
     }
     return found == films_.end() ? nullptr : &*found;
   }
-  bool has(Movie movie, const FileIdentity& file) const REQUIRES(mutex) {
+  bool has(Movie movie, const FSRef& file, const FileIdentity& identity) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
-      return each.movie == movie && each.version.identity == file;
+      return each.movie == movie && each.isIn(file, identity);
     });
   }
   bool hasUnderName(Movie movie, const FSRef& file) const REQUIRES(mutex) {
-    return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
-      return each.movie == movie && std::memcmp(&each.version.file, &file, sizeof file) == 0;
-    });
+    return std::any_of(films_.begin(), films_.end(),
+                       [&](const KnownFilm& each) { return each.movie == movie && each.isUnderName(file); });
   }
   bool hasForOthers(Movie movie, const FileIdentity& file) const REQUIRES(mutex) {
     return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
@@ -237,7 +242,7 @@ bool isOwnVersion(Movie movie, const FilmVersion& version) {
     KnownFilms& films = knownFilms();
     const Lock lock(films.mutex);
     const KnownFilm* const known = films.find(movie, version);
-    if (!known || version.contents == 0 || !(known->version.identity == version.identity)) return false;
+    if (!known || version.contents == 0 || !known->isIn(version.file, version.identity)) return false;
     own = known->version;
   }
   return own.isUncertain || isSameFilm(movie, own, version);
@@ -247,14 +252,14 @@ bool isKnownFile(Movie movie, const FSRef& file) {
   const FileIdentity identity = identityOf(file);
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
-  return films.has(movie, identity);
+  return films.has(movie, file, identity);
 }
 
 bool wasFileReplaced(Movie movie, const FSRef& file) {
   const FileIdentity identity = identityOf(file);
   KnownFilms& films = knownFilms();
   const Lock lock(films.mutex);
-  return !films.has(movie, identity) && films.hasUnderName(movie, file);
+  return !films.has(movie, file, identity) && films.hasUnderName(movie, file);
 }
 
 bool isFileOfAnother(Movie movie, const FSRef& file) {

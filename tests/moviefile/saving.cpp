@@ -589,10 +589,12 @@ TEST(SavingOften, GoesOnWhenTheDiskHasRefusedOnce) {
   }
 }
 
-// Memory sticks and servers: only the last change has a date, and some cannot wait for their disk.
+// Memory sticks and servers: only the last change has a date, files get new numbers when nobody has them open, and
+// some cannot wait for their disk.
 TEST(SavingOften, GoesOnWhereNobodyKnowsWhenFilesWereMade) {
   const Library library;
-  limitDisk(knowsNoBirth | cannotWait);
+  const auto forgetNumbers = [] { limitDisk(knowsNoBirth | cannotWait); };
+  forgetNumbers();
   const FSSpec file = fileNamed(film);
   std::int16_t fork = 0, id = inData;
   Movie movie = nullptr;
@@ -605,8 +607,18 @@ TEST(SavingOften, GoesOnWhereNobodyKnowsWhenFilesWereMade) {
     EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
   }
   EXPECT_EQ(CloseMovieFile(fork), noErr);
+  forgetNumbers();
+  EXPECT_EQ(record(movie, "last"), noErr);
+  setNote(movie, 'a', 10);
+  EXPECT_EQ(updateStorage(movie, file, AddMovieToStorage), noErr);
+  EXPECT_EQ(seenIn(film), "a10 first next next last");
+  FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, createMovieFileDeleteCurFile);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  forgetNumbers();
+  setNote(movie, 'b', 20);
+  EXPECT_EQ(update(movie, file, id), noErr);
   DisposeMovie(movie);
-  EXPECT_EQ(seenIn(film), "0 first next next");
+  EXPECT_EQ(seenIn(film), "b20 first next next last");
 }
 
 // What one thread records lies where it was told, while another one saves the movie into the same file.

@@ -42,6 +42,7 @@ struct ChangedName {
 };
 
 unsigned lacking = 0;
+std::uint64_t renumbered = 0;
 std::atomic<std::int64_t> room = -1;  // -1: as much as there is
 
 struct Disk {
@@ -252,7 +253,10 @@ int watchFlush(int file, Flush flush) {
 
 }  // namespace
 
-void limitDisk(unsigned lacks) { lacking = lacks; }
+void limitDisk(unsigned lacks) {
+  lacking = lacks;
+  if (lacks & knowsNoBirth) renumbered += 1'000'000;
+}
 void limitRoom(std::int64_t bytes) { room = bytes; }
 
 void (*beforeFlush)() = nullptr;
@@ -377,7 +381,10 @@ int fchmod(int file, mode_t mode) noexcept {
 int statx(int folder, const char* path, int flags, unsigned fields, struct statx* status) noexcept {
   static auto* const next = real(::statx, "statx");
   const int result = next(folder, path, flags, fields, status);
-  if (result == 0 && lacking & knowsNoBirth) status->stx_mask &= ~STATX_BTIME;
+  if (result == 0 && lacking & knowsNoBirth) {
+    status->stx_mask &= ~STATX_BTIME;
+    status->stx_ino += renumbered;
+  }
   return result;
 }
 int unlink(const char* path) noexcept {

@@ -48,7 +48,7 @@ enum : unsigned {
   cannotFlush = 16,
   cannotChangeMode = 32,
   ownsNothing = 64,    // all files belong to somebody else, as on memory sticks that root has mounted
-  knowsNoBirth = 128,  // nor when a file was made
+  knowsNoBirth = 128,  // nor when a file was made; files get new numbers with each call of limitDisk
   cannotWait = 256     // a flush is refused, since the disk has none
 };
 // How many bytes a file grows all the same.
