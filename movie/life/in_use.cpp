@@ -362,8 +362,8 @@ void abandonMovie(Movie movie) {
   if (wasLeft) DisposeMovie_priv(movie);
 }
 
-// One that belongs to no thread has no turn. So it goes with the next turn of those that share their movies, unless it
-// came to another thread until then.
+// One that belongs to no thread has no turn. So it goes with the next turn of this thread, or for the library's own
+// threads of those that share their movies, unless it came to another thread until then.
 static void bringTurnOfOthers(Movie movie) {
   struct Turn : KMSyncTaskRecord {
     Movie movie;

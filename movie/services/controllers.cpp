@@ -10,6 +10,7 @@
 #include "kinemo/own_plug_ins/controller_bar.h"
 #include "metadata/user_data.h"
 #include "movie/layers.h"
+#include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_regions.h"
 #include "movie/records.h"
@@ -134,6 +135,9 @@ OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, Compone
     KMIdleManagerSetParent_priv((*movie)->idleManager, top);
   }
   if (controller) serveWith(movie, controller, top);
+  if ((*movie)->detached)  // another thread may take it next
+    dropError("it was put there just now",
+              DetachIdleManagerFromCurrentThread(GetMovieIdleManager_priv(movie)));
   if ((*movie)->info.objectToken != 0) movieControllerHasChanged(movie);
   return noErr;
 }

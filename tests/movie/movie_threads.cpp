@@ -6,6 +6,7 @@
 #include <future>
 #include <optional>
 #include <thread>
+#include <utility>
 
 #include "foundation/app_globals.h"
 #include "foundation/movie_list.h"
@@ -18,6 +19,7 @@
 #include "kinemo/activation.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/idle_managers.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/threads.h"
@@ -112,26 +114,36 @@ TEST(MovieThreads, AMovieGoesToAnotherThread) {
   EXPECT_EQ(GetMovieThreadAttachState(movie, nullptr, nullptr), noErr);
 }
 
-// The controller says when both want a turn.
+// The controller says when both want a turn. Another one, or none, may come on the way.
 TEST(MovieThreads, AMovieWithAControllerIsServedWhereItGoes) {
   ASSERT_EQ(EnterMovies(), noErr);
-  const Movie movie = NewMovie(newMovieActive);
   const Rect place{0, 0, 60, 80};
-  const ComponentInstance controller = NewMovieController(movie, &place, 0);
-  ASSERT_NE(controller, nullptr);
   const auto isDue = [] {
     TimeValue wait = -1;
     return KMGetTimeUntilNextTask(&wait, 1000) == noErr && wait == 0;
   };
-  EXPECT_TRUE(isDue());
-  EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
-  EXPECT_FALSE(isDue());
-  onAnotherThread([&] {
-    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
-    EXPECT_TRUE(isDue());
-    DisposeMovieController(controller);
-    DisposeMovie(movie);
-  });
+  for (const bool losesIt : {false, true}) {
+    for (const bool getsAnother : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "loses it: " << losesIt << ", gets another one: " << getsAnother);
+      const Movie movie = NewMovie(newMovieActive);
+      ComponentInstance controller = NewMovieController(movie, &place, 0), another = nullptr;
+      ASSERT_NE(controller, nullptr);
+      EXPECT_TRUE(isDue());
+      EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+      if (getsAnother) another = NewMovieController(movie, &place, 0);
+      if (losesIt) DisposeMovieController(std::exchange(controller, nullptr));
+      KMIdleManagerSetNextIdleTimeNow(GetMovieIdleManager(movie));
+      EXPECT_FALSE(isDue());
+      onAnotherThread([&] {
+        EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+        EXPECT_TRUE(isDue());
+        for (const ComponentInstance each : {controller, another}) {
+          if (each) DisposeMovieController(each);
+        }
+        DisposeMovie(movie);
+      });
+    }
+  }
   ExitMovies();
 }
 
