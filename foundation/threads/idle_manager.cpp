@@ -1,5 +1,6 @@
 #include "foundation/idle_manager.h"
 
+#include <atomic>
 #include <new>
 #include <vector>
 
@@ -236,15 +237,16 @@ OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
 KMIdleManager AssureThreadTopLevelIdleManagerExists(IdleThreadState* state) {
   TimeBase clock = nullptr;
   dropError("without a clock nothing is due", KMGetWallClockTimeBase_priv(&clock));
-  // Several threads may share the state.
+  // Several threads may share the state, and the clock's thread looks without the lock: it finds a whole one, or none.
   MutexHold hold(state->mutex);
   if (state->topLevel) return state->topLevel;
-  state->topLevel = KMIdleManagerOpen_priv();
-  if (state->topLevel) {
-    state->topLevel->threadState = state;
-    KMIdleManagerSetNextIdleTimeNever_priv(state->topLevel);
+  const KMIdleManager made = KMIdleManagerOpen_priv();
+  if (made) {
+    made->threadState = state;
+    KMIdleManagerSetNextIdleTimeNever_priv(made);
   }
-  return state->topLevel;
+  std::atomic_ref(state->topLevel) = made;
+  return made;
 }
 
 OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager) {

@@ -127,7 +127,7 @@ void serveWith(Movie movie, ComponentInstance controller, KMIdleManager top) {
 
 OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, ComponentInstance controller) {
   if (!isMovie(movie)) return noErr;
-  KMIdleManager top = MoviesGetPerThreadStorage()->idle.topLevel;
+  KMIdleManager top = AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
   if (controller == (*movie)->controller.instance || !top || !(*movie)->idleManager) return noErr;
   if (ComponentInstance old = std::exchange((*movie)->controller.instance, controller)) {
     MCSetIdleManager(old, nullptr);

@@ -178,13 +178,14 @@ void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
 }
 
 void setupNextMoviesTaskTime(MoviesPerThreadStorage* thread) {
-  if (!thread || !thread->idle.topLevel) return;
+  const KMIdleManager top = thread ? std::atomic_ref(thread->idle.topLevel).load() : nullptr;
+  if (!top) return;
   if (!hasWork(thread)) {
-    KMIdleManagerSetNextIdleTimeNever_priv(thread->idle.topLevel);
+    KMIdleManagerSetNextIdleTimeNever_priv(top);
     // Another thread may have queued something just before that.
     if (!hasWork(thread)) return;
   }
-  KMIdleManagerSetNextIdleTimeNow_priv(thread->idle.topLevel);
+  KMIdleManagerSetNextIdleTimeNow_priv(top);
 }
 
 void KMDoCallBacks_priv() { callBackTask_priv(MoviesGetPerThreadStorage(), 0); }
