@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -12,6 +13,7 @@ struct Place {
   std::uint32_t skipped = 0;
   bool isNew = true;  // it does not follow the block before
   AudioPlayedPart part = wholeMovie;
+  double speed = 1;
 };
 
 Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32_t frames) {
@@ -49,11 +51,29 @@ Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32
   return {expected, 0, true, movie.part};
 }
 
-// Answers whether the track was late.
+// From the channels of one sound to those of another.
+void addSteps(const ChannelSteps& steps, std::size_t count, const std::vector<float>& gains,
+              ChannelSteps* to) {
+  if (count == 0 || count > steps.size()) return;
+  for (std::size_t i = 0; i < std::min(gains.size() / count, to->size()); ++i) {
+    for (std::size_t from = 0; from < count; ++from) (*to)[i] += gains[i * count + from] * steps[from];
+  }
+}
+
+// Answers whether the track was late. `onset`, which may be NULL, gets what its sound does at this place.
 bool addTrack(const TrackMix& track, const Mix& mix, const Place& place, std::uint32_t frames,
-              float* const* to, std::uint32_t channels, std::uint32_t offset) {
+              float* const* to, std::uint32_t channels, std::uint32_t offset, ChannelSteps* onset) {
+  const bool hasOnset = onset && !track.insert &&
+                        track.reader->readOne(track.supplier, place.part, place.position - place.speed);
   const std::uint32_t flags = track.reader->read(track.supplier, place.part, place.position, frames);
   const ChannelBuffers* sound = &track.reader->output();
+  if (hasOnset) {
+    const std::vector<float>& before = track.reader->one();
+    ChannelSteps steps{};
+    for (std::size_t i = 0; i < std::min(before.size(), steps.size()); ++i)
+      steps[i] = sound->samples()[i][0] - before[i];
+    addSteps(steps, before.size(), track.gains, onset);
+  }
   const bool isSilent = flags & audioIsSilent;
   if (track.toneFilter && (place.isNew || isSilent)) track.toneFilter->begin(track.tone);
   if (track.toneFilter && !isSilent) track.toneFilter->process(*sound, track.tone, mix.sampleRate, frames);
@@ -104,7 +124,11 @@ Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t 
     if (clock != 0) {
       if (!movie.transport.runs) continue;
       place = findPlace(mix, movie, clock, frames);
-      if (place.isNew) rendered.jump = place.skipped;
+      if (place.isNew && rendered.jump != place.skipped) {
+        rendered.jump = place.skipped;
+        rendered.onset = {};
+      }
+      place.speed = movie.speed;
     }
     const std::uint32_t count = frames - place.skipped;
     if (count == 0) continue;
@@ -112,12 +136,19 @@ Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t 
     movie.playhead->position = place.position + count * movie.speed;
     MovieProcessing* const processing = movie.processing.get();
     if (processing) processing->sound.clear(count);
+    ChannelSteps onset{};
+    const bool mayHaveOnset = clock != 0 && place.isNew && !movie.insert;
     for (const TrackMix& track : movie.tracks) {
-      rendered.late +=
-          addTrack(track, mix, place, count, processing ? processing->sound.samples() : channels,
-                   processing ? processing->sound.channels() : mix.channels, processing ? 0 : place.skipped);
+      rendered.late += addTrack(track, mix, place, count, processing ? processing->sound.samples() : channels,
+                                processing ? processing->sound.channels() : mix.channels,
+                                processing ? 0 : place.skipped, mayHaveOnset ? &onset : nullptr);
     }
-    if (processing) processMovie(movie, mix, place, count, channels);
+    if (processing) {
+      processMovie(movie, mix, place, count, channels);
+      addSteps(onset, processing->sound.channels(), movie.gains, &rendered.onset);
+    } else {
+      std::ranges::transform(onset, rendered.onset, rendered.onset.begin(), std::plus());
+    }
   }
   return rendered;
 }

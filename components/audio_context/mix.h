@@ -1,6 +1,7 @@
 // All that is heard on one device, as its thread sees it.
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "insert.h"
@@ -75,10 +76,15 @@ double distance(const AudioPlayedPart& part, double sampleRate, double from, dou
 // The same place in the first round of a loop.
 double inFirstRound(const AudioPlayedPart& part, double sampleRate, double position);
 
+// How much changes in each channel from one frame to the next; 0 beyond so many channels.
+using ChannelSteps = std::array<float, 64>;
+
 struct Rendered {
   std::uint32_t late = 0;  // tracks
   // A movie begins at this frame, or plays something else from there on than what followed.
   std::optional<std::uint32_t> jump;
+  // What the sound itself does there, such as a drum that is hit at once.
+  ChannelSteps onset{};
 };
 
 // Adds at most `largestBlock` frames to the channels of the device. `clock` is when the first one is heard; 0

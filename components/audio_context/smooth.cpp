@@ -18,12 +18,18 @@ void Fader::add(const ChannelBuffers& sound, const std::vector<float>& gains, st
   }
 }
 
-void Joint::process(float* const* samples, std::uint32_t first, std::uint32_t end, bool isOther) {
+void Joint::process(float* const* samples, std::uint32_t first, std::uint32_t end, bool isOther,
+                    std::span<const float> onset) {
   constexpr float shrinking = 0.97f, nothing = 1e-5f;
   if (first == end) return;
   for (std::size_t i = 0; i < channels_.size(); ++i) {
     auto& [last, step] = channels_[i];
-    if (isOther) step = last - samples[i][first];
+    if (isOther) {
+      step = last - samples[i][first];
+      // A film that follows another one without a gap goes on where that has ended.
+      const float withOnset = i < onset.size() ? step + onset[i] : step;
+      if (std::abs(withOnset) < std::abs(step)) step = withOnset;
+    }
     if (!std::isfinite(step)) step = 0;  // broken sound would never end
     for (std::uint32_t frame = first; frame < end && step != 0; ++frame) {
       samples[i][frame] += step;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <span>
 
 #include "insert.h"
 
@@ -27,8 +28,9 @@ class Joint {
   explicit Joint(std::uint32_t channels) : channels_(channels) {}
   // There was silence before.
   void begin() { std::ranges::fill(channels_, Channel{}); }
-  // `isOther`: from the first of these frames on.
-  void process(float* const* samples, std::uint32_t first, std::uint32_t end, bool isOther);
+  // `isOther`: from the first of these frames on. What that has of an onset of its own stays.
+  void process(float* const* samples, std::uint32_t first, std::uint32_t end, bool isOther,
+               std::span<const float> onset = {});
 
  private:
   struct Channel {

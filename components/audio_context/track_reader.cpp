@@ -57,7 +57,8 @@ TrackReader::TrackReader(double trackRate, double rate, double speed, std::uint3
       rate_(rate),
       speed_(speed),
       ratio_(trackRate, rate),
-      output_(channels, largestBlock) {
+      output_(channels, largestBlock),
+      one_(channels) {
   const double value = ratio_.value() * speed;
   if ((speed == 1 && ratio_.isOne()) || !(value <= fastest)) return;
   interpolator_.emplace(value);
@@ -121,4 +122,10 @@ std::uint32_t TrackReader::read(const AudioSupplier& supplier, const AudioPlayed
     }
   }
   return all;
+}
+
+bool TrackReader::readOne(const AudioSupplier& supplier, const AudioPlayedPart& part, double position) {
+  const std::uint32_t flags = read(supplier, part, position, 1);
+  for (std::size_t i = 0; i < one_.size(); ++i) one_[i] = output_.samples()[i][0];
+  return !(flags & audioIsLate);
 }

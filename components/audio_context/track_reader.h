@@ -36,6 +36,9 @@ class TrackReader {
   std::uint32_t read(const AudioSupplier& supplier, const AudioPlayedPart& part, double position,
                      std::uint32_t frames);
   ChannelBuffers& output() { return output_; }
+  // The same for one frame, of which only the samples are wanted. False when it is not at hand.
+  bool readOne(const AudioSupplier& supplier, const AudioPlayedPart& part, double position);
+  const std::vector<float>& one() const { return one_; }
 
  private:
   std::uint32_t fetch(const AudioSupplier& supplier, const AudioPlayedPart& part, std::int64_t first,
@@ -46,5 +49,6 @@ class TrackReader {
   const AudioRateRatio ratio_;
   std::optional<AudioInterpolator> interpolator_;  // none when the samples are heard as they are
   ChannelBuffers output_;
+  std::vector<float> one_;
   std::optional<ChannelBuffers> input_;
 };

@@ -190,7 +190,7 @@ void SoundTree::play(Word reference, const AudioTimeStamp* time, std::uint32_t f
     const bool isOther = std::exchange(tree.joinedVersion_, mix->version) != mix->version;
     const std::uint32_t jump = rendered.jump.value_or(0);
     tree.joint_.process(tree.buffers_.samples(), 0, jump, true);
-    tree.joint_.process(tree.buffers_.samples(), jump, count, rendered.jump || isOther);
+    tree.joint_.process(tree.buffers_.samples(), jump, count, rendered.jump || isOther, rendered.onset);
     for (std::uint32_t i = 0; i < channels; ++i) {
       const float* const from = tree.buffers_.samples()[i];
       for (std::uint32_t frame = 0; frame < count; ++frame)

@@ -296,6 +296,20 @@ TEST_F(SoundRoad, ChangesWithoutAClick) {
   for (std::size_t i = 1; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.04) << i;
 }
 
+// Samples of drums are cut so, and played again before they have ended.
+TEST_F(SoundRoad, KeepsAnAttackAtItsVeryBeginning) {
+  addSoundTrack(movie, 48000, 1, 48000,
+                [](std::uint32_t frame, std::uint32_t) { return frame < 48 ? 0.5 : 0.0; });
+  StartMovie(movie);
+  play(0.1);
+  SetMovieTimeValue(movie, 0);
+  play(0.1);
+  const std::vector<float> sound = heard();
+  for (const std::size_t start : {0, 4800}) {
+    for (std::size_t i = 0; i < 60; ++i) ASSERT_NEAR(sound[start + i], i < 48 ? 0.5 : 0, 0.001) << start + i;
+  }
+}
+
 TEST_F(SoundRoad, IsAsLoudWhileItIsMetered) {
   addSoundTrack(movie, 48000, 2, 2 * 48000, [](std::uint32_t, std::uint32_t) { return 0.5; });
   SetMovieVolume(movie, 0x40);
