@@ -146,9 +146,14 @@ void removeFromThread(TimeBase base) {
 }
 
 void abandonTimeBases(MoviesPerThreadStorage* thread) {
-  while (const TimeBase base = thread->timeBases) {
-    hibernate(base);
-    removeFromThread(base);
+  // Another thread may just dispose of any of them.
+  const auto first = [thread] {
+    const Lock lock(timeBaseLinks);
+    return Kept<TimeBaseRecord>(thread->timeBases);
+  };
+  while (const Kept<TimeBaseRecord> base = first()) {
+    hibernate(base.get());
+    removeFromThread(base.get());
   }
 }
 
