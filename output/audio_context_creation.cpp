@@ -1,5 +1,6 @@
 // Making audio contexts.
 #include "foundation/app_globals.h"
+#include "foundation/library_in_use.h"
 #include "foundation/log.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -106,6 +107,7 @@ OSErr KMAudioOutputProcContextCreate(MRAllocatorRef allocator, const double* sam
                                      KMAudioContext* context) {
   if (!context) return paramErr;
   *context = nullptr;
+  const LibraryInUse inUse;  // another thread may just leave it
   OSErr error = initializeAudioEngine();
   if (error != noErr) return error;
   ComponentInstance instance = nullptr;
@@ -145,6 +147,7 @@ OSErr KMAudioDeviceContextCreate(MRAllocatorRef allocator, MRStringRef deviceUID
   if (!context) return paramErr;
   *context = nullptr;
   if (options && MRGetTypeID(options) != MRDictionaryGetTypeID()) return paramErr;
+  const LibraryInUse inUse;  // another thread may just leave it
   OSErr error = initializeAudioEngine();
   if (error != noErr) return error;
   AppGlobals* const globals = GetAppGlobals_priv();
