@@ -63,8 +63,7 @@ void forgetProcedures(Movie movie) {
   }
 }
 
-// With the lock.
-void markForNextTurn(Movie movie) {
+void markForNextTurn(Movie movie) REQUIRES(workplaces) {
   (*movie)->goesWithNextTurn = true;
   (*movie)->visits.isClosed = false;  // that turn finds it in the list, and uses it
   usersOf(movie) &= ~goesWithLastUser;
