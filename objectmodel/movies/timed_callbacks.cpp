@@ -32,7 +32,9 @@ void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
   // Whoever gets a notification may close the movie, and with it these callbacks.
   const auto object = self->object_.weak_from_this().lock();
   const auto held = object ? self->object_.callbacks() : nullptr;
-  if (held) (self->*event)();
+  if (!held) return;
+  self->followTimeScale();
+  (self->*event)();
 }
 
 // A busy program hears late of a change, and the movie may have passed some since.
@@ -99,6 +101,17 @@ void KMMovieTimedCallbacks::timeReached() {
 }
 
 // ---- Alarms
+
+void KMMovieTimedCallbacks::followTimeScale() {
+  const TimeScale scale = GetMovieTimeScale_priv(object_.movie()), old = std::exchange(scale_, scale);
+  if (old == scale || old == 0) return;
+  const auto convert = [&](TimeValue& time) {
+    if (time != -1) time = limitedTimeValue(convertedToScale(time, old, scale));
+  };
+  for (Entry& entry : entries_) convert(entry.time);
+  convert(next_.time);
+  convert(told_.time);
+}
 
 OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
   TimeBase base = GetMovieTimeBase_priv(object_.movie());
@@ -195,6 +208,7 @@ void KMMovieTimedCallbacks::insert(Entry entry) {
 }
 
 OSErr KMMovieTimedCallbacks::AddCallbackTime(TimeValue time, bool pauses, MRStringRef info) {
+  followTimeScale();
   if (const OSErr error = AllocateCallbacks(); error != noErr) return error;
   insert({time, pauses, Owned<MRStringRef>::retained(info)});
   RescheduleCallBacks();
@@ -202,6 +216,7 @@ OSErr KMMovieTimedCallbacks::AddCallbackTime(TimeValue time, bool pauses, MRStri
 }
 
 void KMMovieTimedCallbacks::RemoveCallbackTime(TimeValue time, MRStringRef info) {
+  followTimeScale();
   for (const bool pauses : {false, true}) {
     const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) {
       return entry.time == time && entry.pauses == pauses && MREqual(entry.info, info);
@@ -213,6 +228,7 @@ void KMMovieTimedCallbacks::RemoveCallbackTime(TimeValue time, MRStringRef info)
 }
 
 OSErr KMMovieTimedCallbacks::SetCallbackTimes(MRArrayRef times) {
+  followTimeScale();
   entries_.clear();
   OSErr error = AllocateCallbacks();
   for (MRIndex i = 0; error == noErr && times && i < MRArrayGetCount(times); ++i) {
@@ -229,7 +245,8 @@ OSErr KMMovieTimedCallbacks::SetCallbackTimes(MRArrayRef times) {
   return error;
 }
 
-Owned<MRMutableArrayRef> KMMovieTimedCallbacks::GetCallbackTimes() const {
+Owned<MRMutableArrayRef> KMMovieTimedCallbacks::GetCallbackTimes() {
+  followTimeScale();
   Owned<MRMutableArrayRef> times(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
   for (const Entry& entry : entries_) {
     const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &entry.time));

@@ -24,7 +24,7 @@ class KMMovieTimedCallbacks {
   void RemoveCallbackTime(TimeValue time, MRStringRef info);
   // Numbers. paramErr for anything else: what stands before it is there then.
   [[nodiscard]] OSErr SetCallbackTimes(MRArrayRef times);
-  Owned<MRMutableArrayRef> GetCallbackTimes() const;
+  Owned<MRMutableArrayRef> GetCallbackTimes();
 
  private:
   struct Entry {
@@ -39,6 +39,8 @@ class KMMovieTimedCallbacks {
   void timeJumped();
   void timeReached();
 
+  // Cue points stay where they are when the movie counts its time otherwise. Before anything is done with them.
+  void followTimeScale();
   [[nodiscard]] OSErr AllocateCallbacks();
   // Where the rate or the time changed last; -1 when that is not known.
   TimeValue lastChange() const;
@@ -56,6 +58,7 @@ class KMMovieTimedCallbacks {
 
   KMOMovieObject& object_;
   std::vector<Entry> entries_;  // in the order of their times
+  TimeScale scale_ = 0;         // in which all times here count
 
   // Of the movie's time base.
   KMCallBack rateChange_ = nullptr, timeJump_ = nullptr;

@@ -10,6 +10,7 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controllers.h"
 #include "kinemo/data_objects.h"
+#include "kinemo/editing.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/object_navigation.h"
@@ -496,6 +497,20 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   EXPECT_EQ(playFor(0.6, normal), "6000  ");
   EXPECT_EQ(playFor(0.1, -normal), "");
   EXPECT_EQ(playFor(0.6, normal), "6000  ");
+
+  // The same moments count in another scale.
+  SetMovieRate(movie, 0);
+  setTimes({600, 1200});
+  SetMovieTimeValue(movie, 300);
+  SetMovieRate(movie, normal);
+  KMDoCallBacks();
+  EXPECT_EQ(SetMovieTimeScale(movie, 1000), noErr);
+  EXPECT_EQ(advance(0.4), "");
+  EXPECT_EQ(advance(0.2), "1000  ");
+  EXPECT_EQ(advance(0.8), "");
+  EXPECT_EQ(advance(0.2), "2000  ");
+  callbacks->RemoveCallbackTime(1000, nullptr);
+  EXPECT_EQ(MRArrayGetCount(callbacks->GetCallbackTimes()), 1);
   DisposeTimeBase(running);
 }
 
