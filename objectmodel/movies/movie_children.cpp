@@ -29,9 +29,7 @@ namespace {
 bool isChapterTrack(Movie movie, Track track) {
   const std::int32_t count = GetMovieTrackCount_priv(movie);
   for (std::int32_t i = 1; i <= count; ++i) {
-    Track other = GetMovieIndTrack_priv(movie, i);
-    if (other == track) return false;
-    if (GetTrackReference_priv(other, 'chap', 1) == track) return true;
+    if (GetTrackReference_priv(GetMovieIndTrack_priv(movie, i), 'chap', 1) == track) return true;
   }
   return false;
 }

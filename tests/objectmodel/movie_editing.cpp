@@ -239,7 +239,7 @@ TEST(MovieEditing, ChoosesALanguage) {
 // Chapters, tracks and movies have names in every language.
 TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
   const PictureMovie movie;
-  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+  const MemoryTrack titles(movie, 'text', {0, 0, 10, 50}), video(movie, 'vide', {0, 0, 1, 3});
   video.add({red}, 200);
   const std::string names[] = {"Начало", "Café"};
   for (const std::string& name : names) {
@@ -290,8 +290,11 @@ TEST(MovieEditing, FindsWhatHasANameInAnotherScript) {
     return error;
   };
   EXPECT_EQ(find('trak', trackName), noErr);
-  KMGetObjectChild(&its, token, 'trak', 0, 'indx', 1);
+  KMGetObjectChild(&its, token, 'trak', 0, 'indx', 2);
   EXPECT_EQ(child, its);
+  std::uint32_t chapterTracks = 0;
+  EXPECT_EQ(KMGetObjectChildCount(&chapterTracks, token, 'trak', 'chap'), noErr);
+  EXPECT_EQ(chapterTracks, 1u) << "wherever it lies";
   EXPECT_EQ(find('chap', names[0]), noErr);
   MRStringRef name = nullptr;
   EXPECT_EQ(KMGetObjectProperty(child, 'nrml', 'name', 'mrst', &name, sizeof name, nullptr, nullptr, 0),
