@@ -94,11 +94,10 @@ OSErr KMCopyUnclonedMediaIntoClonedMedia_priv(Movie source, Movie clone) {
     if (!isValid(source) || !isValid(clone)) return invalidMovie;
     const bool wasActive = (*clone)->active;
     SetMovieActive_priv(clone, false);
-    for (std::int32_t i = 0; i < (*source)->trackCount; ++i) {
-      const OSErr error = copyTrack((*source)->tracks[i], clone);
-      if (error != noErr) return error;
-    }
+    OSErr error = noErr;
+    for (std::int32_t i = 0; error == noErr && i < (*source)->trackCount; ++i)
+      error = copyTrack((*source)->tracks[i], clone);
     SetMovieActive_priv(clone, wasActive);
-    return noErr;
+    return error;
   });
 }
