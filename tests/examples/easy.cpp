@@ -9,6 +9,7 @@
 #include <iterator>
 
 #include "host/testing/memory.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -20,6 +21,16 @@ int cut(std::vector<std::string> words) {
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   return runCut(static_cast<int>(arguments.size()), arguments.data());
+}
+
+template <typename Work>
+std::string textOf(Work work) {
+  try {
+    work();
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return "";
 }
 
 double secondsIn(const std::string& path) {
@@ -120,6 +131,26 @@ TEST(Easy, PicturesMayBeVeryWide) {
   const std::string all(std::istreambuf_iterator<char>(file), {});
   const std::string row = std::string(3 * (width - 1), '\xFF') + std::string(3, '\0');
   EXPECT_TRUE(all == row + row);
+}
+
+TEST(Easy, APictureThatFindsNoRoomLeavesTheOlderOne) {
+  const auto save = [](int size) { easy::savePNG(easy::Canvas(size, size), "picture.png"); };
+  const auto contents = [] {
+    std::ifstream file("picture.png", std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  EXPECT_EQ(easy::run([&] {
+              save(20);
+              const std::string older = contents();
+              for (const DiskFailure failure : {DiskFailure::refuses, DiskFailure::cutsShort}) {
+                failDiskAt(failure, static_cast<int>(diskOperations().size() + 1));
+                EXPECT_EQ(textOf([&] { save(100); }).find("There is no room"), 0u);
+                EXPECT_TRUE(contents() == older);
+              }
+              save(100);
+              EXPECT_GT(contents().size(), older.size());
+            }),
+            0);
 }
 
 TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
@@ -249,16 +280,8 @@ TEST(Easy, WhatIsNoFileIsNoMovie) {
   }
 }
 
-// Whoever writes to a folder that is missing, or to a full disk, must not look for a film or go on.
+// Whoever writes to a folder that is missing must not look for a film or go on.
 TEST(Easy, AnErrorSaysWhatIsWrong) {
-  const auto textOf = [](auto work) -> std::string {
-    try {
-      work();
-    } catch (const std::exception& error) {
-      return error.what();
-    }
-    return "";
-  };
   EXPECT_NE(textOf([] { easy::open("film.mov"); }).find("EnterMovies"), std::string::npos);
   EXPECT_EQ(easy::run([&] {
               const easy::Film film(::NewMovie(0));
@@ -268,7 +291,6 @@ TEST(Easy, AnErrorSaysWhatIsWrong) {
               EXPECT_EQ(textOf([&] { easy::savePNG(canvas, missing); }).find(folder), 0u);
               EXPECT_EQ(textOf([&] { easy::NewMovie{missing}; }).find(folder), 0u);
               EXPECT_NE(textOf([&] { easy::save(film, "/"); }).find("already"), std::string::npos);
-              EXPECT_EQ(textOf([&] { easy::savePNG(canvas, "/dev/full"); }).find("There is no room"), 0u);
               for (int request = 1, isShort = true; isShort; ++request) {
                 const easy::Error error(memFullErr, "a film whose name needs memory of its own.mov");
                 const MemoryFailure failure(request);

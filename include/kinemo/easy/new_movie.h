@@ -52,7 +52,7 @@ class NewFile {
     FSRef made, old;
     check(FSPathMakeRef(made_.c_str(), &made, nullptr), path_);
     OSErr error = FSPathMakeRef(path_.c_str(), &old, nullptr);
-    if (error == noErr) error = FSExchangeObjects(&made, &old);
+    if (error == noErr) error = FSReplaceObject(&made, &old);
     if (error == noErr) {
       if (FSPathMakeRef(made_.c_str(), &old, nullptr) == noErr) FSDeleteObject(&old);
       return;

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <fstream>
 #include <string>
 
 #include "host/cut.h"
+#include "host/files.h"
 #include "host/grevel.h"
 #include "kinemo/easy/errors.h"
 
@@ -76,19 +76,20 @@ inline void draw(Movie movie, const Canvas& canvas) {
   if (!hasChanged) ClearMovieChanged(movie);  // it lies where it did
 }
 
+// Until all of it is on the disk, a picture that was there stays.
 inline void savePNG(const Canvas& canvas, const std::string& path) {
   if (!hasFolder(path)) throw Error{dirNFErr, path};
   const auto number = [](std::uint32_t value) {
     return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
   };
-  std::ofstream file(path, std::ios::binary);
+  std::string file = "\x89PNG\r\n\x1A\n";
   const auto put = [&](const std::string& typeAndData) {
     std::uint32_t sum = ~0u;
     for (const char byte : typeAndData) {
       sum ^= static_cast<std::uint8_t>(byte);
       for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
     }
-    file << number(static_cast<std::uint32_t>(typeAndData.size() - 4)) << typeAndData << number(~sum);
+    file += number(static_cast<std::uint32_t>(typeAndData.size() - 4)) + typeAndData + number(~sum);
   };
   // Rows are not compressed. Each begins with a byte that says that it is no difference to another row, and lies in
   // blocks of so many bytes at most.
@@ -107,12 +108,14 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
       data += part;
     }
   }
-  file << "\x89PNG\r\n\x1A\n";
   put("IHDR" + number(static_cast<std::uint32_t>(canvas.width())) +
       number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
   put("IDAT" + data + number(b << 16 | a));
   put("IEND");
-  finish(file, path);
+  FSSpec place;
+  const OSErr error = NativePathNameToFSSpec(path.c_str(), &place);
+  check(error == fnfErr ? noErr : error, path);
+  check(FSReplaceData(&place, file.data(), static_cast<Size>(file.size()), false), path);
 }
 
 }  // namespace easy
