@@ -15,3 +15,7 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup = 0);
 std::string singleRights(const std::string& path);
 // The same for a file that is to take the place of one with such rights.
 OSErr takePermissions(int file, const struct stat& from, const std::string& rights);
+
+// Notes about a file that programs keep beside it, such as tags and comments in file managers, go on to an open one that
+// is to take its place. Not all disks have them.
+void takeNotes(int file, const std::string& from);

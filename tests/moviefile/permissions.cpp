@@ -98,6 +98,27 @@ TEST(Permissions, OfSingleUsersStayToo) {
   EXPECT_LT(getxattr(open.c_str(), ofFile, nullptr, 0), 0);
 }
 
+// Such as the tags and comments that file managers keep.
+TEST(Permissions, LeaveAFilmItsNotes) {
+  folder = scratchFolder() / "noted";
+  fs::create_directory(folder);
+  for (const std::string& name : {std::string("clip.mov"), std::string(50, 'n') + ".mov"}) {
+    const fs::path path = folder / name;
+    exportOver(path);
+    if (setxattr(path.c_str(), "user.tags", "holiday", 7, 0) != 0) GTEST_SKIP() << "this disk has no notes";
+    const auto hasNote = [&] {
+      char found[8] = {};
+      return getxattr(path.c_str(), "user.tags", found, 7) == 7 && found == std::string("holiday");
+    };
+    exportOver(path);
+    EXPECT_TRUE(hasNote()) << name;
+    FSSpec file;
+    NativePathNameToFSSpec(path.c_str(), &file);
+    EXPECT_EQ(FSReplaceData(&file, "film", 4, false), noErr);
+    EXPECT_TRUE(hasNote()) << name;
+  }
+}
+
 // His folder lets him replace any file in it.
 TEST(Permissions, ProtectAFilmAlsoFromItsOwner) {
   if (!ActingAs::isPossible()) GTEST_SKIP();

@@ -41,7 +41,8 @@ class Former {
   std::string name_, extension_;
 };
 
-bool findFormer(const std::string& path, struct stat* found, std::string* rights) {
+// `only` is where it lies, unless several may be meant.
+bool findFormer(const std::string& path, struct stat* found, std::string* rights, std::string* only) {
   const Former former(lastPart(path));
   const std::string folder = folderOfPath(path);
   bool isFound = false;
@@ -54,6 +55,7 @@ bool findFormer(const std::string& path, struct stat* found, std::string* rights
     if (isFound && its != *rights) status.st_mode &= ~mode_t{S_IRWXG};
     *found = status;
     *rights = its;
+    *only = isFound ? std::string() : one;
     isFound = true;
   };
   if (!former) return false;
@@ -72,10 +74,11 @@ bool findFormer(const std::string& path, struct stat* found, std::string* rights
 
 Descriptor makeNewFile(const std::string& path) {
   struct stat former;
-  std::string rights;
-  const bool hasFormer = findFormer(path, &former, &rights);
+  std::string rights, only;
+  const bool hasFormer = findFormer(path, &former, &rights, &only);
   Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, hasFormer ? 0600 : 0666));
   if (file && hasFormer) {
+    if (!only.empty()) takeNotes(*file, only);
     former.st_mode |= S_IRUSR | S_IWUSR;     // it is yet to be written
     takePermissions(*file, former, rights);  // what cannot be given stays with the owner
   }

@@ -23,6 +23,12 @@ bool takeRights(int file, const std::string& rights) {
   return fsetxattr(file, rightsName, rights.data(), rights.size(), 0) == 0;
 }
 
+std::string attributeOf(const std::string& path, const char* name) {
+  const ssize_t size = getxattr(path.c_str(), name, nullptr, 0);
+  std::string value(size > 0 ? static_cast<std::size_t>(size) : 0, 0);
+  return getxattr(path.c_str(), name, value.data(), value.size()) == size ? value : std::string();
+}
+
 OSErr setMode(int file, mode_t mode) {
   // Phones and some servers have no permissions.
   if (fchmod(file, mode) == 0 || errno == EOPNOTSUPP || errno == ENOSYS) return noErr;
@@ -44,15 +50,22 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
   return setMode(file, mode);
 }
 
-std::string singleRights(const std::string& path) {
-  const ssize_t size = getxattr(path.c_str(), rightsName, nullptr, 0);
-  std::string rights(size > 0 ? static_cast<std::size_t>(size) : 0, 0);
-  return getxattr(path.c_str(), rightsName, rights.data(), rights.size()) == size ? rights : std::string();
-}
+std::string singleRights(const std::string& path) { return attributeOf(path, rightsName); }
 
 OSErr takePermissions(int file, const struct stat& from, const std::string& rights) {
   mode_t mode = from.st_mode & 07777;
   // Beside such rights the mode says of the group only what nobody of them may exceed. So they come first.
   if (!takeGroup(file, from) || !takeRights(file, rights)) mode &= ~ofGroup;
   return setMode(file, mode);
+}
+
+void takeNotes(int file, const std::string& from) {
+  const ssize_t size = listxattr(from.c_str(), nullptr, 0);
+  std::string names(size > 0 ? static_cast<std::size_t>(size) : 0, 0);
+  if (listxattr(from.c_str(), names.data(), names.size()) != size) return;
+  for (std::size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
+    const char* const name = names.data() + at;
+    const std::string value = attributeOf(from, name);
+    if (names.compare(at, 5, "user.") == 0) fsetxattr(file, name, value.data(), value.size(), 0);
+  }
 }

@@ -47,6 +47,7 @@ OSErr Replacement::begin(const std::string& path, bool followLink, const std::st
     path_.clear();
     return error;
   }
+  takeNotes(*file_, target_);
   if (isSecret_) old.st_mode = S_IRUSR | S_IWUSR;
   return hasModel ? takePermissions(*file_, old, singleRights(model)) : OSErr{noErr};
 }
