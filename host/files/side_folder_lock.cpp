@@ -17,12 +17,14 @@
 
 namespace {
 
-// Others may write where it was made, and can put a private folder there, or a link to one, to have it
-// opened.
-bool isOwnAndEmpty(int folder) {
-  struct stat status;
+bool isEmpty(int folder) {
   FolderNames names(folder);
-  return fstat(folder, &status) == 0 && status.st_uid == geteuid() && names.isOpen() && !names.next();
+  return names.isOpen() && !names.next();
+}
+
+// As on memory sticks and servers that root has mounted: all that is made there is somebody else's.
+bool isSharedLike(const struct stat& like, const struct stat& made) {
+  return made.st_uid == like.st_uid && made.st_gid == like.st_gid && made.st_mode == like.st_mode;
 }
 
 // Who could not be given a group of his own is one of all the others there.
@@ -30,9 +32,14 @@ OSErr shareLike(const struct stat& like, int made) {
   return takePermissions(made, like, (like.st_mode & S_IRWXO) << 3);
 }
 
+// Others may write where it was made, and can put a private folder there, or a link to one, to have it
+// opened.
 OSErr shareFolder(const std::string& path, const struct stat& like) {
   const Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  return folder && isOwnAndEmpty(*folder) ? shareLike(like, *folder) : OSErr{permErr};
+  struct stat made;
+  if (!folder || fstat(*folder, &made) != 0 || !isEmpty(*folder)) return permErr;
+  if (isSharedLike(like, made)) return noErr;
+  return made.st_uid == geteuid() ? shareLike(like, *folder) : OSErr{permErr};
 }
 
 // Folder and lock get their names when they are ready, so that nobody meets them while he may not use them
@@ -62,6 +69,8 @@ OSErr makeLockFile(struct stat folder, const std::string& path) {
   if (!isForEachHisOwn(folder)) {
     folder.st_mode = writers | writers << 1;  // they may read it too
     error = shareLike(folder, *file);
+    // Where all files have the same permissions more people may hold the lock: better than not to save at all.
+    if (error == permErr) error = noErr;
   }
   if (!error) error = moveWithoutReplacing(made, path);
   if (error) unlink(made.c_str());

@@ -371,6 +371,7 @@ int link(const char* from, const char* to) noexcept {
 int fchown(int file, uid_t owner, gid_t group) noexcept {
   static auto* const next = real(fchown, "fchown");
   if (beforeOwnerChanges) beforeOwnerChanges(file);
+  if (lacking & ownsNothing) return refuse(EPERM);
   return lacking & cannotGiveAway ? refuse(EINVAL) : next(file, owner, group);
 }
 int fchmod(int file, mode_t mode) noexcept {

@@ -13,7 +13,9 @@ constexpr mode_t ofGroup = S_ISUID | S_ISGID | S_IRWXG;
 // Only root can give a file away, and in a sandbox nobody.
 bool takeGroup(int file, const struct stat& from) {
   constexpr auto sameOwner = static_cast<uid_t>(-1);
-  return fchown(file, from.st_uid, from.st_gid) == 0 || fchown(file, sameOwner, from.st_gid) == 0;
+  if (fchown(file, from.st_uid, from.st_gid) == 0 || fchown(file, sameOwner, from.st_gid) == 0) return true;
+  struct stat now;
+  return fstat(file, &now) == 0 && now.st_gid == from.st_gid;
 }
 
 // In place of those that the folder gives to what is new in it.

@@ -245,12 +245,25 @@ TEST(SharedFolders, WhatReplacesAPrivateFileIsPrivateFromTheStart) {
 TEST(SharedFolders, FilmsAreSavedOnDisksWithoutPermissions) {
   const fs::path folder = scratchFolder() / "phone";
   fs::create_directory(folder);
-  for (const unsigned lacks : {cannotChangeMode, ownsNothing}) {
+  const auto save = [&](unsigned lacks) {
     limitDisk(lacks);
     for (const char* const name : {"a.mov", "b.mov", "a.mov"})
       EXPECT_EQ(saveWithResources(folder / name), noErr) << lacks;
     limitDisk(0);
-  }
+  };
+  save(cannotChangeMode);
+  save(ownsNothing);
+  // Memory sticks and servers that root has mounted for others: what is made there is his, and for all.
+  static const auto belongsToRoot = [](const fs::path& made) {
+    EXPECT_EQ(chown(made.c_str(), ben, film) + chmod(made.c_str(), 0777), 0);
+  };
+  fs::remove_all(folder / ".halden");
+  for (const fs::path& one : {folder, folder / "a.mov", folder / "b.mov"}) belongsToRoot(one);
+  whenFolderIsMade = belongsToRoot;
+  beforeOwnerChanges = [](int file) { belongsToRoot("/proc/self/fd/" + std::to_string(file)); };
+  save(ownsNothing);
+  whenFolderIsMade = nullptr;
+  beforeOwnerChanges = nullptr;
 }
 
 // The last side file takes the folder with it, in the middle of what others do.
