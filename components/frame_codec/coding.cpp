@@ -40,8 +40,9 @@ FAST_LOOP void mix(const std::uint8_t* __restrict one, const std::uint8_t* __res
 Difference differenceOf(int value, int prediction, int shift) {
   const int difference = value - prediction;
   if (shift == 0) return static_cast<std::int8_t>(difference);
-  const int half = 1 << (shift - 1);
-  const int rounded = difference >= 0 ? (difference + half) >> shift : -((-difference + half) >> shift);
+  // Just half is none: else what stands still would change to and fro by it with each frame.
+  const int most = (1 << (shift - 1)) - 1;
+  const int rounded = difference >= 0 ? (difference + most) >> shift : -((-difference + most) >> shift);
   return static_cast<Difference>(std::clamp(rounded, -128, 127));
 }
 

@@ -199,6 +199,19 @@ TEST(EncodingFilms, GrowWhileTheirFramesComeOut) {
   EXPECT_EQ(film.error(), 0);
 }
 
+// With a quality that may change it a little, too.
+TEST(EncodingFilms, WhatStandsStillTakesNoRoom) {
+  const Pictures pictures(4, pictureOf(0));
+  for (const std::uint32_t quality : {256, 512, 768, 1024}) {
+    EncodedFilm film;
+    film.set('qual', quality);
+    ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+    ASSERT_EQ(encodeFrames(film, pictures), noErr);
+    ASSERT_EQ(film.data.size(), pictures.size());
+    for (std::size_t i = 1; i < pictures.size(); ++i) EXPECT_LT(film.data[i].bytes.size(), 50u) << quality;
+  }
+}
+
 TEST(EncodingFilms, KeepsItsRateInThreePasses) {
   EncodedFilm film;
   Owned<ICMMultiPassStorageRef> storage;
@@ -221,7 +234,7 @@ TEST(EncodingFilms, GoesOnWhenItsRateIsTooLow) {
   EncodedFilm film;
   Owned<ICMMultiPassStorageRef> storage;
   ASSERT_EQ(ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, storage.out()), noErr);
-  constexpr int count = 60, rate = 1500;
+  constexpr int count = 23, rate = 1500;  // then the disc is gone, and nothing moves
   film.set('imps', storage.get());
   film.set('aver', std::int32_t{rate});
   ASSERT_EQ(film.begin('kfrm', width, height), noErr);
