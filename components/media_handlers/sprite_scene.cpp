@@ -70,8 +70,7 @@ void SpriteScene::clear() {
 
 bool SpriteScene::shows(std::int64_t number, std::int16_t width, std::int16_t height) const {
   if (number != number_ || !world_) return false;
-  const Rect bounds = frame_.bounds();
-  return bounds.right == width && bounds.bottom == height;
+  return bounds().right == width && bounds().bottom == height;
 }
 
 OSErr SpriteScene::load(std::int64_t number, OwnedHandle data, std::int16_t width, std::int16_t height) {

@@ -42,6 +42,7 @@ class SpriteScene {
 
   std::int64_t number() const { return number_; }
   SpriteWorld world() const { return world_; }
+  Rect bounds() const { return frame_.bounds(); }
   const std::vector<Image>& images() const { return images_; }
   const std::vector<Actor>& actors() const { return actors_; }
   // From 1; NULL when there is none.

@@ -134,25 +134,31 @@ OSErr imageIDToIndex(MediaHandler* handler, KMAtomID id, std::int16_t* index) {
   return isThere ? OSErr{noErr} : paramErr;
 }
 
-// --- Hits. A point of the movie's display comes to the sprite layer the way back.
+// --- Hits
 
-Point pointInLayer(const MediaHandler* handler, std::uint32_t* flags, Point where) {
-  if (!(*flags & spriteHitInDestination)) return where;
+// A point of the movie's display comes to the sprite layer the way back: the pixel there whose colour is seen in the
+// middle of this one. Answers whether there is one.
+bool comeToLayer(const MediaHandler* handler, std::uint32_t* flags, Point* where) {
+  if (!(*flags & spriteHitInDestination)) return true;
   *flags &= ~std::uint32_t{spriteHitInDestination};
+  constexpr Fixed half = 0x8000;
+  FixedPoint point{where->h * 0x10000 + half, where->v * 0x10000 + half};
   MatrixRecord back;
   InverseMatrix(&handler->display.matrix, &back);
-  TransformPoints(&back, &where, 1);
-  return where;
+  TransformFixedPoints(&back, &point, 1);
+  *where = {static_cast<std::int16_t>(point.y >> 16), static_cast<std::int16_t>(point.x >> 16)};
+  const Rect layer = handler->scene.bounds();
+  return PtInRect(*where, &layer);
 }
 
 OSErr hitTest(MediaHandler* handler, std::uint32_t flags, Point where, const SpriteScene::Actor** hit) {
   *hit = nullptr;
   if (const OSErr error = present(handler)) return error;
   Sprite sprite = nullptr;
-  where = pointInLayer(handler, &flags, where);
+  const bool isSeen = comeToLayer(handler, &flags, &where);
   const OSErr error = SpriteWorldHitTest(handler->scene.world(), flags, where, &sprite);
   for (const SpriteScene::Actor& actor : handler->scene.actors()) {
-    if (sprite && actor.sprite == sprite) *hit = &actor;
+    if (isSeen && sprite && actor.sprite == sprite) *hit = &actor;
   }
   return error;
 }
@@ -174,8 +180,10 @@ OSErr hitTestOne(MediaHandler* handler, KMAtomID id, std::uint32_t flags, Point 
   if (const OSErr error = present(handler)) return error;
   const SpriteScene::Actor* const actor = handler->scene.actor(handler->scene.indexOf(id));
   if (!actor || !isHit) return paramErr;
-  where = pointInLayer(handler, &flags, where);
-  return SpriteHitTest(actor->sprite, flags, where, isHit);
+  const bool isSeen = comeToLayer(handler, &flags, &where);
+  const OSErr error = SpriteHitTest(actor->sprite, flags, where, isHit);
+  *isHit &= isSeen;
+  return error;
 }
 
 constexpr ComponentOperation spriteCalls[] = {

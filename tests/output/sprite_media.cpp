@@ -209,6 +209,31 @@ TEST_F(SpriteMovies, ClientsFindAndChangeSprites) {
   EXPECT_EQ(SpriteMediaSetProperty(handler(), 1, spriteImageData, &matrix), paramErr);
 }
 
+// Also in a movie that is shown three times as large, and not where the picture ends before the sprite does.
+TEST_F(SpriteMovies, AreHitWhereTheyAreSeen) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  for (const int x : {1, 3, 7}) sample.setProperty(x, spriteMatrix, bytes(at(x, 0)));
+  add(sample, 100);
+  constexpr Rect large{0, 0, 9, 24};
+  SetMovieBox(movie, &large);
+  MoviesTask(movie, 0);
+  std::string found, tried;
+  for (std::int16_t x = 0; x < 27; ++x) {
+    KMAtomID id = 0;
+    constexpr std::uint32_t onDisplay = spriteHitBounds | spriteHitInDestination;
+    EXPECT_EQ(SpriteMediaHitTestAllSprites(handler(), onDisplay, Point{1, x}, &id), noErr);
+    found += static_cast<char>('0' + id);
+    for (const KMAtomID each : {1, 3, 7}) {
+      bool isHit = false;
+      EXPECT_EQ(SpriteMediaHitTestOneSprite(handler(), each, onDisplay, Point{1, x}, &isHit), noErr);
+      if (isHit) tried += static_cast<char>('0' + each);
+    }
+  }
+  EXPECT_EQ(found, "000111111333333000000777000");
+  EXPECT_EQ(tried, "111111333333777");
+}
+
 TEST_F(SpriteMovies, DamagedSamplesShowWhatIsLeftOfThem) {
   SpriteSample sample;
   sample.addImage(1, red);
