@@ -7,32 +7,38 @@
 #include "host/pascal_text.h"
 #include "kinemo/calls/media_kinds.h"
 #include "kinemo/matrices.h"
+#include "kinemo/movie_status.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/movies.h"
 #include "kinemo/tracks.h"
 #include "render.h"
 
 namespace {
 
-OSErr loadScene(MediaHandler* handler, const ShownSample& shown) {
+OSErr loadScene(MediaHandler* handler, const ShownSample& shown, SpriteScene* scene) {
   Fixed width = 0, height = 0;
   GetTrackDimensions(handler->display.track, &width, &height);
   const std::int16_t columns = FixRound(width), rows = FixRound(height);
-  SpriteScene& scene = handler->scene;
-  if (!scene.shows(shown.number, columns, rows)) {
+  if (!scene->shows(shown.number, columns, rows)) {
     OwnedHandle description, data;
     OSErr error = readSample(handler, shown.number, description.out(), data.out(), shown.waits);
-    if (error == noErr) error = scene.load(shown.number, std::move(data), columns, rows);
+    if (error == noErr) error = scene->load(shown.number, std::move(data), columns, rows);
     if (error != noErr) return error;
   }
-  return scene.showTime(static_cast<TimeValue>(shown.passed));
+  return scene->showTime(static_cast<TimeValue>(shown.passed));
 }
 
-// What the track shows now, whether or not it was drawn already.
+// What the track shows now, whether or not it was drawn already. At its end a movie still shows its last picture.
 OSErr present(MediaHandler* handler) {
   const Track track = handler->display.track;
   if (!track) return paramErr;
-  const ShownSample shown = shownSampleAt(handler, GetMovieTime(GetTrackMovie(track), nullptr));
-  return shown.number == 0 ? noSampleAtTime : loadScene(handler, shown);
+  const Movie movie = GetTrackMovie(track);
+  const TimeValue time = GetMovieTime(movie, nullptr);
+  TimeValue start = 0, duration = 0;
+  GetMovieActiveSegment(movie, &start, &duration);
+  const TimeValue end = start < 0 ? GetMovieDuration(movie) : start + duration;
+  const ShownSample shown = shownSampleAt(handler, time >= end && time > 0 ? time - 1 : time);
+  return shown.number == 0 ? noSampleAtTime : loadScene(handler, shown, &handler->scene);
 }
 
 const SpriteScene::Image* imageAt(const MediaHandler* handler, std::int16_t index) {
@@ -212,7 +218,11 @@ constinit const Operations spriteOperations = spriteCalls;
 
 bool spritesMove(const MediaHandler& handler) { return handler.scene.moves(); }
 
+// A picture of another moment, such as a poster, leaves what clients have changed as it is.
 OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
-  const OSErr error = loadScene(handler, shown);
-  return error ? error : handler->scene.copyTo(picture);
+  SpriteScene another;
+  const bool isAside = picture != &handler->display.picture && shown.number != handler->scene.number();
+  SpriteScene& scene = isAside ? another : handler->scene;
+  const OSErr error = loadScene(handler, shown, &scene);
+  return error ? error : scene.copyTo(picture);
 }

@@ -234,6 +234,25 @@ TEST_F(SpriteMovies, AreHitWhereTheyAreSeen) {
   EXPECT_EQ(tried, "111111333333777");
 }
 
+// Clients change them, and the last picture stays when the movie is over. A picture of another moment is only looked at.
+TEST_F(SpriteMovies, StayAsTheyAreChangedUntilTheNextSample) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  for (const int x : {1, 3, 6}) sample.setProperty(x, spriteMatrix, bytes(at(x, 0)));
+  add(sample, 50);
+  add(sample, 50);
+  EXPECT_EQ(shownAt(GetMovieDuration(movie)), ".rrrr.rr\n");
+  KMAtomID id = 0;
+  EXPECT_EQ(SpriteMediaHitTestAllSprites(handler(), spriteHitBounds, Point{0, 4}, &id), noErr);
+  EXPECT_EQ(id, 3);
+  EXPECT_EQ(SpriteMediaSetSpriteProperty(handler(), 3, spriteVisible, 0), noErr);
+  KillPicture(GetMoviePict(movie, 10));
+  EXPECT_EQ(SpriteMediaSetSpriteProperty(handler(), 6, spriteVisible, 0), noErr);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 8, 1), ".rr.....\n");
+  EXPECT_EQ(shownAt(0), ".rrrr.rr\n");
+}
+
 TEST_F(SpriteMovies, DamagedSamplesShowWhatIsLeftOfThem) {
   SpriteSample sample;
   sample.addImage(1, red);
