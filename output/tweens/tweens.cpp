@@ -48,7 +48,7 @@ struct OpaqueKMTween : RetiredLate {
   KMAtom sequence = 0;  // the tween itself when it has steps
   Step step;
   TimeValue start = 0, duration = 0;
-  TimeValue givenDuration = 0;  // by whoever made it; 0: the steps have their own
+  TimeValue givenDuration = 0;  // by whoever made it; 0: it has its own
   OwnedTweenKind kind;          // NULL for one without a value
 
   // Another tween that turns the time into a time of this one.
@@ -112,9 +112,11 @@ OSErr OpaqueKMTween::enter(const Step& next, bool isFirst) {
   const bool isOtherData = next.data != step.data;
   step = next;
   if (!isOtherData && !isFirst) return noErr;
-  if (isOtherTween || isFirst) {
-    readNumber(container, child(container, step.tween, 'twst'), &start);
-    readNumber(container, child(container, step.tween, 'twdu'), &duration);
+  if (isFirst) {  // for all steps, or the same moment would lie in another one after each change
+    for (const KMAtom atom : {outermost, step.tween}) {
+      readNumber(container, child(container, atom, 'twst'), &start);
+      readNumber(container, child(container, atom, 'twdu'), &duration);
+    }
   }
   if (givenDuration != 0) duration = givenDuration;
   if (kind) {

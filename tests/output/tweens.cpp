@@ -136,6 +136,36 @@ TEST_F(Tweens, OfASequenceGoOnFromStepToStep) {
   }
 }
 
+// The time that the first step or else the sequence has is that of all, also backwards and after jumps.
+TEST_F(Tweens, OfASequenceHaveOneTime) {
+  struct Case {
+    std::int32_t all, first, second;  // durations, 0 when they are missing
+  };
+  for (const auto& [all, first, second] :
+       {Case{600, 0, 0}, Case{0, 600, 600}, Case{0, 600, 300}, Case{90, 600, 0}}) {
+    SCOPED_TRACE(std::to_string(all) + " " + std::to_string(first) + " " + std::to_string(second));
+    const KMAtomID id = ++lastID;
+    add(rootAtom, 'seqn', id);
+    const auto sequence = [&] { return KMFindChildByID(container, rootAtom, 'seqn', id, nullptr); };
+    const auto addStep = [&](KMAtomID step, std::int32_t duration, std::int16_t from, std::int16_t to) {
+      const auto here = [&] { return KMFindChildByID(container, sequence(), 'twen', step, nullptr); };
+      add(sequence(), 'twen', step);
+      add(here(), 'twnt', 1, bigEndian<std::uint32_t>({tweenShort}));
+      add(here(), 'data', 1, bigEndian<std::int16_t>({from, to}));
+      if (duration) add(here(), 'twdu', 1, bigEndian<std::int32_t>({duration}));
+      add(sequence(), 'seqe', step, bigEndian<std::int32_t>({step * 0x8000, step, 1}));
+    };
+    if (all) add(sequence(), 'twdu', 1, bigEndian<std::int32_t>({all}));
+    addStep(1, first, 0, 100);
+    addStep(2, second, 200, 300);
+    ASSERT_EQ(make(sequence()), noErr);
+    for (const auto& [time, value] :
+         {std::pair{150, 50}, {450, 250}, {450, 250}, {150, 50}, {600, 300}, {0, 0}})
+      EXPECT_EQ(at<std::int16_t>(time), std::vector{static_cast<std::int16_t>(value)}) << time;
+    KMDisposeTween(std::exchange(tween, nullptr));
+  }
+}
+
 TEST_F(Tweens, MayFollowTheTimingOfAnother) {
   // Its values, as large as they are, stand for all of the duration.
   for (const auto& [start, most] : {std::pair{0, 1000}, {300, 1000}, {600, 7'000'000}}) {
