@@ -66,6 +66,8 @@ OSErr task(Fade* fade, std::uint32_t flags, std::uint32_t* did, TimeValue time, 
   } else {
     KMIdleManagerSetNextIdleTimeDelta(fade->idleManager, 1, 30);
   }
+  // When the movie is over, its last picture stays.
+  if (flags & mediaTaskAtEnd && time > 0) --time;
   const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, fade->place.track);
   if (mediaTime < 0) return noErr;
   SetGWorld(fade->place.port, fade->place.gdevice);
