@@ -1,6 +1,7 @@
 // The rectangles around movies, and fitting a movie into one.
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
@@ -56,13 +57,20 @@ void moveBox(const Rect& from, const Rect& to, MatrixRecord* matrix) {
 
 OSErr fitMovie(Movie movie, const Rect& box) {
   const MatrixRecord before = (*movie)->matrix;
+  Rect now{};
+  GetMovieBox_priv(movie, &now);
+  if (EmptyRect(&now) && EmptyRect(&box) && (*movie)->space.boundsValid) {
+    // The box of a movie that shows nothing says nothing about the size of its pictures.
+    TranslateMatrix(&(*movie)->matrix, toFixed(box.left) - before.tx, toFixed(box.top) - before.ty);
+    matrixWasFitted(movie);
+    return noErr;
+  }
   if (GetMatrixType(&before) < linearMatrixType) {
     (*movie)->matrix = identityMatrix;
     if (before.a < 0) (*movie)->matrix.a = -fixedOne;
     if (before.d < 0) (*movie)->matrix.d = -fixedOne;
     matrixWasFitted(movie);
   }
-  Rect now{};
   GetMovieBox_priv(movie, &now);
   if (!(*movie)->space.boundsValid) {
     (*movie)->matrix = before;
@@ -131,13 +139,15 @@ void GetPosterBox_priv(Movie movie, Rect* box) {
     *box = (*movie)->space.posterBox;
     return;
   }
-  const std::int16_t playMode = (*movie)->playMode;
-  (*movie)->playMode = playsPoster;
+  const std::int16_t playMode = std::exchange((*movie)->playMode, playsPoster);
+  // The poster can lie outside of it.
+  const MovieSegment segment = std::exchange((*movie)->activeSegment, {-1, 0});
   MovieLayeringChanged_priv(movie);
   const OwnedRgn region(
       CalcMovieSrcBoundsRgn_priv(movie, playsPoster, (*movie)->posterTime, 0, false, shownByHandlers));
   *box = {};
   if (region) GetRegionBounds(region.get(), box);
   (*movie)->playMode = playMode;
+  (*movie)->activeSegment = segment;
   MovieLayeringChanged_priv(movie);
 }

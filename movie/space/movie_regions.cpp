@@ -22,7 +22,11 @@ bool hasCurrentRegions(Movie movie) {
   return true;
 }
 
-bool hasCurrentRegions(Track track) { return isValid(track) && hasCurrentRegions((*track)->movie); }
+// One that the movie does not use now keeps those that it had.
+bool hasCurrentRegions(Track track) {
+  return isValid(track) && hasCurrentRegions((*track)->movie) &&
+         (*track)->versionFlags & static_cast<std::uint32_t>((*(*track)->movie)->playMode);
+}
 
 bool isActive(Track track, TimeValue time, TimeValue duration) {
   const auto usage = static_cast<std::uint32_t>((*(*track)->movie)->playMode);

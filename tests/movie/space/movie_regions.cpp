@@ -277,6 +277,15 @@ TEST(MovieBox, IsFittedAlsoWhileNothingIsSeen) {
   EXPECT_EQ(SetMovieBox(movie, &other), noErr);
   SetTrackEnabled(track, true);
   EXPECT_EQ(boxOf(movie), other);
+
+  // As a controller does with a movie that is only heard at first.
+  SetTrackEnabled(track, false);
+  Rect box = boxOf(movie);
+  EXPECT_TRUE(EmptyRect(&box));
+  EXPECT_EQ(SetMovieBox(movie, &box), noErr);
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(boxOf(movie), other);
+
   EXPECT_EQ(SetMovieBox(movie, &empty), noErr);
   EXPECT_EQ(SetMovieBox(movie, &wanted), noErr);
   EXPECT_EQ(boxOf(movie), wanted) << "it comes back from a box without size";
@@ -285,11 +294,19 @@ TEST(MovieBox, IsFittedAlsoWhileNothingIsSeen) {
 TEST(MovieBox, OfThePosterIsWhereItsTracksAre) {
   const PictureMovie movie;
   Track inMovie = movie.add({0, 0, 10, 10}), inPoster = movie.add({0, 20, 10, 30});
+  EXPECT_TRUE(PtInTrack(inPoster, {5, 25}));
   SetTrackUsage(inMovie, trackInMovie);
   SetTrackUsage(inPoster, trackInPoster);
+  EXPECT_FALSE(PtInTrack(inPoster, {5, 25}));
   Rect box{};
-  GetPosterBox(movie, &box);
-  EXPECT_EQ(box, (Rect{0, 20, 10, 30}));
+  for (const TimeValue start : {-1, 1}) {  // the poster lies at 0
+    SetMovieActiveSegment(movie, start, 1);
+    GetPosterBox(movie, &box);
+    EXPECT_EQ(box, (Rect{0, 20, 10, 30}));
+  }
+  TimeValue start = 0;
+  GetMovieActiveSegment(movie, &start, nullptr);
+  EXPECT_EQ(start, 1);
   EXPECT_EQ(GetNextTrackForCompositing(movie, nullptr), inMovie);
   const Rect own{1, 2, 3, 4};
   SetPosterBox(movie, &own);
