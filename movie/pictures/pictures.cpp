@@ -67,22 +67,24 @@ class PlayMode {
   std::int16_t saved_;
 };
 
-// Enables a track without counting a change.
+// Enables a track, wherever it is used, without counting a change.
 class EnabledTrack {
  public:
-  explicit EnabledTrack(Track track) : track_(track), wasEnabled_(GetTrackEnabled_priv(track)) { set(true); }
-  ~EnabledTrack() { set(wasEnabled_); }
+  explicit EnabledTrack(Track track) : track_(track), saved_(GetTrackFlags_priv(track)) { set(flags); }
+  ~EnabledTrack() { set(saved_); }
   EnabledTrack(const EnabledTrack&) = delete;
   EnabledTrack& operator=(const EnabledTrack&) = delete;
 
  private:
-  void set(bool enabled) {
+  static constexpr std::uint32_t flags = trackEnabled | trackUsage;
+
+  void set(std::uint32_t value) {
     constexpr std::uint32_t uncounted = 0x80000000;
-    SetTrackFlags_priv(track_, uncounted | (enabled ? trackEnabled : 0), trackEnabled);
+    SetTrackFlags_priv(track_, uncounted | value, flags);
     MovieLayeringChanged_priv((*track_)->movie);
   }
   Track track_;
-  bool wasEnabled_;
+  std::uint32_t saved_;
 };
 
 // The end shows what is there right before it.
@@ -117,6 +119,7 @@ PicHandle pictureAt(Movie movie, TimeValue time, std::uint32_t usage) {
 PicHandle GetMoviePict_priv(Movie movie, TimeValue time) {
   if (!isValid(movie)) return nullptr;
   const MovieInUse inUse(movie);
+  const PlayMode mode(movie, playsMovie);  // also while the preview plays
   return pictureAt(movie, time, trackEnabled | trackInMovie);
 }
 

@@ -149,6 +149,9 @@ TEST(MoviePictures, ShowTheMovieAtATime) {
     ClearMovieChanged(movie);
     EXPECT_EQ(stateOf(movie), before);
   }
+  SetMoviePreviewMode(movie, true);
+  SetTrackUsage(film.front, trackInMovie);
+  EXPECT_EQ(drawn(film, GetMoviePict(movie, 0)), start) << "the movie, not its preview";
   EXPECT_EQ(GetMoviePict(nullptr, 0), nullptr);
   EXPECT_EQ(GetMoviesError(), invalidMovie);
 }
@@ -199,6 +202,10 @@ TEST(MoviePictures, ShowOneTrack) {
   EXPECT_EQ(drawn(film, GetTrackPict(film.front, 1200)), ".....\ng....\ng....\n.....\n");
   EXPECT_FALSE(GetTrackEnabled(film.back));
   EXPECT_EQ(stateOf(film.movie), before);
+  SetTrackUsage(film.front, trackInPoster);
+  EXPECT_EQ(drawn(film, GetTrackPict(film.front, 0)), ".....\ng....\ng....\n.....\n");
+  EXPECT_EQ(GetTrackUsage(film.front), trackInPoster);
+  SetTrackUsage(film.front, trackInMovie);
   for (const TimeValue outside : {-1, 1201}) {
     EXPECT_EQ(GetTrackPict(film.back, outside), nullptr);
     EXPECT_EQ(GetMoviesError(), noSampleAtTime);
