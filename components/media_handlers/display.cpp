@@ -173,6 +173,7 @@ bool draw(MediaHandler* handler, const Picture& sample, const DrawingPlace& wher
   Fixed width = 0, height = 0;
   GetTrackDimensions(display.track, &width, &height);
   const Rect track{0, 0, FixRound(height), FixRound(width)};
+  if (EmptyRect(&track)) return true;  // texts have a pixel all the same
   if (sample.part) {
     place.matrix = *sample.part;
   } else {

@@ -225,6 +225,23 @@ TEST(TextMedia, LaysSubtitlesOverTheFilm) {
   EXPECT_EQ(count(twice, '.'), 4 * count(once, '.')) << "as sharp as it can be";
 }
 
+// As tracks with chapters are.
+TEST(TextMedia, DrawsNothingInATrackWithoutSize) {
+  const PictureMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', Rect{});
+  video.add({red}, 100);
+  addText(titles, "First", 100);
+  SetTrackEnabled(titles, false);
+  const OwnedHandle stored(NewHandle(0));
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  Movie opened = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&opened, stored, newMovieActive, nullptr), noErr);
+  SetTrackEnabled(GetMovieIndTrack(opened, 2), true);
+  MoviesTask(opened, 0);
+  EXPECT_EQ(screen(movie.port, 3, 1), "rrr\n");
+  DisposeMovie(opened);
+}
+
 TEST(TextMedia, ShowsPartsInTheirSize) {
   const auto rows = [](int size) {
     const std::string all = shownWithStyle("HH", 1, size, std::string("\0\0\0\xFF", 4));
