@@ -121,6 +121,8 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
 
 void restoreActiveSegment(Movie movie, const MovieSegment& segment) {
   SetMovieActiveSegment_priv(movie, segment.start, segment.start < 0 ? 0 : segment.end - segment.start);
+  // All of it counts again when a movie that was cut gets its end back.
+  if (isMovie(movie)) (*movie)->activeSegment = segment;
 }
 
 TimeValue activeSegmentEnd(Movie movie) {

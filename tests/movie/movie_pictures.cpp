@@ -7,6 +7,8 @@
 #include "host/testing/clock.h"
 #include "kinemo/alpha_modes.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/editing.h"
+#include "kinemo/movie_status.h"
 #include "movie/records.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
@@ -220,6 +222,21 @@ TEST(MoviePictures, ShowOneTrack) {
   PrerollMovie(film.movie, 0, 0);
   DisposeTrackMedia(film.back.media);
   EXPECT_EQ(drawn(film, GetTrackPict(film.back, 0)), ".....\n.....\n.....\n.....\n");
+}
+
+// As undoing does after something was cut out, which went to the clipboard with a picture.
+TEST(MoviePictures, LeaveThePartThatPlaysToAMovieThatGetsItsEndBack) {
+  const Film film;
+  SetMovieActiveSegment(film.movie, 100, 1000);
+  const MovieEditState whole = NewMovieEditState(film.movie);
+  EXPECT_EQ(DeleteMovieSegment(film.movie, 300, 900), noErr);
+  EXPECT_EQ(drawn(film, GetMoviePict(film.movie, 0)), "r??g.\ng??g.\ng....\n.....\n");
+  EXPECT_EQ(UseMovieEditState(film.movie, whole), noErr);
+  DisposeMovieEditState(whole);
+  TimeValue start = 0, duration = 0;
+  GetMovieActiveSegment(film.movie, &start, &duration);
+  EXPECT_EQ(start, 100);
+  EXPECT_EQ(duration, 1000);
 }
 
 TEST(MoviePictures, ThePosterIsDrawnWithoutDisturbingTheMovie) {
