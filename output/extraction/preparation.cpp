@@ -15,6 +15,7 @@
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/track_references.h"
 #include "movie/activation.h"
+#include "movie/in_use.h"
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
@@ -62,10 +63,10 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
 
 // --- The copy
 
-OSErr makeClone(MovieAudioExtraction extraction, KMAudioContext context) {
+OSErr makeClone(MovieAudioExtraction extraction, Movie movie, KMAudioContext context) {
   KMVisualContext noPictures = nullptr;
-  bool isActive = false, keepsPitch = (*extraction->movie)->sound.pitchControl;
-  return copyAsItIs(extraction->movie,
+  bool isActive = false, keepsPitch = (*movie)->sound.pitchControl;
+  return copyAsItIs(movie,
                     {{'ctxt', 'visu', sizeof noPictures, &noPictures, 0},
                      {'ctxt', 'audi', sizeof context, &context, 0},
                      {'mprp', 'actv', 1, &isActive, 0},
@@ -165,10 +166,9 @@ void disableUnusedTweens(MovieAudioExtraction extraction) {
 }
 
 // The client can have given a track other loudspeakers.
-OSErr copyLayouts(MovieAudioExtraction extraction) {
-  const Movie movie = extraction->movie;
+OSErr copyLayouts(Movie movie, Movie clone) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(extraction->clone, (*track)->trackID);
+    const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(clone, (*track)->trackID);
     const std::vector<std::uint8_t> layout = other ? readLayout(track) : std::vector<std::uint8_t>{};
     if (layout.empty() || layout == readLayout(other)) continue;
     const OSErr error = KMSetTrackProperty_priv(other, 'audi', soundLayout,
@@ -178,9 +178,9 @@ OSErr copyLayouts(MovieAudioExtraction extraction) {
   return noErr;
 }
 
-void findClonedTrack(MovieAudioExtraction extraction) {
+void findClonedTrack(MovieAudioExtraction extraction, const MovieType& movie) {
   extraction->clonedTrack = extraction->track;
-  const MovieType &movie = **extraction->movie, &clone = **extraction->clone;
+  const MovieType& clone = **extraction->clone;
   for (std::int32_t i = 0; i < movie.trackCount && i < clone.trackCount; ++i) {
     if (movie.tracks[i] == extraction->track) extraction->clonedTrack = clone.tracks[i];
   }
@@ -219,14 +219,14 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
   return noErr;
 }
 
-OSErr setUpClone(MovieAudioExtraction extraction) {
+OSErr setUpClone(MovieAudioExtraction extraction, Movie movie) {
   const Movie clone = extraction->clone;
   const DeferredAudioSummary deferred(clone);
   if (!extraction->isDiscrete) {
-    if (const OSErr error = copyLayouts(extraction)) return error;
+    if (const OSErr error = copyLayouts(movie, clone)) return error;
   }
   SetMovieRate_priv(clone, 0);
-  findClonedTrack(extraction);
+  findClonedTrack(extraction, **movie);
   extraction->primingFrames = 0;
   disableOthers(extraction);
   extraction->followsTweens = false;
@@ -253,12 +253,12 @@ OSErr makeConverter(MovieAudioExtraction extraction) {
   return error;
 }
 
-OSErr make(MovieAudioExtraction extraction) {
+OSErr make(MovieAudioExtraction extraction, Movie movie) {
   Owned<KMAudioContext> root, ofMovie;
   OSErr error = makeContext(extraction, root.out());
   if (error == noErr) error = KMAudioContextCreateMovieSubContext(nullptr, root, ofMovie.out());
-  if (error == noErr) error = makeClone(extraction, ofMovie);
-  if (error == noErr) error = setUpClone(extraction);
+  if (error == noErr) error = makeClone(extraction, movie, ofMovie);
+  if (error == noErr) error = setUpClone(extraction, movie);
   if (error == noErr) error = PrivateUpdateMovieAudioSummaryInfo(extraction->clone);
   if (error == noErr) error = makeConverter(extraction);
   if (error != noErr) return error;
@@ -274,7 +274,11 @@ OSErr make(MovieAudioExtraction extraction) {
 OSErr prepare(MovieAudioExtraction extraction) {
   if (GetAudioChannelCountFromLayout(extraction->layoutOrNull()) != extraction->format.channelsPerFrame)
     return notPossibleNow;
-  const OSErr error = make(extraction);
+  // The copy gets its time, and callbacks that are due run then: they may end the extraction or the movie.
+  const Movie movie = extraction->movie;
+  const MovieInUse inUse(movie);
+  if (inUse.isRefused()) return invalidMovie;
+  const OSErr error = make(extraction, movie);
   if (error != noErr) undoPreparation(extraction);
   extraction->isReady = error == noErr;
   return error;

@@ -336,6 +336,43 @@ TEST_F(AudioExtraction, MayBeEndedByItsInserts) {
   }
 }
 
+// The copy that is mixed gets its time when the first buffer is wanted, and other callbacks that are due run then.
+TEST_F(AudioExtraction, MayBeEndedByCallbacks) {
+  addSoundTrack(movie, 44100, 2, 3000, noise);
+  struct Client {
+    Movie* movie;
+    MovieAudioExtraction* extraction;
+    bool endsMovie;
+    int calls = 0;
+    OSErr answer = noErr;
+  };
+  for (const bool endsMovie : {false, true}) {
+    begin();
+    setFormat(44100, 2);
+    Client client{&movie, &extraction, endsMovie};
+    for (int i = 0; i < 2; ++i) {
+      const KMCallBack callBack = NewCallBack(GetMovieTimeBase(movie), callBackAtTimeJump | callBackAtOnce);
+      const KMCallBackUPP called = [](KMCallBack, Word refCon) {
+        auto* const is = refCon.to<Client*>();
+        if (++is->calls == 1) {
+          std::vector<float> samples(200);
+          std::uint32_t frames = 100;
+          AudioBufferList list{1, {{2, 800, samples.data()}}};
+          is->answer = MovieAudioExtractionFillBuffer(*is->extraction, &frames, &list, nullptr);
+        } else if (is->endsMovie) {
+          DisposeMovie(std::exchange(*is->movie, nullptr));
+        } else {
+          MovieAudioExtractionEnd(std::exchange(*is->extraction, nullptr));
+        }
+      };
+      EXPECT_EQ(CallMeWhen(callBack, called, &client, 0, 0, 0), noErr);
+    }
+    SetMovieTimeValue(movie, 1000);
+    EXPECT_EQ(client.calls, 2);
+    EXPECT_EQ(client.answer, endsMovie ? invalidMovie : paramErr);
+  }
+}
+
 // Each request for memory is refused once while the first buffer is prepared, and the next one is filled.
 TEST_F(AudioExtraction, GoesOnAfterShortMemory) {
   addSoundTrack(movie, 44100, 2, 3000, noise);
