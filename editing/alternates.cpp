@@ -201,11 +201,18 @@ bool isEnabledWhenSaved(Track track) {
   return record.versionFlags & trackEnabled || record.stateFlags & trackWasSwitchedOff;
 }
 
+// Needs no memory: undoing comes here between one track and the next.
 bool saveWhatPlays(Track track) {
-  if ((*track)->alternateGroup == 0) return false;
-  const std::vector<Track> group = tracksOfGroup((*track)->movie, (*track)->alternateGroup);
-  const bool isOther = usualOf(group);
-  setUsual(group, nullptr);
+  const std::int16_t group = (*track)->alternateGroup;
+  if (group == 0) return false;
+  const MovieType& movie = **(*track)->movie;
+  bool isOther = false;
+  std::for_each(movie.tracks, movie.tracks + movie.trackCount, [&](Track each) {
+    std::uint16_t& flags = (*each)->stateFlags;
+    if ((*each)->alternateGroup != group || !(flags & trackWasSwitchedOff)) return;
+    flags = static_cast<std::uint16_t>(flags & ~trackWasSwitchedOff);
+    isOther = true;
+  });
   return isOther;
 }
 

@@ -180,6 +180,21 @@ OSErr merge(UserData source, UserData to) {
   return error;
 }
 
+// At once: the old items stay when memory is short.
+OSErr replaceItems(UserData source, UserData to) {
+  OwnedHandle items;
+  if (const OSErr error = copyItems(source, &items)) return error;
+  const UserDataLock lock(to);
+  if (!isUserData(to)) return paramErr;
+  const Size size = QRMemGetHandleSize(items) - itemsStart;
+  const Size oldSize = QRMemGetHandleSize(asHandle(to)) - itemsStart;
+  if (const OSErr error = resizePart(lock, itemsStart, oldSize, size)) return error;
+  std::memcpy(*asHandle(to) + itemsStart, *Handle{items} + itemsStart, static_cast<std::size_t>(size));
+  userDataIsNew(to);
+  userDataChanged(lock, 'meta');
+  return noErr;
+}
+
 }  // namespace
 
 UserData userDataIn(Handle made, Word owner, OSType ownerKind) {
@@ -426,9 +441,7 @@ OSErr RemoveUserDataAllPriv(UserData userData) {
 
 OSErr CopyUserData_priv(UserData from, UserData to, OSType mode) {
   if (from == to || (mode != 'rplc' && mode != 'merg')) return noErr;
-  OSErr error = noErr;
-  if (mode == 'rplc' && isUserData(to)) error = RemoveUserDataAllPriv(to);
-  return recorded(error == noErr ? merge(from, to) : error);
+  return recorded(mode == 'rplc' && isUserData(to) ? replaceItems(from, to) : merge(from, to));
 }
 OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode) {
   return copyBetween(from, to, GetMovieUserData_priv, invalidMovie, mode);

@@ -53,6 +53,28 @@ TEST(EditStates, OfAMovieBringTracksBack) {
   EXPECT_EQ(DisposeMovieEditState(before), noErr);
 }
 
+TEST(EditStates, ChangeAllTracksOrNoneWhenMemoryIsShort) {
+  Film film("rgb");
+  const Track first = GetMovieIndTrack(film, 1), second = film.addTrack("kkk");
+  SetTrackAlternate(first, second);
+  const MovieEditState state = NewMovieEditState(film);
+  const auto edits = [&] { return editsOf(first) + '/' + editsOf(second); };
+  const std::string before = edits();
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    ASSERT_EQ(DeleteMovieSegment(film, 10, 10), noErr);
+    const std::string cut = edits();
+    {
+      const MemoryFailure failure(n);
+      UseMovieEditState(film, state);
+      happened = failure.happened();
+    }
+    EXPECT_TRUE(edits() == before || edits() == cut) << "request " << n << ": " << edits();
+    ASSERT_EQ(UseMovieEditState(film, state), noErr);
+  }
+  EXPECT_EQ(DisposeMovieEditState(state), noErr);
+}
+
 TEST(EditStates, BringTheFilmBackToItsTimeAndLanguage) {
   StoppedClock clock;
   const Film film("rgbrgb");

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/kinemo.h"
 #include "metadata/user_data.h"
 #include "metadata/user_data_text.h"
@@ -65,7 +66,14 @@ TEST(UserData, KeepsItemsInOrder) {
 
   List copy;
   copy.add('old ', "old");
-  EXPECT_EQ(CopyUserData(list, copy, 'rplc'), noErr);
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    EXPECT_EQ(copy.all(), "old ");
+    const MemoryFailure failure(n);
+    const OSErr error = CopyUserData(list, copy, 'rplc');
+    happened = failure.happened();
+    EXPECT_EQ(error, happened ? memFullErr : noErr) << "request " << n;
+  }
   EXPECT_EQ(copy.all(), "one three two ");
   EXPECT_EQ(CopyUserData(list, copy, 'merg'), noErr);
   EXPECT_EQ(copy.all(), "one three one three two two ");
