@@ -196,6 +196,12 @@ OSErr SpriteScene::get(std::int32_t index, std::int16_t property, void* value) c
   return noErr;
 }
 
+void SpriteScene::stopMoving(std::int32_t index, std::int16_t property) {
+  std::erase_if(moves_, [&](const Move& move) {
+    return move.actor == index && move.property == property && KMDisposeTween(move.tween) == noErr;
+  });
+}
+
 void SpriteScene::setTweened(const Move& move, Handle value) {
   const auto size = static_cast<std::size_t>(GetHandleSize(value));
   const void* const bytes = *value;

@@ -50,6 +50,8 @@ class SpriteScene {
   std::int16_t indexOf(KMAtomID id) const;  // 0: none
   [[nodiscard]] OSErr set(std::int32_t index, std::int16_t property, Word value);
   [[nodiscard]] OSErr get(std::int32_t index, std::int16_t property, void* value) const;
+  // The property stays as it is, or else its tween would set it again at once.
+  void stopMoving(std::int32_t index, std::int16_t property);
 
  private:
   struct Move {

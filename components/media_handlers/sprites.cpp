@@ -52,8 +52,10 @@ const SpriteScene::Image* imageAt(const MediaHandler* handler, std::int16_t inde
 OSErr setSpriteProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, Word value) {
   OSErr error = present(handler);
   if (error == noErr) error = handler->scene.set(index, static_cast<std::int16_t>(property), value);
-  if (error == noErr) handler->display.renderAgain();
-  return error;
+  if (error != noErr) return error;
+  handler->scene.stopMoving(index, static_cast<std::int16_t>(property));
+  handler->display.renderAgain();
+  return noErr;
 }
 OSErr getSpriteProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, void* value) {
   const OSErr error = present(handler);

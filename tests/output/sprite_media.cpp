@@ -234,6 +234,20 @@ TEST_F(SpriteMovies, AreHitWhereTheyAreSeen) {
   EXPECT_EQ(tried, "111111333333777");
 }
 
+TEST_F(SpriteMovies, StayWhereClientsPutThem) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  for (const KMAtomID sprite : {1, 2})
+    sample.addTween(sprite, spriteMatrix, tweenPoint, bigEndian<std::int16_t>({0, 0, 0, 6}), 60);
+  add(sample, 100);
+  EXPECT_EQ(shownAt(20), "..rr....\n");
+  const MatrixRecord matrix = at(5, 0);
+  EXPECT_EQ(SpriteMediaSetSpriteProperty(handler(), 2, spriteMatrix, &matrix), noErr);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 8, 1), "..rr.rr.\n");
+  EXPECT_EQ(shownAt(0), "rr...rr.\n");
+}
+
 // Clients change them, and the last picture stays when the movie is over. A picture of another moment is only looked at.
 TEST_F(SpriteMovies, StayAsTheyAreChangedUntilTheNextSample) {
   SpriteSample sample;
