@@ -55,13 +55,32 @@ std::unique_ptr<SampleConverter> makeSampleConverter(const AudioStreamBasicDescr
   return std::make_unique<SampleConverter>(samples, to);
 }
 
+// Several makers can have a codec for the format, and one of them may take a form of it that others refuse.
+std::int32_t openCodec(OSType type, OSType format, const AudioStreamBasicDescription& from,
+                       const AudioStreamBasicDescription& to, OwnedInstance* codec) {
+  const auto initialize = [&] {
+    return *codec ? resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(*codec, &from, &to))
+                  : std::int32_t{unknownAudioFormat};
+  };
+  codec->reset(OpenDefaultComponent(type, format));
+  const std::int32_t refusal = initialize();
+  if (refusal == 0) return 0;
+  const ComponentDescription wanted{type, format, 0, 0, componentIsMissingSoftware};
+  for (Component each = nullptr; (each = FindNextComponent(each, &wanted)) != nullptr;) {
+    codec->reset(OpenComponent(each));
+    if (initialize() == 0) return 0;
+  }
+  return refusal;
+}
+
 std::int32_t decode(AudioConverter* converter, const AudioBuffer& data,
                     const AudioStreamPacketDescription* packet) {
-  constexpr std::uint32_t usualFrames = 8192;
+  constexpr std::uint32_t usualFrames = 8192, mostFrames = usualFrames * 8;
   const AudioStreamBasicDescription& from = converter->from;
   const std::int64_t start = packet ? packet->start : 0, size = packet ? packet->size : data.size;
   if (!data.data || start < 0 || start > data.size || size > data.size - start) return badAudioSpecifierSize;
-  const std::uint32_t frames = std::clamp(from.framesPerPacket, usualFrames, usualFrames * 8);
+  const std::uint32_t frames =
+      from.framesPerPacket == 0 ? mostFrames : std::clamp(from.framesPerPacket, usualFrames, mostFrames);
   converter->decoded.resize(std::size_t{frames} * from.channelsPerFrame);
   const auto room = static_cast<std::uint32_t>(converter->decoded.size() * sizeof(float));
   std::uint32_t made = room;
@@ -106,10 +125,8 @@ std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const Au
     if (from->format == 'lpcm' && to->format == 'lpcm') {
       if (!made->samples) return unknownAudioFormat;
     } else {
-      made->codec.reset(OpenDefaultComponent(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format));
-      if (!made->codec) return unknownAudioFormat;
       const std::int32_t error =
-          resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(made->codec, from, to));
+          openCodec(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format, *from, *to, &made->codec);
       if (error != 0) return error;
     }
     *converter = made.release();

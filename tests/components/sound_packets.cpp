@@ -145,6 +145,38 @@ TEST_F(SoundPackets, MayHaveAsManyBytesAsFrames) {
     ASSERT_FLOAT_EQ(sound[i], levelOf(static_cast<int>(i / framesInPacket))) << i;
 }
 
+// Where they vary, nothing says how long they can be.
+TEST_F(SoundPackets, MayBeLong) {
+  constexpr std::uint32_t frames = 20000;
+  constexpr auto accept = [](Word, Word, Word) { return std::int32_t{0}; };
+  constexpr auto fill = [](Word, Word, std::uint32_t, float* samples, std::uint32_t* size) {
+    if (*size < frames * sizeof(float)) return std::int32_t{paramErr};
+    std::fill_n(samples, frames, 0.5f);
+    *size = frames * sizeof(float);
+    return std::int32_t{0};
+  };
+  static constexpr ComponentOperation longPackets[] = {{audioCodecInitializeSelector, receiveCall<accept>},
+                                                       {audioCodecDecodeSelector, receiveCall<fill>}};
+  RegisterComponent({{'adec', 'long', 'test', 0, 0}, 1, "Long", longPackets, {}});
+  const AudioStreamBasicDescription from{rate, 'long', 0, 0, 0, 0, 1, 0, 0},
+      to{rate, 'lpcm', audioIsFloat | audioIsPacked | audioIsNativeEndian, 4, 1, 4, 1, 32, 0};
+  AudioConverter* converter = nullptr;
+  ASSERT_EQ(AudioConverterNew(&from, &to, &converter), 0);
+  const auto feed = [](AudioConverter*, std::uint32_t*, AudioBufferList* data, AudioStreamPacketDescription**,
+                       Word) -> std::int32_t {
+    static char packetNow = 0;
+    data->buffers[0] = {1, 1, &packetNow};
+    return 0;
+  };
+  std::vector<float> samples(frames);
+  std::uint32_t made = frames;
+  AudioBufferList buffer{1, {{1, frames * std::uint32_t{sizeof(float)}, samples.data()}}};
+  EXPECT_EQ(AudioConverterFillComplexBuffer(converter, feed, {}, &made, &buffer, nullptr), 0);
+  EXPECT_EQ(made, frames);
+  EXPECT_EQ(samples.back(), 0.5f);
+  AudioConverterDispose(converter);
+}
+
 // People open films to look at them, and jump through them.
 TEST_F(SoundPackets, AreNotDecodedWhileAFilmStandsStill) {
   add(packed(rate, 1), 0, 199);
