@@ -39,18 +39,6 @@ void number(Encoder& encoder, ICMEncodedFrame frame) {
   if (keyFrameRate != 0 && encoder.framesSinceKey > keyFrameRate) encoder.forcesKeyFrame = true;
 }
 
-void tellSources(Encoder& encoder, ICMEncodedFrame frame, Sources sources) {
-  for (const ICMCompressorSourceFrameRef source : sources) {
-    std::uint32_t flags = sourceFrameWasEncoded;
-    if (sources.size() > 1) flags |= sourceFrameWasMerged;
-    if (frame->displayTimeStamp != source->displayTimeStamp) flags |= sourceFrameWasMoved;
-    if (encoder.listeningSession()) source->tell(flags);
-    Lock lock(encoder.lock);
-    const auto taken = takeOut(encoder, source);
-    lock.unlock();
-  }
-}
-
 // Gives the frame the decode times that its compressor left open. False: the next frame will tell how long it
 // lasts.
 bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) REQUIRES(encoder.lock) {
@@ -98,6 +86,23 @@ void dropTimes(Encoder& encoder, std::uint32_t displayNumber) REQUIRES(encoder.l
     encoder.timeWithoutFrame = pair->displayTimeStamp;
   }
   times.erase(pair);
+}
+
+void tellSources(Encoder& encoder, ICMEncodedFrame frame, Sources sources) {
+  const ICMCompressorSourceFrameRef first = *std::min_element(
+      sources.begin(), sources.end(),
+      [](const auto& one, const auto& other) { return one->displayNumber < other->displayNumber; });
+  for (const ICMCompressorSourceFrameRef source : sources) {
+    std::uint32_t flags = sourceFrameWasEncoded;
+    if (sources.size() > 1) flags |= sourceFrameWasMerged;
+    if (frame->displayTimeStamp != source->displayTimeStamp) flags |= sourceFrameWasMoved;
+    if (encoder.listeningSession()) source->tell(flags);
+    Lock lock(encoder.lock);
+    // The frame stands for all of them, and lasts as long.
+    if (source != first && !source->isDone) dropTimes(encoder, source->displayNumber);
+    const auto taken = takeOut(encoder, source);
+    lock.unlock();
+  }
 }
 
 // The duration follows from the next decode time.

@@ -124,6 +124,20 @@ TEST_F(Compressing, FilmsStayAsLongWhenFramesBehindDeliveredOnesAreDropped) {
   EXPECT_EQ(film.frames[1].displayTime, 30);
 }
 
+TEST_F(Compressing, MergedFramesLastAsLongAsTheirSources) {
+  codec.held = 3;
+  ASSERT_EQ(film.begin(), noErr);
+  for (const TimeValue64 time : {0, 10, 20}) ASSERT_EQ(film.add(time, 10), noErr);
+  const ICMCompressorSourceFrameRef sources[] = {codec.frames[0], codec.frames[1]};
+  Owned<ICMEncodedFrame> merged;
+  ASSERT_EQ(ICMEncodedFrameCreateMutable(codec.session, sources[0], 8, merged.out()), noErr);
+  ASSERT_EQ(ICMCompressorSessionEmitEncodedFrame(codec.session, merged, 2, sources), noErr);
+  codec.frames.erase(codec.frames.begin(), codec.frames.begin() + 2);
+  ASSERT_EQ(film.complete(), noErr);
+  EXPECT_EQ(film.decodeTimes(), (Times{0, 20}));
+  EXPECT_EQ(film.decodeDurations(), (Times{20, 10}));
+}
+
 TEST_F(Compressing, WaitsForDurationsThatAreNeeded) {
   film.set('need', true);
   ASSERT_EQ(film.begin(), noErr);
