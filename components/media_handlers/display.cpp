@@ -150,7 +150,7 @@ bool mayHaveCome(MediaHandler* handler, bool mustDraw) {
   Display& display = handler->display;
   const int times = handler->data().timesGrown();
   const bool hasGrown = std::exchange(display.timesGrown, times) != times;
-  if (display.error == noCodec && display.codecSeed != GetComponentTypeModSeed('imdc')) {
+  if (display.mayHaveCodecNow()) {
     handler->decoder.forget();
     return true;
   }

@@ -5,6 +5,7 @@
 #include "frame_rate.h"
 #include "host/components.h"
 #include "host/grevel/owned_rgn.h"
+#include "kinemo/errors.h"
 #include "kinemo/types.h"
 #include "kinemo/visual_units.h"
 #include "picture.h"
@@ -43,6 +44,9 @@ struct Display {
   bool isStale = true;          // it must be drawn again, wherever it is
   bool isDecoding = false;      // the last turn was too short for the next picture
   RunningFrameRate frames;
+
+  // Since no codec was found for the picture, some have come or gone.
+  bool mayHaveCodecNow() const { return error == noCodec && codecSeed != GetComponentTypeModSeed('imdc'); }
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();

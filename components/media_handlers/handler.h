@@ -5,8 +5,8 @@
 // adds. Addresses for answers may be NULL.
 #pragma once
 
-#include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -69,7 +69,7 @@ struct MediaHandler : std::enable_shared_from_this<MediaHandler> {
   KMAtomContainer properties = nullptr;
   Display display;
   VideoDecoder decoder{*this};
-  std::map<std::int32_t, bool> codecAnswers;  // whether it takes the first frame of each description
+  std::set<std::int32_t> accepted;  // descriptions whose samples a codec has agreed to read
   SpriteScene scene;
   TextMark mark;
   FoundLetters found;

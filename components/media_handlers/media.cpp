@@ -40,7 +40,7 @@ void Store::framesChanged() {
     const auto handler = heldHandlerBehind(each);
     if (!handler) continue;
     handler->decoder.forget();
-    handler->codecAnswers.clear();
+    handler->accepted.clear();
     handler->display.renderAgain();
     handler->sound.contentsChanged();
   }

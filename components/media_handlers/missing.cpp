@@ -101,49 +101,54 @@ std::vector<MissingComponent> missingSoftware(MediaHandler* handler) {
   return missing;
 }
 
-// Whether the codec knows the layout of the frames: a type can stand for another one than the codec's.
+// Whether a codec of the type knows the layout of the frames: a type can stand for another one than the codec's.
 bool accepts(Handle description, Handle data) {
   if (QRMemGetHandleSize(description) < Size{sizeof(ImageDescription)}) return false;
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   if (!isThere('imdc', (*image)->codec)) return true;  // others read them
-  const OwnedInstance codec(OpenDefaultComponent('imdc', (*image)->codec));
   const HandleLock lock(data);
-  std::int32_t size = 0;
-  const ComponentResult result =
-      ImageCodecGetCompressedImageSize(codec, image, *data, QRMemGetHandleSize(data), nullptr, &size);
-  return result == noErr || notImplemented(result);
+  const ComponentDescription wanted{'imdc', (*image)->codec, 0, 0, componentIsMissingSoftware};
+  for (Component each = nullptr; (each = FindNextComponent(each, &wanted)) != nullptr;) {
+    OwnedInstance codec;
+    if (OpenAComponent(each, codec.out()) != noErr) continue;
+    std::int32_t size = 0;
+    const ComponentResult result =
+        ImageCodecGetCompressedImageSize(codec, image, *data, QRMemGetHandleSize(data), nullptr, &size);
+    if (result == noErr || notImplemented(result)) return true;
+  }
+  return false;
 }
 
-// Asks the decoder of each description, once. One that is there for a format need not take all forms of it.
+// Asks the decoder of each description until it accepts. One that is there for a format need not take all forms of it.
 bool decodersAccept(MediaHandler* handler) {
-  auto& answers = handler->codecAnswers;
   SampleDescriptionHandle copy = nullptr;
   for (std::int32_t i = 1;
        KMSampleTableCopySampleDescription(handler->samples().table(), i, nullptr, &copy) == noErr; ++i) {
     const OwnedHandle owned(reinterpret_cast<Handle>(copy));
     const auto sound = reinterpret_cast<SoundDescriptionHandle>(copy);
-    if (!answers.contains(i) && hasDecoder(sound))
-      answers[i] = SoundPackets::open(*handler, i, sound) != nullptr;
-    if (const auto answer = answers.find(i); answer != answers.end() && !answer->second) return false;
+    if (handler->accepted.contains(i) || !hasDecoder(sound)) continue;
+    if (!SoundPackets::open(*handler, i, sound)) return false;
+    handler->accepted.insert(i);
   }
   return true;
 }
 
-// Asks the codec about the first frame of each description, once, as soon as it is there.
+// Asks about the first frame of each description, as soon as it is there, until a codec accepts it.
 bool codecsAccept(MediaHandler* handler) {
   if (handler->kind->type == 'soun') return decodersAccept(handler);
   if (handler->kind->type != 'vide') return true;
-  auto& answers = handler->codecAnswers;
   std::int32_t last = 0;
   for (const KMSampleTableEntry& entry : handler->samples().entries()) {
     // An empty frame says nothing: it looks like the one before.
-    if (entry.dataSize == 0 || std::exchange(last, entry.descriptionID) == entry.descriptionID) continue;
+    if (entry.dataSize == 0 || std::exchange(last, entry.descriptionID) == entry.descriptionID ||
+        handler->accepted.contains(last))
+      continue;
     OwnedHandle description, data;
-    if (!answers.contains(last) && handler->data().hasBegun(handler->samples().dataRefOf(last)) == noErr &&
-        readSample(handler, entry.firstSampleNum, description.out(), data.out(), false) == noErr) {
-      answers[last] = accepts(description, data);
-    }
-    if (const auto answer = answers.find(last); answer != answers.end() && !answer->second) return false;
+    if (handler->data().hasBegun(handler->samples().dataRefOf(last)) != noErr ||
+        readSample(handler, entry.firstSampleNum, description.out(), data.out(), false) != noErr)
+      continue;
+    if (!accepts(description, data)) return false;
+    handler->accepted.insert(last);
   }
   return true;
 }
@@ -169,7 +174,7 @@ bool endsTooEarly(MediaHandler* handler) {
 }
 
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
-  OSErr problem = handler->display.error;
+  OSErr problem = handler->display.mayHaveCodecNow() ? OSErr{noErr} : handler->display.error;
   if (problem == noErr) problem = problemOfServers(handler);
   if (!hasAllData(handler)) {
     problem = unresolvedDataRef;

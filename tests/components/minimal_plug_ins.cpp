@@ -198,7 +198,9 @@ TEST_F(MinimalPlugIns, ReadAndImport) {
   MoviesTask(film.movie, 0);
   EXPECT_NE(pixel(), "abc");
   // The film is open when its decompressor is installed.
+  EXPECT_EQ(GetMovieStatus(film.movie, nullptr), noCodec);
   RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
+  EXPECT_EQ(GetMovieStatus(film.movie, nullptr), noErr);
   UpdateMovie(film.movie);
   MoviesTask(film.movie, 0);
   EXPECT_EQ(pixel(), "abc");

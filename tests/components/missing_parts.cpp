@@ -100,16 +100,27 @@ TEST_F(MissingParts, CodecsAreNamed) {
   UnregisterComponent(transcoder);
 }
 
-// The film would be silent, and nobody would know why.
-TEST_F(MissingParts, DecodersCanRefuseAFormOfTheirFormat) {
+// The film would be silent or white, and nobody would know why. Another maker's codec can stand in.
+TEST_F(MissingParts, CodecsCanRefuse) {
+  addTrack('vide', 'odd3');
   addTrack('soun', 'odd3');
   save();
+  constexpr auto fail = [](Word, ComponentInstance) { return OSErr{paramErr}; };
   constexpr auto refuse = [](Word, Word, Word) { return std::int32_t{'fmt?'}; };
-  static constexpr ComponentOperation operations[] = {{audioCodecInitializeSelector, receiveCall<refuse>}};
-  const Component decoder = RegisterComponent({{'adec', 'odd3', 'test', 0, 0}, 1, "Odd", operations, {}});
+  constexpr auto accept = [](Word, Word, Word) { return std::int32_t{0}; };
+  static constexpr ComponentOperation failing[] = {{openComponentSelector, receiveCall<fail>}},
+                                      refusing[] = {{audioCodecInitializeSelector, receiveCall<refuse>}},
+                                      accepting[] = {{audioCodecInitializeSelector, receiveCall<accept>}};
+  RegisterComponent({{'imdc', 'odd3', 'test', 0, 0}, 1, "Odd", failing, {}});
+  RegisterComponent({{'adec', 'odd3', 'test', 0, 0}, 1, "Odd", refusing, {}});
   const MovieIn opened("film.mov");
-  EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), noCodec);
-  UnregisterComponent(decoder);
+  const Track pictures = GetMovieIndTrack(opened.movie, 1), sound = GetMovieIndTrack(opened.movie, 2);
+  EXPECT_EQ(GetTrackStatus(pictures), noCodec);
+  EXPECT_EQ(GetTrackStatus(sound), noCodec);
+  RegisterComponent({{'imdc', 'odd3', 'else', 0, 0}, 1, "Odd", {}, {}});
+  RegisterComponent({{'adec', 'odd3', 'else', 0, 0}, 1, "Odd", accepting, {}});
+  EXPECT_EQ(GetTrackStatus(pictures), noErr);
+  EXPECT_EQ(GetTrackStatus(sound), noErr);
 }
 
 // Kinds of media that need a plug-in of their own, in films that open without it.
