@@ -78,6 +78,21 @@ OSErr open(ICMSequence sequence, bool isCompressor, CachedCodec* codec) {
   return noErr;
 }
 
+// One that does not open leaves its place to the next best, and is tried again only when no other opens either.
+CachedCodec* openBest(ICMSequence sequence, CodecChoice choice, OSErr* error) {
+  OSErr refusal = noErr;
+  while (CachedCodec* const codec = choose(sequence, choice)) {
+    *error = open(sequence, choice.isCompressor, codec);
+    if (*error == noErr) return codec;
+    refusal = *error;
+    codec->hasFailed = true;
+    choice.retriesFailed = false;
+  }
+  for (CachedCodec& codec : sequence->codecCache) codec.hasFailed = codec.hasFailed && codec.instance;
+  *error = refusal == noErr ? OSErr{noCodec} : refusal;
+  return nullptr;
+}
+
 }  // namespace
 
 CachedCodec* CacheChannelCodecs(ICMSequence sequence, const CodecChoice& choice, OSErr* error) {
@@ -93,9 +108,9 @@ CachedCodec* CacheChannelCodecs(ICMSequence sequence, const CodecChoice& choice,
                                             : fill(sequence, choice.isCompressor);
   }
   if (*error != noErr) return nullptr;
-  CachedCodec* codec = isNamed(sequence->wantedCodec) ? cache.begin() : choose(sequence, choice);
-  *error = codec ? open(sequence, choice.isCompressor, codec) : noCodec;
-  return *error == noErr ? codec : nullptr;
+  if (!isNamed(sequence->wantedCodec)) return openBest(sequence, choice, error);
+  *error = open(sequence, choice.isCompressor, cache.begin());
+  return *error == noErr ? cache.begin() : nullptr;
 }
 
 OSErr CacheCodec(ICMSequence sequence, Component codec) {

@@ -114,10 +114,13 @@ OSErr openCompressor(Component named, OSType codecType, OpenCompressor* compress
     compressor->instance = Word(named).to<ComponentInstance>();
     return noErr;
   }
-  const Component codec = named ? named : FindCodecComponent(anyCodec, codecType, true);
-  if (!codec) return noCodec;
-  const OSErr error = OpenAComponent(codec, &compressor->instance);
-  compressor->isOurs = error == noErr;
+  OSErr error = noErr;
+  if (named) {
+    error = OpenAComponent(named, &compressor->instance);
+    compressor->isOurs = error == noErr;
+  } else {
+    compressor->instance = OpenCodecComponent(anyCodec, codecType, true, {}, &error, &compressor->isOurs);
+  }
   return error;
 }
 

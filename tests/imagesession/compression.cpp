@@ -8,6 +8,7 @@
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
 #include "host/testing/memory.h"
+#include "kinemo/calls/image_codec.h"
 
 namespace {
 
@@ -493,6 +494,47 @@ TEST_F(Compressing, ServesSequences) {
     EXPECT_EQ(similarity, i == 1 ? 128 : 0) << i;
   }
   EXPECT_EQ((*description)->codec, OSType{'fram'});
+  CDSequenceEnd(sequence);
+  DisposeGWorld(world);
+}
+
+// Hardware can be in use, or its licence have run out.
+TEST_F(Compressing, GoesOnWithAnotherMakersCompressorWhenOneDoesNotOpen) {
+  constexpr ComponentDescription wanted{'imco', 'fram', 0, 0, 0};
+  UnregisterComponent(FindNextComponent(nullptr, &wanted));
+  static bool isInUse = false;
+  constexpr auto open = [](Word, ComponentInstance) { return isInUse ? OSErr{paramErr} : OSErr{noErr}; };
+  constexpr auto describe = [](Word, CodecInfo* info) {
+    info->formatFlags = 0x20;
+    return OSErr{noErr};
+  };
+  static constexpr ComponentOperation operations[] = {
+      {openComponentSelector, receiveCall<open>}, {ImageCodecGetCodecInfoSelector, receiveCall<describe>}};
+  RegisterComponent({{'imco', 'fram', 'else', compressesTemporally, 0}, 1, "Hardware", operations, {}});
+  addFrameCodec();
+  CodecInfo info;
+  ASSERT_EQ(GetCodecInfo(&info, 'fram', anyCodec), noErr);
+  isInUse = true;
+  ASSERT_EQ(film.begin(), noErr);
+  ASSERT_EQ(film.add(0, 10), noErr);
+  ASSERT_EQ(film.complete(), noErr);
+  EXPECT_EQ(film.frames.size(), 1u);
+
+  GWorldPtr world = nullptr;
+  constexpr Rect bounds{0, 0, 4, 8};
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  const OwnedHandle handle(QRMemNewHandleClear(sizeof(ImageDescription)));
+  ICMSequence sequence = nullptr;
+  ASSERT_EQ(CompressSequenceBegin(&sequence, GetPortPixMap(world), nullptr, nullptr, nullptr, 32, 'fram',
+                                  anyCodec, 512, 512, 2, nullptr, frameBecomesPrevious,
+                                  reinterpret_cast<ImageDescriptionHandle>(Handle{handle})),
+            noErr);
+  char data[8];
+  std::int32_t size = 0;
+  std::uint8_t similarity = 0;
+  EXPECT_EQ(CompressSequenceFrame(sequence, GetPortPixMap(world), nullptr, frameBecomesPrevious, data, &size,
+                                  &similarity, nullptr),
+            noErr);
   CDSequenceEnd(sequence);
   DisposeGWorld(world);
 }
