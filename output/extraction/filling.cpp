@@ -200,7 +200,6 @@ OSErr MovieAudioExtractionFillBuffer_priv(MovieAudioExtraction reference, std::u
       const OSErr error = prepare(extraction);
       if (error != noErr) return error;
       if (extraction->isEnded) return paramErr;
-      if (!extraction->movie) return invalidMovie;
     }
     if (!fits(format, *buffers, wanted)) return paramErr;
     if (extraction->startIsPending) applyStart(extraction);

@@ -369,7 +369,11 @@ TEST_F(AudioExtraction, MayBeEndedByCallbacks) {
     }
     SetMovieTimeValue(movie, 1000);
     EXPECT_EQ(client.calls, 2);
-    EXPECT_EQ(client.answer, endsMovie ? invalidMovie : paramErr);
+    EXPECT_EQ(client.answer, endsMovie ? noErr : paramErr) << "the movie stays until the call returns";
+    std::uint32_t frames = 0;
+    AudioBufferList list{1, {}};
+    EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr),
+              endsMovie ? invalidMovie : paramErr);
   }
 }
 
