@@ -12,7 +12,7 @@ namespace {
 
 struct Compressor {
   FrameTarget target;
-  std::int64_t rows = 0, sameRows = 0;  // as in the frame before
+  std::int64_t pixels = 0, samePixels = 0;  // as in the frame before
 };
 
 template <const ImageKind& kind>
@@ -63,6 +63,28 @@ bool isSameRow(const Strip& strip, const Strip& before, int row) {
   return std::memcmp(a, b, whole) == 0 && (bits % 8 == 0 || (a[whole] ^ b[whole]) >> (8 - bits % 8) == 0);
 }
 
+template <typename Pixel>
+int countSame(const std::uint8_t* a, const std::uint8_t* b, std::size_t bytes) {
+  int same = 0;
+  for (std::size_t i = 0; i < bytes; i += sizeof(Pixel)) {
+    Pixel one, other;
+    std::memcpy(&one, a + i, sizeof one);
+    std::memcpy(&other, b + i, sizeof other);
+    same += one == other;
+  }
+  return same;
+}
+
+// Of those that share a byte, all or none count.
+int samePixelsIn(const Strip& strip, const Strip& before, int row) {
+  if (isSameRow(strip, before, row)) return strip.width;
+  const std::uint8_t *a = strip.row(row), *b = before.row(row);
+  const std::size_t bytes = std::size_t{1} * strip.width * strip.depth / 8;
+  if (strip.depth == 32) return countSame<std::uint32_t>(a, b, bytes);
+  if (strip.depth == 16) return countSame<std::uint16_t>(a, b, bytes);
+  return countSame<std::uint8_t>(a, b, bytes) * 8 / strip.depth;
+}
+
 template <const ImageKind& kind>
 OSErr compress(Compressor* self, CodecCompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
@@ -89,21 +111,21 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
     const Strip before =
         isDifference ? stripAt(previous, parameters->previousRect, row, coder->height()) : Strip{};
     int same = 0;
-    while (before.pixels && same < std::min(strip.height, before.height) && isSameRow(strip, before, same)) {
-      ++same;
-    }
-    self->rows += strip.height;
-    self->sameRows += same;
+    for (int i = 0; before.pixels && i < std::min(strip.height, before.height); ++i)
+      same += samePixelsIn(strip, before, i);
+    self->pixels += strip.height * strip.width;
+    self->samePixels += same;
     code.clear();
-    if (same < strip.height) coder->encode(strip, before, &code);
+    if (same < strip.height * strip.width) coder->encode(strip, before, &code);
     if (const OSErr error = self->target.writeStrip(code)) return error;
     if (isStopped(parameters->progress, row, rows)) return codecAborted;
   }
   if (!(parameters->conditionFlags & codecConditionLastBand)) return noErr;
   parameters->dataSize = self->target.written();
   parameters->similarity =
-      isDifference ? static_cast<std::int32_t>(std::max<std::int64_t>(1, self->sameRows * 255 / self->rows))
-                   : 0;
+      isDifference
+          ? static_cast<std::int32_t>(std::max<std::int64_t>(1, self->samePixels * 255 / self->pixels))
+          : 0;
   return self->target.flush();
 }
 

@@ -34,9 +34,6 @@ OSErr set(ICMCompressionSessionOptionsRef options, OSType property, const Value&
 }
 
 OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
-  ICMCompressionSessionOptionsSetAllowTemporalCompression(options,
-                                                          sequence->compression.temporalQuality != 0);
-  ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->compression.keyFrameRate);
   OSErr error = set(options, 'cwin', std::int32_t{0});  // each frame comes out before the next one
   if (error == noErr) error = set(options, 'imco', sequence->codec);
   if (error == noErr) error = set(options, 'deep', static_cast<std::uint32_t>(sequence->depth));
@@ -45,7 +42,11 @@ OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) 
   return error;
 }
 
+// What can change between two frames.
 OSErr setRates(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
+  ICMCompressionSessionOptionsSetAllowTemporalCompression(options,
+                                                          sequence->compression.temporalQuality != 0);
+  ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->compression.keyFrameRate);
   const OSErr error = set(options, 'qual', sequence->compression.spatialQuality);
   return error == noErr
              ? set(options, 'aver', static_cast<std::int32_t>(sequence->compression.dataRate.dataRate))

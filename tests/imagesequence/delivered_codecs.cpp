@@ -143,6 +143,43 @@ TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
   }
 }
 
+// Also a line that crosses all rows, and where frames may build on others only from the third on.
+TEST(DeliveredCodecs, StoreLittleMoreThanWhatMoves) {
+  constexpr std::int16_t width = 80, height = 60;
+  for (const auto& [type, depth] :
+       {std::pair<OSType, std::int16_t>{'rle ', 32}, {'rle ', 16}, {'rle ', 8}, {'smc ', 8}, {'kfrm', 32}}) {
+    const Canvas source(width, height, depth);
+    const PixMapHandle pixels = GetPortPixMap(source.world);
+    for (std::int16_t at = 0; at < width * height; ++at) {
+      const auto v = static_cast<std::int16_t>(at / width), h = static_cast<std::int16_t>(at % width);
+      const RGBColor color{static_cast<std::uint16_t>(h * h * 771), static_cast<std::uint16_t>(v * h * 1799),
+                           static_cast<std::uint16_t>(v * 4369)};
+      const Rect pixel{v, h, static_cast<std::int16_t>(v + 1), static_cast<std::int16_t>(h + 1)};
+      RGBForeColor(&color);
+      PaintRect(&pixel);
+    }
+    const TestDescription description;
+    ICMSequence writer = nullptr;
+    ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, depth, type, anyCodec, 1024,
+                                    0, 100, nullptr, 0, description),
+              noErr);
+    std::vector<char> data(50000);
+    std::int32_t sizes[4];
+    for (std::int16_t i = 0; i < 4; ++i) {
+      const Rect line{0, i, height, static_cast<std::int16_t>(i + 1)};
+      PaintRect(&line);
+      const std::uint32_t temporalQuality = i < 2 ? 0 : 1024;
+      EXPECT_EQ(SetCSequenceQuality(writer, 1024, temporalQuality), noErr);
+      ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, data.data(), &sizes[i],
+                                      nullptr, nullptr),
+                noErr);
+    }
+    CDSequenceEnd(writer);
+    EXPECT_GT(sizes[1], sizes[0] / 2) << static_cast<char>(type >> 24) << depth;
+    EXPECT_LT(sizes[3], sizes[0] / 4) << static_cast<char>(type >> 24) << depth;
+  }
+}
+
 // Whether it was kept as it is, or as whoever reads it will see it. A frame that was not kept is no part of the film.
 TEST(DeliveredCodecs, BuildOnTheFrameThatWasKeptLast) {
   constexpr std::uint16_t asItIs = frameBecomesPrevious, asItIsRead = compressedFrameBecomesPrevious,
