@@ -16,7 +16,7 @@ enum MovieTaskFlag : std::uint32_t {
 // What a media handler is told with MediaMoviesTask, beside the flags above.
 enum MediaTaskFlag : std::uint32_t {
   mediaTaskMustDraw = 0x8,
-  mediaTaskAtEnd = 0x10,      // the movie, or the part of it that plays, is over
+  mediaTaskAtEnd = 0x10,      // the movie, or the part of it that plays, is over: its last picture stays
   mediaTaskPreflight = 0x20,  // draw nothing, tell what would be done
   mediaTaskSyncDraw = 0x40,   // the picture must be there when the call returns
   mediaTaskPrecomposite = 0x200,

@@ -23,7 +23,7 @@
 //   spriteCanBeHit      16 bits, 1            none
 //   spriteImageIndex    16 bits, 1            short
 // A sprite whose image is missing or damaged is not seen; the others are. kinemo/calls/media_kinds.h has the
-// calls that reach the sprites of a media while it is shown.
+// calls that reach the sprites of a media while it is shown. What they set stays until the next sample begins.
 #pragma once
 
 #include "host/grevel/ports.h"

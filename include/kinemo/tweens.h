@@ -7,7 +7,7 @@
 //   'intr'  its timing follows another tween: the ID of a 'twen' atom in the outermost tween. The atom's own
 //           ID is that of the 'data' atom that was in force before, at first 1.
 //   'seqe'  a step of a sequence, 12 bytes: up to which part of the time (Fixed, 1.0 is all of it), the ID
-//           of a 'twen' atom below the tween, and that of its 'data' atom
+//           of a 'twen' atom below the tween, and that of its 'data' atom. The time of the first is that of all
 // A tween that moves a region ('gvrg' in storage form, or the black of a 'PICT') has that besides. What moves
 // the timing may have 'omax' and 'omin', the range of its values.
 #pragma once
