@@ -96,8 +96,10 @@ float pixelToAngle(KMVRInstance instance, std::int16_t action, std::int16_t pixe
 Track KMVRGetKMVRTrack(Movie movie, std::int32_t index) {
   constexpr std::int32_t byType = matchesMediaType | onlyEnabledTracks;
   if (Track track = GetMovieIndTrackType_priv(movie, index, 'kmvr', byType)) return track;
+  // Of the older kinds there is one, or whoever asks for one after the other would never come to an end.
+  if (index > 1) return nullptr;
   if (Track track = GetMovieIndTrackType_priv(movie, 1, 'STpn', byType)) return track;
-  // An older kind of panorama is a video that asks for its controller.
+  // Some are a video that asks for its controller.
   Big<OSType> type = 0;
   dropError("most movies have none",
             PrivateGetUserDataItem_priv(GetMovieUserData_priv(movie), &type, sizeof type, 'ctyp', 1));

@@ -172,6 +172,8 @@ TEST(Panoramas, AreMoviesWithNodesAndHotSpots) {
   std::uint32_t tracks = 0;
   EXPECT_EQ(KMGetObjectChildCount(&tracks, token, 'trak', 'vrtr'), noErr);
   EXPECT_EQ(tracks, 1u);
+  EXPECT_EQ(KMVRGetKMVRTrack(movie, 1), GetMovieIndTrack(movie, 1));
+  EXPECT_EQ(KMVRGetKMVRTrack(movie, 2), nullptr);
   EXPECT_EQ(read(token, 'dnod'), "13");
   const float ten = 10;
   const bool isRelative = true;
