@@ -109,12 +109,12 @@ OSErr copySettings(Track from, Track to) {
   SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);
   // Without its group, one that was switched off for another stays off.
   if ((*from)->alternateGroup == 0) (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
-  (*to)->apertures = (*from)->apertures;
   error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
   if (error == noErr) error = copyOtherAtoms((*from)->otherAtoms, &(*to)->otherAtoms);
   if (error == noErr) error = copyMatte(from, to);
   if (error == noErr) error = copyMediaSettings((*from)->media, (*to)->media);
   if (error != noErr) return error;
+  (*to)->apertures = (*from)->apertures;
   error = SetTrackApertureMode(to, GetMovieApertureMode((*to)->movie));
   TrackMatrixChanged_priv(to);
   BumpTrackSeed_priv(to);
