@@ -201,7 +201,7 @@ bool takeSample(MediaHandler* handler, ShownSample shown, bool callerComesAgain)
   display.sample = display.isDecoding ? handler->decoder.latest() : shown.number;
   display.passed = shown.passed;
   display.error = error;
-  if (error == noCodec) display.codecSeed = GetComponentTypeModSeed('imdc');
+  if (error == noCodec) display.codecSeed = Display::codecSeedNow();
   if (shown.number == 0 || error != noErr) display.picture.clear();
   display.frames.frameIsShown();
   return true;

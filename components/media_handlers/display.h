@@ -45,8 +45,12 @@ struct Display {
   bool isDecoding = false;      // the last turn was too short for the next picture
   RunningFrameRate frames;
 
-  // Since no codec was found for the picture, some have come or gone.
-  bool mayHaveCodecNow() const { return error == noCodec && codecSeed != GetComponentTypeModSeed('imdc'); }
+  // Changes whenever a codec or a transcoder comes or goes.
+  static std::uint32_t codecSeedNow() {
+    return GetComponentTypeModSeed('imdc') + GetComponentTypeModSeed('imtc');
+  }
+  // Since none was found for the picture.
+  bool mayHaveCodecNow() const { return error == noCodec && codecSeed != codecSeedNow(); }
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();

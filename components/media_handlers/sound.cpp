@@ -95,6 +95,10 @@ void Sound::connect() {
   assert(!IsServiceThread());
   if (!context_ || !isOn_) return;
   if (!isUsed()) return disconnect();
+  if (source.mayHaveDecoderNow()) {
+    source.changed();
+    isStale_ = true;
+  }
   if (std::exchange(isStale_, false)) {
     disconnect();
     forget();

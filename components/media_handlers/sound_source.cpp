@@ -89,9 +89,16 @@ void SoundSource::learn() {
   hasDecoders_ = false;
 }
 
+bool SoundSource::mayHaveDecoderNow() const {
+  return hasDecoders_ && decoderSeed_ != GetComponentTypeModSeed('adec') &&
+         std::any_of(descriptions_.begin() + 1, descriptions_.end(),
+                     [](const Description& each) { return !each.isReadable; });
+}
+
 void SoundSource::openDecoders() {
   learn();
   if (hasDecoders_) return;
+  decoderSeed_ = GetComponentTypeModSeed('adec');
   KMSampleTable const table = handler_.samples().table();
   for (std::size_t i = 1; i < descriptions_.size(); ++i) {
     Description& each = descriptions_[i];

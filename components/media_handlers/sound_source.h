@@ -19,6 +19,8 @@ class SoundSource {
 
   // The media's samples or descriptions are other ones.
   void changed() { isKnown_ = false; }
+  // Whether a decoder that was missing may have been installed.
+  bool mayHaveDecoderNow() const;
 
   // What the media holds: the format with the most channels, whatever that is.
   const AudioStreamBasicDescription& format();
@@ -82,6 +84,7 @@ class SoundSource {
 
   MediaHandler& handler_;
   bool isKnown_ = false, hasDecoders_ = false, waits_ = true, isReading_ = false;
+  std::uint32_t decoderSeed_ = 0;          // of the registry, when they were looked for
   std::vector<Description> descriptions_;  // by their numbers, from 1
   std::size_t widest_ = 0;                 // the one that the others are mixed to
   std::vector<std::uint8_t> bytes_;

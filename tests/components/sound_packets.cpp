@@ -190,6 +190,21 @@ TEST_F(SoundPackets, AreNotDecodedWhileAFilmStandsStill) {
   EXPECT_GE(decoded, 180);
 }
 
+TEST_F(SoundPackets, AreHeardOnceTheirDecoderIsInstalled) {
+  StoppedClock clock;
+  AudioStreamBasicDescription format = packed(rate, 1);
+  format.format = 'late';
+  add(format, 0, 255);
+  play(0, 0, 256 * packet, 0x10000);
+  SetMovieActive(movie, true);
+  StartMovie(movie);
+  RegisterComponent({{'adec', 'late', 'test', 0, 0}, 1, "Numbers", operations, {}});
+  decoded = 0;
+  clock.advance(0.3);
+  MoviesTask(movie, 0);
+  EXPECT_GT(decoded, 0);
+}
+
 // The movie counts 600 a second, so that most cuts lie between two frames of the sound.
 TEST_F(SoundPackets, PlayOnWithoutAClickWhereTheyWereCutAndJoined) {
   SetMovieTimeScale(movie, 600);

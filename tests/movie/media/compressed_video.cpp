@@ -3,6 +3,7 @@
 #include "host/grevel.h"
 #include "host/testing/clock.h"
 #include "kinemo/calls/image_codec.h"
+#include "kinemo/calls/image_transcoder.h"
 #include "kinemo/own_plug_ins/tasking.h"
 #include "tests/movie/video.h"
 #include "tests/support/described_image.h"
@@ -46,8 +47,9 @@ constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall
                                              {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize>},
                                              {ImageCodecBandDecompressSelector, receiveCall<draw>}};
 
-void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100, std::int32_t statedSize = 0) {
-  const DescribedImage description(4, 4, 'next', 24);
+void addFrame(const MemoryTrack& track, char data, TimeValue duration = 100, std::int32_t statedSize = 0,
+              OSType codec = 'next') {
+  const DescribedImage description(4, 4, codec, 24);
   reinterpret_cast<ImageDescription*>(*Handle{description})->dataSize = statedSize;
   TimeValue64 time = 0;
   BeginMediaEdits(track.media);
@@ -94,6 +96,35 @@ TEST(CompressedVideo, GoesOnWhereEachFrameStatesItsSize) {
     EXPECT_EQ(screen(movie.port, 1, 1), shown);
     SetMovieTimeValue(movie, GetMovieTime(movie, nullptr) + 100);
   }
+}
+
+// The film is open while the user installs what it needs.
+TEST(CompressedVideo, IsSeenAsSoonAsThereIsATranscoder) {
+  constexpr auto begin = [](Word, Handle from, ImageDescriptionHandle* to, Word, Word) {
+    const OSErr error = HandToHand(&from);
+    *to = reinterpret_cast<ImageDescriptionHandle>(from);
+    (**to)->codec = 'next';
+    return error;
+  };
+  constexpr auto convert = [](Word, void* data, std::int32_t size, void** newData, std::int32_t* newSize) {
+    *newData = data;
+    *newSize = size;
+    return OSErr{noErr};
+  };
+  static constexpr ComponentOperation transcoder[] = {
+      {ImageTranscoderBeginSequenceSelector, receiveCall<begin>},
+      {ImageTranscoderConvertSelector, receiveCall<convert>}};
+  RegisterComponent({{'imdc', 'next', 'test', 0, 0}, 1, "Next Colour", operations, {}});
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  addFrame(track, 'k', 100, 0, 'last');
+  MoviesTask(movie, 0);
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), noCodec);
+  RegisterComponent({{'imtc', 'last', 'next', 0, 0}, 1, "To Next Colour", transcoder, {}});
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
 }
 
 TEST(CompressedVideo, KeepsThePictureThroughEmptyFrames) {
