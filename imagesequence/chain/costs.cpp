@@ -101,65 +101,79 @@ DepthClass classOfSource(OSType codec, std::int16_t depth) {
 
 }  // namespace
 
-void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const {
-  const bool scales = GetMatrixType(&step->matrix) >= scaleMatrixType;
-  const Cost from = areaOf(mapped(wish_.source, accumulated_));
-  Rect drawn = mapped(wish_.source, step->accumulated);
-  const bool isSmaller = areaOf(drawn).value() < from.value();
-  if (clips && wish_.clip) {
-    Rect bounds;
-    GetRegionBounds(wish_.clip, &bounds);
-    SectRect(&drawn, &bounds, &drawn);
-  }
-  const Cost to = areaOf(drawn);
-  const DepthClass output = getDepthClassFromPixelFormat(step->format);
+// Only few codecs count bits, and the size of an unknown type is asked of its codecs.
+OSType StepMaker::inputFormat() const {
+  return chain_ || type_ != 'raw ' ? format_ : static_cast<OSType>(depth_);
+}
 
-  // Only few codecs count bits, and the size of an unknown type is asked of its codecs.
-  const OSType inputFormat = chain_ || type_ != 'raw ' ? format_ : static_cast<OSType>(depth_);
-  const auto inputBits = [&]() -> Cost { return getDepthClassFromPixelFormat(inputFormat).bitsPerPixel; };
+std::int64_t StepMaker::timeOfCodec(const Offer& offer, const ChainStep& step, const Drawn& drawn) const {
+  const bool scales = GetMatrixType(&step.matrix) >= scaleMatrixType;
   const std::int32_t* const c = offer.costs.coefficients;
+  const Cost from = drawn.from, to = drawn.to;
   const Cost forInput = scales ? c[7] : c[2], forOutput = scales ? c[8] : c[3];
-  Cost own = scales ? Cost(c[4]) + Cost(c[5]) * from + Cost(c[6]) * to : Cost(c[0]) + Cost(c[1]) * from;
-  if (forInput.value() != 0) own = own + forInput * from * inputBits();
-  own = own + forOutput * to * Cost(output.bitsPerPixel);
-  step->codecCost = (Cost(chain_ ? chain_->codecCost : 0) + own).value();
+  Cost time = scales ? Cost(c[4]) + Cost(c[5]) * from + Cost(c[6]) * to : Cost(c[0]) + Cost(c[1]) * from;
+  if (forInput.value() != 0)
+    time = time + forInput * from * getDepthClassFromPixelFormat(inputFormat()).bitsPerPixel;
+  time = time + forOutput * to * Cost(drawn.pixels.bitsPerPixel);
+  return time.value();
+}
 
-  const bool wantsDeep = isDeep(search_.destinationFormat_);
+std::int64_t StepMaker::lossOfColors(const Offer& offer, const ChainStep& step, const Drawn& drawn) const {
   DepthClass source = classOfSource(search_.codecType_, search_.depth_);
-  if (wantsDeep && !chain_ && !findPixelFormat(search_.codecType_) && hasNoAlpha(offer.formats)) {
+  if (isDeep(search_.destinationFormat_) && !chain_ && !findPixelFormat(search_.codecType_) &&
+      hasNoAlpha(offer.formats)) {
     source.kind = std::min<std::int16_t>(source.kind, DepthClass::color);
   }
   const DepthClass input = chain_ ? getDepthClassFromPixelFormat(format_) : source;
+  const DepthClass& output = drawn.pixels;
   const DepthClass wanted = getDepthClassFromPixelFormat(search_.destinationFormat_);
-  const bool fillsBuffers = wish_.flags & chainFillsBuffers;
   const std::int16_t depth = smallestKnown({source.depth, input.depth, wanted.depth});
   const std::int16_t kind = smallestKnown({source.kind, input.kind, wanted.kind});
-  const Cost area = from + to;
+  const Cost area = Cost(drawn.from) + drawn.to;
   Cost loss = 0;
   const bool isKnown = output.depth != 0 && output.kind != 0 && depth != 0 && kind != 0;
-  if (isKnown && !(fillsBuffers && step->format == 'j420')) {
+  if (isKnown && !(wish_.flags & chainFillsBuffers && step.format == 'j420')) {
     if (output.depth < depth) loss = loss + Cost(500) * Cost(depth - output.depth) * area;
     if (output.kind < kind) loss = loss + Cost(5000) * Cost(kind - output.kind) * area;
     // Scaling is better done while all colours are there.
+    const bool scales = GetMatrixType(&step.matrix) >= scaleMatrixType;
     if (scales && input.depth > output.depth && wanted.depth >= output.depth) loss = loss + Cost(500) * area;
   }
   // Of what only lies between two codecs all colours are wanted.
-  const bool losesPalette = isIndexed(step->format) && step->colors != ColorRelation::source &&
+  const bool losesPalette = isIndexed(step.format) && step.colors != ColorRelation::source &&
                             !(chain_ && chain_->colors == ColorRelation::destination);
-  if (!step->isComplete && (losesPalette || beginsToShareColors(inputFormat, step->format, isSmaller)))
+  if (!step.isComplete && (losesPalette || beginsToShareColors(inputFormat(), step.format, drawn.isSmaller)))
     loss = loss + Cost(5000) * area;
+  return loss.value();
+}
+
+void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const {
+  Drawn drawn{getDepthClassFromPixelFormat(step->format), areaOf(mapped(wish_.source, accumulated_)).value()};
+  Rect place = mapped(wish_.source, step->accumulated);
+  drawn.isSmaller = areaOf(place).value() < drawn.from;
+  if (clips && wish_.clip) {
+    Rect bounds;
+    GetRegionBounds(wish_.clip, &bounds);
+    SectRect(&place, &bounds, &place);
+  }
+  drawn.to = areaOf(place).value();
+  step->codecCost = (Cost(chain_ ? chain_->codecCost : 0) + timeOfCodec(offer, *step, drawn)).value();
+
   const int before = step->count - 1;
   const Cost length = before >= 3 ? std::int64_t{100000} << (before - 3) : 0;
-  step->baseCost =
-      (Cost(chain_ ? chain_->baseCost : 0) + loss + length + preferenceOf(step->format, wantsDeep)).value();
+  step->baseCost = (Cost(chain_ ? chain_->baseCost : 0) + lossOfColors(offer, *step, drawn) + length +
+                    preferenceOf(step->format, isDeep(search_.destinationFormat_)))
+                       .value();
 
   constexpr std::int64_t isNotPreferred = 1000000000;
   Cost path = step->baseCost;
   if (hasPreferredCodecs(wish_.sequence) && !hasPreferredCodec(wish_.sequence, step))
     path = path + isNotPreferred;
-  if (step->isComplete && search_.isOnScreen_ && !offer.costsNothingOnScreen) path = path + Cost(2) * to;
-  if (fillsBuffers) {
+  if (step->isComplete && search_.isOnScreen_ && !offer.costsNothingOnScreen)
+    path = path + Cost(2) * drawn.to;
+  if (wish_.flags & chainFillsBuffers) {
     const Rect& size = step->destination;
+    const bool scales = GetMatrixType(&step->matrix) >= scaleMatrixType;
     path = path + Cost(costOfOtherBuffer(search_.attributes_, step->format, size.right - size.left,
                                          size.bottom - size.top, scales));
     // Of buffers that are all the same to the client, those with the image's own pixels.

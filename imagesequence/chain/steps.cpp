@@ -121,39 +121,43 @@ OSErr StepMaker::insertPossibleChainsUsingCodec(Component codec, OSType type) {
   for (const CodecAbilities& way : *known->second) {
     Offer offer{codec, type};
     if (!reads(way) || !fits(way, codec) || !chooseCosts(way, &offer.costs)) continue;
-    offer.formats = way.formats;
-    offer.clips = clip_ > 0 && way.clip && clip_ <= *way.clip;
-    if (mustExtract_ && way.clip && *way.clip >= extractionClip_) {
-      offer.clipsForExtraction = true;
-      offer.clips |= clip_ == 0;
-    }
-    offer.extracts = canExtract_ && way.extracts;
-    offer.masks = way.masks == 2 || (way.masks == 1 && wish_.flags & chainMayMask);
-    if (way.modes) {
-      const auto does = [&](std::int16_t mode) {
-        const OSType dithered = static_cast<std::uint16_t>(mode | ditherMode);
-        return std::any_of(way.modes->begin(), way.modes->end(),
-                           [&](OSType other) { return (other | ditherMode) == dithered; });
-      };
-      offer.copies = does(copyMode);
-      offer.hasWantedMode = does(wish_.mode);
-    }
-    if (!chain_) {
-      const ImageDescription& image = **wish_.description;
-      offer.extraWidth = missing(image.width, way.widthMultiple);
-      offer.extraHeight = missing(image.height, way.heightMultiple);
-    }
-    offer.writesDestinationColors = way.writesDestinationColors;
-    offer.costsNothingOnScreen = way.costsNothingOnScreen;
-    offer.isTerminal = way.requirements & (drawsIntoDestination | drawsIntoScreen);
-    offer.cannotComplete =
-        way.requirements & isNeverLast || (way.requirements & isNeverLastOnScreen && search_.isOnScreen_) ||
-        offer.extraWidth > 0 || offer.extraHeight > 0 || (wish_.flags & chainIsIndirect && !way.isIndirect) ||
-        (search_.isUnaligned_ && !way.takesAnyBit);
-    addShares(way.matrices, &offer.shares);
+    describe(way, &offer);
     insert(offer);
   }
   return noErr;
+}
+
+void StepMaker::describe(const CodecAbilities& way, Offer* offer) const {
+  offer->formats = way.formats;
+  offer->clips = clip_ > 0 && way.clip && clip_ <= *way.clip;
+  if (mustExtract_ && way.clip && *way.clip >= extractionClip_) {
+    offer->clipsForExtraction = true;
+    offer->clips |= clip_ == 0;
+  }
+  offer->extracts = canExtract_ && way.extracts;
+  offer->masks = way.masks == 2 || (way.masks == 1 && wish_.flags & chainMayMask);
+  if (way.modes) {
+    const auto does = [&](std::int16_t mode) {
+      const OSType dithered = static_cast<std::uint16_t>(mode | ditherMode);
+      return std::any_of(way.modes->begin(), way.modes->end(),
+                         [&](OSType other) { return (other | ditherMode) == dithered; });
+    };
+    offer->copies = does(copyMode);
+    offer->hasWantedMode = does(wish_.mode);
+  }
+  if (!chain_) {
+    const ImageDescription& image = **wish_.description;
+    offer->extraWidth = missing(image.width, way.widthMultiple);
+    offer->extraHeight = missing(image.height, way.heightMultiple);
+  }
+  offer->writesDestinationColors = way.writesDestinationColors;
+  offer->costsNothingOnScreen = way.costsNothingOnScreen;
+  offer->isTerminal = way.requirements & (drawsIntoDestination | drawsIntoScreen);
+  offer->cannotComplete =
+      way.requirements & isNeverLast || (way.requirements & isNeverLastOnScreen && search_.isOnScreen_) ||
+      offer->extraWidth > 0 || offer->extraHeight > 0 || (wish_.flags & chainIsIndirect && !way.isIndirect) ||
+      (search_.isUnaligned_ && !way.takesAnyBit);
+  addShares(way.matrices, &offer->shares);
 }
 
 bool StepMaker::reads(const CodecAbilities& way) const {
@@ -294,6 +298,32 @@ OSErr StepMaker::ask(ComponentInstance codec, CodecDecompressParams* answer, Cod
   return static_cast<OSErr>(ImageCodecPreDecompress(codec, answer));
 }
 
+void StepMaker::describe(const CodecDecompressParams& answer, const CodecCapabilities& capabilities,
+                         Offer* offer) const {
+  const std::uint32_t flags = capabilities.flags;
+  if (capabilities.wantedPixelSize != 0) {
+    offer->formats.push_back(static_cast<OSType>(capabilities.wantedPixelSize));
+  }
+  for (const Big<OSType>* format = answer.wantedPixelFormats; format && *format != 0; ++format) {
+    if (!has(offer->formats, *format)) offer->formats.push_back(*format);
+  }
+  const std::int32_t clip = chain_ && chain_->masks ? std::int32_t{clippedToShape} : clip_;
+  offer->clips = answer.maskRegion && (flags & codecCanMask || (flags & codecCanMaskRect && clip < 3) ||
+                                       (flags & codecCanMaskRows && clip < 2));
+  offer->masks = flags & codecMasksItself && (flags & codecMasksChain || wish_.flags & chainMayMask);
+  offer->hasWantedMode = flags & codecCanTransferMode;
+  offer->extracts = canExtract_ && flags & codecCanExtract;
+  offer->writesDestinationColors = flags & codecWritesDestinationColors;
+  offer->isTerminal = flags & (codecDrawsOnScreen | codecShowsOverlay);
+  offer->extraWidth = std::max<std::int32_t>(capabilities.extendWidth, 0);
+  offer->extraHeight = std::max<std::int32_t>(capabilities.extendHeight, 0);
+  offer->cannotComplete = (flags & codecNeedsBuffer && !(wish_.flags & chainEndsInBuffer)) ||
+                          offer->extraWidth > 0 || offer->extraHeight > 0 ||
+                          (wish_.flags & chainIsIndirect && !(flags & codecIsIndirect)) ||
+                          (search_.isUnaligned_ && !(flags & codecTakesAnyBit));
+  addSharesOf(answer, &offer->shares);
+}
+
 OSErr StepMaker::insertPossibleChainsUsingPreDecompress(Component codec, OSType type) {
   OwnedInstance opened;
   ComponentInstance instance = nullptr;
@@ -317,27 +347,7 @@ OSErr StepMaker::insertPossibleChainsUsingPreDecompress(Component codec, OSType 
     return noErr;
   }
   Offer offer{codec, type};
-  if (capabilities.wantedPixelSize != 0) {
-    offer.formats.push_back(static_cast<OSType>(capabilities.wantedPixelSize));
-  }
-  for (const Big<OSType>* format = answer.wantedPixelFormats; format && *format != 0; ++format) {
-    if (!has(offer.formats, *format)) offer.formats.push_back(*format);
-  }
-  const std::int32_t clip = chain_ && chain_->masks ? std::int32_t{clippedToShape} : clip_;
-  offer.clips = answer.maskRegion && (flags & codecCanMask || (flags & codecCanMaskRect && clip < 3) ||
-                                      (flags & codecCanMaskRows && clip < 2));
-  offer.masks = flags & codecMasksItself && (flags & codecMasksChain || wish_.flags & chainMayMask);
-  offer.hasWantedMode = flags & codecCanTransferMode;
-  offer.extracts = canExtract_ && flags & codecCanExtract;
-  offer.writesDestinationColors = flags & codecWritesDestinationColors;
-  offer.isTerminal = drawsOnScreenOnly;
-  offer.extraWidth = std::max<std::int32_t>(capabilities.extendWidth, 0);
-  offer.extraHeight = std::max<std::int32_t>(capabilities.extendHeight, 0);
-  offer.cannotComplete = (flags & codecNeedsBuffer && !(wish_.flags & chainEndsInBuffer)) ||
-                         offer.extraWidth > 0 || offer.extraHeight > 0 ||
-                         (wish_.flags & chainIsIndirect && !(flags & codecIsIndirect)) ||
-                         (search_.isUnaligned_ && !(flags & codecTakesAnyBit));
-  addSharesOf(answer, &offer.shares);
+  describe(answer, capabilities, &offer);
   CodecInfo info{};
   ImageCodecGetCodecInfo(instance, &info);
   std::int32_t* const costs = offer.costs.coefficients;

@@ -1,6 +1,7 @@
 // The steps with which a chain of codecs can go on, and what they cost.
 #pragma once
 
+#include "imagesequence/chain/classes.h"
 #include "imagesequence/chain/search.h"
 #include "kinemo/codec_parameters.h"
 
@@ -37,6 +38,9 @@ class StepMaker {
   bool reads(const CodecAbilities& way) const;
   bool fits(const CodecAbilities& way, Component codec) const;
   bool chooseCosts(const CodecAbilities& way, CostModel* costs) const;
+  void describe(const CodecAbilities& way, Offer* offer) const;
+  void describe(const CodecDecompressParams& answer, const CodecCapabilities& capabilities,
+                Offer* offer) const;
   [[nodiscard]] OSErr ask(ComponentInstance codec, CodecDecompressParams* answer,
                           CodecCapabilities* capabilities, OwnedHandle* description) const;
   void addShares(const std::optional<std::uint32_t>& matrices, std::vector<Share>* shares) const;
@@ -51,7 +55,17 @@ class StepMaker {
   bool chooseColors(const Offer& offer, ChainStep* step) const;
   void chooseRects(const Offer& offer, ChainStep* step) const;
   void chooseClip(const Offer& offer, ChainStep* step) const;
+
+  // What a step draws.
+  struct Drawn {
+    DepthClass pixels;
+    std::int64_t from = 0, to = 0;  // how many it reads and draws; a clip leaves some out
+    bool isSmaller = false;         // the picture, whatever the clip
+  };
   void finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const;
+  std::int64_t timeOfCodec(const Offer& offer, const ChainStep& step, const Drawn& drawn) const;
+  std::int64_t lossOfColors(const Offer& offer, const ChainStep& step, const Drawn& drawn) const;
+  OSType inputFormat() const;
 
   ChainSearch& search_;
   const ChainWish& wish_;
