@@ -163,6 +163,54 @@ void awaitEnd(Presentation& presentation) {
                       static_cast<std::int32_t>(time), isLong ? 1 : scale) == noErr;
 }
 
+// What its conductor tells of the transport. Answers to anything else change nothing.
+void followTransport(Presentation& presentation, OSErr error, OSType type) {
+  const auto reach = [&](Transport next) {
+    presentation.transport = error == noErr ? next : Transport::idle;
+  };
+  if (type == 'pack' && presentation.transport == Transport::prerolling) {
+    reach(Transport::prerolled);
+  } else if (type == 'sack' && presentation.transport == Transport::starting) {
+    reach(Transport::started);
+    if (error == noErr) hasStarted(presentation);
+  }
+}
+
+// What comes with data. False: the client does not hear of it.
+bool takeData(Presentation& presentation, OSType type, void* data) {
+  switch (type) {
+    case 'mnst': {
+      KMSNewStreamNotification& wanted = *static_cast<KMSNewStreamNotification*>(data);
+      dropError("its conductor sees that there is no stream",
+                KMSPresNewStreamInternal(presentation.id, wanted.dataType, wanted.data, wanted.dataLength,
+                                         wanted.conductor, wanted.flags, &wanted.stream));
+      return true;
+    }
+    case 'dura':
+      changeDuration(presentation, *static_cast<const KMSDurationNotification*>(data));
+      return true;
+    case 'stgn': {
+      const KMSStream gone = *static_cast<const KMSStream*>(data);
+      std::erase_if(presentation.streams, [&](const Presentation::Stream& one) { return one.id == gone; });
+      return true;
+    }
+    case 'stch': {
+      const auto& changed = *static_cast<const KMSStreamNotification*>(data);
+      for (Presentation::Stream& one : presentation.streams) {
+        if (one.id == changed.stream) one.mediaComponent = changed.mediaComponent;
+      }
+      KMSStatusHStreamChangedNotification(presentation.statusHandler);
+      return true;
+    }
+    case 'stax':
+      return takeStatus(presentation, static_cast<KMSStatusRecordEx*>(data));
+    case 'stat':
+      return handleStatus(presentation, static_cast<KMSStatusRecord*>(data));
+    default:
+      return true;
+  }
+}
+
 ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Word parameters, Word id) {
   const PresentationRef found = findPresentation(id.to<KMSPresentation>());
   if (!found) return noErr;
@@ -170,37 +218,10 @@ ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Wo
   const OSErr error = errorWord.to<OSErr>();
   const OSType type = typeWord.to<OSType>();
   void* const data = parameters.to<void*>();
-  bool isTold = true;
-  if (type == 'pack' && presentation.transport == Transport::prerolling) {
-    presentation.transport = error == noErr ? Transport::prerolled : Transport::idle;
-  } else if (type == 'sack' && presentation.transport == Transport::starting) {
-    presentation.transport = error == noErr ? Transport::started : Transport::idle;
-    if (error == noErr) hasStarted(presentation);
-  } else if (type == 'smdc') {
-    endInstantOn(presentation);
-  } else if (type == 'nbrm') {
-    presentation.wait.timeout = presentation.wait.secondTimeout = 0;
-  } else if (data && type == 'mnst') {
-    KMSNewStreamNotification& wanted = *static_cast<KMSNewStreamNotification*>(data);
-    dropError("its conductor sees that there is no stream",
-              KMSPresNewStreamInternal(presentation.id, wanted.dataType, wanted.data, wanted.dataLength,
-                                       wanted.conductor, wanted.flags, &wanted.stream));
-  } else if (data && type == 'dura') {
-    changeDuration(presentation, *static_cast<const KMSDurationNotification*>(data));
-  } else if (data && type == 'stgn') {
-    const KMSStream gone = *static_cast<const KMSStream*>(data);
-    std::erase_if(presentation.streams, [&](const Presentation::Stream& one) { return one.id == gone; });
-  } else if (data && type == 'stch') {
-    const auto& changed = *static_cast<const KMSStreamNotification*>(data);
-    for (Presentation::Stream& one : presentation.streams) {
-      if (one.id == changed.stream) one.mediaComponent = changed.mediaComponent;
-    }
-    KMSStatusHStreamChangedNotification(presentation.statusHandler);
-  } else if (data && type == 'stax') {
-    isTold = takeStatus(presentation, static_cast<KMSStatusRecordEx*>(data));
-  } else if (data && type == 'stat') {
-    isTold = handleStatus(presentation, static_cast<KMSStatusRecord*>(data));
-  }
+  followTransport(presentation, error, type);
+  if (type == 'smdc') endInstantOn(presentation);
+  if (type == 'nbrm') presentation.wait.timeout = presentation.wait.secondTimeout = 0;
+  const bool isTold = !data || takeData(presentation, type, data);
   if (error != noErr && presentation.statusHandler) {
     const char* const text = data && type == 'err ' ? *static_cast<const char* const*>(data) : nullptr;
     showError(presentation, error, text);
