@@ -46,7 +46,7 @@ std::int32_t resolveIndex(std::int32_t index, std::int32_t count) {
 }
 
 std::uint32_t RangedRandom(std::uint32_t count) {
-  static std::minstd_rand random(TickCount());
+  static thread_local std::minstd_rand random(TickCount());
   return count == 0 ? 0 : static_cast<std::uint32_t>(random()) % count + 1;
 }
 
