@@ -51,7 +51,50 @@ void addWayFrom(const FSRef& movie, Handle alias) {
   if (FSResolveAlias(&movie, alias, &file, nullptr) == noErr) FSUpdateAlias(&movie, &file, alias, nullptr);
 }
 
-// `movie` is where the movie is being written: data that lies there lies in the movie's own file.
+struct StoredReference {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  std::uint32_t attributes = 0;
+  bool isOwnFile = false;  // its data lies in the movie's own file
+};
+
+// `movie` is where the movie is being written: data that lies there lies in its own file.
+OSErr findReference(MediaData& data, std::int16_t index, const PublicMovieWriteState& movie,
+                    StoredReference* found) {
+  constexpr OSType usual = 'alis';
+  OSType& type = found->type;
+  OSErr error = data.getCurrent(index, found->dataRef.out(), &type, &found->attributes);
+  if (error) return error;
+  found->isOwnFile = found->attributes & dataRefIsSelfReference;
+  if (data.isStoredAsCopy(index)) {
+    found->isOwnFile = true;
+    type = usual;
+  } else if (type != 'hndl' && !data.isStoredByName(index) && data.needsCopy(index)) {
+    return fnfErr;  // its name leads to something else
+  } else if (movie.dataRef) {
+    const OSType moviesType = movie.dataRefType ? movie.dataRefType : usual;
+    error = data.isSame(index, movie.dataRef, moviesType, &found->isOwnFile);
+    if (error) return error;
+  } else if (type == usual || type == 'url ') {
+    // Nobody knows into which file this goes. What has a name is found by it.
+    const std::string_view name(*Handle{found->dataRef},
+                                static_cast<std::size_t>(QRMemGetHandleSize(found->dataRef)));
+    found->isOwnFile = found->isOwnFile && name.find_first_not_of('\0') == name.npos;
+  }
+  if (data.isStoredByName(index)) data.bind(index, &found->dataRef, &type);
+  return noErr;
+}
+
+void putReference(AtomBuilder& out, const StoredReference& one, const PublicMovieWriteState& movie) {
+  out.fullAtom(one.type, one.isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
+    // Whoever opens that file knows where it is, and may have moved it.
+    if (movie.dataRef && one.isOwnFile) return;
+    std::string_view stored(*Handle{one.dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(one.dataRef)));
+    if (one.type == 'url ') stored = withoutSource(stored);
+    out.putBytes(stored.data(), stored.size());
+  });
+}
+
 OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
   OSErr error = noErr;
   OSType firstType = 0;
@@ -66,41 +109,14 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
   out.atom('dinf', [&] {
     out.fullAtom('dref', 0, [&] {
       out.putNumber(static_cast<std::uint32_t>(data.count()));
-      for (std::int16_t i = 1; !error && i <= data.count(); ++i) {
-        OwnedHandle dataRef;
-        OSType type = 0;
-        std::uint32_t attributes = 0;
-        error = data.getCurrent(i, dataRef.out(), &type, &attributes);
+      for (std::int16_t i = 1; i <= data.count(); ++i) {
+        StoredReference one;
+        error = findReference(data, i, movie, &one);
         if (error) return;
-        bool isOwnFile = attributes & dataRefIsSelfReference;
-        constexpr OSType usual = 'alis';
-        if (data.isStoredAsCopy(i)) {
-          isOwnFile = true;
-          type = usual;
-        } else if (type != 'hndl' && !data.isStoredByName(i) && data.needsCopy(i)) {
-          error = fnfErr;  // its name leads to something else
-          return;
-        } else if (movie.dataRef) {
-          const OSType moviesType = movie.dataRefType ? movie.dataRefType : usual;
-          error = data.isSame(i, movie.dataRef, moviesType, &isOwnFile);
-          if (error) return;
-        } else if (type == usual || type == 'url ') {
-          // Nobody knows into which file this goes. What has a name is found by it.
-          const std::string_view name(*Handle{dataRef},
-                                      static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
-          isOwnFile = isOwnFile && name.find_first_not_of('\0') == name.npos;
-        }
-        if (data.isStoredByName(i)) data.bind(i, &dataRef, &type);
         // What lies in the place of a missing file is another one.
-        const bool isFound = !(attributes & dataRefWasNotResolved);
-        if (isInFile && !isOwnFile && type == usual && isFound) addWayFrom(file, dataRef);
-        out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
-          // Whoever opens that file knows where it is, and may have moved it.
-          if (movie.dataRef && isOwnFile) return;
-          std::string_view stored(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
-          if (type == 'url ') stored = withoutSource(stored);
-          out.putBytes(stored.data(), stored.size());
-        });
+        const bool isFound = !(one.attributes & dataRefWasNotResolved);
+        if (isInFile && !one.isOwnFile && one.type == 'alis' && isFound) addWayFrom(file, one.dataRef);
+        putReference(out, one, movie);
       }
     });
   });
