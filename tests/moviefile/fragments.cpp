@@ -617,6 +617,29 @@ TEST_F(Fragments, ArriveWhileTheFileGrows) {
   DisposeMovie(follower);
 }
 
+TEST_F(Fragments, AreNotAllThereWhileOneTrackIsStillMissingItsEnd) {
+  Film film("rgbkrgbkr");
+  film.addTrack("bbbkkbbgg", 1);
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  const std::size_t last = all.rfind("mdat") - 4, end = last + numberAt(all, last);
+  StoppedClock clock;
+  std::ofstream(path_, std::ios::binary) << all.substr(0, end - 1);
+  Movie movie = open();
+  const auto missing = [&] {
+    return std::max(
+        GetTrackDuration(GetMovieIndTrack(film, 1)) - GetTrackDuration(GetMovieIndTrack(movie, 1)),
+        GetTrackDuration(GetMovieIndTrack(film, 2)) - GetTrackDuration(GetMovieIndTrack(movie, 2)));
+  };
+  EXPECT_EQ(GetMovieDuration(movie), GetMovieDuration(film));
+  EXPECT_GT(missing(), 0);
+  std::ofstream(path_, std::ios::binary) << all;
+  clock.advance(1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(missing(), 0);
+  DisposeMovie(movie);
+}
+
 // Times are rounded: the tracks can end a unit before what the file says of the whole movie.
 TEST_F(Fragments, AreAllThereWhenNothingButAUnitIsMissing) {
   const auto readers = [] {
