@@ -41,8 +41,8 @@ TimeBase GetMovieTimeBase(Movie movie);
 // clock. The library does so itself when tracks come and go, unless the movie was made with
 // newMovieDontAutoUpdateClock. The flags are not used.
 void ChooseMovieClock(Movie movie, std::int32_t flags);
-// As SetTimeBaseMasterClock and SetTimeBaseMasterTimeBase. A movie with sound leaves the master when it
-// starts, and follows its sound, unless it was made with newMovieDontAutoUpdateClock.
+// As SetTimeBaseMasterClock and SetTimeBaseMasterTimeBase. A clock stays until the library chooses one again, as
+// above. A movie that follows a time base stays with that, also when it has sound.
 void SetMovieMasterClock(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero);
 void SetMovieMasterTimeBase(Movie movie, TimeBase master, const TimeRecord* slaveZero);
 
