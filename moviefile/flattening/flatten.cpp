@@ -14,6 +14,7 @@
 #include "host/resources.h"
 #include "kinemo/errors.h"
 #include "kinemo/movie_files.h"
+#include "kinemo/movies.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
@@ -226,6 +227,7 @@ Movie FlattenMovieData_priv(Movie movie, std::uint32_t flags, const FSSpec* file
   }
   Movie flat = nullptr;
   if (error == noErr) error = flatten(request, isNewFile, &flat);
+  if (flat && creationFlags & newMovieActive) SetMovieActive_priv(flat, true);
   if (flat && request.has(flattenAddMovieToDataFork)) ClearMovieChanged_priv(flat);
   recorded(error);
   return flat;

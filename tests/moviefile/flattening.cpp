@@ -229,7 +229,7 @@ TEST_F(Flattening, PutsTheMovieWhereItIsWanted) {
       {0, 0, "ftyp wide mdat"},
       {0, 0, "ftyp wide mdat ftyp wide mdat"},
       {flattenAddMovieToDataFork, 0, "ftyp wide mdat ftyp wide mdat ftyp wide mdat moov"},
-      {flattenAddMovieToDataFork, createMovieFileDeleteCurFile, "ftyp moov free wide mdat"},
+      {flattenAddMovieToDataFork, createMovieFileDeleteCurFile | newMovieActive, "ftyp moov free wide mdat"},
       {0, createMovieFileDeleteCurFile, "ftyp wide mdat"},
       {flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, 0,
        "ftyp wide mdat ftyp moov free wide mdat"},
@@ -238,6 +238,7 @@ TEST_F(Flattening, PutsTheMovieWhereItIsWanted) {
     Movie flat = flatten(film, one.flags, one.creationFlags);
     ASSERT_NE(flat, nullptr) << GetMoviesError();
     EXPECT_EQ(atoms(), one.atoms);
+    EXPECT_EQ(GetMovieActive(flat), (one.creationFlags & newMovieActive) != 0);
     EXPECT_EQ(seen(flat), "rgb") << one.atoms;
     DisposeMovie(flat);
   }
