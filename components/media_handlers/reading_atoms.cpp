@@ -113,6 +113,14 @@ OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int1
   return noErr;
 }
 
+// Where a damaged movie has lost the names of its data, that mostly lies in the movie's own file.
+OSErr referToOwnFile(MediaData& data) {
+  const OwnedHandle noName(QRMemNewHandle(0));
+  std::int16_t index = 0;
+  const OSErr error = noName ? data.add(noName, 'alis', &index) : OSErr{memFullErr};
+  return error ? error : data.setAttributes(index, dataRefIsSelfReference);
+}
+
 OSErr readDescriptions(std::string_view stbl, KMSampleTable table, const std::vector<std::int16_t>& dataRefs,
                        std::vector<std::int32_t>* indices) {
   AtomReader reader = findFull(stbl, 'stsd');
@@ -357,6 +365,7 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   error = readProperties(minf, &handler->properties);
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
   if (!error) error = readSamples(find(minf, 'stbl'), handler, dataRefs);
+  if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;
   state->offset += size;
   handler->store->samplesChanged();

@@ -21,7 +21,7 @@ const std::string matrix =
 
 struct Layout {
   bool movieFirst = false, longTimes = false, smallSizes = false, fragments = false, hasType = true,
-       claimsMore = false;
+       claimsMore = false, lostDataRefs = false;
 };
 
 // Two pictures of 8 x 4 pixels for a second each, the first grey and the second white, and two seconds of
@@ -72,7 +72,8 @@ class File {
     const std::string name = kind == 'vide' ? "Pictures by hand" : "";
     const std::string handler = atom('hdlr', zeros(8) + number(kind) + zeros(12) + name + zeros(1));
     const std::string info = (kind == 'vide' ? atom('vmhd', number(1) + zeros(8)) : atom('nmhd', zeros(4))) +
-                             atom('dinf', atom('dref', zeros(4) + number(1) + atom('url ', number(1)))) +
+                             atom('dinf', atom(layout_.lostDataRefs ? 'lost' : 'dref',
+                                               zeros(4) + number(1) + atom('url ', number(1)))) +
                              samples(kind, dataStart);
     return atom('trak', atom('tkhd', header) + atom('edts', atom('elst', edits)) +
                             atom('mdia', media + handler + atom('minf', info)));
@@ -147,6 +148,7 @@ TEST_F(MP4Files, OpenWithTheirTracksTimesAndNames) {
                {"small-sizes.mp4", {.smallSizes = true}},
                {"without-type.mp4", {.hasType = false}},
                {"claims-more.mp4", {.claimsMore = true}},
+               {"lost-data-references.mp4", {.lostDataRefs = true}},
                {"fragments.mp4", {.fragments = true}}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
