@@ -85,10 +85,8 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
     }
     const bool isAtom = error == noErr;
     if (!isAtom && error != eofErr && error != noMovieFound) break;
-    if (isAtom && (atom.type == 'moov' || atom.type == 'free')) {
-      layout->isCutOff = true;
-      return noErr;
-    }
+    // Half a movie, which nobody can read, or a damaged head with all the film's data behind it.
+    if (isAtom && (atom.type == 'moov' || atom.type == 'free')) atom.type = 'mdat';
     if (isAtom && atom.type == 'mdat') {
       layout->atoms.push_back(atom);
     } else {
@@ -121,7 +119,6 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
 OSErr repairEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
-  if (layout.isCutOff) return storage.setSize(layout.end);
   if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
   const FileAtom& last = layout.atoms.back();
   // Only media data may go on to the end of the file, wherever that comes to lie.
@@ -131,7 +128,6 @@ OSErr repairEnd(MovieStorage& storage) {
 OSErr closeEnd(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
-  if (layout.isCutOff) return storage.setSize(layout.end);
   if (!layout.isLastOpen) return noErr;
   const OSType last = layout.atoms.back().type;
   if (layout.hasStrayBytes && last == 'moov') return eofErr;

@@ -19,7 +19,6 @@ struct FileLayout {
   std::int64_t end = 0;         // where the next one goes
   bool isLastOpen = false;      // the last one's head does not say how far it reaches
   bool hasStrayBytes = false;   // nor does it say so in the way of an open atom
-  bool isCutOff = false;        // what lies behind the end is a part of a movie that nobody can read
 
   std::vector<FileAtom> movies() const;
   // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a

@@ -92,7 +92,7 @@ bool isSameFilm(Movie movie, const FilmVersion& known, const FilmVersion& now) {
 bool mayGoOn(MovieStorage& storage) {
   FileLayout layout;
   if (readLayout(storage, &layout) != noErr) return false;
-  const bool lacksEnd = layout.isCutOff || (layout.isLastOpen && !layout.atoms.back().isOpen);
+  const bool lacksEnd = layout.isLastOpen && !layout.atoms.back().isOpen;
   return lacksEnd ||
          std::ranges::any_of(layout.atoms, [](const FileAtom& atom) { return atom.type == 'moof'; });
 }

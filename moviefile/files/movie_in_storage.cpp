@@ -132,7 +132,7 @@ class Saving {
     return error;
   }
 
-  bool hasNoAtom() const { return layout_.atoms.empty() && !layout_.isCutOff; }
+  bool hasNoAtom() const { return layout_.atoms.empty(); }
   bool beginsWithPlaceHolder() const {
     return !layout_.atoms.empty() && isPlaceHolder(storage_, layout_.atoms[0]);
   }
@@ -185,7 +185,6 @@ class Saving {
     if (error != noErr) return error;
     const bool isBehindMovie = !layout_.atoms.empty() && layout_.atoms.back().type == 'moov';
     if (layout_.hasStrayBytes && isBehindMovie && staysWithOthers) return eofErr;
-    if (layout_.isCutOff) error = storage_.setSize(layout_.end);
     end_ = layout_.end;
     const HandleLock lock(copy());
     auto& head = *reinterpret_cast<AtomHead*>(*copy());
