@@ -129,9 +129,11 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
   if (error != noErr) return error;
 
   MoviesErrorScope all;
+  const OpeningOthers others;
   const std::int16_t count = KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf');
   for (std::int16_t i = 1; i <= count; ++i) {
     const MoviesErrorScope one;
+    if (others.areTooMany()) return badMovieAtom;
     OwnedHandle dataRef;
     OSType type = 0;
     error =

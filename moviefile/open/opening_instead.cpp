@@ -15,22 +15,14 @@
 
 namespace {
 
-// Movies that lead to each other would do so for ever.
-class Depth {
- public:
-  Depth() {
-    if (depth_++ == 0) opened_ = 0;
-    ++opened_;
-  }
-  ~Depth() { --depth_; }
-  // Each movie can name many others, so they are counted as well: all that one call comes to.
-  bool isTooGreat() const { return depth_ > 8 || opened_ > 100; }
+// Movies that lead to each other would do so for ever. Each can name many others, so they are counted as well: all
+// that one call comes to.
+thread_local struct { int depth, callers, opened; } otherMovies;
 
- private:
-  static thread_local int depth_, opened_;
+struct Deeper {
+  Deeper() { ++otherMovies.depth, ++otherMovies.opened; }
+  ~Deeper() { --otherMovies.depth; }
 };
-thread_local int Depth::depth_ = 0;
-thread_local int Depth::opened_ = 0;
 
 // What the client wants of its movie holds for the one that it gets instead.
 template <typename Value>
@@ -97,10 +89,17 @@ OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) 
   return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
 }
 
+OpeningOthers::OpeningOthers() {
+  if (otherMovies.callers++ == 0) otherMovies.opened = 0;
+}
+OpeningOthers::~OpeningOthers() { --otherMovies.callers; }
+bool OpeningOthers::areTooMany() const { return otherMovies.opened > 100; }
+
 OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type) {
   constexpr std::uint32_t onlyForThisFile = 0x200;
-  const Depth depth;
-  if (depth.isTooGreat()) return badMovieAtom;
+  const OpeningOthers others;
+  const Deeper deeper;
+  if (otherMovies.depth > 8 || others.areTooMany()) return badMovieAtom;
   OSErr error = askPolicy(*state, dataRef, type);
   if (error != noErr) return error;
   MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};

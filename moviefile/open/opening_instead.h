@@ -6,6 +6,16 @@
 // Whether the client's security policy lets the movie that is read lead to this data.
 [[nodiscard]] OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type);
 
+// Around trying one movie after the other: there is an end to all that these lead to.
+class OpeningOthers {
+ public:
+  OpeningOthers();
+  ~OpeningOthers();
+  OpeningOthers(const OpeningOthers&) = delete;
+  OpeningOthers& operator=(const OpeningOthers&) = delete;
+  bool areTooMany() const;
+};
+
 // Opens the movie that is to be had instead, when the policy allows it. It is the state's `openedMovie`, or
 // goes into its `existingMovie`.
 [[nodiscard]] OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type);
