@@ -160,6 +160,7 @@ static bool isKeptBy(const AudioChannelLayout& wide, std::uint32_t wideChannels,
 bool Sound::canJoin(Sound& other) {
   const std::uint32_t channels = source.format().channelsPerFrame,
                       others = other.source.format().channelsPerFrame;
+  if (std::max(channels, others) > mostSoundChannels) return channels == others;
   const AudioChannelLayout usual = usualLayout(channels), usualOther = usualLayout(others);
   const auto used = [](Sound& sound, const AudioChannelLayout& usualOne) -> const AudioChannelLayout& {
     const std::vector<std::uint8_t>& own = sound.layout.empty() ? sound.source.layout() : sound.layout;

@@ -113,7 +113,8 @@ void SoundSource::openDecoders() {
     if (copy && !AudioSamplesAreReadable(each.format))
       each.packets = SoundPackets::open(handler_, number, reinterpret_cast<SoundDescriptionHandle>(copy));
     if (each.packets) each.samples = each.packets->format();
-    each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0;
+    each.isReadable = AudioSamplesAreReadable(each.samples) && each.samples.sampleRate > 0 &&
+                      each.samples.channelsPerFrame <= mostSoundChannels;
     each.stretch = stretchOf(number, each);
     if (each.packets) each.packets->stretch = each.stretch;
   }

@@ -13,6 +13,9 @@
 
 struct MediaHandler;
 
+// Damaged films claim more, and the gains from all of them to all others would fill the memory.
+inline constexpr std::uint32_t mostSoundChannels = 1024;
+
 class SoundSource {
  public:
   explicit SoundSource(MediaHandler& handler) : handler_(handler) {}

@@ -700,6 +700,23 @@ TEST(SoundOfFilms, HasNoGapWhereAPartWasCutAndPastedBack) {
 }
 
 // Recorders begin a new file now and then. Its end need not be a moment of the film.
+// The gains from each channel to each other one would fill the memory.
+TEST(SoundOfFilms, MayClaimAnyNumberOfChannels) {
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  constexpr TimeValue length = 600;
+  addSoundTrack(movie, 8, 60000, 8, [](std::uint32_t, std::uint32_t) { return 0; });
+  SetMovieSelection(movie, 0, length / 2);
+  const Movie part = CopyMovieSelection(movie);
+  SetMovieSelection(movie, length, 0);
+  PasteMovieSelection(movie, part);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  EXPECT_EQ(GetMovieDuration(movie), length + length / 2);
+  for (Movie each : {part, movie}) DisposeMovie(each);
+  ExitMovies();
+}
+
 TEST(SoundOfFilms, GoesOnWithoutAClickInTheNextFile) {
   EnterMovies();
   for (const std::uint32_t rate : {44100, 48000}) {
