@@ -85,8 +85,8 @@ class FragmentImporter : public ImporterState {
     for (const auto& [id, track] : tracks_) duration = std::max(duration, track.duration());
     const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - duration;
     const bool isOver = looksInVain_ >= looksForMore && !isArriving() && !isWritten_;
-    // Of the last fragment one track can be there before the others.
-    if (defaults_.movieDuration == 0 || rest_) return isOver;
+    // One track can be there before the others: a text may last until the end from early on.
+    if (defaults_.movieDuration == 0 || rest_ || isArriving()) return isOver;
     return missing <= 0 || (missing == 1 && isOver);
   }
   // Looks again later.
