@@ -1,9 +1,11 @@
 // What a media lacks to be seen or heard: the files with its data, and software that reads its samples.
+#include <cerrno>
 #include <cstring>
 #include <utility>
 #include <vector>
 
 #include "handler.h"
+#include "host/errors.h"
 #include "host/mirel/data.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/media_handler.h"
@@ -164,13 +166,16 @@ OSErr problemOfServers(MediaHandler* handler) {
   return noErr;
 }
 
-// A file that is still being copied, or was not copied to its end.
-bool endsTooEarly(MediaHandler* handler) {
+// A file that is still being copied, or was not copied to its end, or is one more than may be open.
+OSErr problemOfFiles(MediaHandler* handler) {
+  const OSErr tooManyAreOpen = errorFromErrno(EMFILE);
   for (std::int16_t i = 1; i <= handler->data().count(); ++i) {
     const std::int64_t end = endOfData(handler->samples(), i);
-    if (end > 0 && handler->data().endsBefore(i, end)) return true;
+    if (end <= 0) continue;
+    if (handler->data().hasBegun(i) == tooManyAreOpen) return tooManyAreOpen;
+    if (handler->data().endsBefore(i, end)) return eofErr;
   }
-  return false;
+  return noErr;
 }
 
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
@@ -180,8 +185,8 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
     problem = unresolvedDataRef;
   } else if (!missingSoftware(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
-  } else if (problem == noErr && endsTooEarly(handler)) {
-    problem = eofErr;
+  } else if (problem == noErr) {
+    problem = problemOfFiles(handler);
   }
   store(status, problem);
   return noErr;

@@ -1,5 +1,6 @@
 // What media say when the software for their samples, or the file with them, is not there.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <string_view>
 
@@ -75,6 +76,26 @@ std::vector<OSType> missingFormats(Movie movie) {
 }
 
 }  // namespace
+
+// As where too many files are open.
+TEST_F(MissingParts, FilesThatCannotBeOpenedAreTold) {
+  addTrack('text', 'text', "clip");
+  const OwnedHandle stored(NewHandle(0));
+  EXPECT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+  save();
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  Movie opened = nullptr;
+  bool isChanged = false;
+  EXPECT_EQ(NewMovieFromHandle(&opened, stored, newMovieActive, &isChanged), noErr);
+  const ComponentResult status = GetMovieStatus(opened, nullptr);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(status, -42);
+  EXPECT_EQ(GetMovieStatus(opened, nullptr), noErr);
+  DisposeMovie(opened);
+}
 
 TEST_F(MissingParts, CodecsAreNamed) {
   addTrack('vide', 'raw ');
