@@ -86,7 +86,9 @@ class Copying {
   }
 
   static void load(const TrackCopy& one, std::int64_t start, std::int64_t duration) {
-    const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, (*one.source)->duration));
+    // A damaged track can claim to end before it begins.
+    const std::int64_t length = std::max((*one.source)->duration, 0);
+    const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, length));
     dropError(
         "what is not in memory is read when it plays",
         PrivateLoadTrackIntoRam_priv(

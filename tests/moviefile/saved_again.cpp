@@ -114,6 +114,11 @@ std::string contentsOf(Movie movie) {
   return all;
 }
 
+std::string bytesOf(const fs::path& path) {
+  std::ifstream stream(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
 Track firstTrack(Movie movie) { return GetMovieIndTrack(movie, 1); }
 
 // What the edits of a track play of a media that has a frame of each colour.
@@ -1009,6 +1014,18 @@ TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
     EXPECT_EQ(GetMovieDuration(film), half);
     DisposeMovie(film);
   }
+}
+
+// The pictures lie behind the room for the movie, and nobody knows where that ends.
+TEST_F(SavedAgain, WithAllThatLiesBehindADamagedAtom) {
+  makeFilm("film.mov");
+  std::string all = bytesOf(folder_ / "film.mov");
+  all[all.find("free") - 4] = 0x55;
+  std::ofstream(folder_ / "film.mov", std::ios::binary) << all;
+  Movie film = open("film.mov");
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
 }
 
 // Hours of it, in parts of a second: the movie is found behind all of them.
