@@ -8,11 +8,12 @@ extern "C" {
 // Starts the library when that has not happened, and registers the program. memFullErr when memory is short.
 OSErr EnterMovies();
 
-// The last exit disposes of the program's movies, time bases and open files. Inside a procedure, or while
-// other threads work with movies or open them, the library goes when those calls have returned. Even so none of
-// the program's procedures is called any more for the movies of the calling thread or still runs on another one,
-// and what they use can be freed: unless ExitMovies was called in a procedure on one of the library's own threads.
-// So the caller holds no lock that a procedure may wait for.
+// The last exit disposes of the calling thread's movies and time bases. Those of other threads stay until they are
+// disposed of there, and files that the program has opened until it closes them. Inside a procedure, or while other
+// threads work with movies or open them, the library goes when those calls have returned. Even so none of the
+// program's procedures is called any more for the movies of the calling thread or still runs on another one, and what
+// they use can be freed: unless ExitMovies was called in a procedure on one of the library's own threads. So the
+// caller holds no lock that a procedure may wait for.
 void ExitMovies();
 
 // Major, minor and bug-fix revision, stage and non-release revision in one word: 0x07500000 is 7.5.

@@ -23,6 +23,9 @@ enum CallBackType : std::int16_t {
   callBackAtOnce = -0x8000,        // runs on whatever thread notices the event, once the time base is at rest
   callBackAtOnceOrSoon = -0x4000,  // the same, but in a deferred task when it could not run at once
 };
+// What runs at once is mostly called on the clock's own thread. There it may set a film's time and rate, change its
+// time base and dispose of movies, tracks and media. All else belongs to the film's thread: it opens and makes no
+// films, and leaves controllers and windows alone.
 
 enum CallBackDirection : std::int32_t { callBackForward = 1, callBackBackward = 2 };  // or both together
 enum CallBackExtremes : std::int32_t { callBackAtStart = 1, callBackAtStop = 2 };     // or both together
