@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -324,12 +325,14 @@ TEST(Resources, AreNotLostToTypesThatAreSetMeanwhile) {
 
 TEST(Resources, AreSavedWhereNobodyCanGiveFilesAway) {
   const FSRef item = makeFile("boxed.mov");
-  fs::permissions(scratchFolder() / "boxed.mov", fs::perms(0664));
+  const fs::path path = scratchFolder() / "boxed.mov";
+  fs::permissions(path, fs::perms(0664));
+  const bool isOfOtherGroup = chown(path.c_str(), geteuid(), getegid() + 1) == 0;  // only root can do that
   limitDisk(cannotGiveAway);
   const std::int16_t file = FSOpenResFile(&item, openForReadingAndWriting);
   add('text', 1, "saved");
   EXPECT_EQ(CloseResFile(file), noErr);
   EXPECT_EQ(onDisk(item, 'text', 1), "saved");
   const auto rights = fs::status(scratchFolder() / ".halden" / "boxed.mov").permissions();
-  EXPECT_EQ(rights & fs::perms::group_all, fs::perms::none) << "the group may be another one";
+  EXPECT_EQ(rights & fs::perms::group_all, isOfOtherGroup ? fs::perms::none : fs::perms(0060));
 }
