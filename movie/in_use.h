@@ -69,6 +69,9 @@ void disposeOfUsed(Movie movie);
 // For a movie that was disposed of, and stays for a while: calls those procedures that wait for the disposal, and then
 // none any more.
 void endProceduresOf(Movie movie);
+// The first step of that: waits for the procedures that other threads are in. After that none begins, also where one that
+// waits for this thread stays inside.
+void closeProceduresOf(Movie movie);
 // False once that has begun, on whatever thread.
 bool hasProcedures(Movie movie);
 // Forgets the procedures of all movies that this thread is in a call with.

@@ -283,8 +283,7 @@ void leavePassesWith(Movie movie) {
   }
 }
 
-// Also where one that waits for this thread stays inside: after that none begins.
-static void closeProceduresOf(Movie movie) {
+void closeProceduresOf(Movie movie) {
   {
     const Lock lock(workplaces);
     (*movie)->procedures.isClosed = true;

@@ -11,8 +11,10 @@
 #include "host/fixed.h"
 #include "kinemo/properties.h"
 #include "kinemo/time_bases.h"
+#include "movie/in_use.h"
 #include "movie/time/callbacks.h"
 #include "movie/time_scale.h"
+#include "movie/valid.h"
 
 namespace {
 
@@ -117,7 +119,15 @@ void callAtThreadsDisposal(MoviesPerThreadStorage* thread) {
     timeBaseLinks.isHeld();
     return !std::exchange(base->hasCalledAtLeaving, true);
   };
-  while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) callAtDisposal(base.get());
+  while (const Kept<TimeBaseRecord> base = findInThread(thread, isNext)) {
+    {
+      // Another thread may just bring the movie here. Its time base comes first, and nobody has found the movie yet.
+      const Movie movie = base->movie;
+      const MovieInUse inUse(movie);
+      if (!inUse.isRefused() && isMovie(movie)) closeProceduresOf(movie);
+    }
+    callAtDisposal(base.get());
+  }
 }
 
 void disposeThreadsTimeBases(MoviesPerThreadStorage* thread) {

@@ -382,6 +382,49 @@ TEST(EndingThreads, AFilmIsSetUpAnewWhileAnotherThreadEndsIt) {
   }
 }
 
+// Its time base is there already when the film itself is not yet. Its media have to do then with the thread that it comes
+// to, and with no other.
+TEST(EndingThreads, AFilmComesToAThreadWhileAnotherOneEndsIt) {
+  static std::atomic<bool> quits, toldElsewhere;
+  static std::thread::id owner;
+  quits = toldElsewhere = false;
+  owner = std::this_thread::get_id();
+  constexpr ComponentOperation operations[] = {
+      {MediaHandlerInitSelector, receiveCall<[](Word, Media, Handle, OSType) -> OSErr { return noErr; }>},
+      {MediaGetMovieCompleteSelector,
+       receiveCall<[](Word, const MediaMovieCompleteRecord*) -> OSErr { return noErr; }>},
+      {MediaSetParentAudioContextSelector, receiveCall<[](Word, Word) -> OSErr {
+         if (quits.exchange(false)) std::thread(ExitMovies).join();
+         return noErr;
+       }>},
+      {MediaTimeChangedSelector, receiveCall<[](Word) -> OSErr {
+         if (std::this_thread::get_id() != owner) toldElsewhere = true;
+         return noErr;
+       }>}};
+  RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "Test Media", operations});
+  EnterMovies();
+  struct Program {
+    Movie movie = newLoop();
+    std::atomic<bool> wasCalled{false};
+  } program;
+  const Movie movie = program.movie;
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+  const auto setTime = [](KMCallBack, Word refCon) {
+    SetMovieTimeValue(refCon.to<Program*>()->movie, 100);
+    refCon.to<Program*>()->wasCalled = true;
+  };
+  CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), setTime, &program, 0,
+             0, 0);
+  ASSERT_EQ(SetMovieAudioContext(movie, nullptr), noErr);
+  ASSERT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+  quits = true;
+  AttachMovieToCurrentThread(movie);
+  EXPECT_FALSE(quits);
+  EXPECT_TRUE(program.wasCalled);
+  EXPECT_FALSE(toldElsewhere);
+  EXPECT_FALSE(isMovie(movie));
+}
+
 namespace {
 std::array<std::atomic<Movie>, 8> films;
 void setNextTime(KMCallBack callBack, Word number) {
