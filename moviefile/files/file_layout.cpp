@@ -19,9 +19,22 @@ struct FreeHead {
   Big<std::uint64_t> nothing;
 };
 
+// Whether a movie reaches over more than its own atoms, as where the size in its head is damaged.
+bool holdsData(MovieStorage& storage, const FileAtom& movie) {
+  const std::int64_t end = movie.start + movie.size;
+  for (std::int64_t place = movie.start + movie.headSize; end - place >= headSize;) {
+    AtomHead inner;
+    if (storage.read(place, &inner, sizeof inner) != noErr || inner.type == 'mdat') return true;
+    if (inner.size < headSize || inner.size > end - place) return true;
+    place += inner.size;
+  }
+  return false;
+}
+
 // Cameras keep in free atoms what they have no other place for, such as where a car was, and small pictures. Room is
 // only what begins with nothing, or as what was a movie or a fragment before.
 bool isUsed(MovieStorage& storage, const FileAtom& atom) {
+  if (atom.type == 'moov') return holdsData(storage, atom);
   AtomHead first;
   if (atom.type != 'free' || atom.size < atom.headSize + headSize) return false;
   if (storage.read(atom.start + atom.headSize, &first, sizeof first) != noErr) return true;
@@ -56,8 +69,8 @@ std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size, bool takesMovies
     for (std::size_t i = first; i < atoms.size(); ++i) {
       const FileAtom& atom = atoms[i];
       const bool isClosed = !isLastOpen || i + 1 < atoms.size();
-      const bool isRoom = (atom.type == 'free' && !atom.isUsed) || (takesMovies && atom.type == 'moov');
-      if (!isRoom || !isClosed || atom.headSize != headSize) break;
+      const bool isRoom = atom.type == 'free' || (takesMovies && atom.type == 'moov');
+      if (!isRoom || atom.isUsed || !isClosed || atom.headSize != headSize) break;
       room.size += atom.size;
       room.isFree = room.isFree && atom.type == 'free';
       room.isDivided = i > first;

@@ -52,6 +52,9 @@ OSErr writeFileType(Movie movie, MovieStorage& storage) {
   return storage.write(0, *Handle{atom}, sizeof(FileType));
 }
 
+// What the atom of a movie becomes that does not count any more.
+OSType typeWithoutMovie(const FileAtom& movie) { return movie.isUsed ? 'mdat' : 'free'; }
+
 OSErr makeMovieAtom(Movie movie, MovieStorage& storage, OwnedHandle* atom) {
   PublicMovieWriteState target{};
   OwnedHandle dataRef;
@@ -330,7 +333,7 @@ class Saving {
   OSErr makeFree(const FileAtom& movie) {
     const bool hasStrayBytes = layout_.hasStrayBytes && movie.start == layout_.atoms.back().start;
     return hasStrayBytes ? closeLastAtom(storage_, layout_, 'mdat')
-                         : writeAtomType(storage_, movie.start, 'free');
+                         : writeAtomType(storage_, movie.start, typeWithoutMovie(movie));
   }
 
   const Movie movie_;
@@ -392,6 +395,6 @@ OSErr removeFirstMovieFromStorage(MovieStorage& storage) {
   OSErr error = readLayout(storage, &layout);
   const std::vector<FileAtom> movies = layout.movies();
   if (error != noErr || movies.empty()) return error;
-  error = writeAtomType(storage, movies[0].start, 'free');
+  error = writeAtomType(storage, movies[0].start, typeWithoutMovie(movies[0]));
   return error == noErr ? storage.flush() : error;
 }

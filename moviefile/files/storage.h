@@ -77,7 +77,7 @@ struct FileAtom {
   OSType type;
   std::int32_t headSize;  // 8, or 16 when the size is a long one
   bool isOpen;            // the atom goes on to the end of the file
-  bool isUsed;            // a free one in which somebody keeps something; only readLayout finds that out
+  bool isUsed;            // a free one or a movie that holds other data too; only readLayout finds that out
 };
 // The atom at a place. eofErr at the end, noMovieFound for what is no atom.
 [[nodiscard]] OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom);

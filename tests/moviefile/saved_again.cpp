@@ -114,11 +114,6 @@ std::string contentsOf(Movie movie) {
   return all;
 }
 
-std::string bytesOf(const fs::path& path) {
-  std::ifstream stream(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
-
 Track firstTrack(Movie movie) { return GetMovieIndTrack(movie, 1); }
 
 // What the edits of a track play of a media that has a frame of each colour.
@@ -1016,16 +1011,22 @@ TEST_F(SavedAgain, OnlyWhenNobodyRecordsOrCopiesItAnyMore) {
   }
 }
 
-// The pictures lie behind the room for the movie, and nobody knows where that ends.
+// The pictures lie behind the movie and its room, and nobody knows where those end.
 TEST_F(SavedAgain, WithAllThatLiesBehindADamagedAtom) {
-  makeFilm("film.mov");
-  std::string all = bytesOf(folder_ / "film.mov");
-  all[all.find("free") - 4] = 0x55;
-  std::ofstream(folder_ / "film.mov", std::ios::binary) << all;
-  Movie film = open("film.mov");
-  EXPECT_EQ(save(film, "film.mov"), noErr);
-  DisposeMovie(film);
-  EXPECT_EQ(shownBy("film.mov"), "rgb");
+  for (const auto& [type, size] : {std::pair{"free", 0x55000000u}, {"moov", 0u}}) {  // 0: up to the end
+    SCOPED_TRACE(type);
+    makeFilm("film.mov");
+    std::string all = ::contentsOf(folder_ / "film.mov");
+    all.replace(all.find(type) - 4, 4, bigEndian(size));
+    std::ofstream(folder_ / "film.mov", std::ios::binary) << all;
+    Movie film = open("film.mov");
+    for (const Size more : {0, 100, 200}) {
+      EXPECT_EQ(AddUserData(GetMovieUserData(film), OwnedHandle(QRMemNewHandleClear(more)), 'note'), noErr);
+      EXPECT_EQ(save(film, "film.mov"), noErr);
+    }
+    DisposeMovie(film);
+    EXPECT_EQ(shownBy("film.mov"), "rgb");
+  }
 }
 
 // Hours of it, in parts of a second: the movie is found behind all of them.
