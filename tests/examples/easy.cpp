@@ -2,6 +2,7 @@
 #include "kinemo/easy.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include "tests/support/failing_disk.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/other_user.h"
 
 int runCut(int count, char** arguments);
 
@@ -151,6 +153,37 @@ TEST(Easy, APictureThatFindsNoRoomLeavesTheOlderOne) {
               EXPECT_GT(contents().size(), older.size());
             }),
             0);
+}
+
+// As with /dev/stdout, which is a link, when another program reads what this one writes.
+TEST(Easy, PicturesGoThroughPipes) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(ends[1]), "out");
+  EXPECT_EQ(easy::run([] { easy::savePNG(easy::Canvas(1, 1), "out"); }), 0);
+  close(ends[1]);
+  std::string start(4, 0);
+  EXPECT_EQ(read(ends[0], start.data(), start.size()), 4);
+  EXPECT_EQ(start, "\x89PNG");
+  close(ends[0]);
+  EXPECT_TRUE(std::filesystem::is_symlink("out"));
+}
+
+TEST(Easy, APictureThatIsProtectedStays) {
+  if (!ActingAs::isPossible()) GTEST_SKIP();
+  const std::filesystem::path folder = scratchFolder() / "pictures", picture = folder / "picture.png";
+  std::filesystem::create_directory(folder);
+  std::ofstream(picture) << "a picture";
+  EXPECT_EQ(chmod(scratchFolder().c_str(), 0755) + chmod(folder.c_str(), 0777) + chmod(picture.c_str(), 0444),
+            0);
+  EXPECT_EQ(easy::run([&] {
+              const easy::Canvas canvas(1, 1);
+              const ActingAs other(4711, 4711);
+              easy::savePNG(canvas, folder / "new.png");
+              EXPECT_EQ(textOf([&] { easy::savePNG(canvas, picture); }).find("You may not"), 0u);
+            }),
+            0);
+  EXPECT_EQ(std::filesystem::file_size(picture), 9u);
 }
 
 TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {

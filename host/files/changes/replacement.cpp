@@ -37,7 +37,9 @@ OSErr Replacement::begin(const std::string& path, bool followLink, const std::st
   const auto isFile = [&](const std::string& one) {
     return lstat(one.c_str(), &old) == 0 && S_ISREG(old.st_mode);
   };
-  if (isNoFile(target_)) return paramErr;
+  // A link can lead to a pipe or a device, which has no place that a file could take.
+  const bool isOther = followLink && stat(target_.c_str(), &old) == 0 && !S_ISREG(old.st_mode);
+  if (isOther || isNoFile(target_)) return paramErr;
   const std::string& model = isFile(like) ? like : target_;
   const bool hasModel = isFile(model);
   // Whoever opens it before it has its permissions could read all that is written later.

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "host/cut.h"
@@ -76,9 +78,28 @@ inline void draw(Movie movie, const Canvas& canvas) {
   if (!hasChanged) ClearMovieChanged(movie);  // it lies where it did
 }
 
+// Writes a file, or one in the place of another, which stays until all of the new one is on the disk.
+inline void writeWhole(const std::string& path, const std::string& bytes) {
+  if (!hasFolder(path)) throw Error{dirNFErr, path};
+  std::error_code ignored;
+  const std::filesystem::file_status there = std::filesystem::status(path, ignored);
+  if (std::filesystem::is_directory(there)) throw Error{dupFNErr, path};
+  if (std::filesystem::exists(there)) {
+    std::ofstream file(path, std::ios::binary | std::ios::app);
+    if (!file) throw Error{permErr, path};
+    if (!std::filesystem::is_regular_file(there)) {  // another program that reads from /dev/stdout
+      file << bytes;
+      return finish(file, path);
+    }
+  }
+  FSSpec place;
+  const OSErr error = NativePathNameToFSSpec(path.c_str(), &place);
+  check(error == fnfErr ? noErr : error, path);
+  check(FSReplaceData(&place, bytes.data(), static_cast<Size>(bytes.size()), false), path);
+}
+
 // Until all of it is on the disk, a picture that was there stays.
 inline void savePNG(const Canvas& canvas, const std::string& path) {
-  if (!hasFolder(path)) throw Error{dirNFErr, path};
   const auto number = [](std::uint32_t value) {
     return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
   };
@@ -112,10 +133,7 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
       number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
   put("IDAT" + data + number(b << 16 | a));
   put("IEND");
-  FSSpec place;
-  const OSErr error = NativePathNameToFSSpec(path.c_str(), &place);
-  check(error == fnfErr ? noErr : error, path);
-  check(FSReplaceData(&place, file.data(), static_cast<Size>(file.size()), false), path);
+  writeWhole(path, file);
 }
 
 }  // namespace easy

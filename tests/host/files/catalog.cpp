@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 #include <sys/time.h>
+#include <unistd.h>
 
 #include "host/file_moves.h"
 #include "host/memory.h"
@@ -134,6 +135,17 @@ TEST(Catalog, TwoFilesExchangeAllTheyHold) {
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
     EXPECT_EQ(std::distance(fs::directory_iterator(a.parent_path()), {}), 2) << "the file and its type";
   }
+}
+
+// /dev/stdout is one when another program reads what this one writes.
+TEST(Catalog, NoFileTakesThePlaceOfALinkToAPipe) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const fs::path out = scratchFolder() / "out";
+  fs::create_symlink("/proc/self/fd/" + std::to_string(ends[1]), out);
+  const FSSpec file = specOf(out);
+  EXPECT_EQ(FSReplaceData(&file, "film", 4, false), paramErr);
+  EXPECT_TRUE(fs::is_symlink(out));
 }
 
 TEST(Catalog, AFileTakesThePlaceOfAnother) {
