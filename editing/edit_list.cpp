@@ -176,6 +176,15 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   return TimeValue64{first.trackDuration} + second.trackDuration <= next.end && second.mediaTime == end;
 }
 
+// The speed of what lasts `now` in place of `old`. Whoever makes a part longer and takes that back wants the normal speed
+// again, which the rounded one in between only tells nearly.
+Fixed scaledRate(Fixed rate, TimeValue old, TimeValue now) {
+  const Fixed scaled = FixMulDiv(rate, old, now);
+  const TimeValue64 away = std::abs(TimeValue64{scaled} - fixedOne);
+  const bool isNormal = rate != fixedOne && 2 * away * now <= TimeValue64{old} + now;
+  return isNormal ? fixedOne : scaled;
+}
+
 // A track does not end with nothing. Where more is expected, that comes after it.
 void dropEmptyEnd(Track track) {
   TrackEdits& edits = (*track)->edits;
@@ -328,8 +337,8 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
     const TimeValue newStart =
         std::exchange(newEnd, FixMulDiv(limitedTimeValue(oldEnd), newDuration, inTrack));
     edit.trackDuration = newEnd - newStart;
-    edit.mediaRate = i + 1 < behind ? FixMulDiv(edit.mediaRate, inTrack, newDuration)
-                                    : FixMulDiv(edit.mediaRate, old, edit.trackDuration);
+    edit.mediaRate = i + 1 < behind ? scaledRate(edit.mediaRate, inTrack, newDuration)
+                                    : scaledRate(edit.mediaRate, old, edit.trackDuration);
   }
   (*track)->duration = static_cast<TimeValue>(trackDuration);
   consolidateEdits_priv(track);

@@ -74,6 +74,12 @@ TEST_F(TrackSegments, ChangeWhatPlays) {
       {whole, [](Track t) { return ScaleTrackSegment(t, 0, 100, 50); }, "50@0*2.00"},
       {whole, [](Track t) { return ScaleTrackSegment(t, 20, 40, 80); }, "20@0 80@20*0.50 40@60"},
       {whole, [](Track t) { return ScaleTrackSegment(t, 50, 100, 200); }, "50@0 100@50*0.50"},
+      {whole,
+       [](Track t) {
+         ScaleTrackSegment(t, 20, 40, 120);
+         return ScaleTrackSegment(t, 20, 120, 40);
+       },
+       "100@0"},
       {{{1, 0, normal}, {1, 10, normal}, {1, 20, normal}, {1, 30, normal}},
        [](Track t) { return ScaleTrackSegment(t, 0, 4, 2); },
        "1@0*2.00 1@20*2.00"},
