@@ -14,6 +14,7 @@
 #include "editing/progress.h"
 #include "editing/track_pairs.h"
 #include "host/drop_error.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "movie/apertures.h"
 #include "movie/data_size.h"
@@ -56,6 +57,7 @@ class MovieInsertion {
   OSErr fitAdded(TimeValue selectionDuration) const;
   void keepTrackIDs() const;
 
+  OSErr insertAndConnect();
   OSErr insertAll();
   OSErr insert(const TrackPair& pair);
   OSErr insertIntoNewTrack(Track source, std::int16_t alternateGroup = 0);
@@ -158,6 +160,16 @@ void MovieInsertion::keepTrackIDs() const {
   info.insertLogCount = static_cast<std::uint32_t>(pairs_.size());
 }
 
+OSErr MovieInsertion::insertAndConnect() {
+  OSErr error = insertAll();
+  if (error == noErr) error = rebuildReferences();
+  keepTrackIDs();
+  if (error == noErr) error = moveOthersOn();
+  if (error != noErr || !copiesSettings_) return error;
+  (*to_)->nextTrackID = (*from_)->nextTrackID;
+  return SetMovieApertureMode(to_, GetMovieApertureMode(from_));
+}
+
 OSErr MovieInsertion::run() {
   if (from_ == to_) {
     for (auto track = candidates_.rbegin(); track != candidates_.rend(); ++track) {
@@ -168,14 +180,7 @@ OSErr MovieInsertion::run() {
     return noErr;
   }
   movieVisualContextBeginDelayRecalc(to_, true);
-  OSErr error = insertAll();
-  if (error == noErr) error = rebuildReferences();
-  keepTrackIDs();
-  if (error == noErr) error = moveOthersOn();
-  if (error == noErr && copiesSettings_) {
-    (*to_)->nextTrackID = (*from_)->nextTrackID;
-    error = SetMovieApertureMode(to_, GetMovieApertureMode(from_));
-  }
+  const OSErr error = withoutExceptions([this] { return insertAndConnect(); });
   movieVisualContextEndDelayRecalc(to_);
   PrivateUpdateMovieAlternates_priv(to_);
   return error;

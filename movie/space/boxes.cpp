@@ -5,6 +5,7 @@
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
+#include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel/owned_rgn.h"
 #include "kinemo/matrices.h"
@@ -116,8 +117,11 @@ OSErr SetMovieBox_priv(Movie movie, const Rect* box) {
     return recorded(noBoxGiven);
   }
   movieVisualContextBeginSpatialChanges(movie);
-  OSErr error = fitMovie(movie, *box);
-  if (!(*movie)->alternates.autoOff && (*movie)->alternates.present) SelectMovieAlternates_priv(movie);
+  OSErr error = withoutExceptions([&] {
+    const OSErr fitted = fitMovie(movie, *box);
+    if (!(*movie)->alternates.autoOff && (*movie)->alternates.present) SelectMovieAlternates_priv(movie);
+    return fitted;
+  });
   const OSErr shown = movieVisualContextEndSpatialChanges(movie);
   if (error == noErr) error = shown;
   return recorded(error);

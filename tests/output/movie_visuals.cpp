@@ -819,6 +819,34 @@ TEST(MovieVisuals, PropertiesKeepToTheirSizes) {
   EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{0xC0, 0xC0, 0xC0}));
 }
 
+TEST(MovieVisuals, GoOnAfterChangesForWhichThereWasNoMemory) {
+  const VisualMovie movie, clip;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1}), alternate(movie, 'vide', {0, 0, 1, 1}),
+      other(clip, 'vide', {0, 0, 1, 1});
+  for (const MemoryTrack* each : {&track, &alternate, &other}) each->add({red}, 10);
+  SetTrackAlternate(track, alternate);
+  SetMovieVisualContext(movie, movie.context);
+  const std::function<void()> changes[] = {[&] { InsertMovieSegment(clip, movie, 0, 10, 0); },
+                                           [&] {
+                                             const Rect box{0, 0, 2, 2};
+                                             SetMovieBox(movie, &box);
+                                           }};
+  const std::string name = "   movieVisualContextRecalc";
+  for (const auto& change : changes) {
+    bool hasFailed = true;
+    for (int n = 1; hasFailed; ++n) {
+      {
+        const MemoryFailure failure(n);
+        change();
+        hasFailed = failure.happened();
+      }
+      const int before = countOf(movie, name);
+      EXPECT_EQ(movieVisualContextRecalc(movie), noErr);
+      ASSERT_GT(countOf(movie, name), before) << n;
+    }
+  }
+}
+
 TEST(MovieVisuals, TheChainIsBuiltOnceAfterAllChanges) {
   const VisualMovie movie;
   const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
