@@ -74,17 +74,16 @@ OSErr GetTrackSoundLocalizationSettings_priv(Track track, Handle* settings) {
 OSErr SetTrackSoundLocalizationSettings_priv(Track track, Handle settings) {
   if (!isValid(track)) return invalidTrack;
   OwnedHandle copy;
-  OSErr error = noErr;
   if (settings) {
     Handle made = settings;
-    error = QRMemHandToHand(&made);
-    if (error == noErr) copy.reset(made);
+    if (const OSErr error = QRMemHandToHand(&made)) return recorded(error);
+    copy.reset(made);
   }
   const OwnedHandle old(std::exchange((*track)->sound.localization, copy.release()));
   ComponentInstance const handler = GetTrackMediaComponent_priv(track);
-  if (handler && error == noErr) MediaSetSoundLocalization(handler, (*track)->sound.localization);
+  if (handler) MediaSetSoundLocalization(handler, (*track)->sound.localization);
   BumpTrackSeed_priv(track);
-  return recorded(error);
+  return noErr;
 }
 
 OSErr KMSndNewChannel_priv(SndChannel** channel, std::int16_t synthesizer, std::int32_t options,

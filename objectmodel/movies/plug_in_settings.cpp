@@ -73,12 +73,13 @@ OSErr SetPluginUserDataItem(Movie movie, std::string_view key, std::string_view 
   // Only a setting of the same name is replaced, not a longer one.
   const auto isSame = [&](std::string_view k) { return k.size() == key.size() && beginsWith(k, key); };
   OSErr error = find(userData, isSame, nullptr, &index);
-  if (error == noErr && index > 0) error = RemoveUserData_priv(userData, settingType, index);
   if (error != noErr) return error;
   std::string text = std::string(key) + "=" + std::string(value);
   // Quotes and blanks around a value do not count, unless there are quotes around them.
   if (parse(text).value != value) text = std::string(key) + "=\"" + std::string(value) + "\"";
   OwnedHandle item;
   error = QRMemPtrToHand(text.data(), item.out(), static_cast<Size>(text.size()));
-  return error != noErr ? error : AddUserData_priv(userData, item, settingType);
+  if (error == noErr) error = AddUserData_priv(userData, item, settingType);
+  // The old one stays when there is no memory for the new one, which comes last.
+  return error == noErr && index > 0 ? RemoveUserData_priv(userData, settingType, index) : error;
 }

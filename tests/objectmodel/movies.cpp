@@ -5,8 +5,10 @@
 
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/testing/clock.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controllers.h"
 #include "kinemo/data_objects.h"
@@ -549,6 +551,15 @@ TEST(PlugInSettings, AreTextsWithKeys) {
   EXPECT_EQ(value, "true");
   EXPECT_EQ(GetPluginUserDataItem(movie, "loop", &value), noErr);
   EXPECT_EQ(value, "no");
+  for (int n = 1; value == "no"; ++n) {
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = withoutExceptions([&] { return SetPluginUserDataItem(movie, "loop", "yes"); });
+    }
+    EXPECT_EQ(GetPluginUserDataItem(movie, "loop", &value), noErr);
+    EXPECT_EQ(value, error == noErr ? "yes" : "no") << "without memory the old one stays";
+  }
   DisposeMovie(movie);
   ExitMovies();
 }

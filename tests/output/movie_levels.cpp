@@ -1,6 +1,7 @@
 #include "output/movie_sound.h"
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "movie/records.h"
 #include "tests/output/sound_movie.h"
 
@@ -121,6 +122,13 @@ TEST(TrackLevels, LocalizationIsCopied) {
   EXPECT_NE(mediaSounds[0].localization, Handle(settings));
   EXPECT_EQ(GetTrackSoundLocalizationSettings(track, read.out()), noErr);
   EXPECT_EQ(std::string(*Handle(read), 5), "place");
+  {
+    const MemoryFailure failure(1);
+    EXPECT_EQ(SetTrackSoundLocalizationSettings(track, settings), memFullErr);
+  }
+  EXPECT_NE(mediaSounds[0].localization, nullptr) << "the old one stays";
+  EXPECT_EQ(GetTrackSoundLocalizationSettings(track, read.out()), noErr);
+  EXPECT_NE(Handle(read), nullptr);
   const std::uint32_t seed = (*track)->seed;
   EXPECT_EQ(SetTrackSoundLocalizationSettings(track, nullptr), noErr);
   EXPECT_EQ(mediaSounds[0].localization, nullptr);
