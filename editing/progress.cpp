@@ -127,11 +127,25 @@ OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operat
   const MovieProcedure call(progress.client);
   const bool mayRun = !progress.client || call.mayRun();
   if (mayRun && progress.procedure && progress.procedure != defaultMovieProgress) {
-    error = progress.procedure(movie, message, operation, done, progress.refCon);
+    error = progress.procedure(progress.client ? progress.client : movie, message, operation, done,
+                               progress.refCon);
   }
   if (message == progressClose && progress.component) {
     CloseComponent(progress.component);
     progress = {defaultMovieProgress, nullptr, nullptr, progress.client};
   }
   return error == userCanceledErr ? stoppedByProgress : error;
+}
+
+MovieProgressFor::MovieProgressFor(Movie movie, Movie client, MovieProgressUPP procedure, Word refCon)
+    : movie_(movie), progress_{procedure, refCon, nullptr, client} {
+  GetMovieProgressProc_priv(movie, &own_, &ownRefCon_);
+  SetMovieProgressProc_priv(movie, convertFileProgress, &progress_);
+}
+
+MovieProgressFor::~MovieProgressFor() {
+  // Whoever heard of it may have disposed of the movie, or given it another procedure.
+  if (isMovie(movie_) && (*movie_)->progress.procedure == convertFileProgress)
+    SetMovieProgressProc_priv(movie_, own_, ownRefCon_);
+  if (progress_.component) CloseComponent(progress_.component);
 }

@@ -45,10 +45,27 @@ struct FileProgress {
   MovieProgressUPP procedure;
   Word refCon;
   ComponentInstance component;  // 0 at first
-  Movie client;  // when it is gone nobody is told any more; NULL: the caller is told to the end
+  // The one that is told of, also where a copy of it is at work. When it is gone nobody is told any more. NULL: the
+  // caller is told to the end.
+  Movie client;
 };
 [[nodiscard]] OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
                                         Word fileProgress);
+
+// Lets a movie, which may be a copy of the client's, report to this procedure for as long as this lives.
+class MovieProgressFor {
+ public:
+  MovieProgressFor(Movie movie, Movie client, MovieProgressUPP procedure, Word refCon);
+  ~MovieProgressFor();
+  MovieProgressFor(const MovieProgressFor&) = delete;
+  MovieProgressFor& operator=(const MovieProgressFor&) = delete;
+
+ private:
+  const Movie movie_;
+  MovieProgressUPP own_ = nullptr;
+  Word ownRefCon_;
+  FileProgress progress_;
+};
 
 // Lets an importer or exporter report to a client for as long as this lives. `set` is the component's call.
 class ComponentProgress {

@@ -1,6 +1,7 @@
 #include "editing/conversion/movie_export.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -118,6 +119,9 @@ class Run {
 
   OSErr flatten(Movie source) {
     constexpr std::int16_t anyScript = -1;
+    std::optional<MovieProgressFor> progress;
+    if (request_.progress)
+      progress.emplace(source, request_.movie, request_.progress, request_.progressRefCon);
     const MoviesErrorScope steps;
     OwnMovie flat;
     flat.take(FlattenMovieDataToDataRef_priv(source, flattenAddMovieToDataFork, output_.dataRef(),

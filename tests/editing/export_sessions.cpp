@@ -63,6 +63,20 @@ TEST_F(ExportSessions, RunAgainInAnotherProcess) {
   EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), paramErr) << "it is gone";
 }
 
+TEST_F(ExportSessions, TellTheirOwnProcedureOfTheProgress) {
+  static Movie heard = nullptr;
+  session->exporter = exportAsWholeMovie;
+  (*film)->progress.operation = progressFlatten;  // for so long that it is reported
+  (*film)->progress.total = 1 << 20;
+  const auto hear = [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) {
+    heard = movie;
+    return OSErr{noErr};
+  };
+  EXPECT_EQ(KMExportSessionPerform(session, hear, nullptr), noErr);
+  EXPECT_EQ(heard, Movie{film});
+  EXPECT_EQ((*film)->progress.procedure, nullptr) << "it was only for this run";
+}
+
 // What was chosen is exported, and not what this user, or the next one, would get to hear of the stored movie.
 TEST_F(ExportSessions, ExportWhatPlayedWhenTheyWereStored) {
   SetAutoTrackAlternatesEnabled(film, false);

@@ -86,6 +86,25 @@ TEST_F(Progress, ClientsCanStopTheOperation) {
   CloseProgressProc_priv(movie);
 }
 
+// It may keep what it knows of a movie by that one.
+TEST_F(Progress, OfACopyIsToldAsThatOfTheClientsMovie) {
+  const TestMovie copy;
+  static Movie heard = nullptr;
+  const auto note = [](Movie told, std::int16_t, std::int16_t, Fixed, Word) {
+    heard = told;
+    return OSErr{noErr};
+  };
+  {
+    const MovieProgressFor told(copy, movie, note, nullptr);
+    ASSERT_EQ(InitProgressProc_priv(copy, progressFlatten, 1000), noErr);
+    clock.advance(2);
+    EXPECT_EQ(CallKMProgressProc(copy, 100), noErr);
+    CloseProgressProc_priv(copy);
+  }
+  EXPECT_EQ(heard, Movie{movie});
+  EXPECT_EQ((*Movie{copy})->progress.procedure, nullptr);
+}
+
 // What the procedure uses is freed then.
 TEST_F(Progress, IsToldToNobodyAfterTheMovieWasDisposedOf) {
   FileProgress ofExporter{hear, &client, nullptr, movie};
