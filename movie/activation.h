@@ -6,6 +6,8 @@
 #include "kinemo/types.h"
 
 void SetMovieActive_priv(Movie movie, bool active);
+// For whoever serves all movies: one of them may just be made active on a thread that shares them.
+bool isActive(Movie movie);
 void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon);
 
 // The part of the movie that plays: described in kinemo/movie_status.h.

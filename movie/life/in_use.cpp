@@ -49,8 +49,9 @@ Movie movieOf(Media media) { return isMedia(media) ? movieOf((*media)->track) : 
 // Callbacks have ended before. Who hears how far an operation is asks before each call.
 void forgetProcedures(Movie movie) {
   MovieType& record = **movie;
-  record.tasking.drawingCompleteProc = nullptr;
-  record.coverage.uncoverProc = record.coverage.coverProc = nullptr;
+  record.tasking.drawingComplete.forget();
+  record.coverage.uncover.forget();
+  record.coverage.cover.forget();
   if (record.loading.arrival)
     dropError("the movie is there", SetMovieUseTrackForTimeTableCallBack_priv(movie, nullptr, {}));
   if (const Handle list = record.controller.wiredActionProcs) QRMemSetHandleSize(list, 0);
@@ -58,7 +59,7 @@ void forgetProcedures(Movie movie) {
   removeAllListeners(record.listeners);
   for (std::int32_t i = 0; i < record.trackCount; ++i) {
     TrackType& track = **record.tracks[i];
-    track.coverage.transferProc = nullptr;
+    track.coverage.transfer.forget();
     removeAllListeners(track.listeners);
   }
 }

@@ -124,8 +124,7 @@ void SetTrackGWorld_priv(Track track, GWorldPtr world, GDHandle device, TrackTra
   TrackCoverage& coverage = (*track)->coverage;
   coverage.trackGWorld = world;
   coverage.trackDevice = device;
-  coverage.transferProc = transfer;
-  coverage.transferRefCon = refCon;
+  coverage.transfer.set(transfer, refCon);
   Media media = (*track)->media;
   if (!isMedia(media)) return;
   TellMediaGWorldChanged_priv(media, (*track)->movie);

@@ -47,10 +47,9 @@ OSErr uncover(Movie movie, RgnHandle region) {
   Rect bounds;
   GetRegionBounds(region, &bounds);
   if (clip) ClipRect(&bounds);
-  const MovieCoverage& coverage = (*movie)->coverage;
-  if (coverage.uncoverProc) {
+  if (const auto uncovered = (*movie)->coverage.uncover.get(); uncovered.procedure) {
     const MovieProcedure call(movie);
-    return call.mayRun() ? coverage.uncoverProc(movie, region, coverage.coverRefCon) : OSErr{noErr};
+    return call.mayRun() ? uncovered.procedure(movie, region, uncovered.refCon) : OSErr{noErr};
   }
   // Else what is there is the client's.
   if (hasDrawnInItsPort(movie)) CoolErase_priv(movie, (*movie)->port, nullptr, region);
@@ -71,11 +70,10 @@ void DoCoverProcs_priv(Movie movie) {
     error = uncover(movie, left.get());
     if (!isMovie(movie)) return;
   }
-  const MovieCoverage& coverage = (*movie)->coverage;
-  if (coverage.coverProc) {
+  if (const auto covered = (*movie)->coverage.cover.get(); covered.procedure) {
     const OwnedRgn entered = difference((*movie)->space.displayRgn, previous.get());
     const MovieProcedure call(movie);
-    if (entered && call.mayRun()) error = coverage.coverProc(movie, entered.get(), coverage.coverRefCon);
+    if (entered && call.mayRun()) error = covered.procedure(movie, entered.get(), covered.refCon);
   }
   RSetMoviesError_priv(error);
 }
@@ -101,26 +99,24 @@ void CoolErase_priv(Movie movie, CGrafPtr port, EraseProc erase, Word area) {
 void SetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP uncoverProc, MovieRgnCoverUPP coverProc,
                              Word refCon) {
   if (!isValid(movie)) return;
-  (*movie)->coverage.uncoverProc = uncoverProc;
-  (*movie)->coverage.coverProc = coverProc;
-  (*movie)->coverage.coverRefCon = refCon;
+  (*movie)->coverage.uncover.set(uncoverProc, refCon);
+  (*movie)->coverage.cover.set(coverProc, refCon);
 }
 
 OSErr GetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP* uncoverProc, MovieRgnCoverUPP* coverProc,
                               Word* refCon) {
   if (!isValid(movie)) return invalidMovie;
-  if (uncoverProc) *uncoverProc = (*movie)->coverage.uncoverProc;
-  if (coverProc) *coverProc = (*movie)->coverage.coverProc;
-  if (refCon) *refCon = (*movie)->coverage.coverRefCon;
+  const auto covered = (*movie)->coverage.cover.get();
+  if (uncoverProc) *uncoverProc = (*movie)->coverage.uncover.get().procedure;
+  if (coverProc) *coverProc = covered.procedure;
+  if (refCon) *refCon = covered.refCon;
   return noErr;
 }
 
 void SetMovieDrawingCompleteProc_priv(Movie movie, std::uint32_t flags, MovieDrawingCompleteUPP procedure,
                                       Word refCon) {
   if (!isValid(movie)) return;
-  (*movie)->tasking.drawingCompleteFlags = flags;
-  (*movie)->tasking.drawingCompleteProc = procedure;
-  (*movie)->tasking.drawingCompleteRefCon = refCon;
+  (*movie)->tasking.drawingComplete.set(procedure, refCon, flags);
 }
 
 void SetMovieDrawingCompleteProcOld_priv(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon) {

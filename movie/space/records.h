@@ -10,6 +10,7 @@
 #include "host/memory.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
+#include "movie/client_procedure.h"
 
 // The tracks in the order in which they are drawn.
 struct MovieCompositing {
@@ -73,8 +74,7 @@ struct MovieCoverage {
   GWorldPtr bufferGWorld;  // the client's own, with its device
   GDHandle bufferGDevice;
   bool coverProcsPending;
-  MovieRgnCoverUPP uncoverProc, coverProc;
-  Word coverRefCon;
+  ClientProcedure<MovieRgnCoverUPP> uncover, cover;
   RGBColor eraseForeColor, eraseBackColor;
   PixPatHandle eraseBackPixPat;
   std::int16_t maxBitDepth;
@@ -93,8 +93,7 @@ struct TrackCoverage {
   GDHandle trackDevice;
   CGrafPtr mediaGWorld;  // as last given to the media handler
   GDHandle mediaDevice;
-  TrackTransferUPP transferProc;
-  Word transferRefCon;
+  ClientProcedure<TrackTransferUPP> transfer;
 };
 
 // Its sizes in the aperture modes.

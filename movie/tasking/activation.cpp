@@ -1,6 +1,7 @@
 // What a movie needs while it is active, and gives up when it is not.
 #include "movie/activation.h"
 
+#include <atomic>
 #include <optional>
 
 #include "foundation/idle_manager.h"
@@ -48,9 +49,11 @@ void sendLevels(Movie movie) {
 
 }  // namespace
 
+bool isActive(Movie movie) { return std::atomic_ref((*movie)->active).load(std::memory_order_relaxed); }
+
 void SetMovieActive_priv(Movie movie, bool active) {
   if (!isValid(movie) || (*movie)->active == active) return;
-  (*movie)->active = active;
+  std::atomic_ref((*movie)->active).store(active, std::memory_order_relaxed);
   letSleep((*movie)->idleManager, !active);
   // What the tracks are mixed to is worked out when all media are enabled.
   std::optional<DeferredAudioSummary> deferred;

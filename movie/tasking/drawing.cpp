@@ -115,6 +115,7 @@ class Drawing {
   void eraseUndrawn(Track track, DrawingWorld* world) const;
   void transfer(Track track, DrawingWorld* world) const;
   void showBuffer() const;
+  void tellOfDrawing() const;
 
   MoviePass& pass_;
   const Movie movie_;
@@ -178,9 +179,9 @@ void Drawing::eraseInPort() {
   const OwnedRgn box = rectangle(area_);
   RgnHandle region = (*movie_)->space.compositeRgn ? (*movie_)->space.compositeRgn : box.get();
   if (!region) return;
-  if (coverage().uncoverProc) {
+  if (const auto uncover = coverage().uncover.get(); uncover.procedure) {
     const MovieProcedure call(movie_);
-    if (call.mayRun()) coverage().uncoverProc(movie_, region, coverage().coverRefCon);
+    if (call.mayRun()) uncover.procedure(movie_, region, uncover.refCon);
   } else {
     CoolErase_priv(movie_, (*movie_)->port, nullptr, region);
   }
@@ -190,10 +191,11 @@ void Drawing::eraseInBuffer() {
   locked_ = coverage().compositeGWorld;
   LockPixels(GetPortPixMap(locked_));
   SetGWorld(locked_, nullptr);
-  const OwnedRgn region = coverage().uncoverProc ? rectangle(area_) : nullptr;
+  const auto uncover = coverage().uncover.get();
+  const OwnedRgn region = uncover.procedure ? rectangle(area_) : nullptr;
   if (region) {
     const MovieProcedure call(movie_);
-    if (call.mayRun()) coverage().uncoverProc(movie_, region.get(), coverage().coverRefCon);
+    if (call.mayRun()) uncover.procedure(movie_, region.get(), uncover.refCon);
   } else {
     CoolErase_priv(movie_, locked_, compEraseRect, &area_);
   }
@@ -263,7 +265,7 @@ void Drawing::draw(Track track, DrawingWorld* world) {
     eraseUndrawn(track, world);
   }
   (*track)->coverage.redrawPending = false;
-  if (did & mediaTaskDrew && (*track)->coverage.transferProc) transfer(track, world);
+  if (did & mediaTaskDrew && (*track)->coverage.transfer.isSet()) transfer(track, world);
 }
 
 // A track that shows nothing now must not leave its last picture. Worlds of a plain depth are erased by
@@ -297,8 +299,9 @@ void Drawing::transfer(Track track, DrawingWorld* world) const {
   } else if (ofTrack.trackGWorld) {
     world->change((*movie_)->port, (*movie_)->gdevice);
   }
+  const auto client = ofTrack.transfer.get();
   const MovieProcedure call(movie_);
-  if (call.mayRun()) ofTrack.transferProc(track, ofTrack.transferRefCon);
+  if (client.procedure && call.mayRun()) client.procedure(track, client.refCon);
 }
 
 void Drawing::showBuffer() const {
@@ -328,6 +331,12 @@ void Drawing::showBuffer() const {
   if ((*movie_)->info.playHints & flushesPort && !IsPortOffscreen(port)) GVFlushPortBuffer(port, nullptr);
 }
 
+void Drawing::tellOfDrawing() const {
+  const auto client = (*movie_)->tasking.drawingComplete.get();
+  if (!client.procedure || !(drew_ || client.flags & callDrawingCompleteAlways)) return;
+  if (const MovieProcedure call(movie_); call.mayRun()) client.procedure(movie_, client.refCon);
+}
+
 void Drawing::run() {
   chooseTarget();
   if (isOver()) return;
@@ -343,12 +352,8 @@ void Drawing::run() {
     if (lowerDrew_ && !pass_.isLocked()) showBuffer();
     UnlockPixels(GetPortPixMap(locked_));
   }
-  const MovieTasking& tasking = (*movie_)->tasking;
-  if (tasking.drawingCompleteProc && (drew_ || tasking.drawingCompleteFlags & callDrawingCompleteAlways)) {
-    if (const MovieProcedure call(movie_); call.mayRun())
-      tasking.drawingCompleteProc(movie_, tasking.drawingCompleteRefCon);
-    if (isOver()) return;
-  }
+  tellOfDrawing();
+  if (isOver()) return;
   changeBufferIfPending(movie_);
   movieVisualContextPostRender(movie_, drew_);
   if (isOver()) return;

@@ -4,6 +4,7 @@
 #include "foundation/thread_storage.h"
 #include "host/clock.h"
 #include "kinemo/time_bases.h"
+#include "movie/activation.h"
 #include "movie/listed_movie.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
@@ -37,7 +38,7 @@ void taskAllMovies(const Deadline& deadline) {
   while (index < GetNumMoviesInGlobals_priv()) {
     const ListedMovie listed(index++);
     const Movie movie = listed.get();
-    if (!movie || !(*movie)->active) continue;
+    if (!movie || !isActive(movie)) continue;
     TaskMovie_priv(movie, 0, nullptr);
     if (deadline.isOver()) break;
   }
@@ -50,7 +51,7 @@ void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds) {
   callBackTask_priv(MoviesGetPerThreadStorage(), 0);
   if (!movie) {
     taskAllMovies(Deadline(maxMilliseconds));
-  } else if (isValid(movie) && (*movie)->active) {
+  } else if (isValid(movie) && isActive(movie)) {
     TaskMovie_priv(movie, 0, nullptr);
   }
 }

@@ -5,6 +5,7 @@
 #include "host/grevel/ports.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/types.h"
+#include "movie/client_procedure.h"
 
 // How far the movie is with asking for news from the vendor.
 enum class UpdateCheckState : std::uint8_t { none, isDue, waitsForServer };
@@ -36,7 +37,6 @@ struct MovieTasking {
   bool portOriginSaved;    // and the drawing notification watches the movie's area
   std::int16_t portOriginV, portOriginH;
   std::uint32_t lastTaskTicks;
-  MovieDrawingCompleteUPP drawingCompleteProc;
-  Word drawingCompleteRefCon;
-  std::uint32_t drawingCompleteFlags;  // bit 0: also after a pass that drew nothing
+  ClientProcedure<MovieDrawingCompleteUPP>
+      drawingComplete;  // flags, bit 0: also after a pass that drew nothing
 };

@@ -55,7 +55,7 @@ void MoviePass::readTime() {
   mediaFlags = flags;
   const TimeValue end = record.activeSegment.start >= 0 ? activeSegmentEnd(movie) : record.duration;
   if (movieTime >= end) mediaFlags |= mediaTaskAtEnd;
-  if (record.tasking.drawingCompleteProc) mediaFlags |= mediaTaskSyncDraw;
+  if (record.tasking.drawingComplete.isSet()) mediaFlags |= mediaTaskSyncDraw;
 }
 
 std::uint32_t MoviePass::task(Track track, std::uint32_t taskFlags) const {
@@ -230,12 +230,12 @@ void run(MoviePass* pass) {
     if (isGone(movie)) return;
   }
   if (pass->outFlags) *pass->outFlags = 0;
-  const bool isActive = (*movie)->active;
-  if (isActive) serve(pass, &client);
-  if (isActive && !isGone(movie) && !pass->isLocked()) holdScreenSaver(movie);
+  const bool wasActive = isActive(movie);
+  if (wasActive) serve(pass, &client);
+  if (wasActive && !isGone(movie) && !pass->isLocked()) holdScreenSaver(movie);
   if (!isGone(movie) && !pass->isLocked()) idleImporters(movie);
   if (isGone(movie)) return;
-  if (isActive && !pass->isLocked() && (*movie)->tasking.updateCheck.state != UpdateCheckState::none) {
+  if (wasActive && !pass->isLocked() && (*movie)->tasking.updateCheck.state != UpdateCheckState::none) {
     DoMovieUpdateCheck_priv(movie, 0);  // may show a dialog, in which all can happen
     if (isGone(movie)) return;
   }

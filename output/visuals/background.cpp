@@ -71,7 +71,7 @@ void redrawBoxBackground(Movie movie) {
     state->hasNewLayout = true;
   } else if (state->background.drawsBox && !fillsBox(movie)) {
     eraseEmptyPart(movie, state->background.boxColor);
-  } else if (binding && binding->portQueue && !(*movie)->coverage.uncoverProc) {
+  } else if (binding && binding->portQueue && !(*movie)->coverage.uncover.isSet()) {
     // In a world of its own nobody else erases what the movie has left there while it was not active.
     eraseEmptyPart(movie, state->background.color);
   }

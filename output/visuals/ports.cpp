@@ -125,9 +125,10 @@ void leaveClosedBuffer(Movie movie) {
 
 // A world of the client's for a single track.
 void leaveClosedWorld(Track track) {
-  const TrackCoverage& ofTrack = (*track)->coverage;
-  if (ofTrack.trackGWorld && IsPortClosed(ofTrack.trackGWorld))
-    SetTrackGWorld_priv(track, GetClosedPort(), nullptr, ofTrack.transferProc, ofTrack.transferRefCon);
+  const GWorldPtr world = (*track)->coverage.trackGWorld;
+  const auto transfer = (*track)->coverage.transfer.get();
+  if (world && IsPortClosed(world))
+    SetTrackGWorld_priv(track, GetClosedPort(), nullptr, transfer.procedure, transfer.refCon);
 }
 
 void leaveClosedPortOfMovie(Movie movie) {
