@@ -140,9 +140,9 @@ OSErr KMMetaDataContainerInsertItemAtIndex(KMMDContainer& container, std::int32_
 }
 
 OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container) {
-  if (!container.lostItems) return noErr;
   std::vector<std::uint32_t> entries;
-  if (const OSErr error = readKeys(container, &entries)) return error;
+  // A damaged table stays as it is: it must keep nobody from saving a film.
+  if (!container.lostItems || readKeys(container, &entries) != noErr) return noErr;
 
   // The new number of each key, after those before it that go; 0 for a key that goes itself.
   std::vector<std::uint32_t> numbers(entries.size() + 1);
@@ -159,9 +159,9 @@ OSErr KMMetaDataKeyTableCleanup(KMMDContainer& container) {
 
 OSErr beginWithKeysOf(KMMDContainer& container, const KMMDContainer& other) {
   std::vector<std::uint32_t> entries, first;
-  OSErr error = readKeys(container, &entries);
-  if (error == noErr) error = readKeys(other, &first);
-  if (error != noErr || entries.empty() || first.empty()) return error;
+  if (readKeys(container, &entries) != noErr || readKeys(other, &first) != noErr || entries.empty() ||
+      first.empty())
+    return noErr;
 
   std::string keys;
   std::map<std::string_view, std::uint32_t> places;

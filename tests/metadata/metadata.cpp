@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "host/mirel/mirel.h"
 #include "host/testing/memory.h"
@@ -401,6 +402,27 @@ TEST_F(MetaData, IsStoredAndCopiedWithItsMovie) {
   }
   metaData_ = own;
   for (Movie copy : copies) DisposeMovie(copy);
+}
+
+TEST_F(MetaData, OfADamagedFilmIsSavedToo) {
+  add('mdta', 'comn', 'name', "first");
+  add('mdta', 'comn', 'name', "second");
+  const OwnedHandle stored = handleOf("");
+  ASSERT_EQ(PutMovieIntoHandle(movie_, stored), noErr);
+  const std::size_t keys = contentsOf(stored).find("keys");
+  ASSERT_NE(keys, std::string::npos);
+  (*Handle{stored})[keys + 11] = 9;  // how many keys there are
+  Movie damaged = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&damaged, stored, 0, nullptr), noErr);
+  KMMetaDataContext own = metaData_;
+  EXPECT_EQ(KMCopyMovieMetaData(damaged, &metaData_), noErr);
+  KMMetaDataItem first = 0;
+  EXPECT_EQ(KMMetaDataGetNextItem(metaData_, 'mdta', 0, 0, nullptr, 0, &first), noErr);
+  EXPECT_EQ(KMMetaDataRemoveItem(metaData_, first), noErr);
+  EXPECT_EQ(PutMovieIntoHandle(damaged, stored), noErr);
+  EXPECT_NE(contentsOf(stored).find("second"), std::string::npos);
+  KMMetaDataRelease(std::exchange(metaData_, own));
+  DisposeMovie(damaged);
 }
 
 TEST_F(MetaData, AreSavedWholeWhileAnotherThreadChangesThem) {
