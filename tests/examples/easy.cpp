@@ -159,14 +159,15 @@ TEST(Easy, APictureThatFindsNoRoomLeavesTheOlderOne) {
 TEST(Easy, PicturesGoThroughPipes) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(ends[1]), "out");
-  EXPECT_EQ(easy::run([] { easy::savePNG(easy::Canvas(1, 1), "out"); }), 0);
+  const std::filesystem::path out = scratchFolder() / "out";
+  std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(ends[1]), out);
+  EXPECT_EQ(easy::run([&] { easy::savePNG(easy::Canvas(1, 1), out); }), 0);
   close(ends[1]);
   std::string start(4, 0);
   EXPECT_EQ(read(ends[0], start.data(), start.size()), 4);
   EXPECT_EQ(start, "\x89PNG");
   close(ends[0]);
-  EXPECT_TRUE(std::filesystem::is_symlink("out"));
+  EXPECT_TRUE(std::filesystem::is_symlink(out));
 }
 
 TEST(Easy, APictureThatIsProtectedStays) {
@@ -204,31 +205,31 @@ TEST(Easy, TheSoundOfAFileGoesIntoTheFilm) {
             0);
 }
 
-// Else it would play itself, and the old pictures would be gone.
+// Else it would play itself, and the old pictures would be gone. Its name may have letters that mean something else to
+// the host, and bytes that are no UTF-8.
 TEST(Easy, AFilmMayReplaceTheOneWhosePartsItPlays) {
-  EXPECT_EQ(easy::run([] {
-              const std::string path = "replaced.mov";
-              easy::NewFilm old(path, 1, 1);
-              for (const char* picture : {"ARGB", "BRGB", "CRGB"}) old.addFrame('raw ', 1, 1, picture, 1);
-              old.save();
-              {
-                const easy::Film film = easy::open(path);
-                easy::NewMovie made(path);
-                easy::check(InsertMovieSegment(film, made, 600, 1200, 0));
-                made.save();
-              }
-              const easy::Film film = easy::open(path);
-              EXPECT_EQ(easy::secondsOf(film), 2);
-              const Track track = GetMovieIndTrack(film, 1);
-              char pixel[5] = {};
-              EXPECT_EQ(
-                  GetMediaSample2(GetTrackMedia(track), pixel, 4, nullptr, TrackTimeToMediaTime(600, track),
-                                  nullptr, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr),
-                  noErr);
-              EXPECT_STREQ(pixel, "CRGB");
-              EXPECT_FALSE(std::filesystem::exists(path + ".new"));
-            }),
-            0);
+  const auto replace = [](const std::string& path) {
+    easy::NewFilm old(path, 1, 1);
+    for (const char* picture : {"ARGB", "BRGB", "CRGB"}) old.addFrame('raw ', 1, 1, picture, 1);
+    old.save();
+    {
+      const easy::Film film = easy::open(path);
+      easy::NewMovie made(path);
+      easy::check(InsertMovieSegment(film, made, 600, 1200, 0));
+      made.save();
+    }
+    const easy::Film film = easy::open(path);
+    EXPECT_EQ(easy::secondsOf(film), 2);
+    const Track track = GetMovieIndTrack(film, 1);
+    char pixel[5] = {};
+    EXPECT_EQ(GetMediaSample2(GetTrackMedia(track), pixel, 4, nullptr, TrackTimeToMediaTime(600, track),
+                              nullptr, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr),
+              noErr);
+    EXPECT_STREQ(pixel, "CRGB");
+    EXPECT_FALSE(std::filesystem::exists(path + ".new"));
+  };
+  for (const char* path : {"replaced.mov", "12:30.mov", "gr\xFCn.mov"})
+    EXPECT_EQ(easy::run([&] { replace(path); }), 0) << path;
 }
 
 TEST(Easy, WhatAKilledProgramLeftGoesWithTheNextFilm) {

@@ -12,6 +12,8 @@
 #include <thread>
 #include <utility>
 
+#include "host/aliases.h"
+#include "host/files.h"
 #include "host/memory.h"
 #include "host/mirel/array.h"
 #include "host/mirel/data.h"
@@ -133,18 +135,31 @@ inline Film open(const std::string& path, std::uint32_t flags = 0) {
   return film;
 }
 
+// The file that a data reference leads to, or would lead to if it were there; empty for other data.
+inline std::string pathOf(Handle dataRef, OSType type) {
+  FSRef file;
+  char found[4096];
+  if (type == 'alis' && FSResolveAlias(nullptr, dataRef, &file, nullptr) == noErr &&
+      FSRefMakePath(&file, found, sizeof found) == noErr)
+    return found;  // also when its name is no UTF-8
+  OwnedHandle path;
+  if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) return "";
+  return {*Handle{path}, static_cast<std::size_t>(GetHandleSize(path))};
+}
+
 // Where data lies that could not be read: on a server, or in a file that is missing, or else in that of the
 // movie's first track.
 inline std::string sourceOf(Movie movie) {
   std::string source = "the movie";
   for (std::int32_t i = GetMovieTrackCount(movie); i > 0; --i) {
-    OwnedHandle dataRef, path;
+    OwnedHandle dataRef;
     OSType type = 0;
     const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
     if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr) continue;
     if (type == 'url ' && std::strncmp(*Handle{dataRef}, "http", 4) == 0) return *Handle{dataRef};
-    if (KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr) continue;
-    source.assign(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+    const std::string path = pathOf(dataRef, type);
+    if (path.empty()) continue;
+    source = path;
     std::error_code ignored;
     if (!std::filesystem::exists(source, ignored)) break;
   }

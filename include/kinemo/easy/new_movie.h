@@ -67,24 +67,25 @@ class NewFile {
     while (std::filesystem::exists(path)) path += ".new";
     return path;
   }
+  // Only plain letters and digits of the old name: others are written differently for FSMakeTemporaryName, or are no
+  // UTF-8.
   static std::string placeFor(const std::filesystem::path& path) {
-    FSRef old;
-    HFSUniStr255 name;
     if (!std::filesystem::exists(path)) return path;
-    check(FSPathMakeRef(path.c_str(), &old, nullptr), path);
-    check(FSGetCatalogInfo(&old, 0, nullptr, &name, nullptr, nullptr), path);
+    HFSUniStr255 name{};
+    for (const char c : path.filename().string()) {
+      const bool isPlain =
+          (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '.';
+      if (isPlain) name.unicode[name.length++] = static_cast<UniChar>(c);
+    }
     FSMakeTemporaryName(&name);
-    return path.parent_path() / std::u16string(name.unicode, name.length);
+    return path.parent_path() / std::string(name.unicode, name.unicode + name.length);
   }
   bool isOldFilm(Media media, std::int16_t index) const {
-    OwnedHandle dataRef, path;
+    OwnedHandle dataRef;
     OSType type = 0;
-    if (GetMediaDataRef(media, index, dataRef.out(), &type, nullptr) != noErr ||
-        KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
-      return false;
     std::error_code ignored;
-    const std::string file(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
-    return std::filesystem::equivalent(file, path_, ignored);
+    return GetMediaDataRef(media, index, dataRef.out(), &type, nullptr) == noErr &&
+           std::filesystem::equivalent(pathOf(dataRef, type), path_, ignored);
   }
 
   const std::string path_, made_;
