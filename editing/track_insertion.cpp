@@ -124,7 +124,7 @@ struct CopiedPiece {
 OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece, MediaCopy* copy,
                 CopiedPiece* copied) {
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
-  const Media media = (*to)->media;
+  const Media source = (*from)->media, media = (*to)->media;  // clients who are called may dispose of them
   const auto lengthInMedia = [&]() -> PieceLength {
     const auto inMedia = [&](TimeValue64 moment) {
       return convertedToScale(moment, toScale, (*media)->timeScale);
@@ -146,7 +146,7 @@ OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece,
   if (copy->speedOf(*piece) == fixedOne) copied->rate = piece->mediaRate;
   if (copied->mediaTime >= 0 && lastPicture >= 0)
     copied->lastPicture =
-        copied->mediaTime + convertedToScale(lastPicture, (*(*from)->media)->timeScale, (*media)->timeScale);
+        copied->mediaTime + convertedToScale(lastPicture, (*source)->timeScale, (*media)->timeScale);
   return noErr;
 }
 
@@ -154,8 +154,7 @@ OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, con
                   const CopiedPiece& copied) {
   const auto begin = static_cast<TimeValue>(place.start);
   TimeValue64 mediaTime = copied.mediaTime, until = place.end, held = -1;
-  if (copied.lastPicture >= 0) {
-    const Media media = (*to)->media;
+  if (const Media media = (*to)->media; media && copied.lastPicture >= 0) {
     until = playsUntil(to,
                        {begin, place.end, mediaTime, (*media)->displayEndTime, copied.rate,
                         (*(*to)->movie)->timeScale, (*media)->timeScale},

@@ -88,7 +88,7 @@ void DisposeTrackMedia_priv(Media media) {
   // What was found out about this media says nothing about the next one.
   (*track)->stateFlags &= ~trackIsUnresolved;
   (*track)->sound.handlerChanged();
+  MovieLayeringChanged_priv((*track)->movie);  // first: who hears of the rest may draw the movie
   BumpTrackSeed_priv(track);
   TrackMatrixChanged_priv(track);
-  MovieLayeringChanged_priv((*track)->movie);
 }

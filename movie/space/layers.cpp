@@ -93,15 +93,16 @@ std::vector<std::int16_t> layersOf(const MovieType& movie) {
 
 void MovieLayeringChanged_priv(Movie movie) {
   if (!isValid(movie)) return;
-  boundsChanged(movie);
-  MovieType& record = **movie;  // a client that heard of it may have added tracks, and the record moves then
+  MovieType& record = **movie;
   record.compositing.first = record.compositing.last = nullptr;
   for (std::int32_t i = 0; i < record.trackCount; ++i) {
     Track track = record.tracks[i];
     (*track)->compositing.next = (*track)->compositing.previous = nullptr;
     if (isDrawn(track, record)) insert(track, record.compositing);
-    settleSleep(track, record);
   }
+  // A client that hears of the rest may draw the movie, and add or dispose of tracks.
+  boundsChanged(movie);
+  for (std::int32_t i = 0; i < record.trackCount; ++i) settleSleep(record.tracks[i], record);
 }
 
 Track GetNextTrackForCompositing_priv(Movie movie, Track track) {

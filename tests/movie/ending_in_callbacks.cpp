@@ -42,7 +42,7 @@ struct Film {
   ComponentInstance controller = nullptr;
   MovieEditState state = nullptr;
 };
-Film* film;
+Film *film, *otherFilm;
 
 // --- What a procedure of the client's does when it is called first, or after so many other calls
 
@@ -64,6 +64,7 @@ constexpr End ends[] = {
        DisposeMovieEditState(film->state);
        DisposeWindow(film->window);
      }},
+    {"only the film's turn", [] { MoviesTask(film->movie, 0); }},
 };
 const End* end;
 bool wasCalled, hasEnded;
@@ -214,10 +215,9 @@ constexpr Edit edits[] = {
     {"preview", [](Movie movie, Track) { SetMoviePreviewMode(movie, true); }},
     {"insert", [](Movie movie, Track) { InsertMovieSegment(movie, movie, 0, 300, 300); }},
     {"insert from another film",
-     [](Movie, Track track) {
-       Film* const other = new Film;
-       InsertTrackSegment(other->track, track, 0, 300, 300);
-     }},
+     [](Movie, Track track) { InsertTrackSegment(otherFilm->track, track, 0, 300, 300); }},
+    {"insert a part of a picture into another film",
+     [](Movie, Track track) { InsertTrackSegment(track, otherFilm->track, 100, 100, 300); }},
     {"add an empty track",
      [](Movie movie, Track track) { AddEmptyTrackToMovie(track, movie, nullptr, 0, nullptr); }},
     {"clone", [](Movie movie, Track track) { AddClonedTrackToMovie(track, movie, 0, nullptr); }},
@@ -240,6 +240,7 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
       if (child == 0) {
         alarm(patience);
         mallopt(M_PERTURB, 0x5A);  // what is gone is not taken for what was there
+        otherFilm = new Film;
         film = new Film;
         end = &each;
         // The other tracks are no longer than the edited one after the edit.
