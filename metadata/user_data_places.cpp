@@ -64,7 +64,8 @@ void changeKnown(UserData list, Change change) {
 }  // namespace
 
 UserDataItem* UserDataWalk::next() {
-  const Size end = QRMemGetHandleSize(handle_);
+  // The terminator is no part of a damaged item: the list would lose it with that one.
+  const Size end = QRMemGetHandleSize(handle_) - Size{sizeof(UserDataTerminator)};
   next_ += size_;
   size_ = 0;
   if (end - next_ < Size{sizeof(UserDataItem)}) return nullptr;

@@ -155,7 +155,7 @@ TEST(UserData, LongListsKeepItemsInOrder) {
 
 TEST(UserData, EndsAtAnItemThatDoesNotFit) {
   const char items[] = "\0\0\0\x09good1\0\0\0\xFFlong2\0\0\0\x09hidd3";
-  for (const char size : {'\xFF', '\x07', '\0'}) {
+  for (const char size : {'\xFF', '\x14', '\x07', '\0'}) {
     std::string bytes(items, sizeof items - 1);
     bytes[12] = size;
     List list(handleOf(bytes));
