@@ -4,6 +4,7 @@
 
 #include "handler.h"
 #include "host/drop_error.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
@@ -22,16 +23,21 @@ static std::shared_ptr<MediaHandler> heldHandlerBehind(Media media) {
 
 void Store::samplesChanged() {
   const auto held = shared_from_this();
-  for (Media each : std::vector(media)) {
-    SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
+  for (std::size_t i = 0; i < media.size(); ++i) {
+    SetMediaBoundaryTimes(media[i], samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
-    const auto handler = heldHandlerBehind(each);
-    if (!handler) continue;
-    handler->scene.clear();
-    handler->display.renderAgain();
-    handler->sound.contentsChanged();
   }
-  tellOfNewSound();
+  // The samples are there, also when memory is too short for telling of them.
+  withoutExceptions([&] {
+    for (Media each : std::vector(media)) {
+      const auto handler = heldHandlerBehind(each);
+      if (!handler) continue;
+      handler->scene.clear();
+      handler->display.renderAgain();
+      withoutExceptions([&] { handler->sound.contentsChanged(); });
+    }
+    tellOfNewSound();
+  });
 }
 
 void Store::framesChanged() {

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/memory.h"
+#include "host/testing/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/interesting_times.h"
@@ -292,6 +293,29 @@ TEST(MediaSamples, TakeNoMemoryForDataThatWillNeverCome) {
   EXPECT_EQ(read(10), eofErr);
   EXPECT_EQ(read(20), eofErr);
   EXPECT_EQ(QRMemGetHandleSize(sample), 3);
+}
+
+TEST(MediaSamples, AreAddedWholeOrNotAtAll) {
+  for (const OSType type : {'vide', 'soun'}) {
+    const MemoryData data;
+    const TestMovie movie;
+    const Media media = NewTrackMedia(movie.addTrack(), type, 600, data, 'hndl');
+    addSamples(media, changingSamples(1, false));
+    const Description description;
+    const auto told = [&] { return std::pair(GetMediaSampleCount(media), GetMediaDuration(media)); };
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      auto expected = told();
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        error = AddMediaSample2(media, "data", 4, 10, 0, description, 1, 0, nullptr);
+        happened = failure.happened();
+      }
+      if (error == noErr) expected = {expected.first + 1, expected.second + 10};
+      EXPECT_EQ(told(), expected) << n << ": " << error;
+    }
+  }
 }
 
 TEST(MediaSamples, GoThroughTheDataHandlerThatIsChosen) {
