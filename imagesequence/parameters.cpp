@@ -1,6 +1,7 @@
 // What clients set between two frames.
 #include <utility>
 
+#include "imagecodec/image_descriptions.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
@@ -125,6 +126,13 @@ OSErr SetCSequenceQuality(ICMSequence sequence, std::uint32_t spatialQuality, st
   if (!kept) return paramErr;
   sequence->compression.spatialQuality = spatialQuality;
   sequence->compression.temporalQuality = temporalQuality;
+  const ImageDescriptionHandle description = sequence->description;
+  if (sequence->kind != compressionSequence || !isImageDescription(description)) return noErr;
+  if (temporalQuality != 0 && (*description)->temporalQuality == 0) {
+    // Readers ask the description whether frames build on others, and begin anew where it changes.
+    (*description)->temporalQuality = temporalQuality;
+    sequence->compression.framesSinceKey = INT32_MAX;
+  }
   return noErr;
 }
 

@@ -19,6 +19,7 @@
 
 struct FrameCompression {
   ComponentInstance codec;
+  bool isTemporal;  // as its description says
   Owned<ICMCompressionSessionOptionsRef> options;
   Owned<ICMCompressionSessionRef> session;
   TimeValue64 time = 0;
@@ -65,9 +66,11 @@ Owned<MRDictionaryRef> attributesOf(std::int32_t width, std::int32_t height, OST
 }
 
 OSErr begin(ICMSequence sequence, VIPixelBufferRef buffer) {
-  if (sequence->compression.frames && sequence->compression.frames->codec == sequence->codec) return noErr;
+  const bool isTemporal = sequence->compression.temporalQuality != 0;
+  const FrameCompression* const old = sequence->compression.frames;
+  if (old && old->codec == sequence->codec && (old->isTemporal || !isTemporal)) return noErr;
   endFrameCompression(sequence);
-  auto* const frames = new (std::nothrow) FrameCompression{sequence->codec, {}, {}};
+  auto* const frames = new (std::nothrow) FrameCompression{sequence->codec, isTemporal, {}, {}};
   if (!frames) return memFullErr;
   sequence->compression.frames = frames;
   OSErr error = ICMCompressionSessionOptionsCreate(nullptr, frames->options.out());

@@ -180,6 +180,38 @@ TEST(DeliveredCodecs, StoreLittleMoreThanWhatMoves) {
   }
 }
 
+// A program can draw over what is shown, and a reader that knows of it keeps the last frame for that.
+TEST(DeliveredCodecs, SayWhenFramesBeginToBuildOnOthers) {
+  const Canvas source(60, 40), shown(60, 40);
+  const PixMapHandle pixels = GetPortPixMap(source.world);
+  const TestDescription description;
+  ICMSequence writer = nullptr;
+  ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, 32, 'rle ', anyCodec, 1024, 0,
+                                  100, nullptr, 0, description),
+            noErr);
+  std::optional<Sequence> reader;
+  std::vector<char> data(20000);
+  constexpr RGBColor colors[] = {{0xFFFF, 0, 0}, {0, 0, 0xFFFF}};
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(SetCSequenceQuality(writer, 1024, i == 0 ? 0 : 1024), noErr);
+    SetGWorld(source.world, nullptr);
+    RGBForeColor(&colors[i % 2]);
+    PaintRect(i == 0 ? &bounds : &lowerRight);
+    std::int32_t size = 0;
+    std::uint8_t similarity = 0;
+    ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, data.data(), &size,
+                                    &similarity, nullptr),
+              noErr);
+    if (similarity == 0) reader.emplace(description, shown.world);
+    SetGWorld(shown.world, nullptr);
+    EraseRect(&bounds);
+    ASSERT_EQ(DecompressSequenceFrameS(*reader, data.data(), size, 0, nullptr, nullptr), noErr);
+    EXPECT_EQ(shown.at(5, 5), red) << i;
+    EXPECT_EQ(shown.at(45, 30), i % 2 ? blue : red) << i;
+  }
+  CDSequenceEnd(writer);
+}
+
 // Whether it was kept as it is, or as whoever reads it will see it. A frame that was not kept is no part of the film.
 TEST(DeliveredCodecs, BuildOnTheFrameThatWasKeptLast) {
   constexpr std::uint16_t asItIs = frameBecomesPrevious, asItIsRead = compressedFrameBecomesPrevious,
