@@ -20,6 +20,28 @@ constexpr struct {
   std::string_view fields;
 } timedAtoms[] = {{'mvhd', "ddsm"}, {'tkhd', "ddnnm"}, {'mdhd', "ddct"}, {'mehd', "m"}};
 
+// What 3GP files say about a film, and where the library looks for it.
+struct TextName {
+  OSType theirs, ours;
+};
+constexpr TextName texts[] = {{'titl', "\251nam"_code}, {'perf', "\251ART"_code}, {'albm', "\251alb"_code},
+                              {'auth', "\251aut"_code}, {'gnre', "\251gen"_code}, {'dscp', "\251des"_code},
+                              {'cprt', "\251cpy"_code}};
+
+// Theirs ends with a zero, behind which more can follow.
+std::string convertText(std::string_view contents) {
+  constexpr std::size_t textPlace = 6;
+  constexpr std::uint64_t undetermined = 21956;
+  const std::uint64_t language = Versioned(contents).fields.next(2);
+  std::string_view text = contents.substr(std::min(textPlace, contents.size()));
+  const std::size_t unit = text.starts_with("\xFE\xFF") ? 2 : 1;
+  std::size_t size = 0;
+  while (size + unit <= text.size() && text.substr(size, unit).find_first_not_of('\0') != text.npos)
+    size += unit;
+  text = text.substr(0, std::min<std::size_t>(size, UINT16_MAX / 2 * 2));
+  return bytesOf(text.size(), 2) + bytesOf(language ? language : undetermined, 2) + std::string(text);
+}
+
 std::string limitedDuration(std::uint64_t value) {
   return bytesOf(std::min<std::uint64_t>(value, INT32_MAX));
 }
@@ -132,6 +154,8 @@ class Conversion {
         return addAtoms(contents, depth + 1);
       case 'hdlr':
         return addHandler(contents);
+      case 'udta':
+        return addUserData(contents);
       case 'stz2':
         return addSizes(contents);
       case 'stts':
@@ -219,6 +243,14 @@ class Conversion {
     made_ += contents.substr(0, headSize);
     forEachAtom(contents.substr(headSize), [&](OSType type, std::string_view reference) {
       made_ += makeAtom(type, reference.size() <= thisFile.size() ? thisFile : reference);
+      return true;
+    });
+  }
+
+  void addUserData(std::string_view contents) {
+    forEachAtom(contents, [&](OSType type, std::string_view item) {
+      const auto text = std::ranges::find(texts, type, &TextName::theirs);
+      made_ += text == std::end(texts) ? makeAtom(type, item) : makeAtom(text->ours, convertText(item));
       return true;
     });
   }

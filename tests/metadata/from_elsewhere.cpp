@@ -116,7 +116,8 @@ TEST(TitlesFromElsewhere, HaveTheNamesThatTheirTableSays) {
 TEST(TitlesFromElsewhere, AreFoundByTheirCommonKeysWhereverTheyAreKept) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_EQ(EnterMovies(), noErr);
-  for (const std::string format : {"", "-f mp4", "-movflags use_metadata_tags"}) {
+  for (const std::string format :
+       {"", "-f mp4", "-movflags use_metadata_tags", "-s 176x144 -c:v mpeg4 -f 3gp"}) {
     SCOPED_TRACE(format);
     const TitledFilm film("-metadata title=Old -metadata artist=Ann " + format);
     for (const auto& [key, text] : {std::pair<OSType, const char*>{'name', "Old"}, {'arts', "Ann"}}) {
