@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "editing/content_ratings.h"
 #include "editing/reference_movies/choices.h"
@@ -89,6 +91,24 @@ void setContentRating(MovieChoice& choice, const ContentRating& stored) {
   }
 }
 
+// People write addresses with blanks and letters beyond ASCII, for which URLs have codes.
+std::string plainAddress(std::string_view address) {
+  constexpr std::string_view digits = "0123456789ABCDEFabcdef";
+  std::string plain;
+  for (std::size_t i = 0; i < address.size(); ++i) {
+    const auto byte = static_cast<std::uint8_t>(address[i]);
+    const std::string_view code = address.substr(i + 1, 2);
+    const bool isCode = code.size() == 2 && code.find_first_not_of(digits) == code.npos;
+    const bool isPlain = byte > ' ' && byte < 0x7F && !std::strchr("\"<>\\^`{|}", address[i]);
+    if (isPlain && (byte != '%' || isCode)) {
+      plain += address[i];
+    } else {
+      plain += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+  }
+  return plain;
+}
+
 OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
   MovieChoice& choice = *refCon.to<MovieChoice*>();
   if (const OSErr error = GetHandleAtom_priv(state, choice.dataRef.out())) return error;
@@ -97,15 +117,15 @@ OSErr readDataRef(PublicMovieReadState* state, Word refCon) {
   if (size < headSize || choice.head().size > static_cast<std::uint32_t>(size - headSize))
     return badMovieAtom;
   MovieChoice::Head head = choice.head();
-  const char* const bytes = *Handle{choice.dataRef} + headSize;
-  const Size length = static_cast<Size>(std::uint32_t{head.size});
-  if (head.type != 'url ' || std::memchr(bytes, 0, static_cast<std::size_t>(length))) return noErr;
+  if (head.type != 'url ') return noErr;
+  const std::string_view stored(*Handle{choice.dataRef} + headSize, head.size);
+  const std::string_view address = stored.substr(0, stored.find('\0'));
   // Everybody else relies on the zero behind a URL.
-  if (const OSErr error = QRMemSetHandleSize(choice.dataRef, headSize + length + 1)) return error;
-  (*Handle{choice.dataRef})[headSize + length] = 0;
-  head.size = head.size + 1;
-  std::memcpy(*Handle{choice.dataRef}, &head, sizeof head);
-  return noErr;
+  std::string reference = plainAddress(address) + '\0';
+  if (address.size() < stored.size()) reference += stored.substr(address.size() + 1);
+  head.size = static_cast<std::uint32_t>(reference.size());
+  reference.insert(0, reinterpret_cast<const char*>(&head), sizeof head);
+  return QRMemPtrToXHand(reference.data(), choice.dataRef, static_cast<Size>(reference.size()));
 }
 
 OSErr readNetworkStatuses(PublicMovieReadState* state, Word refCon) {

@@ -84,8 +84,8 @@ TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
 }
 
 TEST_F(Opening, FindsWhatLiesBesideAReferenceMovieInAResource) {
-  fileWith("beside.mov", storedMovie());
-  const std::string url = std::string("beside.mov") + '\0';
+  fileWith("100% beside ü.mov", storedMovie());
+  const std::string url = std::string("100% beside ü.mov") + '\0';  // as people write it
   const std::string choice =
       atom('rmda',
            atom('rdrf', number(0) + number('url ') + number(static_cast<std::uint32_t>(url.size())) + url));
