@@ -81,13 +81,16 @@ class FragmentImporter : public ImporterState {
   // that short would come soon.
   bool isComplete() const {
     constexpr int looksForMore = 10;
-    TimeValue64 duration = known_;
-    for (const auto& [id, track] : tracks_) duration = std::max(duration, track.duration());
-    const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - duration;
     const bool isOver = looksInVain_ >= looksForMore && !isArriving() && !isWritten_;
-    // One track can be there before the others: a text may last until the end from early on.
     if (defaults_.movieDuration == 0 || rest_ || isArriving()) return isOver;
-    return missing <= 0 || (missing == 1 && isOver);
+    const TimeValue64 whole = defaults_.movieDuration;
+    TimeValue64 longest = known_, shortest = whole;
+    for (const auto& [id, track] : tracks_) {
+      longest = std::max(longest, track.duration());
+      shortest = std::min(shortest, track.duration());
+    }
+    // One track can be there before the others, as a text that lasts until the end from early on.
+    return shortest == whole || (whole - longest <= 1 && isOver);
   }
   // Looks again later.
   void wait() const {
@@ -201,10 +204,10 @@ class FragmentImporter : public ImporterState {
   void findOrigin(const Fragment& first) {
     double origin = INT32_MAX;
     for (const TrackFragment& part : first.tracks) {
-      const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
-      const TimeScale scale = track ? GetMediaTimeScale(GetTrackMedia(track)) : 0;
-      if (scale <= 0 || (part.runs.empty() && part.pause == 0)) continue;
-      origin = std::min(origin, static_cast<double>(part.time.value_or(0)) / scale);
+      const GrowingTrack* const track = trackWith(part.trackID);
+      if (!track || (part.runs.empty() && part.pause == 0)) continue;
+      origin = std::min(
+          origin, static_cast<double>(part.time.value_or(0)) / static_cast<double>(track->mediaScale()));
     }
     if (origin == INT32_MAX) return;
     for (auto& [id, track] : tracks_) track.beginAt(origin);

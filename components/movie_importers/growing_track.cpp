@@ -55,7 +55,7 @@ bool isEmptyText(Media media, const SampleRun& sample) {
 
 // Each frame of plain sound is a sample, however many of them its writer has put together: others cut a film
 // at whole samples only.
-void countFrames(Media media, TrackFragment* fragment) {
+void countFrames(Media media, TimeValue64 scale, TrackFragment* fragment) {
   if (!isSound(media)) return;
   const OwnedHandle handle(NewHandle(0));
   if (!Handle{handle}) return;
@@ -69,7 +69,7 @@ void countFrames(Media media, TrackFragment* fragment) {
   for (SampleRun& run : fragment->runs) {
     const std::uint32_t frames = run.size / format.bytesPerPacket;
     if (frames == 0 || run.size % format.bytesPerPacket != 0) continue;
-    if (run.duration == 0 && format.sampleRate == GetMediaTimeScale(media)) run.duration = frames;
+    if (run.duration == 0 && format.sampleRate == static_cast<double>(scale)) run.duration = frames;
     if (run.duration == 0 || run.duration % frames != 0) continue;
     run.size = format.bytesPerPacket;
     run.duration /= frames;
@@ -149,7 +149,7 @@ OSErr GrowingTrack::add(const TrackFragment& fragment) {
   if (error != noErr || fragment.runs.empty()) return error;
   if (!fragment.time || paused_) played_ = std::max(played_, shown_);
   TrackFragment whole = fragment;
-  countFrames(media_, &whole);
+  countFrames(media_, mediaScale_, &whole);
   SampleRun& last = whole.runs.back();
   if (last.duration == 0) {
     waiting_ = TrackFragment{fragment.trackID, fragment.description, fragment.time, 0, {last}};
@@ -344,9 +344,11 @@ OSErr GrowingTrack::play() {
   const TimeValue64 start =
       start_ < 0 ? -1 : convert(start_, movieScale_, GetMovieTimeScale(GetTrackMovie(track_)));
   start_ = -1;
+  // Its user may have given the media another time scale since, which changes no speed.
+  const Fixed rate = FixDiv(static_cast<Fixed>(mediaScale_), GetMediaTimeScale(media_));
   const OSErr error =
       InsertMediaIntoTrack(track_, static_cast<TimeValue>(start), static_cast<TimeValue>(played_ + foreign),
-                           static_cast<TimeValue>(shown_ - played_), fixedOne);
+                           static_cast<TimeValue>(shown_ - played_), rate);
   played_ = shown_;
   duration_ = std::max(duration_, runStart_ + toMovie(played_ - runMedia_));
   return error;

@@ -640,6 +640,45 @@ TEST_F(Fragments, AreNotAllThereWhileOneTrackIsStillMissingItsEnd) {
   DisposeMovie(movie);
 }
 
+TEST_F(Fragments, FollowATrackThatIsThereUntilTheEndFromEarlyOn) {
+  Film film("rgbkrgbkr");
+  const MemoryTrack title(film, 'vide', Rect{0, 0, 1, 1});
+  title.add({blue}, 9 * frame);
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  StoppedClock clock;
+  std::ofstream(path_, std::ios::binary) << all.substr(0, all.find("moof") - 4);
+  Movie movie = open();
+  const Track pictures = GetMovieIndTrack(movie, 1);
+  EXPECT_EQ(GetMovieDuration(movie), GetMovieDuration(film));
+  EXPECT_LT(GetTrackDuration(pictures), GetMovieDuration(film));
+  for (const std::string& now : {all.substr(0, all.rfind("moof") - 4), all}) {
+    clock.advance(1);
+    MoviesTask(movie, 0);
+    std::ofstream(path_, std::ios::binary) << now;
+  }
+  clock.advance(1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(shownBy(pictures), shownBy(GetMovieIndTrack(film, 1)));
+  DisposeMovie(movie);
+}
+
+TEST_F(Fragments, KeepTheirSpeedWhenTheMediaCountsInAnotherScale) {
+  const Film film("rgbkrgbkr");
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  StoppedClock clock;
+  std::ofstream(path_, std::ios::binary) << all.substr(0, all.find("moof") - 4);
+  Movie movie = open();
+  const Track track = GetMovieIndTrack(movie, 1);
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(track), 1200), noErr);
+  std::ofstream(path_, std::ios::binary) << all;
+  clock.advance(1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(shownBy(track), shownBy(GetMovieIndTrack(film, 1)));
+  DisposeMovie(movie);
+}
+
 // Times are rounded: the tracks can end a unit before what the file says of the whole movie.
 TEST_F(Fragments, AreAllThereWhenNothingButAUnitIsMissing) {
   const auto readers = [] {
