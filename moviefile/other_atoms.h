@@ -3,7 +3,11 @@
 #pragma once
 
 #include "host/memory.h"
+#include "kinemo/types.h"
 
 // Puts a copy into the place of another. For a film elsewhere these are only those of type 'uuid': others may say
 // where in their own file something lies.
 [[nodiscard]] OSErr copyOtherAtoms(Handle from, Handle* to);
+
+// Whether tracks of the movie could not be read, whose atoms it keeps.
+bool lacksTracks(Movie movie);

@@ -208,7 +208,8 @@ class SampleReader {
         partialSync_(findList<Big<std::uint32_t>>(stbl, 'stps')),
         chunkRuns_(findList<ChunkRun>(stbl, 'stsc')),
         offsets_(findList<Big<std::uint32_t>>(stbl, 'stco')),
-        longOffsets_(findList<Big<std::int64_t>>(stbl, 'co64')) {
+        longOffsets_(findList<Big<std::int64_t>>(stbl, 'co64')),
+        isTimed_(durations_.samplesLeft() != UINT32_MAX) {
     AtomReader sizes = findFull(stbl, 'stsz');
     commonSize_ = sizes.takeNumber();
     if (commonSize_) {
@@ -221,6 +222,9 @@ class SampleReader {
 
   // Nobody has more data than this: a stored movie that says so would fill the memory with runs.
   bool isCredible() const { return std::uint64_t{commonSize_} * sampleCount_ <= std::uint64_t{1} << 48; }
+
+  // Afterwards: whether there are none although the tables speak of some.
+  bool hasLostAll() const { return next_ == 1 && (sampleCount_ > 0 || isTimed_); }
 
   // Puts them into the media. After an error some may be there.
   OSErr read() {
@@ -316,6 +320,7 @@ class SampleReader {
   std::span<const ChunkRun> chunkRuns_;
   std::span<const Big<std::uint32_t>> offsets_;
   std::span<const Big<std::int64_t>> longOffsets_;  // these count where there are any
+  const bool isTimed_;
   std::uint32_t commonSize_ = 0, sampleCount_ = 0;
   std::span<const Big<std::uint32_t>> sizes_;
   std::uint32_t next_ = 1;
@@ -323,13 +328,25 @@ class SampleReader {
   OSErr error_ = noErr;
 };
 
-OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
+// Whether there is something behind the last whole atom. Some writers end with zeros.
+bool isCutOff(std::string_view atoms) {
+  AtomReader reader(atoms);
+  while (reader.takeAtom()) continue;
+  return reader.rest().find_first_not_of('\0') != std::string_view::npos;
+}
+
+OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
+  const std::string_view stbl = find(minf, 'stbl');
   Samples& samples = handler->samples();
   std::vector<std::int32_t> descriptions;
   OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
   if (error) return error;
   SampleReader reader(stbl, samples, descriptions);
   error = reader.isCredible() ? reader.read() : badAtom;
+  // A media that looks empty would be saved so.
+  const bool isEmpty = samples.count() == 0;
+  const bool isLost = stbl.empty() || reader.hasLostAll() || isCutOff(minf) || isCutOff(stbl);
+  if (!error && isEmpty && isLost) error = badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
     const std::int32_t displayEnd = findFull(stbl, 'cslg').take<DisplayRange>().displayEnd;
     // The largest number stands for all that are too large for the atom.
@@ -364,7 +381,7 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
   std::vector<std::int16_t> dataRefs;
   error = readProperties(minf, &handler->properties);
   if (!error) error = readDataRefs(minf, handler->data(), &dataRefs);
-  if (!error) error = readSamples(find(minf, 'stbl'), handler, dataRefs);
+  if (!error) error = readSamples(minf, handler, dataRefs);
   if (!error && dataRefs.empty() && handler->samples().count() > 0) error = referToOwnFile(handler->data());
   if (error) return error;
   state->offset += size;

@@ -73,6 +73,25 @@ std::string lengthened(std::string_view table, std::uint64_t more, std::optional
   return std::string(table);
 }
 
+// Whether a track has all that leads to its samples. The tables of one in fragments can be missing, but not for a
+// broken atom before them.
+bool isComplete(std::string_view track) {
+  const std::string_view media = contentsOf(track, 'mdia'),
+                         tables = contentsOf(contentsOf(media, 'minf'), 'stbl');
+  for (const std::string_view part :
+       {contentsOf(track, 'tkhd'), contentsOf(media, 'mdhd'), contentsOf(media, 'hdlr'), tables}) {
+    if (part.empty()) return false;
+  }
+  bool hasOffsets = false, isCutOff = false;
+  const bool areAtoms = forEachAtom(tables, [&](OSType type, std::string_view contents) {
+    hasOffsets |= type == 'stco' || type == 'co64';
+    const std::size_t size = Fields({contents.data() - atomHeadSize, atomHeadSize}).next();
+    isCutOff |= size > contents.size() + atomHeadSize;
+    return true;
+  });
+  return hasOffsets || (areAtoms && !isCutOff);
+}
+
 // Long films have atoms of many megabytes, so each part is written once, to where it stays.
 class Conversion {
  public:
@@ -205,6 +224,8 @@ class Conversion {
   }
 
   void addTrack(std::string_view contents, int depth) {
+    // The library cannot read it either, and keeps it so for who can repair it.
+    if (!isComplete(contents)) return void(made_ += contents);
     TrackEdits edits(contents, scale_);
     const bool hasPictures = handlerOf(contentsOf(contents, 'mdia')) == 'vide';
     moreOfFirst_ = hasPictures && fillsTime_ ? edits.firstFromStart() : 0;

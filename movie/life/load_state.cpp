@@ -5,10 +5,12 @@
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
+#include "moviefile/other_atoms.h"
 
 namespace {
 
@@ -63,6 +65,7 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
     if (problem) *problem = track;
     return status;
   }
+  if (lacksTracks(movie)) return badMovieAtom;
   if ((*movie)->importing.error != noErr) return (*movie)->importing.error;
   if (const OSErr error = whyMovieDoesNotArrive(movie)) return error;
   if (!isMovie(movie)) return noErr;

@@ -25,6 +25,7 @@
 #include "moviefile/open/importing.h"
 #include "moviefile/open/opened_movie.h"
 #include "moviefile/opening.h"
+#include "moviefile/other_atoms.h"
 #include "moviefile/security_policy.h"
 
 namespace {
@@ -163,6 +164,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     state->existingMovie = *movie;
     if (const OSErr error = readIntoEmptyMovie(*movie, state)) {
       takeBackTracks(*movie, 0);
+      const OwnedHandle others(std::exchange((**movie)->info.otherAtoms, nullptr));
       return recorded(error);
     }
     if (state->aliasMovie || state->redirected) {
@@ -187,5 +189,6 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
   }
   store(dataRefWasChanged, found.changed);
   RSetMoviesError_priv(found.firstFailure && error != userCanceledErr ? found.firstFailure : error);
+  if (error == noErr && lacksTracks(*movie)) RSetMoviesError_priv(badMovieAtom);
   return error;
 }

@@ -183,6 +183,7 @@ OSErr readInputMap(PublicMovieReadState* state, Word media) {
 
 OSErr GetMediaAtom(PublicMovieReadState* state, Word refCon) {
   const Track track = refCon.to<Track>();
+  const std::uint64_t start = positionOf(state);
   OSErr error = noErr;
   const Media media = PrivateNewTrackMedia_priv(track, 0, nullptr, 0, &error, nullptr, nullptr, 0);
   if (!media) return error;
@@ -197,6 +198,9 @@ OSErr GetMediaAtom(PublicMovieReadState* state, Word refCon) {
       {'elng', atomIsSingle, readLanguageTag, media},
   };
   error = GetAtomList_priv(state, std::size(parts), parts);
+  // A media that has only lost the way to its samples would be saved without them.
+  const bool hasInformation = parts[2].flags & atomWasSeen;
+  if (error == noErr && !hasInformation) error = checkParts(state, start, parts);
   const Movie movie = (*track)->movie;
   if (error == noErr && (*media)->isClone) {
     // A source that comes later is looked for when all tracks are there.

@@ -51,7 +51,7 @@ constexpr MoviePart movieParts[] = {
     {'code', atomIsSingle, GetMoviePropertiesAtom, [](PublicMovieWriteState* state, Movie movie) {
        return PutHandleSizedAtom_priv(state, (*movie)->info.propertyAtom, 'code');
      }},
-    {'trak', 0, GetTrackAtom, putTracks},
+    {'trak', atomMayBeTooLong, GetTrackAtom, putTracks},
     {'meta', atomIsSingle, GetMovieMetaDataAtom, [](PublicMovieWriteState* state, Movie movie) {
        const OSErr error = PutMetaDataAtom(state, (*movie)->metaData);
        return error == noErr ? KMMetaDataPrivTunaraSyncToUserData((*movie)->metaData) : error;
@@ -83,6 +83,7 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   state->redirected = reading.openedReference;
   if (error != noErr) return error;
   if (!reading.hasHeader && !reading.hasAlias && !reading.hasCompressed) return badMovieAtom;
+  if (reading.damage != noErr && (*reading.movie)->trackCount == 0) return reading.damage;
   cloneFromLaterTracks(reading.movie);
   return noErr;
 }
@@ -104,7 +105,9 @@ void settleTrackIDs(MovieType& movie) {
 
 void settleMovie(MovieType& movie, const MovieReading& reading) {
   movie.nextTrackID = reading.nextTrackID;
-  if (reading.correctedDurations || movie.duration < 0) {
+  if (reading.lastMissingID >= movie.nextTrackID && reading.lastMissingID < INT32_MAX)
+    movie.nextTrackID = reading.lastMissingID + 1;
+  if (reading.correctedDurations || reading.damage != noErr || movie.duration < 0) {
     movie.duration = 0;
     std::for_each(movie.tracks, movie.tracks + movie.trackCount,
                   [&](Track track) { movie.duration = std::max(movie.duration, (*track)->duration); });

@@ -3,16 +3,43 @@
 #include <cstring>
 #include <utility>
 
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 
+namespace {
+
+// Calls see(atom, where it begins) for each. The atoms were whole when they were read.
+template <typename See>
+void forEachOther(Handle others, See see) {
+  const Size end = others ? QRMemGetHandleSize(others) : 0;
+  AtomHead atom;
+  for (Size place = 0; place < end; place += static_cast<Size>(+atom.size)) {
+    std::memcpy(&atom, *others + place, sizeof atom);
+    see(atom, place);
+  }
+}
+
+}  // namespace
+
 OSErr readOtherAtom(PublicMovieReadState* state, Handle* others) {
-  std::uint32_t end = 0;
-  if (const OSErr error = SubLeafAtomNoSkip_priv(state, &end)) return error;
-  const std::uint32_t start = std::exchange(state->offset, end);
-  const HandleLock lock(state->buffer);
-  const auto size = static_cast<Size>(end - start);
-  if (*others) return QRMemPtrAndHand(*state->buffer + start, *others, size);
-  return QRMemPtrToHand(*state->buffer + start, others, size);
+  if (const OSErr error = LoadLeafAtom(state)) return error;
+  return readOtherAtomOfSize(state, atomAt(state).size, others);
+}
+
+OSErr readOtherAtomOfSize(PublicMovieReadState* state, std::uint32_t size, Handle* others) {
+  OSErr error = LoadAtomOfSize(state, size);
+  if (error != noErr) return error;
+  const Size before = *others ? QRMemGetHandleSize(*others) : 0;
+  {
+    const HandleLock lock(state->buffer);
+    const char* const atom = *state->buffer + state->offset;
+    const auto count = static_cast<Size>(size);
+    error = *others ? QRMemPtrAndHand(atom, *others, count) : QRMemPtrToHand(atom, others, count);
+  }
+  if (error != noErr) return error;
+  reinterpret_cast<AtomHead*>(**others + before)->size = size;
+  state->offset += size;
+  return noErr;
 }
 
 OSErr putOtherAtoms(PublicMovieWriteState* state, Handle others) {
@@ -23,19 +50,21 @@ OSErr putOtherAtoms(PublicMovieWriteState* state, Handle others) {
 
 OSErr copyOtherAtoms(Handle from, Handle* to) {
   OwnedHandle copy;
-  const Size end = from ? QRMemGetHandleSize(from) : 0;
-  for (Size place = 0; place < end;) {
+  OSErr error = noErr;
+  forEachOther(from, [&](const AtomHead& atom, Size place) {
+    if (atom.type != 'uuid' || error != noErr) return;
     const HandleLock lock(from);
-    AtomHead atom;
-    std::memcpy(&atom, *from + place, sizeof atom);
     const auto size = static_cast<Size>(+atom.size);
-    if (atom.type == 'uuid') {
-      const OSErr error = Handle{copy} ? QRMemPtrAndHand(*from + place, copy, size)
-                                       : QRMemPtrToHand(*from + place, copy.out(), size);
-      if (error != noErr) return error;
-    }
-    place += size;
-  }
+    error = Handle{copy} ? QRMemPtrAndHand(*from + place, copy, size)
+                         : QRMemPtrToHand(*from + place, copy.out(), size);
+  });
+  if (error != noErr) return error;
   const OwnedHandle old(std::exchange(*to, copy.release()));
   return noErr;
+}
+
+bool lacksTracks(Movie movie) {
+  bool lacks = false;
+  forEachOther((*movie)->info.otherAtoms, [&](const AtomHead& atom, Size) { lacks |= atom.type == 'trak'; });
+  return lacks;
 }

@@ -15,11 +15,6 @@ T valueAt(const PublicMovieReadState* state, std::uint32_t offset) {
   return value;
 }
 
-// Where the offset is in the stored movie.
-std::uint64_t positionOf(const PublicMovieReadState* state) {
-  return std::uint64_t{state->base} + state->offset;
-}
-
 AtomListEntry* find(std::span<AtomListEntry> entries, OSType type) {
   AtomListEntry* other = nullptr;
   for (AtomListEntry& entry : entries) {
@@ -37,8 +32,9 @@ OSErr readList(PublicMovieReadState* state, std::uint64_t end, std::span<AtomLis
     if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
     const AtomHead atom = atomAt(state);
     if (atom.size < sizeof atom) return badMovieAtom;
-    if (positionOf(state) + atom.size > end) break;
     AtomListEntry* const entry = find(entries, atom.type);
+    const bool isTooLong = positionOf(state) + atom.size > end;
+    if (isTooLong && !(entry && entry->flags & atomMayBeTooLong)) break;
     if (entry) {
       if (entry->flags & atomIsSingle && entry->flags & atomWasSeen) return badMovieAtom;
       entry->flags |= atomWasSeen;
@@ -55,6 +51,19 @@ OSErr readList(PublicMovieReadState* state, std::uint64_t end, std::span<AtomLis
 }
 
 }  // namespace
+
+std::uint64_t positionOf(const PublicMovieReadState* state) {
+  return std::uint64_t{state->base} + state->offset;
+}
+
+void goTo(PublicMovieReadState* state, std::uint64_t position) {
+  const bool isInBuffer = position >= state->base && position - state->base <= state->dataEnd;
+  if (!isInBuffer) {
+    state->base = static_cast<std::uint32_t>(position);
+    state->dataEnd = 0;
+  }
+  state->offset = static_cast<std::uint32_t>(position - state->base);
+}
 
 OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size) {
   const bool isThere = std::uint64_t{state->offset} + size <= state->dataEnd;
@@ -103,6 +112,20 @@ OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomList
   // What is left belongs to no atom of the list.
   if (error == noErr) state->offset = static_cast<std::uint32_t>(end - state->base);
   return error;
+}
+
+OSErr checkParts(PublicMovieReadState* state, std::uint64_t start, std::span<AtomListEntry> known) {
+  goTo(state, start);
+  std::uint32_t end = 0;
+  if (const OSErr error = SubLeafAtom_priv(state, &end)) return error;
+  while (end - state->offset >= sizeof(AtomHead)) {
+    const AtomHead atom = atomAt(state);
+    const bool isWhole = atom.size >= sizeof atom && atom.size <= end - state->offset;
+    if (!isWhole || (!known.empty() && !find(known, atom.type))) return badMovieAtom;
+    state->offset += atom.size;
+  }
+  state->offset = end;
+  return noErr;
 }
 
 OSErr GetLockedFixedSizeAtom_priv(PublicMovieReadState* state, void* destination, std::uint32_t length) {

@@ -5,10 +5,15 @@
 //   tapt  sizes, see apertures.cpp    matt  matte                          mdia  media
 //                                     edts  edits, see edit_list.cpp       meta, udta  what describes it
 //
+// One that is damaged does not keep the others from opening. The movie has none in its place, but stores the atom
+// again with those that nobody reads: who can repair it still finds it.
+//
 // Behind the header come the settings that are plain values, see movie/settings.h.
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <iterator>
+#include <utility>
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
@@ -26,6 +31,7 @@
 #include "moviefile/atoms/headers.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/atoms/setting_atoms.h"
+#include "moviefile/other_atoms.h"
 
 namespace {
 
@@ -114,16 +120,56 @@ constexpr TrackPart trackParts[] = {
 };
 // clang-format on
 
+OSErr readTrack(PublicMovieReadState* state, Track track, MovieReading& reading) {
+  if (const OSErr error = readParts(state, trackParts, track, track)) return error;
+  if ((*track)->edits.count == 0) return insertWholeMedia(track);
+  correctDuration(track, reading);
+  return noErr;
+}
+
+// Whether the error is about what is stored. Next time there may be more memory, or the track's media handler.
+bool isDamage(OSErr error, Track track) {
+  constexpr OSErr others[] = {memFullErr, dataStillArriving, userCanceledErr, componentNotThreadSafeErr};
+  if (std::ranges::find(others, error) != std::end(others)) return false;
+  const Media media = (*track)->media;
+  return !media || (*media)->handler || (*media)->handlerDesc.type != 'mhlr';
+}
+
+// The movie keeps the atom in place of its track.
+OSErr keepDamagedTrack(PublicMovieReadState* state, Track track, MovieReading& reading) {
+  const Movie movie = reading.movie;
+  if (const OSErr error = readOtherAtom(state, &(*movie)->info.otherAtoms)) return error;
+  // Those that refer to it go on doing so.
+  reading.lastMissingID = std::max(reading.lastMissingID, std::exchange((*track)->trackID, 0));
+  // Tracks that are still to come may last longer than those before it.
+  const MovieHeader header = headerOf(**movie, (*movie)->matrix);
+  DisposeMovieTrack_priv(track);
+  setHeader(**movie, header);
+  return noErr;
+}
+
 }  // namespace
 
 OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
-  const MoviesErrorScope steps;
+  const std::uint64_t start = positionOf(state);
+  if (start + atomAt(state).size > reading.end) {
+    // Nobody can tell where it ends, and whether there are tracks behind it.
+    reading.damage = badMovieAtom;
+    const auto rest = static_cast<std::uint32_t>(reading.end - start);
+    return readOtherAtomOfSize(state, rest, &(*reading.movie)->info.otherAtoms);
+  }
+  MoviesErrorScope steps;
   const Track track = PrivateNewMovieTrack_priv(reading.movie);
   if (const OSErr error = steps.error()) return error;
-  if (const OSErr error = readParts(state, trackParts, track, track)) return error;
-  if ((*track)->edits.count == 0) return insertWholeMedia(track);
-  correctDuration(track, reading);
+  OSErr error = readTrack(state, track, reading);
+  if (error == noErr) error = steps.error();
+  if (error == noErr && !(*track)->media) error = checkParts(state, start, {});
+  if (error == noErr || !isDamage(error, track)) return error;
+  goTo(state, start);
+  if (const OSErr unread = keepDamagedTrack(state, track, reading)) return unread;
+  if (reading.damage == noErr) reading.damage = error;
+  steps.forget();
   return noErr;
 }
 
@@ -164,6 +210,8 @@ OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track) {
 
 OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references) {
   if (!references) return noErr;
+  // Those that could not be read are still stored.
+  const bool mayBeStored = isValid(state->movie) && lacksTracks(state->movie);
   Handle copied = references;
   if (const OSErr error = QRMemHandToHand(&copied)) return error;
   const OwnedHandle copy(copied);
@@ -174,7 +222,7 @@ OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references
     if (size < sizeof *atom || size > static_cast<std::size_t>(end - place)) break;
     const auto first = reinterpret_cast<Big<std::int32_t>*>(atom + 1);
     for (auto id = first; id != first + (size - sizeof *atom) / sizeof *id; ++id) {
-      if (!PrivateGetMovieTrack_priv(state->movie, *id)) *id = 0;
+      if (!mayBeStored && !PrivateGetMovieTrack_priv(state->movie, *id)) *id = 0;
     }
     place += static_cast<Size>(size);
   }

@@ -21,6 +21,7 @@
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_writer.h"
+#include "moviefile/other_atoms.h"
 #include "moviefile/write_target.h"
 
 namespace {
@@ -110,6 +111,8 @@ class Saving {
  private:
   OSErr replace() {
     needsFragments_ = movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete;
+    // Those of a track that could not be read are in no movie but the old one.
+    if (movie_ && lacksTracks(movie_) && endOfFragments() != 0) return permErr;
     // What somebody still reads is not written over.
     ContentsLock writing;
     FSRef file;

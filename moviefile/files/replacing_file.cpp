@@ -12,6 +12,7 @@
 #include "moviefile/files/safe_save.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
+#include "moviefile/other_atoms.h"
 
 namespace {
 
@@ -78,6 +79,8 @@ OSErr ReplacingFile::takePlace(Movie movie) {
   OSErr error = known.hold(movie, target_, type_);
   if (error != noErr) return error;
   const bool isOwn = keepsDataOf(movie, target_, type_) || known.isKnown();
+  // What could not be read is only in the old file.
+  if (isOwn && lacksTracks(movie)) return permErr;
   FSRef file, old;
   // The old one is not needed any more, and need not come out whole.
   const bool replacesFile =

@@ -20,7 +20,7 @@ class ReplacingFile {
   [[nodiscard]] OSErr takePlace();
   // The same for a file that the movie was written into. When its own film is replaced, it keeps the old
   // data, and may be saved over the new film. permErr when somebody else has changed or replaced that film
-  // meanwhile, or saves it now.
+  // meanwhile, or saves it now, and when the film has damaged tracks, which the new one lacks.
   [[nodiscard]] OSErr takePlace(Movie movie);
 
   ReplacingFile() = default;

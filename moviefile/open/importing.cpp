@@ -24,6 +24,7 @@
 #include "moviefile/open/importers.h"
 #include "moviefile/open/opened_movie.h"
 #include "moviefile/opening.h"
+#include "moviefile/other_atoms.h"
 #include "moviefile/security_policy.h"
 
 namespace {
@@ -121,6 +122,8 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   }
   dropError("without a state nothing is controlled", updateFlashSecurityControlState(*movie));
   ClearMovieChanged_priv(*movie);
+  // What an importer's own calls record is forgotten when it returns.
+  if (error == noErr && lacksTracks(*movie)) RSetMoviesError_priv(badMovieAtom);
   return target.keepAfter(error);
 }
 

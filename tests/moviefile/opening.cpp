@@ -189,7 +189,7 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
     OSErr error;
   } cases[] = {
       {storedMovie(), 0, "", noErr},
-      {atom('moov', storedMovie().substr(8) + atom('trak', "damaged")), 0, "", badMovieAtom},
+      {atom('moov', storedMovie().substr(8) + atom('ctab', "damaged")), 0, "", badMovieAtom},
       {"anything at all", 'TST1', "t", noErr},
       {"anything at all", 'TST2', "x", paramErr},
   };

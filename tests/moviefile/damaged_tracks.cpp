@@ -1,0 +1,220 @@
+// A film of which one track is damaged opens with the others, and is never saved without what there is of that one.
+#include <algorithm>
+
+#include "kinemo/error_numbers.h"
+#include "tests/editing/files.h"
+#include "tests/support/bytes.h"
+#include "tests/support/described_image.h"
+#include "tests/support/ffmpeg.h"
+
+namespace {
+
+// Each has one sample, whose data is the name of its kind.
+constexpr OSType kinds[] = {'vide', 'soun', 'text'};
+
+Track addTrack(Movie movie, OSType kind) {
+  const Track track = NewMovieTrack(movie, 0, 0, 0);
+  const Media media = NewTrackMedia(track, kind, 600, nullptr, 0);
+  const DescribedImage description;  // which is large enough for the others
+  if (kind != 'vide') {
+    auto& sound = *reinterpret_cast<SoundDescription*>(*Handle{description});
+    sound.format = kind == 'soun' ? OSType{'twos'} : kind;
+    sound.channelCount = 2;
+    sound.sampleSize = 16;
+    sound.sampleRate = 600 << 16;
+  }
+  const std::string data = bigEndian(kind);
+  EXPECT_EQ(BeginMediaEdits(media), noErr);
+  EXPECT_EQ(AddMediaSample2(media, data.data(), 4, 600, 0, description, 1, 0, nullptr), noErr);
+  EXPECT_EQ(EndMediaEdits(media), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  return track;
+}
+
+// With chapters.
+std::string makeFilm() {
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0;
+  Movie movie = nullptr;
+  EXPECT_EQ(CreateMovieFile(&file, 'TEST', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
+                            &fork, &movie),
+            noErr);
+  Track tracks[std::size(kinds)];
+  std::ranges::transform(kinds, tracks, [&](OSType kind) { return addTrack(movie, kind); });
+  EXPECT_EQ(AddTrackReference(tracks[0], tracks[2], 'chap', nullptr), noErr);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+  DisposeMovie(movie);
+  return read("film.mov");
+}
+
+OSErr save(Movie movie) {
+  const FSSpec file = specOf("film.mov");
+  std::int16_t fork = 0;
+  EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
+  CloseMovieFile(fork);
+  return error;
+}
+
+// The data of all samples.
+std::string toldBy(Movie movie) {
+  std::string all;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    const OwnedHandle data(NewHandle(0));
+    Size size = 0;
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    EXPECT_EQ(
+        GetMediaSample(media, data, 0, &size, 0, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr),
+        noErr);
+    all += contentsOf(data) + ' ';
+  }
+  return all;
+}
+
+// Counted from the type of an atom.
+struct Damage {
+  const char* what;
+  OSType atom;
+  int place;
+  std::string bytes;
+} const damages[] = {
+    {"the header", 'tkhd', 4, "\1"},
+    {"the edits", 'elst', 8, "\x7F"},
+    {"the size of the media", 'mdia', -4, "\x7F"},
+    {"the header of the media", 'mdhd', 4, "\1"},
+    {"the kind of component", 'hdlr', 8, "lost"},
+    {"the handler", 'hdlr', 0, "lost"},
+    {"all of the samples", 'minf', 0, "lost"},
+    {"the sample tables", 'stbl', 0, "lost"},
+    {"a sample description", 'stsd', 12, "\x7F"},
+    {"the size of a sample table", 'stts', -4, "\x7F"},
+    {"a sample table", 'stsz', 0, "lost"},
+};
+
+std::size_t placeOfTrack(const std::string& film, std::size_t index) {
+  std::size_t place = film.find("moov");
+  for (std::size_t i = 0; i <= index; ++i) place = film.find("trak", place + 1);
+  return place - 4;
+}
+std::string trackIn(const std::string& film, std::size_t index) {
+  const std::size_t place = placeOfTrack(film, index);
+  return film.substr(place, reinterpret_cast<const Big<std::uint32_t>&>(film[place]));
+}
+
+void damage(std::string* film, std::size_t track, const Damage& how) {
+  const std::size_t atom = film->find(bigEndian(how.atom), placeOfTrack(*film, track));
+  film->replace(atom + static_cast<std::size_t>(how.place), how.bytes.size(), how.bytes);
+}
+
+struct DamagedTracks : testing::Test {
+  DamagedTracks() { EnterMovies(); }
+  ~DamagedTracks() override { ExitMovies(); }
+};
+
+}  // namespace
+
+TEST_F(DamagedTracks, AreMissingUntilSomebodyRepairsThem) {
+  const std::string whole = makeFilm();
+  for (const Damage& how : damages) {
+    for (std::size_t track = 0; track < std::size(kinds); ++track) {
+      SCOPED_TRACE(std::string(how.what) + " of track " + std::to_string(track + 1));
+      std::string others, film = whole;
+      for (const OSType kind : kinds) others += kind == kinds[track] ? "" : bigEndian(kind) + ' ';
+      damage(&film, track, how);
+      write("film.mov", film);
+      {
+        const MovieIn opened("film.mov");
+        EXPECT_EQ(GetMoviesError(), badMovieAtom);
+        ASSERT_TRUE(opened.movie);
+        EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), badMovieAtom);
+        EXPECT_EQ(toldBy(opened.movie), others);
+        EXPECT_EQ(GetMovieDuration(opened.movie), 600);
+        EXPECT_FALSE(HasMovieChanged(opened.movie));
+        EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
+        EXPECT_EQ(save(opened.movie), noErr);
+      }
+      std::string saved = read("film.mov");
+      const std::size_t place = saved.find(trackIn(film, track));
+      ASSERT_NE(place, saved.npos);
+      EXPECT_EQ(toldBy(MovieIn("film.mov").movie), others);
+
+      const std::string healthy = trackIn(whole, track);
+      write("film.mov", saved.replace(place, healthy.size(), healthy));
+      const MovieIn repaired("film.mov");
+      EXPECT_EQ(GetMoviesError(), noErr);
+      EXPECT_EQ(toldBy(repaired.movie), others + bigEndian(kinds[track]) + ' ');
+      const auto trackOf = [&](OSType kind) {
+        return GetMovieIndTrackType(repaired.movie, 1, kind, matchesMediaType);
+      };
+      EXPECT_EQ(GetTrackReference(trackOf('vide'), 'chap', 1), trackOf('text'));
+    }
+  }
+}
+
+// In films by others some of it does no harm.
+TEST_F(DamagedTracks, DoNotKeepFilmsByOthersFromOpening) {
+  std::string whole = makeFilm();
+  for (std::size_t at = 0; (at = whole.find("km  ")) != whole.npos;) whole.replace(at, 4, "isom");
+  for (const Damage& how : damages) {
+    SCOPED_TRACE(how.what);
+    std::string film = whole;
+    damage(&film, 1, how);
+    write("film.mov", film);
+    std::string told;
+    {
+      const MovieIn opened("film.mov");
+      const OSErr error = GetMoviesError();
+      ASSERT_TRUE(opened.movie);
+      told = toldBy(opened.movie);
+      EXPECT_EQ(told, error == noErr ? "vide soun text " : "vide text ");
+      EXPECT_EQ(save(opened.movie), noErr);
+    }
+    const MovieIn again("film.mov");
+    EXPECT_EQ(toldBy(again.movie), told);
+  }
+}
+
+TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
+  std::string film = makeFilm();
+  for (std::size_t track = 0; track < std::size(kinds); ++track) damage(&film, track, damages[track]);
+  write("film.mov", film);
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, refOf("film.mov"), 'alis'), badMovieAtom);
+  EXPECT_EQ(movie, nullptr);
+}
+
+// Its data is in no other file.
+TEST_F(DamagedTracks, AreNotReplacedByAFilmWithoutThem) {
+  std::string film = makeFilm();
+  damage(&film, 1, damages[0]);
+  write("film.mov", film);
+  const MovieIn opened("film.mov");
+  for (const char* name : {"film.mov", "new.mov"}) {
+    const FSSpec file = specOf(name);
+    const Movie flat = FlattenMovieData(opened.movie, flattenAddMovieToDataFork, &file, 'TEST', 0,
+                                        createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+    const bool isNew = name == std::string("new.mov");
+    EXPECT_EQ(GetMoviesError(), isNew ? noErr : permErr);
+    EXPECT_EQ(flat != nullptr, isNew);
+    if (flat) DisposeMovie(flat);
+  }
+  EXPECT_EQ(read("film.mov"), film);
+  EXPECT_EQ(toldBy(MovieIn("new.mov").movie), "vide text ");
+}
+
+// Only they say where the rest of the track lies.
+TEST_F(DamagedTracks, KeepTheirFragments) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -f lavfi -i sine=440:r=8000 -t 2 -c:v mjpeg -g 5 "
+             "-c:a aac -movflags frag_keyframe+empty_moov film.mov"));
+  std::string film = read("film.mov");
+  damage(&film, 1, {"", 'mdhd', 0, "lost"});
+  write("film.mov", film);
+  const MovieIn opened("film.mov");
+  ASSERT_EQ(GetMovieTrackCount(opened.movie), 1);
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), 20);
+  EXPECT_EQ(save(opened.movie), permErr);
+  EXPECT_EQ(read("film.mov"), film);
+}
