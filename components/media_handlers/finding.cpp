@@ -5,6 +5,7 @@
 #include "host/drop_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "movie/sample_table/limited.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -190,6 +191,7 @@ class Walk {
 
   // To the next sample. In the order of decoding, those between sync samples can be passed over.
   bool step(bool forward, bool toSync) {
+    if (byDisplay_ && toSync) return stepToShownSync(forward);
     if (byDisplay_) {
       std::uint32_t next = 0;
       dropError("0 when there is none", STContextSampleNumToNextDisplayTime(
@@ -214,6 +216,33 @@ class Walk {
   }
 
  private:
+  // Sync samples appear a limited time before or after they are decoded, so only a few can be the next one.
+  bool stepToShownSync(bool forward) {
+    std::int64_t least = 0, most = 0;
+    dropError("0 without samples",
+              STContextGetTimeInfo(samples_.search(), nullptr, nullptr, nullptr, nullptr, &least, &most));
+    const auto isBefore = [=](std::int64_t one, std::int64_t other) {
+      return forward ? one < other : one > other;
+    };
+    const std::int64_t from = std::clamp<std::int64_t>(limitedDifference(time_, forward ? most : least), 0,
+                                                       samples_.decodeDuration() - 1);
+    STSampleInfo one{}, next{};
+    std::int64_t appears = 0;  // the next one
+    if (STContextDecodeTimeToSampleNum(samples_.search(), &from, &one)) return false;
+    for (std::int64_t number = one.sampleNum;; number += forward ? 1 : -1) {
+      number = forward ? samples_.syncSampleAtOrBehind(number) : samples_.syncSampleAtOrBefore(number);
+      if (STContextSampleNumToDecodeTime(samples_.search(), static_cast<std::uint32_t>(number), &one)) break;
+      if (next.sampleNum && isBefore(appears, limitedSum(one.decodeTime, forward ? least : most))) break;
+      const std::int64_t time = limitedSum(one.decodeTime, one.displayOffset);
+      if (!isBefore(time_, time) || (next.sampleNum && !isBefore(time, appears))) continue;
+      next = one;
+      appears = time;
+    }
+    sample_ = next;
+    time_ = appears;
+    return next.sampleNum != 0;
+  }
+
   Samples& samples_;
   bool byDisplay_;
   STSampleInfo sample_{};

@@ -427,6 +427,35 @@ TEST(MediaSamples, TellWhereTheNextKeyFrameIs) {
   }
 }
 
+TEST(MediaSamples, TellWhichKeyFrameIsSeenNext) {
+  const TestMovie movie;
+  const MemoryData data;
+  const Media media = NewTrackMedia(movie.addTrack(), 'vide', 600, data, 'hndl');
+  const Description description;
+  std::vector<TimeValue64> keys;
+  const auto samples = changingSamples(300, true);
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  for (const PlainSample& s : samples) {
+    const bool isKey = s.duration % 13 == 0;
+    if (isKey) keys.push_back(s.displayTime());
+    ASSERT_EQ(
+        AddMediaSample2(media, s.data.data(), static_cast<Size>(s.data.size()), s.duration, s.displayOffset,
+                        description, 1, isKey ? 0 : std::uint32_t{sampleIsNotSync}, nullptr),
+        noErr);
+  }
+  EndMediaEdits(media);
+  std::sort(keys.begin(), keys.end());
+  for (TimeValue64 time = GetMediaDisplayStartTime(media); time < GetMediaDisplayEndTime(media); time += 7) {
+    TimeValue64 next = 0, last = 0;
+    GetMediaNextInterestingDisplayTime(media, nextTimeSyncSample, time, 0x10000, &next, nullptr);
+    GetMediaNextInterestingDisplayTime(media, nextTimeSyncSample, time, -0x10000, &last, nullptr);
+    const auto behind = std::upper_bound(keys.begin(), keys.end(), time);
+    const auto from = std::lower_bound(keys.begin(), keys.end(), time);
+    EXPECT_EQ(next, behind == keys.end() ? -1 : *behind) << time;
+    EXPECT_EQ(last, from == keys.begin() ? -1 : from[-1]) << time;
+  }
+}
+
 TEST(MediaSamples, EndWhereTheyAreToldTo) {
   const TestMovie movie;
   const Owned<KMSampleTable> table = tableOf({{3, 10, 5}});
