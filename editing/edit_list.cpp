@@ -77,18 +77,14 @@ TimeValue64 mediaEndAfter(Track track, const TrackEditEntry& edit, TimeValue64 o
   return std::max(mediaTimeAfter(track, edit, offset), mediaTimeAfter(track, edit, offset - 1) + 1);
 }
 
-// From when on the rest of an edit plays its media, for the nearest unit. Where a film counts finer than the media, that
-// one may not have been reached at the cut. Then the rest could end one unit later than the edit did, and show there the
-// next picture, or whatever is added to the media: so it begins with what was shown at the cut.
-TimeValue64 beginOfRest(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 nearest) {
-  const TimeValue64 shown = mediaTimeAfter(track, edit, offset);
-  const auto last = [&](TimeValue64 mediaTime, TimeValue64 duration) {
-    return mediaTime + trackToMediaTime(track, duration - 1, edit.mediaRate);
+// Whether the media would come further than the edit does, if it went on at `mediaTime` after the offset. Then the next
+// picture would be shown at the end, or whatever is added to the media.
+bool endsLater(Track track, const TrackEditEntry& edit, TimeValue64 offset, TimeValue64 mediaTime) {
+  const auto last = [&](TimeValue64 begin, TimeValue64 duration) {
+    return begin + trackToMediaTime(track, duration - 1, edit.mediaRate);
   };
-  const bool endsLater =
-      last(nearest, edit.trackDuration - offset) > last(edit.mediaTime, edit.trackDuration);
-  const bool isSound = (*(*track)->media)->mediaType == 'soun';
-  return pictureNear(track, endsLater && !isSound ? std::min(nearest, shown) : nearest, shown);
+  return (*(*track)->media)->mediaType != 'soun' && offset < edit.trackDuration &&
+         last(mediaTime, edit.trackDuration - offset) > last(edit.mediaTime, edit.trackDuration);
 }
 
 // Edits begin with whole units of the media, and one can be a picture of a 24th of a second. What is rounded at
@@ -109,10 +105,17 @@ MediaUnit unitAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset)
   const double units = static_cast<double>(offset) / length, nearest = std::round(units);
   if (!(length > 0 && length < exactNumbers && units < exactNumbers))
     return {placeAfter(track, edit, offset), offset};
-  if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5))
-    return {{beginOfRest(track, edit, offset, edit.mediaTime + static_cast<TimeValue64>(nearest))}, offset};
+  if (std::abs(units - nearest) * length <= std::max(moment * scale, 0.5)) {
+    const TimeValue64 begin = edit.mediaTime + static_cast<TimeValue64>(nearest);
+    const TimeValue64 shown = mediaTimeAfter(track, edit, offset);
+    if (!endsLater(track, edit, offset, begin)) return {{pictureNear(track, begin, shown)}, offset};
+    // Where units are longer than a moment, all would be late by one: what is left of this one is shown first.
+    if (length <= 1) return {{std::min(begin, shown)}, offset};
+  }
   const double whole = std::floor(units);
-  return {{edit.mediaTime + static_cast<TimeValue64>(whole)}, std::llround((whole + 1) * length)};
+  const TimeValue64 mediaTime = edit.mediaTime + static_cast<TimeValue64>(whole);
+  const TimeValue64 end = std::llround((whole + 1) * length);
+  return {{mediaTime}, endsLater(track, edit, end, mediaTime + 1) ? end + 1 : end};
 }
 
 // The rest of an edit. There is nothing to play behind the end of the media.

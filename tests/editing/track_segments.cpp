@@ -182,6 +182,29 @@ TEST_F(TrackSegments, EndWithTheSamePictureBehindACut) {
   EXPECT_EQ(TrackTimeToMediaTime(297, track), 99);
 }
 
+// A cut just before a picture begins: all that follows was late by a whole picture, or the last moment showed what was
+// added to the media later.
+TEST_F(TrackSegments, KeepTheTimeOfEachPictureBehindACut) {
+  SetMovieTimeScale(movie, 1000);
+  Track track = movie.addMedia(50);
+  for (const TimeValue cut : {19, 20, 21, 30}) {
+    (*(*track)->media)->displayEndTime = 10;
+    setEdits(track, {{200, 0, normal}});
+    ASSERT_EQ(DeleteTrackSegment(track, 0, cut), noErr);
+    (*(*track)->media)->displayEndTime = 20;
+    for (const TimeValue time : {45, 95, 199})
+      EXPECT_EQ(TrackTimeToMediaTime(time - cut, track), time / 20) << cut;
+  }
+  // Units of three moments and a third, of which the last one is not whole.
+  SetMovieTimeScale(movie, 100);
+  (*(*track)->media)->timeScale = 30;
+  (*(*track)->media)->displayEndTime = 10;
+  setEdits(track, {{34, 0, normal}});
+  ASSERT_EQ(DeleteTrackSegment(track, 0, 5), noErr);
+  (*(*track)->media)->displayEndTime = 20;
+  EXPECT_EQ(TrackTimeToMediaTime(28, track), 9);
+}
+
 TEST_F(TrackSegments, AreNotJoinedWhenThatChangesAPicture) {
   constexpr Fixed slow = 0xC000;
   Track track = movie.addMedia(25);
