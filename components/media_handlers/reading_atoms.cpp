@@ -343,10 +343,11 @@ OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vecto
   if (error) return error;
   SampleReader reader(stbl, samples, descriptions);
   error = reader.isCredible() ? reader.read() : badAtom;
-  // A media that looks empty would be saved so.
-  const bool isEmpty = samples.count() == 0;
-  const bool isLost = stbl.empty() || reader.hasLostAll() || isCutOff(minf) || isCutOff(stbl);
-  if (!error && isEmpty && isLost) error = badAtom;
+  // A media that looks empty would be saved so, and nobody can decode samples without a description.
+  const bool isLost = samples.count() > 0
+                          ? descriptions.empty()
+                          : stbl.empty() || reader.hasLostAll() || isCutOff(minf) || isCutOff(stbl);
+  if (!error && isLost) error = badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
     const std::int32_t displayEnd = findFull(stbl, 'cslg').take<DisplayRange>().displayEnd;
     // The largest number stands for all that are too large for the atom.

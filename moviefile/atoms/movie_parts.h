@@ -85,8 +85,6 @@ void cloneFromLaterTracks(Movie movie);
 
 // Atoms that no part of a movie or track reads, one behind the other; NULL where there are none.
 [[nodiscard]] OSErr readOtherAtom(PublicMovieReadState* state, Handle* others);
-// The same for an atom that claims another size than it has.
-[[nodiscard]] OSErr readOtherAtomOfSize(PublicMovieReadState* state, std::uint32_t size, Handle* others);
 [[nodiscard]] OSErr putOtherAtoms(PublicMovieWriteState* state, Handle others);
 
 // Reads the atom's data in place of what the field had. An empty atom changes nothing.

@@ -22,24 +22,13 @@ void forEachOther(Handle others, See see) {
 }  // namespace
 
 OSErr readOtherAtom(PublicMovieReadState* state, Handle* others) {
-  if (const OSErr error = LoadLeafAtom(state)) return error;
-  return readOtherAtomOfSize(state, atomAt(state).size, others);
-}
-
-OSErr readOtherAtomOfSize(PublicMovieReadState* state, std::uint32_t size, Handle* others) {
-  OSErr error = LoadAtomOfSize(state, size);
-  if (error != noErr) return error;
-  const Size before = *others ? QRMemGetHandleSize(*others) : 0;
-  {
-    const HandleLock lock(state->buffer);
-    const char* const atom = *state->buffer + state->offset;
-    const auto count = static_cast<Size>(size);
-    error = *others ? QRMemPtrAndHand(atom, *others, count) : QRMemPtrToHand(atom, others, count);
-  }
-  if (error != noErr) return error;
-  reinterpret_cast<AtomHead*>(**others + before)->size = size;
-  state->offset += size;
-  return noErr;
+  std::uint32_t end = 0;
+  if (const OSErr error = SubLeafAtomNoSkip_priv(state, &end)) return error;
+  const std::uint32_t start = std::exchange(state->offset, end);
+  const HandleLock lock(state->buffer);
+  const auto size = static_cast<Size>(end - start);
+  if (*others) return QRMemPtrAndHand(*state->buffer + start, *others, size);
+  return QRMemPtrToHand(*state->buffer + start, others, size);
 }
 
 OSErr putOtherAtoms(PublicMovieWriteState* state, Handle others) {

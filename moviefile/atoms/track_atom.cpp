@@ -127,6 +127,46 @@ OSErr readTrack(PublicMovieReadState* state, Track track, MovieReading& reading)
   return noErr;
 }
 
+// A track that claims to go on behind the movie ends where the next one begins, as long as this is there. The bytes
+// are those of whoever opens the movie.
+class MendedSize {
+ public:
+  MendedSize(PublicMovieReadState* state, std::uint64_t movieEnd)
+      : state_(state), start_(positionOf(state)), stored_(atomAt(state).size) {
+    if (start_ + stored_ <= movieEnd) return;
+    const auto rest = static_cast<std::uint32_t>(movieEnd - start_);
+    error = LoadAtomOfSize(state, rest);
+    if (error == noErr) set(sizeUpToNextTrack(rest));
+  }
+  ~MendedSize() {
+    if (isMended_ && start_ >= state_->base) set(stored_);
+  }
+  MendedSize(const MendedSize&) = delete;
+  MendedSize& operator=(const MendedSize&) = delete;
+  OSErr error = noErr;
+
+ private:
+  char* atom() const { return *state_->buffer + (start_ - state_->base); }
+  std::uint32_t sizeUpToNextTrack(std::uint32_t rest) const {
+    AtomHead part;
+    for (std::uint32_t size = sizeof part; rest - size >= sizeof part; size += part.size) {
+      std::memcpy(&part, atom() + size, sizeof part);
+      if (part.type == 'trak') return size;
+      if (part.size < sizeof part || part.size > rest - size) break;
+    }
+    return rest;
+  }
+  void set(std::uint32_t size) {
+    reinterpret_cast<AtomHead*>(atom())->size = size;
+    isMended_ = true;
+  }
+
+  PublicMovieReadState* const state_;
+  const std::uint64_t start_;
+  const std::uint32_t stored_;
+  bool isMended_ = false;
+};
+
 // Whether the error is about what is stored. Next time there may be more memory, or the track's media handler.
 bool isDamage(OSErr error, Track track) {
   constexpr OSErr others[] = {memFullErr, dataStillArriving, userCanceledErr, componentNotThreadSafeErr};
@@ -153,12 +193,8 @@ OSErr keepDamagedTrack(PublicMovieReadState* state, Track track, MovieReading& r
 OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
   const std::uint64_t start = positionOf(state);
-  if (start + atomAt(state).size > reading.end) {
-    // Nobody can tell where it ends, and whether there are tracks behind it.
-    reading.damage = badMovieAtom;
-    const auto rest = static_cast<std::uint32_t>(reading.end - start);
-    return readOtherAtomOfSize(state, rest, &(*reading.movie)->info.otherAtoms);
-  }
+  const MendedSize size(state, reading.end);
+  if (size.error != noErr) return size.error;
   MoviesErrorScope steps;
   const Track track = PrivateNewMovieTrack_priv(reading.movie);
   if (const OSErr error = steps.error()) return error;

@@ -87,6 +87,7 @@ struct Damage {
     {"the handler", 'hdlr', 0, "lost"},
     {"all of the samples", 'minf', 0, "lost"},
     {"the sample tables", 'stbl', 0, "lost"},
+    {"the sample descriptions", 'stsd', 0, "lost"},
     {"a sample description", 'stsd', 12, "\x7F"},
     {"the size of a sample table", 'stts', -4, "\x7F"},
     {"a sample table", 'stsz', 0, "lost"},
@@ -149,6 +150,16 @@ TEST_F(DamagedTracks, AreMissingUntilSomebodyRepairsThem) {
       };
       EXPECT_EQ(GetTrackReference(trackOf('vide'), 'chap', 1), trackOf('text'));
     }
+  }
+}
+
+TEST_F(DamagedTracks, EndWhereTheNextOneBegins) {
+  const std::string whole = makeFilm();
+  for (std::size_t track = 0; track < std::size(kinds); ++track) {
+    std::string film = whole;
+    film[placeOfTrack(film, track)] = 0x7F;
+    write("film.mov", film);
+    EXPECT_EQ(toldBy(MovieIn("film.mov").movie), "vide soun text ") << track;
   }
 }
 
