@@ -93,9 +93,10 @@ OSErr BeginMediaEdits_priv(Media media) {
   ComponentInstance data = nullptr;
   if (error == noErr && MediaGetDataHandler((*media)->handler, index, &data) == noErr) {
     FSRef file;
+    HandlerStorage storage(data);
     if (isReadByImporter(data)) {
       error = recorded(noMovieFound);
-    } else if (findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file)) {
+    } else if (findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file, storage)) {
       error = recorded(fnfErr);  // another program has made its film there since
     }
     if (error != noErr) MediaEndEdits((*media)->handler, index);

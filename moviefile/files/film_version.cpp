@@ -255,11 +255,23 @@ bool isKnownFile(Movie movie, const FSRef& file) {
   return films.has(movie, file, identity);
 }
 
-bool wasFileReplaced(Movie movie, const FSRef& file) {
-  const FileIdentity identity = identityOf(file);
-  KnownFilms& films = knownFilms();
-  const Lock lock(films.mutex);
-  return !films.has(movie, file, identity) && films.hasUnderName(movie, file);
+bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage) {
+  FilmVersion now(file);
+  std::uint64_t before = 0;
+  {
+    KnownFilms& films = knownFilms();
+    const Lock lock(films.mutex);
+    if (films.has(movie, file, now.identity) || !films.hasUnderName(movie, file)) return false;
+    const KnownFilm* const known = films.find(movie, now);
+    if (known && known->version.identity.number == now.identity.number) before = known->version.contents;
+  }
+  if (before == 0) return true;
+  // In a container a file of its image is copied when it is first opened for writing. The copy has the same number, and
+  // was made later.
+  now.read(storage);
+  if (now.contents != before) return true;
+  rememberVersion(movie, now);
+  return false;
 }
 
 bool isFileOfAnother(Movie movie, const FSRef& file) {

@@ -35,8 +35,9 @@ bool isOwnVersion(Movie movie, const FilmVersion& version);
 // Whether the movie was opened from this very file or saved there last, whatever others have put into it
 // since.
 bool isKnownFile(Movie movie, const FSRef& file);
-// Whether another file has taken the place of one that the movie was opened from, saved in or made for.
-bool wasFileReplaced(Movie movie, const FSRef& file);
+// Whether another file has taken the place of one that the movie was opened from, saved in or made for. The storage
+// reads what is there now.
+bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage);
 // Whether another movie of this process was, or the file was made for one, which may be recorded there.
 bool isFileOfAnother(Movie movie, const FSRef& file);
 

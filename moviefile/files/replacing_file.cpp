@@ -29,10 +29,10 @@ class KnownTarget {
   [[nodiscard]] OSErr hold(Movie movie, Handle dataRef, OSType type) {
     FSRef file;
     if (openToRead(dataRef, type, &handler_) != noErr || !findFileOf(handler_, &file)) return noErr;
-    isKnown_ = isKnownFile(movie, file) || wasFileReplaced(movie, file);
+    HandlerStorage storage(handler_);
+    isKnown_ = wasFileReplaced(movie, file, storage) || isKnownFile(movie, file);
     if (!isKnown_) return noErr;
     if (DataHOpenForWrite(handler_) == permErr) return permErr;
-    HandlerStorage storage(handler_);
     const OSErr error = checkVersion(movie, storage);
     return error == permErr || error == fnfErr ? OSErr{permErr} : OSErr{noErr};
   }

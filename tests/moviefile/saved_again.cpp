@@ -1,4 +1,6 @@
 // What was saved opens again as it was, whatever was done to the movie before.
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -132,6 +134,21 @@ Track cloneOf(Movie movie) {
   Track clone = nullptr;
   EXPECT_EQ(AddClonedTrackToMovie(firstTrack(movie), movie, 0, &clone), noErr);
   return clone;
+}
+
+// At the end, and as new data.
+void addFirstPictureAgain(Movie film) {
+  Media media = GetTrackMedia(firstTrack(film));
+  const OwnedHandle data(QRMemNewHandle(0)), description(QRMemNewHandle(0));
+  const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  Size length = 0;
+  ASSERT_EQ(GetMediaSample(media, data, 0, &length, 0, nullptr, nullptr, of, nullptr, 1, nullptr, nullptr),
+            noErr);
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  TimeValue time = 0;
+  EXPECT_EQ(AddMediaSample(media, data, 0, length, frame, of, 1, 0, &time), noErr);
+  EXPECT_EQ(EndMediaEdits(media), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(firstTrack(film), -1, time, frame, 0x10000), noErr);
 }
 
 // A program that has a file open for writing as long as this lives.
@@ -1063,21 +1080,28 @@ TEST_F(SavedAgain, WithNewPicturesBehindAMovieWithoutLength) {
   std::ofstream(folder_ / "film.mov", std::ios::binary) << all << std::string(4, '\0') << atom;
 
   Movie film = open("film.mov");
-  Media media = GetTrackMedia(firstTrack(film));
-  const OwnedHandle data(QRMemNewHandle(0)), description(QRMemNewHandle(0));
-  const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-  Size length = 0;
-  ASSERT_EQ(GetMediaSample(media, data, 0, &length, 0, nullptr, nullptr, of, nullptr, 1, nullptr, nullptr),
-            noErr);
-  ASSERT_EQ(BeginMediaEdits(media), noErr);
-  TimeValue time = 0;
-  EXPECT_EQ(AddMediaSample(media, data, 0, length, frame, of, 1, 0, &time), noErr);
-  EXPECT_EQ(EndMediaEdits(media), noErr);
-  EXPECT_EQ(InsertMediaIntoTrack(firstTrack(film), -1, time, frame, 0x10000), noErr);
+  addFirstPictureAgain(film);
   EXPECT_EQ(shownBy("film.mov"), "rgb");
   for (int i = 0; i < 2; ++i) EXPECT_EQ(save(film, "film.mov"), noErr);
   DisposeMovie(film);
   EXPECT_EQ(shownBy("film.mov"), "rgbr");
+}
+
+// The system copies a file of the container's image when it is first opened for writing.
+TEST_F(SavedAgain, WithNewPicturesInAContainerWhoseImageHasIt) {
+  makeFilm("film.mov");
+  const std::string changes = scratchFolder() / "changes", work = scratchFolder() / "work";
+  for (const std::string& each : {changes, work}) fs::create_directory(each);
+  const std::string layers = "lowerdir=" + folder_.string() + ",upperdir=" + changes + ",workdir=" + work;
+  if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount("overlay", folder_.c_str(), "overlay", 0, layers.c_str()) != 0)
+    GTEST_SKIP() << "there can be no container in this place";
+  Movie film = open("film.mov");
+  addFirstPictureAgain(film);
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "rgbr");
+  EXPECT_EQ(umount2(folder_.c_str(), MNT_DETACH), 0);
 }
 
 // Also when its movie atom has a size of 64 bits, which only importers read.
