@@ -1,34 +1,19 @@
 // A file from outside, of any format that opens or is imported: it is opened, drawn, and read. The last byte
 // of the input says what it calls itself.
-#include <unistd.h>
-
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
+#include <iterator>
 #include <string>
 
-#include "host/memory.h"
+#include "film_files.h"
 #include "kinemo/kinemo.h"
 
 namespace {
 
-namespace fs = std::filesystem;
-
-const fs::path& folder() {
-  static const fs::path& made =
-      *new fs::path(fs::temp_directory_path() / ("opening-" + std::to_string(getpid())));
-  return made;
-}
+std::filesystem::path folder;
 
 Movie open(const std::string& path) {
-  OwnedHandle dataRef;
-  OSType type = 0;
   Movie movie = nullptr;
   std::int16_t id = 0;
-  if (KMNewDataReferenceFromFullPath(path.c_str(), path.size(), posixPathStyle, 0, dataRef.out(), &type) ==
-      noErr)
-    NewMovieFromDataRef(&movie, newMovieActive, &id, dataRef, type);
+  NewMovieFromDataRef(&movie, newMovieActive, &id, referenceTo(path), 'alis');
   return movie;
 }
 
@@ -70,11 +55,7 @@ void readMetaData(Movie movie) {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  fs::create_directories(folder());
-  std::atexit([] {
-    std::error_code ignored;
-    fs::remove_all(folder(), ignored);
-  });
+  folder = newFolder("opening");
   return EnterMovies();
 }
 
@@ -82,9 +63,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   constexpr const char* extensions[] = {"mov", "mp4", "wav", "txt", "pct", "tif"};
   if (size == 0) return 0;
   const std::string path =
-      folder() / (std::string("input.") + extensions[data[size - 1] % std::size(extensions)]);
-  std::ofstream(path, std::ios::binary)
-      .write(reinterpret_cast<const char*>(data), static_cast<std::streamsize>(size - 1));
+      folder / (std::string("input.") + extensions[data[size - 1] % std::size(extensions)]);
+  writeFile(path, data, size - 1);
   if (Movie movie = open(path)) {
     draw(movie);
     for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
