@@ -72,10 +72,8 @@ OSErr makeRoomForTracks(Movie movie, std::size_t count) {
 }
 
 Track PrivateNewMovieTrack_priv(Movie movie) {
-  OSErr error = makeRoomForTracks(movie, static_cast<std::size_t>((*movie)->trackCount) + 1);
-  Track track = nullptr;
-  if (error == noErr)
-    track = reinterpret_cast<Track>(KMNewTypedHandleClear_priv(sizeof(TrackType), 'trak', &error));
+  OSErr error = noErr;
+  const auto track = reinterpret_cast<Track>(KMNewTypedHandleClear_priv(sizeof(TrackType), 'trak', &error));
   if (!track) {
     RSetMoviesError_priv(error);
     return nullptr;
@@ -90,7 +88,9 @@ Track PrivateNewMovieTrack_priv(Movie movie) {
   record.coverage.opaque = record.coverage.drawsDirectly = true;
   PrivateSetTrackMatrix_priv(track, nullptr);
   (*track)->edits.list = QRMemNewHandleClear(2 * sizeof(TrackEditEntry), &error);
-  if (!(*track)->edits.list) {
+  // Only now: whoever has heard of the track may have made another one.
+  if (error == noErr) error = makeRoomForTracks(movie, static_cast<std::size_t>((*movie)->trackCount) + 1);
+  if (error != noErr) {
     RSetMoviesError_priv(error);
     InternalDisposeTrack_priv(track);
     return nullptr;

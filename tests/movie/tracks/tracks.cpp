@@ -2,6 +2,8 @@
 
 #include "host/testing/memory.h"
 #include "kinemo/error_numbers.h"
+#include "kinemo/movie_tasking.h"
+#include "kinemo/next_task.h"
 #include "kinemo/track_references.h"
 #include "movie/records.h"
 #include "tests/movie/test_handler.h"
@@ -104,4 +106,19 @@ TEST(Tracks, CopyTheirClipRegion) {
   EXPECT_EQ(GetTrackClipRgn(track), nullptr);
   DisposeRgn(copy);
   DisposeRgn(region);
+}
+
+// The movie wants a turn as soon as it has a new track.
+TEST(Tracks, AreMadeWhereTheProgramHearsOfANewOne) {
+  TestMovie movie(newMovieActive);
+  MoviesTask(nullptr, 0);
+  static bool isFirst;
+  isFirst = true;
+  const auto addAnother = [](TimeValue, std::uint32_t, Word refCon) {
+    if (std::exchange(isFirst, false)) NewMovieTrack(refCon.to<Movie>(), 0, 0, 0);
+  };
+  KMInstallNextTaskNeededSoonerCallback(addAnother, 600, 0, Movie(movie));
+  movie.addTrack();
+  EXPECT_EQ(GetMovieTrackCount(movie), 2);
+  EXPECT_GE((*movie)->trackRoom, 2);
 }
