@@ -1,0 +1,4 @@
+// One program that plays, edits, disposes, attaches and quits at random, on several threads.
+#pragma once
+
+void runProgram(unsigned seed);
