@@ -81,6 +81,9 @@ void forgetThreadsProcedures();
 // Until no other thread gives one of the thread's movies its turn, or is in one of their procedures. After that none
 // begins: the movies may stay for a while.
 void waitForTurns();
+// Calls those procedures that wait for the end of the thread's movies, also where the thread is just ending: then their
+// time bases have left it.
+void callAtMoviesDisposal();
 
 // A callback that runs at once may come from the clock. The movie, track or media that it disposes of may just
 // be in use on the movie's own thread. So its record is marked, and it goes there with the movie's next turn.

@@ -101,6 +101,7 @@ void endProcedures() {
   forgetProceduresInCall();
   waitForTurns();
   callAtThreadsDisposal(block);
+  callAtMoviesDisposal();
 }
 
 bool isLibraryLeft() { return processRecord().isLeft && MoviesGetPerThreadStorage()->isLeft; }

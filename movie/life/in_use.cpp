@@ -318,6 +318,13 @@ void waitForTurns() {
   }
 }
 
+void callAtMoviesDisposal() {
+  for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv(); ++index) {
+    const ListedMovie listed(index);
+    if (listed.get()) callAtDisposal((*listed.get())->timeBase);
+  }
+}
+
 void doWhatWasLeft(KMSyncTask) {
   for (std::int32_t index = 0; index < GetNumMoviesInGlobals_priv();) {
     Movie movie = nullptr;

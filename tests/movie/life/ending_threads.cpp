@@ -14,6 +14,7 @@
 #include "foundation/library_in_use.h"
 #include "host/mutex.h"
 #include "host/service_role.h"
+#include "host/testing/clock.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/valid.h"
@@ -236,6 +237,35 @@ TEST(EndingThreads, WhoHearsOfTheDisposalHearsOfItInTime) {
     EXPECT_EQ(program.lateCalls, 0) << (leaves ? "when the library was left"
                                                : "of a film that others follow");
   }
+}
+
+// One of its films has left the thread already when a procedure for the other one quits, in a call with that.
+TEST(EndingThreads, WhoHearsOfTheDisposalHearsOfItAlsoWhereTheLibraryIsLeftWithItsThread) {
+  static int told, toldInTime;
+  told = toldInTime = 0;
+  EnterMovies();
+  std::thread([] {
+    EnterMoviesOnThread(0);
+    const auto callAt = [](Movie movie, int event, KMCallBackUPP procedure) {
+      const auto type = static_cast<std::int16_t>(event | callBackAtOnce);
+      CallMeWhen(NewCallBack(GetMovieTimeBase(movie), type), procedure, movie, 0, 0, 0);
+    };
+    StoppedClock clock;
+    const Movie films[] = {newLoop(), newLoop()};
+    for (const Movie film : films) {
+      callAt(film, callBackAtDisposal, [](KMCallBack, Word) { ++told; });
+      SetMovieRate(film, normalSpeed);
+    }
+    callAt(films[0], callBackAtTimeJump, [](KMCallBack, Word film) { SetMovieRate(film.to<Movie>(), 0); });
+    callAt(films[0], callBackAtRateChange, [](KMCallBack, Word) {
+      ExitMovies();
+      toldInTime = told;
+    });
+    clock.advance(0.7);  // they have gone round, and nobody has noticed yet
+    ExitMoviesOnThread();
+  }).join();
+  EXPECT_EQ(toldInTime, 2);
+  EXPECT_EQ(told, 2);
 }
 
 // The film's own thread may just read its media, or end them.
