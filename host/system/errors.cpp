@@ -26,6 +26,7 @@ OSErr errorFromErrno(int value) {
     case EROFS:
     case ETXTBSY:
     case EAGAIN:
+    case EBUSY:  // a file that is mounted by itself, as containers get it, keeps its place
       return permErr;
     case ENOMEM:
       return memFullErr;

@@ -1,3 +1,5 @@
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -166,6 +168,19 @@ TEST(Catalog, AFileTakesThePlaceOfAnother) {
     EXPECT_EQ(FSDeleteObject(&oldItem), noErr);
     EXPECT_TRUE(fs::is_empty(old.parent_path()));
   }
+}
+
+// As a container gets single files. The disk is not damaged then.
+TEST(Catalog, NoFileTakesThePlaceOfOneThatIsMountedByItself) {
+  const fs::path made = writeFile(scratchFolder() / "made", "new"),
+                 old = writeFile(scratchFolder() / "old", "old");
+  const FSRef madeItem = refOf(made), oldItem = refOf(old);
+  if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount(old.c_str(), old.c_str(), nullptr, MS_BIND, nullptr) != 0)
+    GTEST_SKIP() << "there can be no container in this place";
+  EXPECT_EQ(FSReplaceObject(&madeItem, &oldItem), permErr);
+  EXPECT_EQ(contentsOf(old), "old");
+  EXPECT_EQ(umount2(old.c_str(), MNT_DETACH), 0);
 }
 
 TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {
