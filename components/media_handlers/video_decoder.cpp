@@ -11,6 +11,7 @@
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
+#include "kinemo/own_plug_ins/missing_pixels.h"
 #include "render.h"
 
 namespace {
@@ -163,6 +164,7 @@ OSErr VideoDecoder::begin(Handle description) {
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   const std::int16_t width = (*image)->width, height = (*image)->height;
   if (width <= 0 || height <= 0) return paramErr;
+  if (lacksPixels(**image, height, QRMemGetHandleSize(data_))) return damagedFrame;
   endLoan(&last_.picture);
   if (!last_.picture.ownsPixels()) takeSpare(&last_.picture);
   if (const OSErr error = last_.picture.create(width, height, handler_.display.format)) return error;

@@ -12,7 +12,6 @@
 #include "host/grevel/port_state.h"
 #include "host/grevel/screen_pixels.h"
 #include "host/grevel/shapes.h"
-#include "imagecodec/pixel_formats.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/decompression/drawn_parts.h"
 #include "imagesequence/decompression/fine_frame.h"
@@ -29,6 +28,7 @@
 #include "imagesequence/timing/own_clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/missing_pixels.h"
 #include "kinemo/times.h"
 #include "movie/handles.h"
 
@@ -61,17 +61,6 @@ bool isCodecsFault(OSErr error) {
     default:
       return true;
   }
-}
-
-// Pixels that are not compressed are there or not: an image that only claims to be huge gets no buffers.
-bool lacksPixels(ICMSequence sequence, const FrameWork& work) {
-  const ImageDescription& image = **sequence->description;
-  const bool isKnown = work.data && sequence->dataSize > 0 && !sequence->dataProc.procedure;
-  if (!isKnown || !isLargeImage(32, boundsOf(image))) return false;
-  const bool isRaw = image.codec == 'raw ';
-  const int leastBits =
-      std::max<int>(KMGetPixelSize(isRaw ? static_cast<OSType>(+image.depth) : +image.codec), isRaw);
-  return sequence->dataSize < std::int64_t{image.width} * leastBits / 8 * (sequence->sourceRect.bottom - 1);
 }
 
 class Decompression {
@@ -214,7 +203,9 @@ OSErr Decompression::prepare() {
       CDSequenceFlush(sequence_);
       if (work_.time) return framesWereFlushed;
     }
-    if (lacksPixels(sequence_, work_)) return damagedFrame;
+    const bool isKnown = work_.data && sequence_->dataSize > 0 && !sequence_->dataProc.procedure;
+    if (isKnown && lacksPixels(**sequence_->description, sequence_->sourceRect.bottom, sequence_->dataSize))
+      return damagedFrame;
     const bool isAgain = isShownAgain();
     OSErr error = buildCodecChain(sequence_, work_, isAgain);
     // The image was in memory of a codec that is no longer needed.
