@@ -92,13 +92,14 @@ void addTrack(Movie movie, OSType type) {
 }
 
 InProcedure::InProcedure(Film* film) : film_(film) {
+  ++::procedures;
+  if (!film) return;
   if (film->isGone) complain("a procedure is called for a film that is gone");
   ++film->procedures;
-  ++::procedures;
 }
 InProcedure::~InProcedure() {
   --::procedures;
-  --film_->procedures;
+  if (film_) --film_->procedures;
 }
 int InProcedure::depth() { return ::procedures; }
 

@@ -11,11 +11,14 @@ struct Film {
   enum State { ours, moves, ends };
 
   Movie movie = nullptr;
+  std::atomic<Track> track{nullptr};  // for the library's threads, which look for none
+  std::atomic<Media> media{nullptr};
   std::atomic<State> state{ours};
   std::atomic<bool> isShared{false};  // by the threads that have no films of their own
   std::atomic<int> journeys{0};
   std::atomic<int> procedures{0};   // that run now
   std::atomic<bool> isGone{false};  // nobody may be called any more
+  bool shallTellOfEnd = false;
   std::atomic<bool> hasToldOfEnd{false};
   KMCallBack callBacks[4]{};  // for its own thread
 
@@ -31,7 +34,7 @@ inline constexpr TimeValue filmLength = 120;  // of 600 a second
 // Sound, pictures or text.
 void addTrack(Movie movie, OSType type);
 
-// Around each procedure: notices one that comes too late.
+// Around each procedure, which may be for a film: notices one that comes too late.
 class InProcedure {
  public:
   explicit InProcedure(Film* film);

@@ -83,3 +83,12 @@ int main(int count, char** arguments) {
   std::printf("%u programs, %u failed\n", programs, failed);
   return failed != 0;
 }
+
+// The films' samples, and what procedures use, stay to the end.
+#ifdef __SANITIZE_ADDRESS__
+extern "C" const char* __asan_default_options() { return "detect_leaks=0:intercept_tls_get_addr=0"; }
+#endif
+// The C library reads the time zone, and initialises what it loads, under locks that the sanitizer does not see.
+#ifdef __SANITIZE_THREAD__
+extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\nrace:_GLOBAL__sub_I_\n"; }
+#endif

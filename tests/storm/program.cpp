@@ -18,6 +18,7 @@ constexpr Fixed normalSpeed = 1 << 16;
 thread_local std::vector<Film*> own;
 thread_local bool isOurThread = false;  // else it is one of the library's, such as the clock's
 thread_local bool sharesFilms = false;  // with the main thread
+thread_local bool hasLeft = false;      // the library, which does not make its films end
 
 // The latest films of all threads: the clock's thread may set the time of any.
 std::array<std::atomic<Film*>, 8> seen;
@@ -149,8 +150,19 @@ OSErr progressProcedure(Movie, std::int16_t, std::int16_t, Fixed, Word refCon) {
   return noErr;
 }
 void listener(Word, OSType, OSType, Word refCon) { beCalled(refCon.to<Film*>()); }
+OSErr transferProcedure(Track, Word refCon) {
+  beCalled(refCon.to<Film*>());
+  return noErr;
+}
+void preparedProcedure(Movie, OSErr, Word refCon) { beCalled(refCon.to<Film*>()); }
 void nextTaskProcedure(TimeValue, std::uint32_t, Word) {
-  if (InProcedure::depth() < 3) actAnywhere();
+  const InProcedure procedure(nullptr);
+  if (isOurThread && !sharesFilms && !hasLeft && chance(200) == 0) {
+    hasLeft = true;
+    ExitMoviesOnThread();
+  } else {
+    actAnywhere();
+  }
 }
 
 constexpr OSType mediaTypes[] = {'vide', 'soun', 'text'};
@@ -175,8 +187,9 @@ void addCallBack(Film* film) {
 
 void setProcedures(Film* film) {
   const Movie movie = film->movie;
-  CallMeWhen(NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce), endProcedure, film, 0,
-             0, 0);
+  const KMCallBack atEnd = NewCallBack(GetMovieTimeBase(movie), callBackAtDisposal | callBackAtOnce);
+  film->shallTellOfEnd =
+      CallMeWhen(atEnd, endProcedure, film, 0, 0, 0) == noErr;  // unless this thread has left;
   for (int i = chance(5); i > 0; --i) addCallBack(film);
   if (chance(2)) SetMovieDrawingCompleteProc(movie, chance(2), drawingCompleteProcedure, film);
   if (chance(3) == 0) SetMovieCoverProcs(movie, coverProcedure, coverProcedure, film);
@@ -185,6 +198,29 @@ void setProcedures(Film* film) {
 }
 
 // --- What a thread does with one of its films
+
+GWorldPtr newWorld() {
+  GWorldPtr world = nullptr;
+  constexpr Rect bounds{0, 0, 30, 30};
+  KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  return world;
+}
+
+// A new film draws into the port that is current, and goes on to do so on other threads: so each gets its own.
+class NewPort {
+ public:
+  NewPort() {
+    GetGWorld(&before_, &device_);
+    SetGWorld(newWorld(), nullptr);
+  }
+  ~NewPort() { SetGWorld(before_, device_); }
+  NewPort(const NewPort&) = delete;
+  NewPort& operator=(const NewPort&) = delete;
+
+ private:
+  CGrafPtr before_ = nullptr;
+  GDHandle device_ = nullptr;
+};
 
 void end(Film* film) {
   if (!film->take(Film::ends)) return;
@@ -197,7 +233,8 @@ void end(Film* film) {
 }
 
 void open() {
-  if (own.size() > 4) return;
+  if (own.size() > 4 || hasLeft) return;
+  const NewPort port;
   const Movie movie = NewMovie(newMovieActive);
   if (!movie) return;  // the library was left
   for (const OSType type : mediaTypes) {
@@ -209,6 +246,8 @@ void open() {
   if (!base) return;  // a procedure has quit
   auto* const film = new Film;
   film->movie = movie;
+  film->track = GetMovieIndTrack(movie, 1);
+  film->media = GetTrackMedia(film->track);
   film->isShared = sharesFilms;
   {
     const std::lock_guard lock(filmsMutex);
@@ -238,6 +277,7 @@ void sendAway(Film* film) {
 }
 
 void takeIn() {
+  if (hasLeft) return;
   Film* film = nullptr;
   {
     const std::lock_guard lock(filmsMutex);
@@ -306,11 +346,40 @@ void changeSound(Film* film) {
   KMSetMovieProperty(film->movie, 'audi', 'gain', sizeof gain, &gain);
 }
 
+void changeLoudspeaker(Film* film) {
+  KMAudioContext context = nullptr;
+  if (chance(3)) KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context);
+  SetMovieAudioContext(film->movie, context);
+  if (context) KMAudioContextRelease(context);
+}
+
+void drawElsewhere(Film* film) {
+  const Track track = GetMovieIndTrack(film->movie, 1);
+  SetTrackGWorld(track, chance(2) ? newWorld() : nullptr, nullptr, transferProcedure, film);
+}
+
+void prepare(Film* film) {
+  if (chance(2)) {
+    PrerollMovie(film->movie, chance(120), normalSpeed);
+  } else {
+    PrePrerollMovie(film->movie, chance(120), normalSpeed, preparedProcedure, film);
+  }
+}
+
 void move(Film* film) {
   const auto corner = static_cast<std::int16_t>(chance(20));
   const Rect box{corner, corner, static_cast<std::int16_t>(corner + 4),
                  static_cast<std::int16_t>(corner + 8)};
   SetMovieBox(film->movie, &box);
+}
+
+void editAndUndo(Film* film) {
+  const FilmsStay use;
+  if (!use) return;
+  const MovieEditState before = NewMovieEditState(film->movie);
+  edit(film);
+  if (film->isUsable()) UseMovieEditState(film->movie, before);
+  DisposeMovieEditState(before);
 }
 
 void callAgain(Film* film) {
@@ -344,7 +413,11 @@ constexpr void (*steps[])(Film* film) = {
     follow,
     changeTracks,
     edit,
+    editAndUndo,
     changeSound,
+    changeLoudspeaker,
+    drawElsewhere,
+    prepare,
     move,
     callAgain,
 };
@@ -357,10 +430,10 @@ void actOnLibrarysThread(Film* film) {
       if (chance(4) == 0) end(film);
       break;
     case 1:
-      if (chance(4) == 0) DisposeMovieTrack(GetMovieIndTrack(film->movie, 1));
+      if (chance(4) == 0) DisposeMovieTrack(film->track);
       break;
     case 2:
-      if (chance(4) == 0) DisposeTrackMedia(GetTrackMedia(GetMovieIndTrack(film->movie, 1)));
+      if (chance(4) == 0) DisposeTrackMedia(film->media);
       break;
     case 3:
     case 4:
@@ -376,7 +449,7 @@ void actOnLibrarysThread(Film* film) {
 
 void act(Film* film) {
   if (!isOurThread) return actOnLibrarysThread(film);
-  if (InProcedure::depth() > 2 || !film->isUsable()) return;
+  if (InProcedure::depth() > 2 || hasLeft || !film->isUsable()) return;
   if (InProcedure::depth() > 0 && chance(500) == 0) return quit();
   any(steps)(film);
 }
@@ -384,12 +457,10 @@ void act(Film* film) {
 // --- Threads
 
 void work(int count) {
-  GWorldPtr world = nullptr;
-  constexpr Rect bounds{0, 0, 30, 30};
-  KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
-  SetGWorld(world, nullptr);
+  const NewPort port;
   if (chance(2)) KMInstallNextTaskNeededSoonerCallback(nextTaskProcedure, 600, 0, 0);
-  for (; count > 0 && !(sharesFilms && hasQuit); --count) {
+  for (; count > 0 && !hasLeft && !(sharesFilms && hasQuit); --count) {
+    if (sharesFilms && chance(50) == 0) RunEventLoop(0.001);
     Film* const film = anyOwn();
     if (film && chance(8)) {
       act(film);
@@ -408,11 +479,13 @@ void beThread(unsigned seed) {
   isOurThread = true;
   const int rounds = 1 + chance(2);
   for (int i = 0; i < rounds; ++i) {
+    hasLeft = false;
     if (EnterMoviesOnThread(0) != noErr) return;
     work(20 + chance(100));
     if (chance(2)) endAll();
-    if (chance(20) == 0) quit();
-    ExitMoviesOnThread();
+    if (chance(20) == 0 && !hasLeft) quit();
+    if (!hasLeft) ExitMoviesOnThread();
+    hasLeft = true;
     endAll();  // as in C++, where a film's destructor comes later
   }
 }
@@ -428,7 +501,7 @@ void beQuitter(unsigned seed) {
 // Everybody has heard of the end of his film by now.
 void checkEnds() {
   for (const Film* const film : films) {
-    if (!film->hasToldOfEnd) complain("a film has not ended");
+    if (film->shallTellOfEnd && !film->hasToldOfEnd) complain("a film has not ended");
   }
 }
 
