@@ -72,9 +72,7 @@ void stopListening(Movie movie) {
 
 constexpr OSType volumeMeteringKinds[] = {'dcly', 'clay'};
 
-void detach(Movie movie) {
-  KMAudioContext const context = (*movie)->audioContext;
-  if (!context) return;
+void takeAway(KMAudioContext context, Movie movie) {
   dropError("levels read 0 without it", SetMovieAudioFrequencyMeteringNumBands_priv(
                                             movie, (*movie)->sound.metering.frequencyKind, nullptr));
   for (OSType kind : volumeMeteringKinds)
@@ -87,11 +85,20 @@ void detach(Movie movie) {
   }
   stopListening(movie);
   dropError("each track leaves in any case", ForEachTrack_priv(movie, unsetupTrackAudioSubContext, nullptr));
+  if (!isMovie(movie) || (*movie)->audioContext != context) return;
   (*movie)->audioContext = nullptr;
   (*movie)->output.audioContextGiven = false;
   (*movie)->output.ownsAudioContext = true;
-  if ((*movie)->clock.source == Word(context)) ChooseMovieClock_priv(movie, 0);
   KMAudioContextSetClientID(context, nullptr);
+  KMAudioContextRelease(context);
+  if ((*movie)->clock.source == Word(context)) ChooseMovieClock_priv(movie, 0);
+}
+
+void detach(Movie movie) {
+  KMAudioContext const context = (*movie)->audioContext;
+  if (!context) return;
+  KMAudioContextRetain(context);  // clients who are called meanwhile may take it away, too
+  takeAway(context, movie);
   KMAudioContextRelease(context);
 }
 
@@ -216,6 +223,10 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
     const std::int32_t starts = (*movie)->clock.extraRootStarts;
     for (std::int32_t i = 0; i < starts; ++i) KMAudioContextStartRootContext(context);
     detach(movie);
+    if (!isMovie(movie) || (*movie)->audioContext) {  // a client who was called has given it another one
+      for (std::int32_t i = 0; i < starts; ++i) KMAudioContextStopRootContext(context);
+      return noErr;
+    }
     (*movie)->clock.extraRootStarts = starts;
   }
   KMAudioContextSetClientID(context, movie);

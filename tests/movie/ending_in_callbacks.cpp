@@ -365,3 +365,30 @@ TEST(ProceduresOfClients, MayEndAFilmAtTheEndOfItsTurn) {
   EXPECT_FALSE(isMovie(movie));
   ExitMovies();
 }
+
+TEST(ProceduresOfClients, MayTakeALoudspeakerAwayWhileAnotherOneComes) {
+  EnterMovies();
+  static Movie movie;
+  movie = NewMovie(newMovieActive);
+  addSoundTrack(movie, 8000, 1, 8000, tone(440, 8000));
+  KMAudioContext contexts[2] = {};
+  for (KMAudioContext& context : contexts)
+    ASSERT_EQ(KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context), noErr);
+  ASSERT_EQ(SetMovieAudioContext(movie, contexts[0]), noErr);
+  MoviesTask(nullptr, 0);
+  static int calls;
+  calls = 0;
+  const auto takeAway = [](TimeValue, std::uint32_t, Word) {
+    ++calls;
+    SetMovieAudioContext(movie, nullptr);
+  };
+  KMInstallNextTaskNeededSoonerCallback(takeAway, 600, 0, 0);
+  SetMovieAudioContext(movie, contexts[1]);
+  EXPECT_GT(calls, 0);
+  DisposeMovie(movie);
+  for (KMAudioContext const context : contexts) {
+    EXPECT_EQ(MRGetRetainCount(context), 1);
+    KMAudioContextRelease(context);
+  }
+  ExitMovies();
+}
