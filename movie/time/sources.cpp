@@ -197,7 +197,11 @@ void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRe
   if (chain > longestChain) return;
 
   const Kept keep(*base);
-  noteChange(base, changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); }));
+  const auto join =
+      [&] {  // a client who was called may have disposed of the master, or let it follow the slave
+        if (liveTimeBase(master) && !isOrDependsOn(master, base)) joinMaster(base, master, bySource);
+      };
+  noteChange(base, changeSource(base, slaveZero, join));
   MasterTimeChange(base);
   announceRateChange(base);
   tellMedia(base);

@@ -268,6 +268,24 @@ TEST(EndingThreads, WhoHearsOfTheDisposalHearsOfItAlsoWhereTheLibraryIsLeftWithI
   EXPECT_EQ(told, 2);
 }
 
+TEST(EndingThreads, AFilmGoesWhileAnotherOneBeginsToFollowIt) {
+  EnterMovies();
+  StoppedClock clock;
+  static Movie leader;
+  leader = newLoop();
+  const Movie follower = newLoop();
+  const TimeBase base = GetMovieTimeBase(follower);
+  SetMovieRate(follower, normalSpeed);
+  const auto endLeader = [](KMCallBack, Word) { DisposeMovie(leader); };
+  CallMeWhen(NewCallBack(base, callBackAtTimeJump | callBackAtOnce), endLeader, 0, 0, 0, 0);
+  clock.advance(0.7);  // it has gone round, and nobody has noticed yet
+  SetMovieMasterTimeBase(follower, GetMovieTimeBase(leader), nullptr);
+  EXPECT_FALSE(isMovie(leader));
+  EXPECT_EQ(GetTimeBaseMasterTimeBase(base), nullptr);
+  DisposeMovie(follower);
+  ExitMovies();
+}
+
 // The film's own thread may just read its media, or end them.
 TEST(EndingThreads, MediaHearOnTheirThreadWhatTheClocksThreadChanges) {
   static std::atomic<int> told, toldElsewhere;
