@@ -148,9 +148,9 @@ void callDeferredActionComponent(ComponentInstance instance, OSType message,
   constexpr std::size_t parameterBytes = 2 * sizeof(Word);
   host_detail::CallBlock<parameterBytes> call;
   call.header = {0, parameterBytes, *selector};
-  host_detail::putSlot<Word>(call.slots, parameter);
-  host_detail::putSlot<Word>(call.slots + sizeof(Word), action.parameterKind);
-  std::memcpy(call.slots + parameterBytes, &instance, sizeof instance);
+  host_detail::putSlot<Word>(call.contents, parameter);
+  host_detail::putSlot<Word>(call.contents + sizeof(Word), action.parameterKind);
+  std::memcpy(call.contents + parameterBytes, &instance, sizeof instance);
   CallComponentDispatch(&call.header);
 }
 

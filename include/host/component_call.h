@@ -99,7 +99,7 @@ struct SlotReader {
 template <std::size_t parameterBytes>
 struct CallBlock {
   ComponentCallBlock header;
-  unsigned char slots[parameterBytes + sizeof(ComponentInstance)];
+  unsigned char contents[parameterBytes + sizeof(ComponentInstance)];
 };
 
 template <typename Result, typename Storage, typename... Parameters>
@@ -127,9 +127,9 @@ ComponentResult callComponent(ComponentInstance instance, Parameters... paramete
   static_assert(bytes <= 255);
   host_detail::CallBlock<bytes> call;
   call.header = {0, bytes, selector};
-  [[maybe_unused]] unsigned char* slot = call.slots + bytes;
+  [[maybe_unused]] unsigned char* slot = call.contents + bytes;
   ((slot -= host_detail::slotBytes<Parameters>(), host_detail::putSlot<Parameters>(slot, parameters)), ...);
-  std::memcpy(call.slots + bytes, &instance, sizeof instance);
+  std::memcpy(call.contents + bytes, &instance, sizeof instance);
   return CallComponentDispatch(&call.header);
 }
 

@@ -87,7 +87,7 @@ bool canUserAnswer();
 
 // --- Keyboard and mouse as they are now
 
-enum KeyCode : std::uint8_t {
+enum : std::uint8_t {
   keyReturn = 36,
   keyEscape = 53,
   keyCommand = 55,
