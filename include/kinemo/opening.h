@@ -6,7 +6,8 @@
 // something else (ioErr); none answers: transferFailed.
 //
 // A movie opens when the data of some of its tracks is missing; these are disabled, and GetMovieStatus
-// (kinemo/movie_status.h) tells. unresolvedDataRef when none of its data is found.
+// (kinemo/movie_status.h) tells. unresolvedDataRef when none of its data is found. A track that is damaged is
+// missing, and GetMovieStatus answers badMovieAtom; it stays in the file when the movie is saved there.
 //
 // `changed`, which may be NULL, tells that the movie's data was found elsewhere than it says; save the movie
 // to keep the new places.
