@@ -148,6 +148,10 @@ void DisposeMovieTrack_priv(Track track) {
   // Whoever heard of that may have taken the track away already.
   const std::int32_t index = isTrack(track) ? FindTrackIndex_priv(track) : 0;
   if (index == 0) return;
+  // At once: whoever hears of the rest may change the list.
+  const std::int32_t left = --(*movie)->trackCount;
+  Track* place = (*movie)->tracks + index - 1;
+  std::memmove(place, place + 1, static_cast<std::size_t>(left - index + 1) * sizeof(Track));
   // Other programs have a list of their own of the same chapters.
   {
     MoviesErrorScope steps;
@@ -157,9 +161,6 @@ void DisposeMovieTrack_priv(Track track) {
   }
   boundsChanged(movie);
   invalidateMovieTimeTableValidityInfo(movie);
-  const std::int32_t left = --(*movie)->trackCount;
-  Track* place = (*movie)->tracks + index - 1;
-  std::memmove(place, place + 1, static_cast<std::size_t>(left - index + 1) * sizeof(Track));
 
   const std::int16_t alternateGroup = (*track)->alternateGroup;
   const bool wasHeard = (*track)->sound.wantsContext;

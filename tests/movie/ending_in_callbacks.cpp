@@ -68,6 +68,7 @@ constexpr End ends[] = {
 };
 const End* end;
 bool wasCalled, hasEnded;
+bool servesFirst = false;  // the film, which then wants another turn
 int callsBefore = 0, callsAfterwards = 0;
 
 template <typename Procedure>
@@ -76,6 +77,12 @@ template <typename Result, typename... Parameters>
 struct Ending<Result (*)(Parameters...)> {
   static Result call(Parameters...) {
     callsAfterwards += hasEnded;
+    if (std::exchange(servesFirst, false)) {
+      const int before = std::exchange(callsBefore, 1000);
+      MoviesTask(film->movie, 0);
+      callsBefore = before;
+      return Result();
+    }
     if (callsBefore-- > 0) return Result();
     if (!std::exchange(wasCalled, true)) {
       end->come();
@@ -233,9 +240,9 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
   enum { fine, notCalled };
   for (const Edit& edit : edits) {
     bool isEverCalled = false;
-    for (std::size_t i = 0; i < 2 * std::size(ends); ++i) {
-      const End& each = ends[i / 2];
-      const bool isForTurn = i % 2;  // the procedure that hears that the film wants a turn sooner
+    for (std::size_t i = 0; i < 3 * std::size(ends); ++i) {
+      const End& each = ends[i / 3];
+      const int turn = i % 3;  // 1, 2: for who hears of the first or second one that the film wants
       const pid_t child = fork();
       if (child == 0) {
         alarm(patience);
@@ -248,8 +255,9 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
         SetMoviePreviewTime(film->movie, 10, 50);
         SetMovieSelection(film->movie, 300, 300);
         GoToEndOfMovie(film->movie);
-        if (isForTurn) {
+        if (turn > 0) {
           MoviesTask(nullptr, 0);
+          servesFirst = turn > 1;
           KMInstallNextTaskNeededSoonerCallback(ending<KMNextTaskNeededSoonerCallbackUPP>, 600, 0, 0);
         } else {
           callAt(callBackAtTimeJump | callBackAtOnce);
@@ -264,8 +272,7 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
       }
       int status = 0;
       ASSERT_EQ(waitpid(child, &status, 0), child);
-      EXPECT_TRUE(WIFEXITED(status)) << edit.name << " and " << each.name
-                                     << (isForTurn ? ", for a turn" : "");
+      EXPECT_TRUE(WIFEXITED(status)) << edit.name << " and " << each.name << (turn > 0 ? ", for a turn" : "");
       isEverCalled |= status == fine;
     }
     EXPECT_TRUE(isEverCalled) << edit.name;
