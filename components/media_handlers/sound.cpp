@@ -173,7 +173,7 @@ bool Sound::canJoin(Sound& other) {
 
 bool Sound::hasNewFormat() {
   if (handler_.kind->type != 'soun') return false;
-  const AudioStreamBasicDescription& format = source.format();
+  const AudioStreamBasicDescription format = source.format();
   const std::vector<std::uint8_t>& used = layout.empty() ? source.layout() : layout;
   if (format.sampleRate == rate_ && format.channelsPerFrame == channels_ && used == usedLayout_) return false;
   rate_ = format.sampleRate;

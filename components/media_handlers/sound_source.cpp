@@ -177,7 +177,7 @@ void SoundSource::findWidest() {
     if (rank(i) > rank(widest_)) widest_ = i;
   }
 }
-const AudioStreamBasicDescription& SoundSource::format() {
+AudioStreamBasicDescription SoundSource::format() {
   learn();
   return descriptions_[widest_].format;
 }

@@ -26,8 +26,8 @@ class SoundSource {
   bool mayHaveDecoderNow() const;
 
   // What the media holds: the format with the most channels, whatever that is.
-  const AudioStreamBasicDescription& format();
-  // The layout of its channels; empty for mono and stereo that does not say it.
+  AudioStreamBasicDescription format();
+  // The layout of its channels, until the next call; empty for mono and stereo that does not say it.
   const std::vector<std::uint8_t>& layout();
   // Of the samples that are read; 0 when nobody decodes them.
   double sampleRate() { return isReadable() ? descriptions_[widest_].samples.sampleRate : 0; }
