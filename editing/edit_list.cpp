@@ -17,6 +17,7 @@
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
+#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -369,6 +370,49 @@ std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeS
     edits[count++].trackDuration = static_cast<TimeValue>(end - start);
   }
   return static_cast<std::int32_t>(count);
+}
+
+void keepLastPictures(Track track, TimeScale from, TimeScale to) {
+  const Media media = (*track)->media;
+  if (to <= from || !isMedia(media) || (*media)->mediaType == 'soun') return;
+  // How long an edit shows what lies behind its media, and the unit before that.
+  struct TooLate {
+    TimeValue duration;
+    TimeValue64 lastUnit;
+  };
+  const TimeScale scale = (*media)->timeScale;
+  const auto tooLate = [&](const TrackEditEntry& edit) -> TooLate {
+    const TimeValue64 left = (*media)->displayEndTime - edit.mediaTime;
+    const bool isNormal = edit.mediaRate == 0 || edit.mediaRate == fixedOne;
+    if (edit.mediaTime < 0 || left <= 0 || !isNormal) return {};
+    const TimeValue64 before = convertedToScale(edit.trackDuration, to, from);
+    const TimeValue64 lastSeen = convertedToScale(before - 1, from, scale);
+    const TimeValue64 end = std::min(std::max(before * scale / from, lastSeen + 1), left);
+    const PlayedEdit now{0, edit.trackDuration, 0, INT64_MAX, fixedOne, to, scale};
+    const TimeValue64 late = edit.trackDuration - firstMomentOf(now, end);
+    // A picture that stays longer than its media goes on to do so.
+    if (late <= 0 || convertedToScale(late - 1, to, scale) > 0) return {};
+    // From its last moment on it is the same picture, and not one that begins anew.
+    const bool hasMoment = late + 1 < edit.trackDuration && convertedToScale(late, to, scale) == 0;
+    return {static_cast<TimeValue>(hasMoment ? late + 1 : late), end - 1};
+  };
+  const std::int32_t count = (*track)->edits.count;
+  const auto added = static_cast<std::int32_t>(
+      std::count_if(trackEdits(track), trackEdits(track) + count,
+                    [&](const TrackEditEntry& edit) { return tooLate(edit).duration > 0; }));
+  if (added == 0 || addSplitSpace_priv(track, added) != noErr) return;
+  TrackEditEntry* const edits = trackEdits(track);
+  TrackEditEntry* place = edits + count + added;
+  for (std::int32_t i = count; i-- > 0;) {
+    TrackEditEntry edit = edits[i];
+    const TooLate late = tooLate(edit);
+    if (late.duration > 0) {
+      *--place = {late.duration, edit.mediaTime + late.lastUnit, edit.mediaRate};
+      edit.trackDuration -= late.duration;
+    }
+    *--place = edit;
+  }
+  (*track)->edits.count = count + added;
 }
 
 void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {

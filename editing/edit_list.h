@@ -54,6 +54,9 @@ TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to);
 // Converts edits whose duration fits there. Each ends where its old end moves to, so that what is rounded
 // does not add up. Answers how many are left: single ones may be too short.
 std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);
+// What was rounded up in a coarser scale can last for many moments of a finer one, in which the media would go on. So the
+// last picture of each edit, which has just been converted, gets an edit for what is left. Without memory it does not.
+void keepLastPictures(Track track, TimeScale from, TimeScale to);
 // The same for the part that is loaded beforehand.
 void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to);
 // Lets edits play the same when the numbers of the media's times count in another scale.

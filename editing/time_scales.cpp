@@ -44,6 +44,7 @@ OSErr adjustTrackTimeScale(Track track, Word newScale) {
   (*track)->duration = static_cast<TimeValue>(durationOf(track, scale));
   TrackEdits& edits = (*track)->edits;
   edits.count = convertEdits({trackEdits(track), static_cast<std::size_t>(edits.count)}, old, scale);
+  keepLastPictures(track, old, scale);
   if (isExpectingMedia(track)) convertPlacesBehind(&(*track)->edits.coming->behind, old, scale);
   edits.changed();
   BumpTrackSeed_priv(track);

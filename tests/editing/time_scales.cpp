@@ -62,6 +62,36 @@ TEST(TimeScales, KeepTracksTogether) {
   DisposeMovieEditState(before);
 }
 
+// What was rounded up in a coarser scale ended with whatever came to lie behind it in the media, as by pasting.
+TEST(TimeScales, KeepTheLastPictureOfEachEdit) {
+  for (const TimeScale ofMedia : {24, 25, 1200, 2400, 30000}) {
+    for (const TimeScale before : {600, 1000}) {
+      for (const TimeScale after : {1000, 2997, 90000}) {
+        SCOPED_TRACE(testing::Message() << "media " << ofMedia << ", " << before << " to " << after);
+        const PictureMovie movie;
+        SetMovieTimeScale(movie, ofMedia);
+        const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+        const TimeValue picture = ofMedia / 24, length = 101 * picture;
+        track.add({red}, length - picture);
+        track.add({green}, picture);
+        SetMovieTimeScale(movie, before);
+        SetMovieTimeScale(movie, after);
+        const TimeValue end = GetTrackDuration(track);
+        const auto last = [&] { return TrackTimeToMediaTime(GetTrackDuration(track) - 1, track); };
+        int pictures = 0;
+        for (TimeValue time = 0; time >= 0; ++pictures)
+          GetTrackNextInterestingTime(track, nextTimeMediaSample, time, 0x10000, &time, nullptr);
+        EXPECT_EQ(pictures, 2) << editsOf(track);
+        track.add({blue}, length);
+        ASSERT_EQ(DeleteTrackSegment(track, end, GetTrackDuration(track) - end), noErr);
+        EXPECT_LT(last(), length) << editsOf(track);
+        ASSERT_EQ(InsertMediaIntoTrack(track, 0, length, length, 0x10000), noErr);
+        EXPECT_LT(last(), length) << editsOf(track);
+      }
+    }
+  }
+}
+
 // The tracks of old files may each count in their own scale, and wait for a time of the movie.
 TEST(TimeScales, OfOldTracksBecomeThatOfTheMovie) {
   TestHandler handler;
