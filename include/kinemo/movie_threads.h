@@ -1,6 +1,6 @@
-// Moving a movie from one thread to another. A movie belongs to the thread that made it: detach it there,
-// then attach it on the other thread. It goes on to draw where SetMovieGWorld said; a movie that was given no
-// port takes the one that is current on its new thread, as a new one does.
+// Moving a movie from one thread to another. A movie belongs to the thread that made it: detach it there, then attach it
+// on the other thread. It goes on to draw into the same port or graphics world, which must live as long. Only one that
+// draws into its thread's own port leaves that behind, and takes the port that is current on its new thread.
 #pragma once
 
 #include "kinemo/types.h"

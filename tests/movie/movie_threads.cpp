@@ -600,13 +600,14 @@ TEST(MovieThreads, AMovieLeavesThePortOfItsThreadBehind) {
   GWorldPtr window = nullptr, chosen = nullptr;
   ASSERT_EQ(KMNewGWorld(&window, 32, &bounds, nullptr, nullptr, 0), noErr);
   ASSERT_EQ(KMNewGWorld(&chosen, 32, &bounds, nullptr, nullptr, 0), noErr);
-  Movie plain = nullptr, placed = nullptr;
+  Movie plain = nullptr, placed = nullptr, madeThere = nullptr;
   onAnotherThread([&] {
     plain = NewMovie(newMovieActive);
     placed = NewMovie(newMovieActive);
     SetMovieGWorld(placed, chosen, nullptr);
-    EXPECT_EQ(DetachMovieFromCurrentThread(plain), noErr);
-    EXPECT_EQ(DetachMovieFromCurrentThread(placed), noErr);
+    SetGWorld(chosen, nullptr);
+    madeThere = NewMovie(newMovieActive);
+    for (const Movie each : {plain, placed, madeThere}) EXPECT_EQ(DetachMovieFromCurrentThread(each), noErr);
   });
   SetGWorld(window, nullptr);
   const auto portOf = [](Movie movie) {
@@ -617,8 +618,8 @@ TEST(MovieThreads, AMovieLeavesThePortOfItsThreadBehind) {
   };
   EXPECT_EQ(portOf(plain), window);
   EXPECT_EQ(portOf(placed), chosen);
-  DisposeMovie(plain);
-  DisposeMovie(placed);
+  EXPECT_EQ(portOf(madeThere), chosen);
+  for (const Movie each : {plain, placed, madeThere}) DisposeMovie(each);
   ExitMovies();
 }
 
