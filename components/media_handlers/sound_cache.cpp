@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 template <typename Sample>
 SoundCache<Sample>::SoundCache(std::uint32_t channels) : channels_(channels), chunks_(chunkCount) {}
@@ -26,22 +27,28 @@ void SoundCache<Sample>::forgetFrom(std::int64_t frame) {
   }
 }
 
-// False when there is nothing yet: the chunk stays empty, and is filled later.
+// False when there is nothing yet: the chunk stays as it is, and is filled later.
 template <typename Sample>
 bool SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
   Chunk& chunk = place(number);
   if (chunk.number == number) return true;
-  empty(chunk);
-  chunk.samples.resize(std::size_t{channels_} * chunkSize);
+  // In memory of its own, so that silence needs none that stays. Callbacks may fill other chunks meanwhile.
+  std::vector<Sample> samples = std::exchange(spare_, {});
+  samples.resize(std::size_t{channels_} * chunkSize);
   std::vector<Sample*> channels;
   for (std::uint32_t i = 0; i < channels_; ++i)
-    channels.push_back(chunk.samples.data() + std::size_t{i} * chunkSize);
+    channels.push_back(samples.data() + std::size_t{i} * chunkSize);
   const int before = timesForgotten_;
   const FoundSound found = read(number * chunkSize, chunkSize, channels.data());
-  if (found == FoundSound::nothing || timesForgotten_ != before) return false;
-  chunk.isSilent = found == FoundSound::silence;
-  chunk.number = number;
-  return true;
+  const bool isFilled = found != FoundSound::nothing && timesForgotten_ == before;
+  if (isFilled) {
+    empty(chunk);
+    chunk.isSilent = found == FoundSound::silence;
+    if (!chunk.isSilent) chunk.samples.swap(samples);
+    chunk.number = number;
+  }
+  spare_ = std::move(samples);
+  return isFilled;
 }
 
 // What was heard last stays a little: sound at another rate needs what lies before.
@@ -64,8 +71,12 @@ FoundSound SoundCache<Sample>::copy(std::int64_t first, std::uint32_t frames, Sa
     copied_ = &chunk;
     const bool isThere = chunk.number == number;
     if (isThere) {
-      for (std::uint32_t i = 0; i < channels_; ++i)
-        std::copy_n(chunk.samples.data() + std::size_t{i} * chunkSize + offset, count, channels[i] + done);
+      for (std::uint32_t i = 0; i < channels_; ++i) {
+        if (chunk.isSilent)
+          std::fill_n(channels[i] + done, count, Sample{});
+        else
+          std::copy_n(chunk.samples.data() + std::size_t{i} * chunkSize + offset, count, channels[i] + done);
+      }
       if (!chunk.isSilent) found = FoundSound::sound;
     }
     copied_ = nullptr;

@@ -37,7 +37,7 @@ class SoundCache {
   struct Chunk {
     std::atomic<std::int64_t> number = none;  // which part of the sound it holds
     bool isSilent = false;
-    std::vector<Sample> samples;
+    std::vector<Sample> samples;  // of no meaning when it is silent
   };
   static std::int64_t chunkOf(std::int64_t frame) {
     return frame >= 0 ? frame / chunkSize : -((-frame - 1) / chunkSize) - 1;
@@ -50,6 +50,7 @@ class SoundCache {
 
   const std::uint32_t channels_;
   std::vector<Chunk> chunks_;
-  int timesForgotten_ = 0;  // also while a chunk is being filled, by callbacks of the movie
+  std::vector<Sample> spare_;  // into which the next chunk is read
+  int timesForgotten_ = 0;     // also while a chunk is being filled, by callbacks of the movie
   std::atomic<const Chunk*> copied_ = nullptr;  // from which the device's thread copies just now
 };

@@ -2,9 +2,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <numeric>
+#include <utility>
 
 #include "host/fixed.h"
+#include "host/lasting.h"
 #include "host/sound_samples.h"
 
 namespace {
@@ -14,7 +19,7 @@ using Four = float __attribute__((vector_size(16)));
 void load(const float* from, Four* four) { std::memcpy(four, from, sizeof *four); }
 
 constexpr std::uint32_t fractions = 256;
-constexpr double pi = 3.14159265358979323846;
+constexpr double pi = 3.14159265358979323846, lobes = 16;
 
 // The window that ends the weights (Kaiser's), from 0 in the middle to 1 at its end.
 double windowAt(double position) {
@@ -25,6 +30,43 @@ double windowAt(double position) {
   };
   constexpr double sharpness = 8, middle = bessel(sharpness);
   return position >= 1 ? 0 : bessel(sharpness * std::sqrt(1 - position * position)) / middle;
+}
+
+using Weights = std::vector<float>;
+
+Weights makeWeights(double width, std::uint32_t reach) {
+  constexpr double highestFrequency = 0.95;  // of those that the slower rate can hold
+  const std::uint32_t count = 2 * reach;
+  Weights all(std::size_t{fractions + 1} * count);
+  std::vector<double> exact(count);
+  for (std::uint32_t fraction = 0; fraction <= fractions; ++fraction) {
+    float* const weights = all.data() + std::size_t{fraction} * count;
+    double sum = 0;
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const double distance =
+          (static_cast<double>(i) - (reach - 1) - static_cast<double>(fraction) / fractions);
+      const double x = distance * pi * highestFrequency / width;
+      exact[i] = (x == 0 ? 1 : sineOf(x) / x) * windowAt(std::abs(distance) / reach);
+      sum += exact[i];
+    }
+    for (std::uint32_t i = 0; i < count; ++i) weights[i] = static_cast<float>(exact[i] / sum);
+  }
+  return all;
+}
+
+// They take a millisecond or more to make, and a film can have thousands of sounds of one rate.
+std::shared_ptr<const Weights> sharedWeights(double width, std::uint32_t reach) {
+  struct Known {
+    std::mutex mutex;
+    std::map<double, std::weak_ptr<const Weights>> weights;
+  };
+  static Lasting<Known> known;
+  const std::lock_guard lock(known->mutex);
+  std::erase_if(known->weights, [](const auto& each) { return each.second.expired(); });
+  std::weak_ptr<const Weights>& place = known->weights[width];
+  std::shared_ptr<const Weights> weights = place.lock();
+  if (!weights) place = weights = std::make_shared<const Weights>(makeWeights(width, reach));
+  return weights;
 }
 
 }  // namespace
@@ -64,25 +106,10 @@ AudioRateRatio::Place AudioRateRatio::place(std::int64_t sample) const {
 }
 
 AudioInterpolator::AudioInterpolator(double ratio) {
-  constexpr double lobes = 16, highestFrequency = 0.95;  // of those that the slower rate can hold
   // A slower rate holds fewer frequencies, and each weight covers more samples.
   const double width = std::clamp(ratio, 1.0, 16.0);
   reach_ = (static_cast<std::uint32_t>(std::ceil(lobes * width)) + 3) / 4 * 4;
-  const std::uint32_t count = 2 * reach_;
-  weights_.resize(std::size_t{fractions + 1} * count);
-  for (std::uint32_t fraction = 0; fraction <= fractions; ++fraction) {
-    float* const weights = weights_.data() + std::size_t{fraction} * count;
-    double sum = 0;
-    std::vector<double> exact(count);
-    for (std::uint32_t i = 0; i < count; ++i) {
-      const double distance =
-          (static_cast<double>(i) - (reach_ - 1) - static_cast<double>(fraction) / fractions);
-      const double x = distance * pi * highestFrequency / width;
-      exact[i] = (x == 0 ? 1 : sineOf(x) / x) * windowAt(std::abs(distance) / reach_);
-      sum += exact[i];
-    }
-    for (std::uint32_t i = 0; i < count; ++i) weights[i] = static_cast<float>(exact[i] / sum);
-  }
+  weights_ = sharedWeights(width, reach_);
 }
 
 float AudioInterpolator::at(const float* sample, double fraction) const {
@@ -90,7 +117,7 @@ float AudioInterpolator::at(const float* sample, double fraction) const {
   const auto first = static_cast<std::uint32_t>(place);
   const auto between = static_cast<float>(place - first);
   const std::uint32_t count = 2 * reach_;
-  const float* const weights = weights_.data() + std::size_t{first} * count;
+  const float* const weights = weights_->data() + std::size_t{first} * count;
   const float* const from = sample - (reach_ - 1);
   Four sum{}, next{};
   for (std::uint32_t i = 0; i < count; i += 4) {

@@ -1,6 +1,7 @@
 // Uncompressed samples as numbers: reading and writing every form of 'lpcm', other rates, other channels.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "host/audio_formats.h"
@@ -57,5 +58,6 @@ class AudioInterpolator {
 
  private:
   std::uint32_t reach_;
-  std::vector<float> weights_;  // 2 * reach_ for each of the fractions that are kept
+  // 2 * reach_ for each of the fractions that are kept. Sounds that need the same ones share them.
+  std::shared_ptr<const std::vector<float>> weights_;
 };
