@@ -11,3 +11,8 @@
 
 // Whether tracks of the movie could not be read, whose atoms it keeps.
 bool lacksTracks(Movie movie);
+
+// Whether anything that could not be read is gone when the movie is stored in the place of the old one, or when
+// another one is that was copied from it.
+bool losesSamplesWhenSaved(Movie movie);
+bool isLostInCopies(Movie movie);

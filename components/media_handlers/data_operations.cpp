@@ -10,6 +10,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_data.h"
+#include "kinemo/own_plug_ins/damaged_tables.h"
 #include "kinemo/own_plug_ins/media_copies.h"
 #include "shared/whole_call.h"
 
@@ -83,6 +84,9 @@ OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
     *second.to<bool*>() = handler->data().needsCopy(index);
   } else if (what == mediaDataIsNeeded) {
     *second.to<bool*>() = needsData(handler, index);
+  } else if (what == mediaLosesSamples) {
+    const Samples& samples = handler->samples();
+    *second.to<bool*>() = samples.lackSome() && (value != 0 || samples.storedTables().empty());
   } else {
     return paramErr;
   }

@@ -10,6 +10,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/loading.h"
 #include "kinemo/media.h"
@@ -187,6 +188,7 @@ OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
     problem = noCodec;
   } else if (problem == noErr) {
     problem = problemOfFiles(handler);
+    if (problem == noErr && handler->samples().lackSome()) problem = badMovieAtom;
   }
   store(status, problem);
   return noErr;

@@ -157,9 +157,13 @@ class Values {
   std::int32_t value() const { return isDone() ? afterwards_ : std::int32_t{values_[at_].value}; }
   std::uint32_t samplesLeft() const { return isDone() ? UINT32_MAX : values_[at_].count - taken_; }
   void take(std::uint32_t samples) {
+    wereTooFew_ |= isDone();
     taken_ += samples;
     skipEmpty();
   }
+  // Afterwards: whether there was a value for each sample, and none is left.
+  bool haveServedAll() const { return isDone() && !wereTooFew_; }
+  bool areNone() const { return values_.empty(); }
 
  private:
   bool isDone() const { return at_ == values_.size(); }
@@ -173,6 +177,7 @@ class Values {
   std::int32_t afterwards_;
   std::size_t at_ = 0;
   std::uint32_t taken_ = 0;
+  bool wereTooFew_ = false;
 };
 
 // A rising list of sample numbers.
@@ -226,20 +231,31 @@ class SampleReader {
   // Afterwards: whether there are none although the tables speak of some.
   bool hasLostAll() const { return next_ == 1 && (sampleCount_ > 0 || isTimed_); }
 
+  // Afterwards: whether some of them lie nowhere.
+  bool lacksSome() const { return next_ <= sampleCount_; }
+  // Whether each table speaks of all samples, and of no others.
+  bool areTablesAlike() const {
+    return !lacksSome() && usedChunks_ == chunkCount() && durations_.haveServedAll() &&
+           (displayOffsets_.areNone() || displayOffsets_.haveServedAll());
+  }
+
   // Puts them into the media. After an error some may be there.
   OSErr read() {
-    const std::size_t chunks = longOffsets_.empty() ? offsets_.size() : longOffsets_.size();
+    const std::size_t chunks = chunkCount();
     std::size_t run = 0;
     for (std::size_t chunk = 0; chunk < chunks && next_ <= sampleCount_ && !error_; ++chunk) {
       while (run + 1 < chunkRuns_.size() && chunkRuns_[run + 1].firstChunk <= chunk + 1) ++run;
       const std::int64_t offset =
           longOffsets_.empty() ? std::int64_t{offsets_[chunk]} : std::int64_t{longOffsets_[chunk]};
       if (run < chunkRuns_.size()) readChunk(offset, chunkRuns_[run]);
+      ++usedChunks_;
     }
     return error_ ? error_ : samples_.add(runs_, nullptr);
   }
 
  private:
+  std::size_t chunkCount() const { return longOffsets_.empty() ? offsets_.size() : longOffsets_.size(); }
+
   void readChunk(std::int64_t offset, const ChunkRun& chunk) {
     std::uint32_t left = std::min<std::uint32_t>(chunk.samplesPerChunk, sampleCount_ - next_ + 1);
     const std::size_t place = chunk.description - std::size_t{1};
@@ -324,6 +340,7 @@ class SampleReader {
   std::uint32_t commonSize_ = 0, sampleCount_ = 0;
   std::span<const Big<std::uint32_t>> sizes_;
   std::uint32_t next_ = 1;
+  std::size_t usedChunks_ = 0;
   std::vector<KMSampleTableEntry> runs_;  // that are not in the media yet
   OSErr error_ = noErr;
 };
@@ -333,6 +350,30 @@ bool isCutOff(std::string_view atoms) {
   AtomReader reader(atoms);
   while (reader.takeAtom()) continue;
   return reader.rest().find_first_not_of('\0') != std::string_view::npos;
+}
+
+// Lets a table of chunks name the descriptions by the numbers that they have got.
+void renumber(std::string& chunkRuns, const std::vector<std::int32_t>& descriptions) {
+  constexpr std::size_t headSize = 8;
+  for (std::size_t at = headSize; at + sizeof(ChunkRun) <= chunkRuns.size(); at += sizeof(ChunkRun)) {
+    ChunkRun& run = reinterpret_cast<ChunkRun&>(chunkRuns[at]);
+    const std::size_t place = run.description - std::size_t{1};
+    if (place < descriptions.size()) run.description = static_cast<std::uint32_t>(descriptions[place]);
+  }
+}
+
+// All but the descriptions, whose numbers may have changed.
+std::string tablesIn(std::string_view stbl, const std::vector<std::int32_t>& descriptions) {
+  AtomBuilder tables;
+  AtomReader atoms(stbl);
+  while (const auto atom = atoms.takeAtom()) {
+    if (atom->type == 'stsd') continue;
+    std::string contents(atom->contents);
+    if (atom->type == 'stsc') renumber(contents, descriptions);
+    tables.atom(atom->type, [&] { tables.putBytes(contents.data(), contents.size()); });
+  }
+  tables.putBytes(atoms.rest().data(), atoms.rest().size());
+  return tables.bytes();
 }
 
 OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
@@ -353,6 +394,8 @@ OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vecto
     // The largest number stands for all that are too large for the atom.
     if (displayEnd != INT32_MAX) samples.setDisplayEnd(displayEnd);
   }
+  if (!error && !(reader.areTablesAlike() && !isCutOff(stbl)))
+    samples.keepTables(tablesIn(stbl, descriptions), reader.lacksSome());
   return error;
 }
 

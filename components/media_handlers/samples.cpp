@@ -70,6 +70,7 @@ OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decod
 void Samples::entriesChange() {
   chunks_.clear();
   syncEntries_.reset();
+  storedTables_.clear();
 }
 
 // Lets the totals take in one more entry, in the order of the table.
@@ -304,6 +305,7 @@ OSErr Samples::decodeLastLonger(std::int64_t more) {
 bool Samples::endDisplayWithDecoding() {
   if (totals_.displayEnd == totals_.decodeDuration) return false;
   totals_.displayEnd = totals_.decodeDuration;
+  storedTables_.clear();
   return true;
 }
 

@@ -3,6 +3,8 @@
 
 #include <optional>
 #include <span>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "host/audio_formats.h"
@@ -50,6 +52,16 @@ class Samples {
   KMSampleTable table() const { return table_; }
   std::int64_t count() const { return KMSampleTableGetNumberOfSamples(table_); }
   EntryRange entries() const { return EntryRange(table_); }
+
+  // --- Stored tables that contradict each other: nobody can tell which number is wrong, so they stay as they are
+  // until the media gets other samples. Those that have no place in them can be missing here.
+  void keepTables(std::string tables, bool lackSome) {
+    storedTables_ = std::move(tables);
+    lackSome_ = lackSome;
+  }
+  // Empty: the samples tell all.
+  const std::string& storedTables() const { return storedTables_; }
+  bool lackSome() const { return lackSome_; }
 
   // Takes over the samples of another media, without their descriptions, into one that has none.
   [[nodiscard]] OSErr copyFrom(const Samples& source);
@@ -168,4 +180,6 @@ class Samples {
   std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same
   std::int32_t preferredChunkSize_ = 1 << 20;
   bool holdSound_ = false;
+  std::string storedTables_;
+  bool lackSome_ = false;
 };

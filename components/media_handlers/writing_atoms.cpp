@@ -259,10 +259,19 @@ void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
   }
 }
 
+bool isStoredAsCopy(const MediaData& data) {
+  for (std::int16_t i = 1; i <= data.count(); ++i) {
+    if (data.isStoredAsCopy(i)) return true;
+  }
+  return false;
+}
+
 OSErr putSamples(AtomBuilder& out, Samples& samples, const MediaData& data) {
   OSErr error = noErr;
   out.atom('stbl', [&] {
     error = putDescriptions(out, samples.table());
+    const std::string& stored = samples.storedTables();
+    if (!stored.empty() && !isStoredAsCopy(data)) return out.putBytes(stored.data(), stored.size());
     if (!error) error = putTimes(out, samples);
     if (error) return;
     if (samples.syncSampleCount() != samples.count()) {

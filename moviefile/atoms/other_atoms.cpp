@@ -1,8 +1,11 @@
 #include "moviefile/other_atoms.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/own_plug_ins/damaged_tables.h"
 #include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 
@@ -17,6 +20,15 @@ void forEachOther(Handle others, See see) {
     std::memcpy(&atom, *others + place, sizeof atom);
     see(atom, place);
   }
+}
+
+bool losesSamples(Movie movie, bool areCopied) {
+  return std::any_of((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track track) {
+    const Media media = (*track)->media;
+    bool loses = false;
+    return media && MediaGetPrivateInfo((*media)->handler, mediaLosesSamples, areCopied, &loses) == noErr &&
+           loses;
+  });
 }
 
 }  // namespace
@@ -51,6 +63,9 @@ OSErr copyOtherAtoms(Handle from, Handle* to) {
   const OwnedHandle old(std::exchange(*to, copy.release()));
   return noErr;
 }
+
+bool losesSamplesWhenSaved(Movie movie) { return losesSamples(movie, false); }
+bool isLostInCopies(Movie movie) { return lacksTracks(movie) || losesSamples(movie, true); }
 
 bool lacksTracks(Movie movie) {
   bool lacks = false;

@@ -80,7 +80,7 @@ OSErr ReplacingFile::takePlace(Movie movie) {
   if (error != noErr) return error;
   const bool isOwn = keepsDataOf(movie, target_, type_) || known.isKnown();
   // What could not be read is only in the old file.
-  if (isOwn && lacksTracks(movie)) return permErr;
+  if (isOwn && isLostInCopies(movie)) return permErr;
   FSRef file, old;
   // The old one is not needed any more, and need not come out whole.
   const bool replacesFile =

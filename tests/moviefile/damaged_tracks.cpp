@@ -12,9 +12,9 @@ namespace {
 // Each has one sample, whose data is the name of its kind.
 constexpr OSType kinds[] = {'vide', 'soun', 'text'};
 
-Track addTrack(Movie movie, OSType kind) {
-  const Track track = NewMovieTrack(movie, 0, 0, 0);
-  const Media media = NewTrackMedia(track, kind, 600, nullptr, 0);
+void addSample(Track track, OSType kind, OSType contents) {
+  const Media media = GetTrackMedia(track);
+  const TimeValue start = GetTrackDuration(track);
   const DescribedImage description;  // which is large enough for the others
   if (kind != 'vide') {
     auto& sound = *reinterpret_cast<SoundDescription*>(*Handle{description});
@@ -23,29 +23,42 @@ Track addTrack(Movie movie, OSType kind) {
     sound.sampleSize = 16;
     sound.sampleRate = 600 << 16;
   }
-  const std::string data = bigEndian(kind);
+  const std::string data = bigEndian(contents);
   EXPECT_EQ(BeginMediaEdits(media), noErr);
   EXPECT_EQ(AddMediaSample2(media, data.data(), 4, 600, 0, description, 1, 0, nullptr), noErr);
   EXPECT_EQ(EndMediaEdits(media), noErr);
-  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, start, start, 600, 0x10000), noErr);
+}
+
+Track addTrack(Movie movie, OSType kind) {
+  const Track track = NewMovieTrack(movie, 0, 0, 0);
+  NewTrackMedia(track, kind, 600, nullptr, 0);
+  addSample(track, kind, kind);
   return track;
 }
 
-// With chapters.
-std::string makeFilm() {
+template <typename Fill>
+std::string makeFilm(Fill fill) {
   const FSSpec file = specOf("film.mov");
   std::int16_t fork = 0;
   Movie movie = nullptr;
   EXPECT_EQ(CreateMovieFile(&file, 'TEST', 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
                             &fork, &movie),
             noErr);
-  Track tracks[std::size(kinds)];
-  std::ranges::transform(kinds, tracks, [&](OSType kind) { return addTrack(movie, kind); });
-  EXPECT_EQ(AddTrackReference(tracks[0], tracks[2], 'chap', nullptr), noErr);
+  fill(movie);
   EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
   EXPECT_EQ(CloseMovieFile(fork), noErr);
   DisposeMovie(movie);
   return read("film.mov");
+}
+
+// With chapters.
+std::string makeFilm() {
+  return makeFilm([](Movie movie) {
+    Track tracks[std::size(kinds)];
+    std::ranges::transform(kinds, tracks, [&](OSType kind) { return addTrack(movie, kind); });
+    EXPECT_EQ(AddTrackReference(tracks[0], tracks[2], 'chap', nullptr), noErr);
+  });
 }
 
 OSErr save(Movie movie) {
@@ -70,6 +83,30 @@ std::string toldBy(Movie movie) {
     all += contentsOf(data) + ' ';
   }
   return all;
+}
+
+// The data of all samples of the first track.
+std::string shownBy(Movie movie) {
+  std::string all;
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  for (std::int32_t i = 0; i < GetMediaSampleCount(media); ++i) {
+    const OwnedHandle data(NewHandle(0));
+    Size size = 0;
+    EXPECT_EQ(GetMediaSample(media, data, 0, &size, i * 600, nullptr, nullptr, nullptr, nullptr, 1, nullptr,
+                             nullptr),
+              noErr);
+    all += contentsOf(data);
+  }
+  return all;
+}
+
+OSErr flattenOverItself(Movie movie) {
+  const FSSpec file = specOf("film.mov");
+  const Movie flat = FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'TEST', 0,
+                                      createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+  const OSErr error = GetMoviesError();
+  if (flat) DisposeMovie(flat);
+  return error;
 }
 
 // Counted from the type of an atom.
@@ -183,6 +220,48 @@ TEST_F(DamagedTracks, DoNotKeepFilmsByOthersFromOpening) {
     }
     const MovieIn again("film.mov");
     EXPECT_EQ(toldBy(again.movie), told);
+  }
+}
+
+// Nobody can tell which of the numbers is wrong.
+TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
+  const std::string whole = makeFilm([](Movie movie) {
+    const Track pictures = addTrack(movie, 'vide');
+    addSample(pictures, 'vide', 'two ');
+    addTrack(movie, 'soun');
+    addSample(pictures, 'vide', 'last');
+  });
+  constexpr int samplesInFirstChunk = 19;
+  const struct {
+    char samples;
+    const char* shown;
+    OSErr status, flattening;
+  } cases[] = {{1, "videlast", badMovieAtom, permErr}, {3, "videtwo soun", noErr, noErr}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.shown);
+    std::string film = whole;
+    damage(&film, 0, {"", 'stsc', samplesInFirstChunk, std::string(1, one.samples)});
+    write("film.mov", film);
+    {
+      const MovieIn opened("film.mov");
+      EXPECT_EQ(shownBy(opened.movie), one.shown);
+      EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), one.status);
+      EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
+      EXPECT_EQ(save(opened.movie), noErr);
+    }
+    std::string repaired = read("film.mov");
+    damage(&repaired, 0, {"", 'stsc', samplesInFirstChunk, "\2"});
+    write("film.mov", repaired);
+    EXPECT_EQ(shownBy(MovieIn("film.mov").movie), "videtwo last");
+
+    // What has no place is only in the old tables.
+    write("film.mov", film);
+    const MovieIn opened("film.mov");
+    EXPECT_EQ(flattenOverItself(opened.movie), one.flattening);
+    if (one.flattening == noErr) continue;
+    addSample(GetMovieIndTrack(opened.movie, 1), 'vide', 'more');
+    EXPECT_EQ(save(opened.movie), permErr);
+    EXPECT_EQ(read("film.mov").substr(0, film.size()), film);
   }
 }
 
