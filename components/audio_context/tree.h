@@ -127,6 +127,7 @@ class SoundTree {
   bool shallRun() const REQUIRES(mutex_);
   void runOrStop() REQUIRES(mutex_);
   void tell(OSType notification);
+  void keepReader(Channel& track, const Channel& movie) const REQUIRES(mutex_);
   MovieMix mixOf(Channel& movie) REQUIRES(mutex_);
   TrackMix mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to, std::uint32_t toChannels)
       REQUIRES(mutex_);

@@ -14,6 +14,12 @@ float balanceGain(std::uint32_t label, float balance) {
   return 1;
 }
 
+bool isPartOf(const Channel& channel, const Channel& movie) {
+  const Channel* top = &channel;
+  while (top->parent && top != &movie) top = top->parent;
+  return top == &movie;
+}
+
 void keepFader(std::shared_ptr<Fader>* fader, const std::vector<float>& gains) {
   if (!*fader || !(*fader)->isFor(gains)) *fader = std::make_shared<Fader>(gains);
 }
@@ -43,13 +49,19 @@ const AudioChannelLayout* SoundTree::deviceLayout(const Channel& movie) const {
   return reinterpret_cast<const AudioChannelLayout*>(layout_.data());
 }
 
-TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
-                          std::uint32_t toChannels) {
+void SoundTree::keepReader(Channel& track, const Channel& movie) const {
   const double rate = track.sampleRate > 0 ? track.sampleRate : sampleRate_;
-  const AudioChannelLayout* layout = track.layoutOrNull();
-  std::uint32_t channels = layout ? countChannels(layout) : channels_;
+  const AudioChannelLayout* const layout = track.layoutOrNull();
+  const std::uint32_t channels = layout ? countChannels(layout) : channels_;
   if (!track.reader || !track.reader->isFor(rate, sampleRate_, movie.speed, channels))
     track.reader = std::make_shared<TrackReader>(rate, sampleRate_, movie.speed, channels);
+}
+
+TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
+                          std::uint32_t toChannels) {
+  const AudioChannelLayout* layout = track.layoutOrNull();
+  std::uint32_t channels = layout ? countChannels(layout) : channels_;
+  keepReader(track, movie);
   TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {},
                nullptr};
   mix.tone = toneOf(track.bass, track.treble);
@@ -72,6 +84,14 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
 MovieMix SoundTree::mixOf(Channel& movie) {
   MovieMix mix{movie.transport, movie.part, movie.speed, movie.isMute ? 0 : movie.volume, movie.playhead};
   mix.transport.runs = movie.plays && !movie.isPaused;
+  // The device asks for nothing then, and hears of each track while a film gets ready to play. Only what takes long to
+  // make is made already.
+  if (hasDevice_ && !mix.transport.runs) {
+    for (Channel* each : all_) {
+      if (each->supplier.procedure && isPartOf(*each, movie)) keepReader(*each, movie);
+    }
+    return mix;
+  }
   const bool isSeparate = movie.insert || movie.analyzer || movie.metersMovie || movie.metersDevice;
   // The movie's volume is the tracks' then, or its own: nothing fades from one to the other.
   const bool isOther = std::exchange(movie.isSeparate, isSeparate) != isSeparate;
@@ -80,9 +100,7 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   if (!layout) layout = deviceLayout(movie);
   std::uint32_t channels = countChannels(layout);
   for (Channel* each : all_) {
-    const Channel* top = each;
-    while (top->parent && top != &movie) top = top->parent;
-    if (top != &movie) continue;
+    if (!isPartOf(*each, movie)) continue;
     if (movie.sendsFrames && each->frames.procedure) mix.frames = each->frames;
     if (!each->supplier.procedure) continue;
     mix.tracks.push_back(mixOf(*each, movie, layout, channels));
