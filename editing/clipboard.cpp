@@ -8,6 +8,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
@@ -138,10 +139,11 @@ Movie CutMovieSelection_priv(Movie movie) {
 }
 
 void removeUnusedTracks_priv(Movie movie) {
-  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
-    const Track track = (*movie)->tracks[i - 1];
-    if (isEmpty(track) && !isExpectingMedia(track) && !hasChapters(track)) DisposeMovieTrack_priv(track);
-  }
+  dropError("it has none", editTracksOf(movie, [](Track track) {
+              if (isEmpty(track) && !isExpectingMedia(track) && !hasChapters(track))
+                DisposeMovieTrack_priv(track);
+              return OSErr{noErr};
+            }));
 }
 
 OSErr keepEmptyEnd(Movie clip, TimeValue duration) {

@@ -1,6 +1,7 @@
 // Changing all tracks of a movie at once.
 #include "editing/coming_media.h"
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "movie/movie_settings.h"
 #include "movie/records.h"
 #include "movie/valid.h"
@@ -10,13 +11,10 @@ namespace {
 // From the last track to the first; when one fails, none is changed. One that still grows has yet to come to that time.
 template <typename Action>
 OSErr forEachTrackLongerThan(Movie movie, TimeValue time, Action action) {
-  return editAsWhole(movie, [&]() -> OSErr {
-    for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
-      const Track track = (*movie)->tracks[i - 1];
-      if ((*track)->duration <= time && !isExpectingMedia(track)) continue;
-      if (const OSErr error = action(track)) return error;
-    }
-    return noErr;
+  return editAsWhole(movie, [&] {
+    return editTracksOf(movie, [&](Track track) {
+      return (*track)->duration <= time && !isExpectingMedia(track) ? OSErr{noErr} : action(track);
+    });
   });
 }
 

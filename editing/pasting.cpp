@@ -5,6 +5,7 @@
 
 #include "editing/clipboard.h"
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "host/errors.h"
 #include "host/memory.h"
 #include "host/scrap.h"
@@ -107,15 +108,12 @@ OSErr import(ComponentInstance importer, Handle data, Movie movie, bool isParall
   }
   if (error != noErr || added == 0) return error;
 
-  for (std::int32_t i = (*movie)->trackCount; i > 0 && error == noErr; --i) {
-    const Track track = (*movie)->tracks[i - 1];
+  error = editTracksOf(movie, [&](Track track) {
     const bool isNew = wasChanged(before, track);
-    if (!isParallel && !isNew) {
-      error = InsertEmptyTrackSegment_priv(track, start, added);
-    } else if (isParallel && isNew && selected > 0) {
-      error = ScaleTrackSegment_priv(track, start, added, selected);
-    }
-  }
+    if (!isParallel && !isNew) return InsertEmptyTrackSegment_priv(track, start, added);
+    const bool isScaled = isParallel && isNew && selected > 0;
+    return isScaled ? ScaleTrackSegment_priv(track, start, added, selected) : OSErr{noErr};
+  });
   if (!isParallel || selected == 0) (*movie)->selectionDuration = added;
   Rect box{};
   GetMovieBox_priv(movie, &box);

@@ -24,6 +24,7 @@
 #include "movie/time_callbacks.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "movie/track_walk.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 #include "output/audio_context.h"
@@ -36,8 +37,7 @@ constexpr std::uint32_t startFlags = 0x75, stopFlags = 5, resetFlags = 0x30, res
 template <typename Procedure>
 void forEachEnabledHandler(Movie movie, Procedure procedure) {
   // Whoever hears that the movie wants a turn may have disposed of it.
-  for (std::int32_t i = 0; isMovie(movie) && i < (*movie)->trackCount; ++i) {
-    Track track = (*movie)->tracks[i];
+  for (TrackWalk walk(movie); const Track track = walk.next();) {
     ComponentInstance handler = GetTrackMediaComponent_priv(track);
     if (handler && (*track)->versionFlags & trackEnabled) procedure(track, handler);
   }

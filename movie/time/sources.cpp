@@ -11,6 +11,7 @@
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "movie/track_walk.h"
 
 namespace {
 
@@ -83,8 +84,8 @@ static void tellOwnMedia(TimeBase base) {
   const Movie movie = base->movie;
   const MovieInUse inUse(movie);
   if (inUse.isRefused()) return;
-  for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
-    const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
+  for (TrackWalk walk(movie); const Track track = walk.next();) {
+    const ComponentInstance handler = GetTrackMediaComponent_priv(track);
     if (handler) MediaTimeBaseChanged(handler);
   }
 }

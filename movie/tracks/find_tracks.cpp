@@ -1,9 +1,13 @@
 // Finding a movie's tracks, and calling something for all of them.
+#include <algorithm>
+#include <cstddef>
+
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/error_numbers.h"
 #include "movie/movie.h"
 #include "movie/records.h"
 #include "movie/track.h"
+#include "movie/track_walk.h"
 #include "movie/valid.h"
 
 namespace {
@@ -13,8 +17,8 @@ template <typename Procedure>
 OSErr forEachTrack(Movie movie, Procedure procedure) {
   if (!isValid(movie)) return invalidMovie;
   OSErr first = noErr;
-  for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
-    const OSErr error = procedure((*movie)->tracks[i]);
+  for (TrackWalk walk(movie); const Track track = walk.next();) {
+    const OSErr error = procedure(track);
     if (first == noErr) first = error;
   }
   return recorded(first);
@@ -26,6 +30,24 @@ bool hasCharacteristic(ComponentInstance handler, OSType characteristic) {
 }
 
 }  // namespace
+
+Track TrackWalk::next() {
+  if (!isMovie(movie_)) return nullptr;
+  const Track* const tracks = (*movie_)->tracks;
+  const std::ptrdiff_t count = (*movie_)->trackCount;
+  const auto find = [&](Track track) { return std::find(tracks, tracks + count, track) - tracks; };
+  if (latest_) {
+    const bool isWhereItWas = place_ < count && tracks[place_] == latest_;
+    if (const std::ptrdiff_t latest = isWhereItWas ? place_ : find(latest_); latest < count) {
+      place_ = latest + 1;
+    } else if (const std::ptrdiff_t following = find(following_); following < count) {
+      place_ = following;
+    }
+  }
+  latest_ = place_ < count ? tracks[place_] : nullptr;
+  following_ = place_ + 1 < count ? tracks[place_ + 1] : nullptr;
+  return latest_;
+}
 
 OSErr ForEachTrack_priv(Movie movie, TrackProc procedure, Word refCon) {
   return forEachTrack(movie, [&](Track track) { return procedure(track, refCon); });
