@@ -11,6 +11,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "editing/track_pairs.h"
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
@@ -46,6 +47,7 @@ struct TrackSnapshot {
   TimeScale mediaScale;  // 0 without media
   Edits edits, behind;   // see ComingMedia
   SettingsBefore<Track> settings;
+  bool comesBack = false;  // its movie has lost it since
 };
 
 struct EditState : RetiredLate {
@@ -122,6 +124,11 @@ OSErr dispose(const void* reference) {
   return isStale ? recorded(staleEditState) : OSErr{noErr};
 }
 
+OSErr makeRoom(const TrackSnapshot& snapshot) {
+  return addSplitSpace_priv(
+      snapshot.track, static_cast<std::int32_t>(snapshot.edits.size()) - (*snapshot.track)->edits.count);
+}
+
 // Undoing takes back an edit, and not what has come since.
 OSErr prepare(TrackSnapshot& snapshot) {
   const TimeScale mediaScale = mediaScaleOf(snapshot.track);
@@ -135,13 +142,14 @@ OSErr prepare(TrackSnapshot& snapshot) {
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
   }
-  return addSplitSpace_priv(
-      snapshot.track, static_cast<std::int32_t>(snapshot.edits.size()) - (*snapshot.track)->edits.count);
+  return makeRoom(snapshot);
 }
 
-void restore(TrackSnapshot& snapshot) {
+OSErr restore(TrackSnapshot& snapshot) {
   const Track track = snapshot.track;
   snapshot.settings.restore(track);
+  // A client who has heard of undoing may have edited the track, and the room is gone.
+  if (const OSErr error = makeRoom(snapshot)) return error;
   std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
   (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
   (*track)->duration = snapshot.duration;
@@ -150,6 +158,7 @@ void restore(TrackSnapshot& snapshot) {
             editedTrackSegment_priv(track, 0, snapshot.duration));
   trimEditList_priv(track);
   TrackMatrixChanged_priv(track);
+  return noErr;
 }
 
 // A track that comes back has not heard what became of the movie. Its rate and sound come when it is enabled.
@@ -192,6 +201,22 @@ OSErr findTracks(const EditState& state, std::vector<Track>* all) {
   return makeRoomForTracks(state.movie, all->size());
 }
 
+// Clients who hear of undoing may dispose of the state, and of tracks that only that has kept.
+class TracksStay {
+ public:
+  explicit TracksStay(const EditState& state) : state_(state) {
+    for (const TrackSnapshot& snapshot : state_.tracks) ++(*snapshot.track)->refCount;
+  }
+  ~TracksStay() {
+    for (const TrackSnapshot& snapshot : state_.tracks) InternalDisposeTrack_priv(snapshot.track);
+  }
+  TracksStay(const TracksStay&) = delete;
+  TracksStay& operator=(const TracksStay&) = delete;
+
+ private:
+  const EditState& state_;
+};
+
 // More than a state takes: its copy, and lists of edits that have to grow.
 Size roomToUndo(Movie movie) {
   constexpr Size settings = 8192;
@@ -222,11 +247,12 @@ OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   EditState state = *found;
   TrackSnapshot& snapshot = state.tracks.front();
   if (snapshot.track != track) return recorded(otherEditState);
+  const TracksStay stay(state);
   if (FindTrackIndex_priv(track) == 0) return recorded(staleEditState);
   OSErr error = convertToMovie(&state);
   if (error == noErr) error = prepare(snapshot);
+  if (error == noErr) error = restore(snapshot);
   if (error != noErr) return recorded(error);
-  restore(snapshot);
   MovieLayeringChanged_priv(state.movie);
   if (const ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     MediaRateChanged(handler, (*state.movie)->effectiveRate);
@@ -264,6 +290,7 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   if (!found->movie) return recorded(staleEditState);
   if (found->movie != movie) return recorded(otherEditState);
   EditState state = *found;
+  const TracksStay stay(state);
   if (const OSErr error = convertToMovie(&state)) return recorded(error);
   for (TrackSnapshot& snapshot : state.tracks) {
     if (const OSErr error = prepare(snapshot)) return recorded(error);
@@ -272,19 +299,27 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   const MovieSegment active = (*movie)->activeSegment;
   std::vector<Track> all;
   if (const OSErr error = findTracks(state, &all)) return recorded(error);
-  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
-    const Track track = (*movie)->tracks[i - 1];
-    if (std::find(all.begin(), all.end(), track) == all.end()) DisposeMovieTrack_priv(track);
-  }
-  for (const TrackSnapshot& snapshot : state.tracks) {
-    if (FindTrackIndex_priv(snapshot.track) != 0) continue;
-    ++(*snapshot.track)->refCount;
-    catchUp(snapshot.track);
+  dropError("it has none", editTracksOf(movie, [&](Track track) {
+              if (std::find(all.begin(), all.end(), track) == all.end()) DisposeMovieTrack_priv(track);
+              return OSErr{noErr};
+            }));
+  // Clients have heard of that, and hear of the rest. In between the movie gets all its tracks at once.
+  std::erase_if(all, [&](Track track) {
+    return !holds(state, track) && (!isTrack(track) || FindTrackIndex_priv(track) == 0);
+  });
+  for (TrackSnapshot& snapshot : state.tracks) {
+    snapshot.comesBack = FindTrackIndex_priv(snapshot.track) == 0;
+    if (snapshot.comesBack) ++(*snapshot.track)->refCount;
   }
   std::copy(all.begin(), all.end(), (*movie)->tracks);
   (*movie)->trackCount = static_cast<std::int32_t>(all.size());
+  for (const TrackSnapshot& snapshot : state.tracks) {
+    if (snapshot.comesBack) catchUp(snapshot.track);
+  }
+  OSErr error = noErr;
   for (TrackSnapshot& snapshot : state.tracks) {
-    restore(snapshot);
+    const OSErr ofTrack = restore(snapshot);
+    if (error == noErr) error = ofTrack;
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
   }
   for (const TrackSnapshot& snapshot : state.tracks) {
@@ -303,7 +338,7 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   goBack(movie);
   for (const TrackSnapshot& snapshot : state.tracks) snapshot.settings.tellListeners(snapshot.track);
   state.settings.tellListeners(movie);
-  return noErr;
+  return error == noErr ? error : recorded(error);
 }
 
 OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); }
