@@ -426,7 +426,7 @@ constexpr ComponentOperation displayCalls[] = {
     {MediaSetActiveSegmentSelector, lookAgain},
     {MediaIsTrackOpaqueSelector, receiveWhole<isTrackOpaque>},
     {MediaSetIdleManagerSelector, receiveCall<setIdleManager>},
-    {MediaSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
+    {MediaSetGraphicsModeSelector, receiveHeld<setGraphicsMode>},
 };
 
 }  // namespace

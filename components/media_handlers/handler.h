@@ -107,6 +107,14 @@ bool hasAllData(MediaHandler* handler);
 // Whether a decoder is there for any of its sound.
 bool isHeard(MediaHandler* handler);
 
+// receiveCall for operations that programs call themselves and that go on after a client was called: nobody else holds
+// the handler meanwhile.
+template <auto function>
+ComponentResult receiveHeld(ComponentCallBlock* block, Word storage) {
+  const auto held = storage.to<MediaHandler*>()->shared_from_this();
+  return receiveCall<function>(block, storage);
+}
+
 template <typename Value, typename Source>
 void store(Value* output, Source value) {
   if (output) *output = static_cast<Value>(value);

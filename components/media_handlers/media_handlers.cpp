@@ -55,6 +55,7 @@ OSErr close(Word, ComponentInstance instance) {
   if (found == openHandlers->end()) return noErr;
   handler = std::move(found->second);
   handler->isClosed = true;
+  handler->display.idleManager = nullptr;  // it goes with the media
   openHandlers->erase(found);
   return noErr;
 }
