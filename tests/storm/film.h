@@ -21,6 +21,7 @@ struct Film {
   bool shallTellOfEnd = false;
   std::atomic<bool> hasToldOfEnd{false};
   KMCallBack callBacks[4]{};  // for its own thread
+  MovieEditState before = nullptr;
 
   bool isUsable() const { return state == ours && !isGone; }
   bool take(State purpose) {

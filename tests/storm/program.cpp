@@ -373,13 +373,24 @@ void move(Film* film) {
   SetMovieBox(film->movie, &box);
 }
 
+// Procedures that hear of it come here too, and may dispose of the state that is just used.
 void editAndUndo(Film* film) {
   const FilmsStay use;
   if (!use) return;
-  const MovieEditState before = NewMovieEditState(film->movie);
+  if (!film->before) film->before = NewMovieEditState(film->movie);
   edit(film);
-  if (film->isUsable()) UseMovieEditState(film->movie, before);
-  DisposeMovieEditState(before);
+  if (film->isUsable()) UseMovieEditState(film->movie, film->before);
+  DisposeMovieEditState(std::exchange(film->before, nullptr));
+}
+
+// What shines through is put together in a buffer of the movie's.
+void changeMode(Film* film) {
+  constexpr std::int32_t copies = 0, isTransparent = 36;
+  const FilmsStay use;
+  if (!use) return;
+  const Media media = GetTrackMedia(GetMovieIndTrack(film->movie, 1 + chance(3)));
+  if (const ComponentInstance handler = GetMediaHandler(media))
+    MediaSetGraphicsMode(handler, chance(2) ? copies : isTransparent, nullptr);
 }
 
 void callAgain(Film* film) {
@@ -414,6 +425,7 @@ constexpr void (*steps[])(Film* film) = {
     changeTracks,
     edit,
     editAndUndo,
+    changeMode,
     changeSound,
     changeLoudspeaker,
     drawElsewhere,
