@@ -230,6 +230,9 @@ constexpr Edit edits[] = {
     {"clone", [](Movie movie, Track track) { AddClonedTrackToMovie(track, movie, 0, nullptr); }},
     {"scale of the media", [](Movie, Track track) { SetMediaTimeScale(GetTrackMedia(track), 100); }},
     {"dispose of the media", [](Movie, Track track) { DisposeTrackMedia(GetTrackMedia(track)); }},
+    {"mode of the picture",
+     [](Movie, Track track) { MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), 32, nullptr); }},
+    {"undo", [](Movie movie, Track) { UseMovieEditState(movie, film->state); }},
 };
 
 }  // namespace
@@ -277,6 +280,44 @@ TEST(ProceduresOfClients, MayEndAFilmInTheMiddleOfAnEdit) {
     }
     EXPECT_TRUE(isEverCalled) << edit.name;
   }
+}
+
+// Whoever disposes of one track while all are changed finds the others changed, each of them once.
+TEST(ProceduresOfClients, MayDisposeOfATrackWhileAllAreChanged) {
+  EnterMovies();
+  static Track gone;
+  static int calls;
+  const auto dispose = [](TimeValue, std::uint32_t, Word) {
+    ++calls;
+    DisposeMovieTrack(std::exchange(gone, nullptr));
+  };
+  KMInstallNextTaskNeededSoonerCallback(dispose, 600, 0, 0);
+  constexpr struct {
+    void (*change)(Movie movie);
+    TimeValue duration;
+  } changes[] = {
+      {[](Movie movie) { DeleteMovieSegment(movie, 0, 100); }, 500},
+      {[](Movie movie) { ScaleMovieSegment(movie, 0, 100, 200); }, 700},
+      {[](Movie movie) { InsertEmptyMovieSegment(movie, 100, 100); }, 700},
+      {[](Movie movie) { SetMovieTimeScale(movie, 1200); }, 1200},
+  };
+  for (const auto& each : changes) {
+    for (std::int32_t index = 1; index <= 3; ++index) {
+      const Movie movie = NewMovie(newMovieActive);
+      const MemoryTrack tracks[] = {{movie, 'vide', place}, {movie, 'vide', place}, {movie, 'vide', place}};
+      for (const MemoryTrack& track : tracks) track.add({red}, 600);
+      MoviesTask(nullptr, 0);
+      gone = GetMovieIndTrack(movie, index);
+      calls = 0;
+      each.change(movie);
+      EXPECT_GT(calls, 0);
+      ASSERT_EQ(GetMovieTrackCount(movie), 2);
+      for (std::int32_t i = 1; i <= 2; ++i)
+        EXPECT_EQ(GetTrackDuration(GetMovieIndTrack(movie, i)), each.duration) << index;
+      DisposeMovie(movie);
+    }
+  }
+  ExitMovies();
 }
 
 TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
@@ -369,6 +410,27 @@ TEST(ProceduresOfClients, MayEndAFilmAtTheEndOfItsTurn) {
   SetMovieRate(movie, 1 << 16);
   MoviesTask(nullptr, 0);
   EXPECT_EQ(ended, movie);
+  EXPECT_FALSE(isMovie(movie));
+  ExitMovies();
+}
+
+// The media handler asks for the time, and only then it is seen that the film has gone round.
+TEST(ProceduresOfClients, MayEndAFilmWhoseSpritesAreCounted) {
+  EnterMovies();
+  StoppedClock clock;
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack sprites(movie, 'sprt', place);
+  const ComponentInstance handler = GetMediaHandler(sprites.media);
+  const TimeBase base = GetMovieTimeBase(movie);
+  const TimeRecord stop{300, 600, nullptr};
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseFlags(base, timeBaseLoops);
+  const auto endIt = [](KMCallBack, Word refCon) { DisposeMovie(refCon.to<Movie>()); };
+  CallMeWhen(NewCallBack(base, callBackAtTimeJump | callBackAtOnce), endIt, movie, 0, 0, 0);
+  SetMovieRate(movie, 1 << 16);
+  clock.advance(0.7);
+  std::int16_t count = 0;
+  EXPECT_NE(SpriteMediaCountSprites(handler, &count), noErr);
   EXPECT_FALSE(isMovie(movie));
   ExitMovies();
 }
