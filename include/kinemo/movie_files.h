@@ -68,8 +68,8 @@ OSErr UpdateMovieInStorage(Movie movie, ComponentInstance dataHandler);
 // Always paramErr: a storage has one movie.
 OSErr RemoveMovieFromStorage(ComponentInstance dataHandler);
 
-// The movie's bytes in place of what the handle has. With a data reference, media data that lies there is the
-// movie's own.
+// The movie's bytes in place of what the handle has. fnfErr when media data lies in a file that was deleted or replaced
+// since: only saving copies it. With a data reference, media data that lies there is the movie's own.
 OSErr PutMovieIntoHandle(Movie movie, Handle stored);
 OSErr PutMovieForDataRefIntoHandle(Movie movie, Handle dataRef, OSType dataRefType, Handle stored);
 // At a place of a fork or storage, and not more bytes than `size`; 0 is no limit. dskFulErr when they do not

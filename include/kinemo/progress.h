@@ -24,10 +24,10 @@ enum ProgressOperation : std::int16_t {
 
 extern "C" {
 
-// NULL for none. An operation that is soon over is not reported at all, others about three times a second;
-// exporters report as often as they like. An error other than 1 to 255 stops the operation, which then
-// answers it; userCanceledErr, which stands for the user's wish, becomes stoppedByProgress. A procedure may
-// dispose of the movie: it is gone when the operation ends.
+// NULL for none. An operation that is soon over is not reported at all, others about three times a second; exporters
+// report as often as they like. An error other than 1 to 255 stops the operation, which then answers it, unless it only
+// answers the first message; userCanceledErr, which stands for the user's wish, becomes stoppedByProgress. A procedure
+// may dispose of the movie: it is gone when the operation ends.
 void SetMovieProgressProc(Movie movie, MovieProgressUPP procedure, Word refCon);
 void GetMovieProgressProc(Movie movie, MovieProgressUPP* procedure, Word* refCon);
 
