@@ -71,6 +71,9 @@ OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Wor
       return handler->data().setStoredIn(index, file ? std::optional(*file) : std::nullopt);
     case mediaDataIsFlushed:
       return handler->data().flush(index);
+    case mediaLosesSamples:
+      handler->samples().keepTables({}, true);
+      return noErr;
     default:
       return noErr;  // the others are about pictures
   }

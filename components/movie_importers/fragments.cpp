@@ -151,6 +151,8 @@ class FragmentImporter : public ImporterState {
         if (atom.end() > input_->available()) break;
         bool isThere = true;
         const OSErr error = addFragment(atom, &isThere);
+        const bool mayStillCome = hasFailed_ || error == eofErr || error == memFullErr;
+        if (error != noErr && !mayStillCome) tellOfLoss();
         if (error != noErr) return hasFailed_ ? failure : error;
         if (!isThere) break;
         next_ = atom.end();
@@ -191,6 +193,7 @@ class FragmentImporter : public ImporterState {
       if (added.runs.empty() && added.pause == 0) continue;
       if (!std::exchange(hasBegun_, true)) findOrigin(*rest_);
       GrowingTrack* const track = trackWith(part.trackID);
+      if (!tracks_.contains(part.trackID)) tellOfLoss();
       const OSErr error = track ? track->add(added) : OSErr{noErr};
       if (error != noErr) return error;
       part = std::move(left);
@@ -198,6 +201,13 @@ class FragmentImporter : public ImporterState {
     }
     if (*isThere) rest_.reset();
     return noErr;
+  }
+
+  // There are samples that only the file knows, and it would not any more when the movie is saved there.
+  void tellOfLoss() {
+    for (const auto& [id, track] : tracks_) {
+      if (track.isThere()) track.lacksSamples();
+    }
   }
 
   // Whoever joins a broadcast gets its times, which began long ago. The movie begins where its fragments do.

@@ -1,5 +1,6 @@
 #include "growing_track.h"
 #include "host/fixed.h"
+#include "kinemo/own_plug_ins/damaged_tables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -137,6 +138,10 @@ void GrowingTrack::measure() {
 }
 
 bool GrowingTrack::hasSound() const { return isSound(media_); }
+
+void GrowingTrack::lacksSamples() const {
+  MediaSetPrivateInfo(GetMediaHandler(media_), mediaLosesSamples, 0, nullptr);
+}
 
 OSErr GrowingTrack::add(const TrackFragment& fragment) {
   OSErr error = stayNoLonger();

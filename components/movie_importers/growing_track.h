@@ -27,6 +27,8 @@ class GrowingTrack {
   TimeValue64 duration() const { return duration_; }
   TimeValue64 mediaScale() const { return mediaScale_; }
   bool hasSound() const;
+  // Tells the media that the file has samples which cannot be read.
+  void lacksSamples() const;
 
   [[nodiscard]] OSErr add(const TrackFragment& fragment);
   // A last sample without a duration waits for the next fragment. This adds it when none follows.

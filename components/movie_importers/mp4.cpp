@@ -60,6 +60,8 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   if (!findMovie(input, &place)) return noMovieFound;
   std::string atom;
   if (!readContents(input, place, &atom)) return noMovieFound;
+  // The tracks of a film that looks empty can be hidden behind a broken atom.
+  if (contentsOf(atom, 'trak').empty() && atom.find("trak") != atom.npos) return badMovieAtom;
   atom = convertMovieAtom(atom, openEdits);
   OwnedHandle handle;
   OSErr error = PtrToHand(atom.data(), handle.out(), static_cast<Size>(atom.size()));

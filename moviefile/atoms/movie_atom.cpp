@@ -77,6 +77,7 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   if (const OSErr error = LoadAtomOfSize(state, sizeof(AtomHead))) return error;
   const AtomHead head = atomAt(state);
   if (head.type != 'moov') return badMovieAtom;
+  const std::uint64_t start = positionOf(state);
   reading.end = std::uint64_t{state->base} + state->offset + head.size;
   const OSErr error = readParts(state, movieParts, &reading, reading.movie);
   state->aliasMovie = reading.hasAlias;
@@ -84,6 +85,11 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   if (error != noErr) return error;
   if (!reading.hasHeader && !reading.hasAlias && !reading.hasCompressed) return badMovieAtom;
   if (reading.damage != noErr && (*reading.movie)->trackCount == 0) return reading.damage;
+  // A film that looks empty would be saved so.
+  const bool isPlain = !reading.hasAlias && !reading.hasCompressed && !reading.openedReference;
+  if (isPlain && (*reading.movie)->trackCount == 0) {
+    if (const OSErr hidden = checkParts(state, start, {})) return hidden;
+  }
   cloneFromLaterTracks(reading.movie);
   return noErr;
 }

@@ -64,6 +64,8 @@ OSErr copyOtherAtoms(Handle from, Handle* to) {
   return noErr;
 }
 
+bool mayLackFragments(Movie movie) { return !(*movie)->info.movieExtendsAtom && (*movie)->info.otherAtoms; }
+
 bool losesSamplesWhenSaved(Movie movie) { return losesSamples(movie, false); }
 bool isLostInCopies(Movie movie) { return lacksTracks(movie) || losesSamples(movie, true); }
 

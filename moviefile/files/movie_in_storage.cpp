@@ -112,7 +112,7 @@ class Saving {
   OSErr replace() {
     needsFragments_ = movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete;
     // Those of a track that could not be read are in no movie but the old one.
-    if (movie_ && lacksTracks(movie_) && endOfFragments() != 0) return permErr;
+    if (movie_ && endOfFragments() != 0 && (lacksTracks(movie_) || mayLackFragments(movie_))) return permErr;
     if (movie_ && losesSamplesWhenSaved(movie_)) return permErr;
     // What somebody still reads is not written over.
     ContentsLock writing;

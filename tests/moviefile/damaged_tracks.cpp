@@ -274,6 +274,18 @@ TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
   EXPECT_EQ(movie, nullptr);
 }
 
+TEST_F(DamagedTracks, AreAnErrorWhenTheHeaderOfTheMovieHidesThem) {
+  std::string film = makeFilm();
+  ++film[film.find("mvhd") - 1];
+  for (const char* brand : {"km  ", "isom"}) {
+    for (std::size_t at = 0; (at = film.find("km  ", at)) != film.npos; at += 4) film.replace(at, 4, brand);
+    write("film.mov", film);
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, refOf("film.mov"), 'alis'), badMovieAtom) << brand;
+    EXPECT_EQ(movie, nullptr);
+  }
+}
+
 // Its data is in no other file.
 TEST_F(DamagedTracks, AreNotReplacedByAFilmWithoutThem) {
   std::string film = makeFilm();
@@ -299,12 +311,23 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
   ASSERT_TRUE(
       ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -f lavfi -i sine=440:r=8000 -t 2 -c:v mjpeg -g 5 "
              "-c:a aac -movflags frag_keyframe+empty_moov film.mov"));
-  std::string film = read("film.mov");
-  damage(&film, 1, {"", 'mdhd', 0, "lost"});
-  write("film.mov", film);
-  const MovieIn opened("film.mov");
-  ASSERT_EQ(GetMovieTrackCount(opened.movie), 1);
-  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), 20);
-  EXPECT_EQ(save(opened.movie), permErr);
-  EXPECT_EQ(read("film.mov"), film);
+  const std::string whole = read("film.mov");
+  const struct {
+    Damage how;
+    std::int32_t tracks, pictures;
+  } cases[] = {{{"a track", 'mdhd', 0, "lost"}, 1, 20},
+               {{"the number of a track", 'tkhd', 16, "\x7F"}, 2, 20},
+               {{"that there are fragments", 'mvex', 0, "lost"}, 2, 0},
+               {{"what they leave out", 'trex', 0, "lost"}, 2, 0}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.how.what);
+    std::string film = whole;
+    damage(&film, 1, one.how);
+    write("film.mov", film);
+    const MovieIn opened("film.mov");
+    ASSERT_EQ(GetMovieTrackCount(opened.movie), one.tracks);
+    EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), one.pictures);
+    EXPECT_EQ(save(opened.movie), permErr);
+    EXPECT_EQ(read("film.mov"), film);
+  }
 }
