@@ -210,7 +210,8 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
   nextShown_ = hasSamples ? shown.afterFirst : 0;
   hiddenAfterFirst_ = shown.beforeFirst;
   lastShown_ = shown.last;
-  if (!scale.hasFragments()) endWithMedia(shown.end, scale.unitOfSound());
+  // The picture that is decoded last may stay longer than the one that is shown last.
+  if (!scale.hasFragments()) endWithMedia(std::max(shown.end, mediaEnd_), scale.unitOfSound());
 
   constexpr std::uint64_t finest = 100'000;
   if (!open || mediaScale_ <= finest) return;

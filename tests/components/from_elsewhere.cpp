@@ -746,6 +746,24 @@ TEST_F(FilmsFromElsewhere, AreChangedInTheirOwnFiles) {
   EXPECT_TRUE(read("sound.wav") == sound);
 }
 
+// The last picture stays until the sound ends, also after the film was saved. It is not the one that is decoded last.
+TEST_F(FilmsFromElsewhere, EndWithAPictureWhenTheyWereSaved) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(ffmpeg(
+      "-f lavfi -t 1 -i testsrc=size=72x48:rate=10 -f lavfi -t 2 -i sine=440:r=44100 -c:v libx264 -bf 2 "
+      "-c:a aac film.mp4"));
+  const FSSpec file = specOf("film.mp4");
+  std::int16_t fork = 0, id = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+  ASSERT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+  const auto edits = editsOf(movie);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, id, nullptr), noErr);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+  EXPECT_EQ(editsOf(MovieIn("film.mp4").movie), edits);
+}
+
 // Pictures of another kind have a track of their own, which ends before the sound does, and more sound leaves
 // the pictures as they are.
 TEST_F(FilmsFromElsewhere, KeepClipsAsLongAsTheyAre) {
