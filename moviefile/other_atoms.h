@@ -12,9 +12,6 @@
 // Whether tracks of the movie could not be read, whose atoms it keeps.
 bool lacksTracks(Movie movie);
 
-// Whether nothing says that fragments follow the movie, but for an atom that may have been damaged.
-bool mayLackFragments(Movie movie);
-
 // Whether anything that could not be read is gone when the movie is stored in the place of the old one, or when
 // another one is that was copied from it.
 bool losesSamplesWhenSaved(Movie movie);

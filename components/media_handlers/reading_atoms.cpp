@@ -231,11 +231,12 @@ class SampleReader {
   // Afterwards: whether there are none although the tables speak of some.
   bool hasLostAll() const { return next_ == 1 && (sampleCount_ > 0 || isTimed_); }
 
-  // Afterwards: whether some of them lie nowhere.
-  bool lacksSome() const { return next_ <= sampleCount_; }
+  // Afterwards: whether some of them lie nowhere. Those that never have their turn are none: writers may count a few
+  // that they never had.
+  bool lacksSome() const { return next_ <= sampleCount_ && durations_.samplesLeft() != UINT32_MAX; }
   // Whether each table speaks of all samples, and of no others.
   bool areTablesAlike() const {
-    return !lacksSome() && usedChunks_ == chunkCount() && durations_.haveServedAll() &&
+    return next_ > sampleCount_ && usedChunks_ == chunkCount() && durations_.haveServedAll() &&
            (displayOffsets_.areNone() || displayOffsets_.haveServedAll());
   }
 

@@ -47,6 +47,17 @@ bool forEachAtom(std::string_view atoms, See see) {
   return true;
 }
 
+// Whether each ends where the next one begins, and the last one with them. A size that is wrong hides what follows.
+inline bool areWhole(std::string_view atoms) {
+  bool isCutOff = false;
+  const bool areAtoms = forEachAtom(atoms, [&](OSType, std::string_view contents) {
+    const std::size_t size = Fields({contents.data() - atomHeadSize, atomHeadSize}).next();
+    isCutOff |= size > contents.size() + atomHeadSize;
+    return true;
+  });
+  return areAtoms && !isCutOff;
+}
+
 // The contents of the first atom of this type; empty without one.
 inline std::string_view contentsOf(std::string_view atoms, OSType wanted) {
   std::string_view found;

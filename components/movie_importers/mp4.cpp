@@ -61,7 +61,9 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   std::string atom;
   if (!readContents(input, place, &atom)) return noMovieFound;
   // The tracks of a film that looks empty can be hidden behind a broken atom.
-  if (contentsOf(atom, 'trak').empty() && atom.find("trak") != atom.npos) return badMovieAtom;
+  bool hasTracks = false;
+  forEachAtom(atom, [&](OSType atomType, std::string_view) { return !(hasTracks = atomType == 'trak'); });
+  if (!hasTracks && !areWhole(atom)) return badMovieAtom;
   atom = convertMovieAtom(atom, openEdits);
   OwnedHandle handle;
   OSErr error = PtrToHand(atom.data(), handle.out(), static_cast<Size>(atom.size()));

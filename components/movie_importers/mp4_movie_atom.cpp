@@ -82,14 +82,12 @@ bool isComplete(std::string_view track) {
        {contentsOf(track, 'tkhd'), contentsOf(media, 'mdhd'), contentsOf(media, 'hdlr'), tables}) {
     if (part.empty()) return false;
   }
-  bool hasOffsets = false, isCutOff = false;
-  const bool areAtoms = forEachAtom(tables, [&](OSType type, std::string_view contents) {
+  bool hasOffsets = false;
+  forEachAtom(tables, [&](OSType type, std::string_view) {
     hasOffsets |= type == 'stco' || type == 'co64';
-    const std::size_t size = Fields({contents.data() - atomHeadSize, atomHeadSize}).next();
-    isCutOff |= size > contents.size() + atomHeadSize;
     return true;
   });
-  return hasOffsets || (areAtoms && !isCutOff);
+  return hasOffsets || areWhole(tables);
 }
 
 // Long films have atoms of many megabytes, so each part is written once, to where it stays.

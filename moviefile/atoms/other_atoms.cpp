@@ -64,8 +64,6 @@ OSErr copyOtherAtoms(Handle from, Handle* to) {
   return noErr;
 }
 
-bool mayLackFragments(Movie movie) { return !(*movie)->info.movieExtendsAtom && (*movie)->info.otherAtoms; }
-
 bool losesSamplesWhenSaved(Movie movie) { return losesSamples(movie, false); }
 bool isLostInCopies(Movie movie) { return lacksTracks(movie) || losesSamples(movie, true); }
 

@@ -11,6 +11,7 @@
 #include "kinemo/opening.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/file_layout.h"
@@ -112,7 +113,7 @@ class Saving {
   OSErr replace() {
     needsFragments_ = movie_ && GetMovieLoadState_priv(movie_) < loadStateComplete;
     // Those of a track that could not be read are in no movie but the old one.
-    if (movie_ && endOfFragments() != 0 && (lacksTracks(movie_) || mayLackFragments(movie_))) return permErr;
+    if (movie_ && endOfFragments() != 0 && (lacksTracks(movie_) || mayLackFragments())) return permErr;
     if (movie_ && losesSamplesWhenSaved(movie_)) return permErr;
     // What somebody still reads is not written over.
     ContentsLock writing;
@@ -308,6 +309,21 @@ class Saving {
     if (needsFragments_) return 0;
     const auto last = std::find_if(layout_.atoms.rbegin(), layout_.atoms.rend(), isOfFragments);
     return last == layout_.atoms.rend() ? 0 : last->start + last->size;
+  }
+
+  // Whether the old movie has fragments of which nothing tells, but for an atom that may have been damaged. Whoever
+  // opened the film did not get them.
+  bool mayLackFragments() {
+    if ((*movie_)->info.movieExtendsAtom || !(*movie_)->info.otherAtoms) return false;
+    const auto isFragment = [](const FileAtom& atom) { return atom.type == 'moof'; };
+    if (std::none_of(layout_.atoms.begin(), layout_.atoms.end(), isFragment)) return false;
+    const FileAtom old = layout_.movies().front();
+    FileAtom atom;
+    for (std::int64_t place = old.start + old.headSize; place < old.start + old.size; place += atom.size) {
+      if (getAtom(storage_, place, &atom) != noErr) break;
+      if (atom.type == 'mvex' || atom.type == 'cmov') return false;
+    }
+    return true;
   }
 
   // What they add to the old movie is in the new one, and other programs refuse fragments of no movie. So they

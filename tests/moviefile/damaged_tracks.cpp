@@ -231,16 +231,20 @@ TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
     addTrack(movie, 'soun');
     addSample(pictures, 'vide', 'last');
   });
-  constexpr int samplesInFirstChunk = 19;
+  constexpr int samplesInFirstChunk = 19, samplesWithTimes = 15;
+  // Some writers count samples that they never had: these have no times either.
   const struct {
-    char samples;
+    char samples, times;
     const char* shown;
     OSErr status, flattening;
-  } cases[] = {{1, "videlast", badMovieAtom, permErr}, {3, "videtwo soun", noErr, noErr}};
+  } cases[] = {{1, 3, "videlast", badMovieAtom, permErr},
+               {1, 2, "videlast", noErr, noErr},
+               {3, 3, "videtwo soun", noErr, noErr}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.shown);
     std::string film = whole;
     damage(&film, 0, {"", 'stsc', samplesInFirstChunk, std::string(1, one.samples)});
+    damage(&film, 0, {"", 'stts', samplesWithTimes, std::string(1, one.times)});
     write("film.mov", film);
     {
       const MovieIn opened("film.mov");
@@ -251,6 +255,7 @@ TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
     }
     std::string repaired = read("film.mov");
     damage(&repaired, 0, {"", 'stsc', samplesInFirstChunk, "\2"});
+    damage(&repaired, 0, {"", 'stts', samplesWithTimes, "\3"});
     write("film.mov", repaired);
     EXPECT_EQ(shownBy(MovieIn("film.mov").movie), "videtwo last");
 
@@ -284,6 +289,16 @@ TEST_F(DamagedTracks, AreAnErrorWhenTheHeaderOfTheMovieHidesThem) {
     EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, refOf("film.mov"), 'alis'), badMovieAtom) << brand;
     EXPECT_EQ(movie, nullptr);
   }
+  // A film whose tracks were all removed is none of these, whatever its title is.
+  std::string empty = makeFilm([](Movie movie) {
+    UserData texts = GetMovieUserData(movie);
+    const OwnedHandle title(NewHandle(0));
+    PtrAndHand("Kontrakt", title, 8);
+    EXPECT_EQ(AddUserDataText(texts, title, 'name', 1, 0), noErr);
+  });
+  for (std::size_t at = 0; (at = empty.find("km  ", at)) != empty.npos; at += 4) empty.replace(at, 4, "isom");
+  write("film.mov", empty);
+  EXPECT_TRUE(MovieIn("film.mov").movie);
 }
 
 // Its data is in no other file.
@@ -330,4 +345,13 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
     EXPECT_EQ(save(opened.movie), permErr);
     EXPECT_EQ(read("film.mov"), film);
   }
+
+  // A film in their place needs none, whatever else it has.
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v mjpeg -movflags +faststart other.mp4"));
+  std::string other = read("other.mp4");
+  other.replace(other.find("udta"), 4, "else");
+  write("other.mp4", other);
+  write("film.mov", whole);
+  EXPECT_EQ(save(MovieIn("other.mp4").movie), noErr);
 }
