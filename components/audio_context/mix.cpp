@@ -79,7 +79,8 @@ bool addTrack(const TrackMix& track, const Mix& mix, const Place& place, std::ui
   if (track.toneFilter && !isSilent) track.toneFilter->process(*sound, track.tone, mix.sampleRate, frames);
   if (track.insert) sound = &track.insert->process(*sound, track.insertGains, place.position, frames);
   if (track.levels) track.levels->add(sound->samples(), frames, mix.sampleRate, track.volume);
-  if (place.isNew) track.fader->begin(track.gains);
+  // What changes in a pause is there when the sound begins again.
+  if (place.isNew || (isSilent && !track.insert)) track.fader->begin(track.gains);
   if (!isSilent || track.insert) track.fader->add(*sound, track.gains, frames, to, channels, offset);
   return flags & audioIsLate;
 }

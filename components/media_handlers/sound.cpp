@@ -331,7 +331,11 @@ void Sound::contentsChanged() {
 // A track that is off tells it, too: there may be no other.
 void Sound::partChanged() {
   if (!context_ || isSynchronous_) return;
-  if (!isOn_) turnRound(GetMovieEffectiveRate(GetTrackMovie(track_)));
+  if (!isOn_) {
+    const Fixed rate = GetMovieEffectiveRate(GetTrackMovie(track_));
+    if (rate == 0) return;  // it has not heard which way the movie went last, and those that are on have
+    turnRound(rate);
+  }
   tellPart();
   readAhead();
 }

@@ -235,6 +235,18 @@ TEST_F(SoundRoad, GoesBackInALoopWithoutAGap) {
   for (std::uint32_t i = 480; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected(i + 1, 0), 0.002) << i;
 }
 
+// The second track lets the film last longer than the sound.
+TEST_F(SoundRoad, IsMutedInAPauseBeforeItBeginsAgain) {
+  addSoundTrack(movie, 48000, 1, 24000, tone(440, 48000));
+  addSoundTrack(movie, 48000, 1, 48000, tone(440, 48000, 0));
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+  StartMovie(movie);
+  play(0.7);
+  SetMovieAudioMute(movie, true, 0);
+  play(0.5);
+  expectTone(heard(), 0.51, 1.2, 440, 0);
+}
+
 TEST_F(SoundRoad, IsSilentBehindThePartThatPlays) {
   addSoundTrack(movie, 44100, 1, 2 * 44100, tone(440, 44100));
   SetMovieActiveSegment(movie, 22050, 22050);
@@ -541,6 +553,25 @@ TEST_F(SoundRoad, GoesBackInTracksThatJoinMeanwhile) {
   EXPECT_NEAR(heard().back(), 0.5, 0.001);
   addSoundTrack(movie, 48000, 1, 2 * 48000, [](std::uint32_t, std::uint32_t) { return 0.25; });
   play(0.5);
+  EXPECT_NEAR(heard().back(), 0.5, 0.001);
+}
+
+// The track that is off still believed that the film goes back, and told that of the loop.
+TEST_F(SoundRoad, LoopsAfterItWentBackWithoutOneOfItsTracks) {
+  const auto constant = [](std::uint32_t, std::uint32_t) { return 0.5; };
+  addSoundTrack(movie, 48000, 1, 4 * 48000, constant);
+  const Track other = addSoundTrack(movie, 48000, 1, 4 * 48000, constant);
+  SetMovieTimeValue(movie, 2 * 44100);
+  SetMovieRate(movie, -0x10000);
+  play(0.2);
+  SetTrackEnabled(other, false);
+  play(0.2);
+  StartMovie(movie);
+  play(0.5);
+  StopMovie(movie);
+  SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+  StartMovie(movie);
+  play(1);
   EXPECT_NEAR(heard().back(), 0.5, 0.001);
 }
 
