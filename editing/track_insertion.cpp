@@ -144,7 +144,7 @@ OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece,
     lastPicture = beginWithPicture(from, toScale > fromScale, piece);
   if (const OSErr error = copy->add(*piece, &copied->mediaTime)) return error;
   if (copy->speedOf(*piece) == fixedOne) copied->rate = piece->mediaRate;
-  if (copied->mediaTime >= 0 && lastPicture >= 0)
+  if (media && copied->mediaTime >= 0 && lastPicture >= 0)
     copied->lastPicture =
         copied->mediaTime + convertedToScale(lastPicture, (*source)->timeScale, (*media)->timeScale);
   return noErr;

@@ -69,6 +69,8 @@ void leaveController(const MovieType& movie) {
 void disposeTracks(Movie movie) {
   (*movie)->compositing = {};
   for (std::int32_t& count = (*movie)->trackCount; count > 0; --count) {
+    disposeOfUsed(movie);  // of media that clients disposed of meanwhile: they need their tracks
+    if (count == 0) break;
     Track track = (*movie)->tracks[count - 1];
     (*track)->refCount = 1;
     InternalDisposeTrack_priv(track);

@@ -223,6 +223,12 @@ constexpr Edit edits[] = {
     {"insert", [](Movie movie, Track) { InsertMovieSegment(movie, movie, 0, 300, 300); }},
     {"insert from another film",
      [](Movie, Track track) { InsertTrackSegment(otherFilm->track, track, 0, 300, 300); }},
+    {"insert several parts of another film",
+     [](Movie movie, Track) {
+       DeleteMovieSegment(otherFilm->movie, 100, 100);
+       DeleteMovieSegment(otherFilm->movie, 250, 100);
+       InsertMovieSegment(otherFilm->movie, movie, 0, 350, 300);
+     }},
     {"insert a part of a picture into another film",
      [](Movie, Track track) { InsertTrackSegment(track, otherFilm->track, 100, 100, 300); }},
     {"add an empty track",
