@@ -34,9 +34,9 @@ pid_t start(std::vector<std::string> words) {
   _exit(127);
 }
 
-void stop(pid_t& child) {
+void stop(pid_t& child, int signal = SIGTERM) {  // so that the server leaves no lock behind
   if (child <= 0) return;
-  kill(child, SIGTERM);  // so that the server leaves no lock behind
+  kill(child, signal);
   waitpid(child, nullptr, 0);
   child = 0;
 }
@@ -81,7 +81,7 @@ VirtualDisplay::VirtualDisplay(const std::string& size, bool hasWindowManager) {
 }
 
 VirtualDisplay::~VirtualDisplay() {
-  stop(manager_);
+  stop(manager_, SIGKILL);  // it misses others while it starts, and then never ends
   stop(server_);
 }
 
