@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/plain_locale.h"
+
 namespace {
 
 void startCurl() {
@@ -25,7 +27,7 @@ void startCurl() {
 }
 
 bool isNamed(const std::string& line, std::size_t colon, const char* name) {
-  return std::strlen(name) == colon && strncasecmp(line.c_str(), name, colon) == 0;
+  return std::strlen(name) == colon && strncasecmp_l(line.c_str(), name, colon, PlainLocale::plain()) == 0;
 }
 
 // "bytes 500-999/1000", or "bytes */1000"; the size may be a star too.

@@ -10,6 +10,8 @@
 #include <X11/extensions/Xrandr.h>
 #endif
 
+#include "host/plain_locale.h"
+
 namespace {
 
 // SDL has loaded these libraries where they are needed. Nothing here depends on them.
@@ -80,7 +82,7 @@ double scaleOf(SDL_Window* window) {
   const auto setting = find<decltype(&XGetDefault)>("libX11.so.6", "XGetDefault");
   if (!setting || !display) return 1;
   const char* const dots = setting(display, "Xft", "dpi");
-  return dots ? std::atof(dots) / usual : 1;
+  return dots ? strtod_l(dots, nullptr, PlainLocale::plain()) / usual : 1;
 #else
   return 1;
 #endif

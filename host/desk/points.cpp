@@ -7,6 +7,7 @@
 
 #include "host/cut.h"
 #include "host/desk/display_connection.h"
+#include "host/plain_locale.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ void findPointSize(SDL_Window* window) {
   const char* const wanted = std::getenv("HALDEN_SCALE");
   const bool isOnX11 = isOn("x11");
   const double scale = !isOnX11            ? pixelsOfPoint(window)
-                       : wanted && *wanted ? std::atof(wanted)
+                       : wanted && *wanted ? strtod_l(wanted, nullptr, PlainLocale::plain())
                                            : scaleOf(window);
   pixels = static_cast<int>(std::lround(std::clamp(scale, 1.0, 4.0)));
   if (isOnX11) unit = pixels.load();
