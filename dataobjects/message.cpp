@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "dataobjects/coercion/sources.h"
 #include "foundation/atoms.h"
@@ -69,17 +70,21 @@ MessageSlot* findSlot(const ThingMessagePriv& message, OSType name) {
   return nullptr;
 }
 
-void PayloadDisposeParameter(ThingMessagePriv* message, MessageSlot* slot) {
-  ThingMessageParam* parameter = slot->parameter;
+// Out of the message. Its value is let go of when that is in order again: clients hear of the end of their own objects,
+// and may change the message.
+ThingMessageParam* takeOut(ThingMessagePriv* message, MessageSlot* slot) {
+  --message->parameterCount;
+  return std::exchange(*slot, {}).parameter;
+}
+
+void PayloadDisposeParameter(const ThingMessagePriv& message, ThingMessageParam* parameter) {
   Word reference;
   if (parameter->flags & ownedParameter && !parameter->isByPointer()) {
     std::memcpy(static_cast<void*>(&reference), parameter->area(), sizeof reference);
   }
   const OSType type = parameter->type;
   const std::uint32_t flags = parameter->flags;
-  *slot = {};
-  --message->parameterCount;
-  MRAllocatorDeallocate(message->allocator, parameter);
+  MRAllocatorDeallocate(message.allocator, parameter);
   letGo(type, flags, reference);
 }
 
@@ -87,7 +92,8 @@ void PayloadDisposeParameter(ThingMessagePriv* message, MessageSlot* slot) {
 void PayloadDisposeParametersWithFlags(ThingMessagePriv* message, std::uint32_t flags, std::uint32_t mask) {
   for (std::uint32_t i = 0; i < message->slotCount; ++i) {
     MessageSlot& slot = message->slots[i];
-    if (slot.parameter && (slot.parameter->flags & mask) == flags) PayloadDisposeParameter(message, &slot);
+    if (slot.parameter && (slot.parameter->flags & mask) == flags)
+      PayloadDisposeParameter(*message, takeOut(message, &slot));
   }
 }
 
@@ -157,12 +163,11 @@ OSErr setParameter(ThingMessagePriv* message, OSType name, OSType type, std::uin
     return memFullErr;
   }
   store(parameter, type, size, value, flags);
-  if (slot->parameter) {
-    PayloadDisposeParameter(message, slot);
-    if (!staysInPlace) slot = freeSlot(message);
-  }
+  ThingMessageParam* const old = slot->parameter ? takeOut(message, slot) : nullptr;
+  if (old && !staysInPlace) slot = freeSlot(message);
   *slot = {name, parameter};
   ++message->parameterCount;
+  if (old) PayloadDisposeParameter(*message, old);
   return noErr;
 }
 
@@ -188,8 +193,9 @@ void dispose(ThingMessagePriv* message) {
 }
 
 void PublicMessageFinalize(void* object) {
-  auto* message = static_cast<PublicMessage*>(object);
-  if (message->masked) dispose(reinterpret_cast<ThingMessagePriv*>(message->masked ^ seed()));
+  const std::uintptr_t masked =
+      std::exchange(static_cast<PublicMessage*>(object)->masked, 0u);  // it is no message any more
+  if (masked) dispose(reinterpret_cast<ThingMessagePriv*>(masked ^ seed()));
 }
 
 MRTypeID messageType() {
@@ -214,6 +220,15 @@ ThingMessagePriv* newRecord(MRAllocatorRef allocator, std::uint32_t slotCount) {
   if (addSlots(message, slotCount)) return message;
   dispose(message);
   return nullptr;
+}
+
+// The message stays until that is done, also when a client releases it who hears that a value goes.
+template <typename Change>
+OSErr changeMessage(ComponentMessage reference, Change change) {
+  ThingMessagePriv* const message = messageRecord(reference);
+  if (!message) return paramErr;
+  const auto held = Owned<ComponentMessage>::retained(reference);
+  return change(message);
 }
 
 }  // namespace
@@ -289,52 +304,56 @@ OSErr CreateComponentMessage(ComponentMessage* result, Word, MRAllocatorRef allo
 OSErr ResetComponentMessage(ComponentMessage reference, Word, OSType messageClass, OSType id,
                             const ComponentMsgParam* parameters, std::int32_t parameterCount,
                             std::uint32_t flags) {
-  ThingMessagePriv* message = messageRecord(reference);
-  if (!message) return paramErr;
-  PayloadDisposeParametersWithFlags(message, 0, 0);
-  message->messageClass = messageClass;
-  message->id = id;
-  message->flags = flags & creatorFlags;
-  message->status = 0;
-  message->time = 0;
-  message->isReplied = false;
-  return setParameters(message, parameters, parameterCount);
+  return changeMessage(reference, [&](ThingMessagePriv* message) {
+    PayloadDisposeParametersWithFlags(message, 0, 0);
+    message->messageClass = messageClass;
+    message->id = id;
+    message->flags = flags & creatorFlags;
+    message->status = 0;
+    message->time = 0;
+    message->isReplied = false;
+    return setParameters(message, parameters, parameterCount);
+  });
 }
 
 OSErr SetNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name, OSType type,
                                         std::uint32_t size, const void* value, std::uint32_t flags) {
-  ThingMessagePriv* message = messageRecord(reference);
-  return message ? setParameter(message, name, type, size, value, flags) : paramErr;
+  return changeMessage(reference, [&](ThingMessagePriv* message) {
+    return setParameter(message, name, type, size, value, flags);
+  });
 }
 
 OSErr SetNamedComponentMessageParameters(ComponentMessage reference, Word,
                                          const ComponentMsgParam* parameters, std::int32_t parameterCount) {
-  ThingMessagePriv* message = messageRecord(reference);
-  return message ? setParameters(message, parameters, parameterCount) : paramErr;
+  return changeMessage(reference, [&](ThingMessagePriv* message) {
+    return setParameters(message, parameters, parameterCount);
+  });
 }
 
 namespace {
 OSErr deleteParameter(ThingMessagePriv* message, ThingMessageParam* parameter) {
   if (!parameter) return noSuchParameter;
   if (parameter->flags & protectedParameter) return propertyIsReadOnly;
-  PayloadDisposeParameter(message,
-                          std::find_if(message->slots, message->slots + message->slotCount,
-                                       [&](const MessageSlot& slot) { return slot.parameter == parameter; }));
+  MessageSlot* const slot =
+      std::find_if(message->slots, message->slots + message->slotCount,
+                   [&](const MessageSlot& each) { return each.parameter == parameter; });
+  PayloadDisposeParameter(*message, takeOut(message, slot));
   return noErr;
 }
 }  // namespace
 
 OSErr DeleteNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name) {
-  ThingMessagePriv* message = messageRecord(reference);
-  return message ? deleteParameter(message, findParameter(*message, name)) : paramErr;
+  return changeMessage(reference, [&](ThingMessagePriv* message) {
+    return deleteParameter(message, findParameter(*message, name));
+  });
 }
 
 OSErr DeleteIndexedComponentMessageParameter(ComponentMessage reference, Word, std::uint32_t index) {
-  ThingMessagePriv* message = messageRecord(reference);
-  return message ? deleteParameter(message, parameterAt(*message, index, nullptr)) : paramErr;
+  return changeMessage(reference, [&](ThingMessagePriv* message) {
+    return deleteParameter(message, parameterAt(*message, index, nullptr));
+  });
 }
 
 OSErr ReplyComponentMessage(ComponentMessage reference, Word, std::int32_t status) {
-  ThingMessagePriv* message = messageRecord(reference);
-  return message ? replyToMessage(message, status) : paramErr;
+  return changeMessage(reference, [&](ThingMessagePriv* message) { return replyToMessage(message, status); });
 }

@@ -7,6 +7,7 @@
 #include "dataobjects/message.h"
 #include "host/clock.h"
 #include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
 
@@ -112,6 +113,8 @@ std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage m
                                   OpaqueComponentMessageReplyProc* reply, double) {
   ThingMessagePriv* record = messageRecord(message);
   if (!record || reply) return paramErr;
+  const auto held =
+      Owned<ComponentMessage>::retained(message);  // the receiver may call clients, who let it go
   if (record->time == 0) {
     std::uint64_t microseconds = 0;
     Microseconds(&microseconds);

@@ -3,12 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/testing/memory.h"
+#include "kinemo/data_objects.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -118,6 +121,45 @@ TEST_F(Messages, ReferencesAreHeldOrCopied) {
   EXPECT_EQ(ResetComponentMessage(message, 0, 'test', 'ping', nullptr, 0, 0), 0);
   EXPECT_EQ(MRGetRetainCount(string), 1);
   EXPECT_EQ(HandlesInUse(), before);
+}
+
+// A value may be an object of a client's own class, who hears of its end.
+TEST_F(Messages, MayChangeAndGoWhenAValueEnds) {
+  static std::function<void()> atEnd;
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.instanceSize = [](KMDataObjectPropertyItemSet*, Word) -> std::uint32_t { return 1; };
+  callbacks.finalize = [](KMDataObject, void*, Word) { std::exchange(atEnd, nullptr)(); };
+  KMDataObjectClass made = nullptr;
+  ASSERT_EQ(KMDataObjectRegisterClass(&made, nullptr, 0, 'ends', nullptr, 0, 0, &callbacks, 0), 0);
+
+  const std::int64_t larger = 7;
+  const std::function<OSErr()> changes[] = {
+      [&] { return set('v', 'comp', sizeof larger, &larger); },
+      [&] { return DeleteNamedComponentMessageParameter(message, 0, 'v'); },
+      [&] { return ReplyComponentMessage(message, 0, 0); },
+      [&] { return ResetComponentMessage(message, 0, 'test', 'ping', nullptr, 0, 0); },
+      [&] { return MRRelease(std::exchange(message, nullptr)), OSErr{noErr}; },
+  };
+  const std::function<void()> meanwhile[] = {
+      [&] {
+        for (OSType name = 'a'; message && name < 'm'; ++name) setNumber(name, 1);
+      },
+      [&] { MRRelease(std::exchange(message, nullptr)); },
+  };
+  for (const auto& change : changes) {
+    for (const auto& happens : meanwhile) {
+      KMDataObject value = nullptr;
+      ASSERT_EQ(KMDataObjectCreateInstance(&value, 'ends', nullptr, nullptr), 0);
+      atEnd = happens;
+      EXPECT_EQ(set('v', 'mrty', sizeof value, &value, coreObjectParameter), 0);
+      MRRelease(value);
+      EXPECT_EQ(change(), 0);
+      EXPECT_FALSE(atEnd) << "it went with the message";
+      MRRelease(message);
+      ASSERT_EQ(CreateComponentMessage(&message, 0, nullptr, 'test', 'ping', nullptr, 0, 0), 0);
+    }
+  }
+  EXPECT_EQ(KMDataObjectUnregisterClass(made), 0);
 }
 
 TEST_F(Messages, AnyValueIsReadAsItWasStored) {
