@@ -78,8 +78,18 @@ bool UserDataItems::nextLanguage(const UserDataItemName& current, bool first, st
   return error == noErr;
 }
 
+bool UserDataItems::nextText(UserDataItemName* name) const {
+  const std::uint32_t previous = names_.numberOf(*name);
+  const auto wasPassed = [&] { return names_.wasPassed(previous, names_.numberOf(*name)); };
+  bool isThere = nextLanguage(*name, false, &name->language);
+  if (!isThere || !wasPassed()) return isThere;
+  isThere = nextLanguage(*name, true, &name->language);
+  while (isThere && wasPassed()) isThere = nextLanguage(*name, false, &name->language);
+  return isThere;
+}
+
 bool UserDataItems::advance(UserDataItemName* name, bool staysInType) const {
-  if (name->index > 0 && holdsTexts(name->type) && nextLanguage(*name, false, &name->language)) return true;
+  if (name->index > 0 && holdsTexts(name->type) && nextText(name)) return true;
   while (name->type) {
     const std::int16_t count = CountUserDataType_priv(list_, name->type);
     while (name->index < count) {
@@ -106,6 +116,7 @@ OSErr UserDataItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumbe
   }
   if (!advance(&name, wanted != 0)) return noSuchMetaDataItem;
   *item = names_.numberOf(name);
+  if (holdsTexts(name.type)) names_.pass(previous, *item);
   return noErr;
 }
 

@@ -29,6 +29,8 @@ class UserDataItems : public ItemStore {
   [[nodiscard]] static OSErr readType(const MetaDataKey& key, OSType* type);
   // The language of an item's text behind another one's, or of the first text. False when there is none.
   bool nextLanguage(const UserDataItemName& current, bool first, std::int16_t* language) const;
+  // The same for whoever goes through the texts: none comes twice.
+  bool nextText(UserDataItemName* name) const;
   // Goes on to the text or item behind this one; number 0 stands before the first item of its type. False at
   // the end.
   bool advance(UserDataItemName* name, bool staysInType) const;

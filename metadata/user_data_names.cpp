@@ -10,6 +10,7 @@ std::uint64_t keyOf(const UserDataItemName& name) {
   return std::uint64_t{name.type} << 32 | std::uint64_t{static_cast<std::uint16_t>(name.language)} << 16 |
          name.index;
 }
+std::uint64_t keyOfItem(const UserDataItemName& text) { return keyOf({text.type, 0, text.index}); }
 
 }  // namespace
 
@@ -65,4 +66,16 @@ void UserDataItemNames::forget(const UserDataItemName& gone, bool isWholeItem) {
 void UserDataItemNames::forgetAll() {
   knowsNumbers_ = false;
   std::ranges::fill(names_, UserDataItemName{});
+}
+
+void UserDataItemNames::pass(std::uint32_t previous, std::uint32_t number) {
+  Walk& walk = walks_[keyOfItem(names_[number - 1])];
+  if (walk.latest != previous) walk.passed = {previous};
+  walk.passed.insert(number);
+  walk.latest = number;
+}
+
+bool UserDataItemNames::wasPassed(std::uint32_t previous, std::uint32_t number) const {
+  const auto walk = walks_.find(keyOfItem(names_[number - 1]));
+  return walk != walks_.end() && walk->second.latest == previous && walk->second.passed.contains(number);
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "kinemo/types.h"
@@ -30,8 +31,19 @@ class UserDataItemNames {
   void forget(const UserDataItemName& gone, bool isWholeItem);
   void forgetAll();
 
+  // A text that is changed comes first in its item, and whoever goes through the texts and changes each would meet them
+  // again and again. So it is known which ones he has passed.
+  void pass(std::uint32_t previous, std::uint32_t number);
+  bool wasPassed(std::uint32_t previous, std::uint32_t number) const;
+
  private:
+  struct Walk {
+    std::uint32_t latest = 0;
+    std::unordered_set<std::uint32_t> passed;
+  };
+
   std::vector<UserDataItemName> names_;
   std::unordered_map<std::uint64_t, std::uint32_t> numbers_;  // as far as they were looked up
   bool knowsNumbers_ = false;
+  std::unordered_map<std::uint64_t, Walk> walks_;  // the latest one in each item with texts
 };

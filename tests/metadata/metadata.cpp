@@ -240,6 +240,35 @@ TEST_F(MetaData, ChangingATextLeavesTheOthersAlone) {
   }
 }
 
+TEST_F(MetaData, EachTextIsMetOnceByWhoChangesThemAll) {
+  const UserData list = GetMovieUserData(movie_);
+  for (const OSType type : {"\251nam"_code, "\251cpy"_code}) {
+    for (const std::int16_t language : {2, 1, 0})
+      AddUserDataText(list, handleOf(std::string(1, static_cast<char>('a' + language))), type, 1, language);
+  }
+  const auto goThrough = [&](auto change) {
+    std::string met;
+    KMMetaDataItem item = 0;
+    while (met.size() < 20 && KMMetaDataGetNextItem(metaData_, 'udta', item, 0, nullptr, 0, &item) == noErr) {
+      met += value(item);
+      change(item);
+    }
+    return met;
+  };
+  EXPECT_EQ(goThrough([&](KMMetaDataItem item) {
+              EXPECT_EQ(KMMetaDataSetItem(metaData_, item, value(item).data(), 1, metaDataText), noErr);
+            }),
+            "abcabc");
+  EXPECT_EQ(all('udta'), "c b a c b a -2177") << "what was changed last comes first";
+  std::int16_t language = 100;
+  EXPECT_EQ(goThrough([&](KMMetaDataItem item) {
+              ++language;
+              EXPECT_EQ(KMMetaDataSetItemProperty(metaData_, item, 'mdit', 'lang', 2, &language), noErr);
+            }),
+            "cbacba");
+  EXPECT_EQ(all('udta'), "a b c a b c -2177");
+}
+
 TEST_F(MetaData, ShortMemoryLeavesNoHalfItems) {
   const OSType key = 'name';
   const std::string text(5000, 'x');
