@@ -44,6 +44,7 @@ class Presentation {
   Fixed preferredRate = fixedOne;
   KMSClockNotification clock{};
   KMSDurationNotification duration{};
+  bool isLeft = false;  // by the program, without its time base: it can only be disposed of
   KMCallBack atEnd = nullptr;
   bool isEndAwaited = false;
   Transport transport = Transport::idle;

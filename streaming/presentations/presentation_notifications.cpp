@@ -2,6 +2,7 @@
 #include <cstring>
 #include <string>
 
+#include "foundation/library_in_use.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
@@ -212,6 +213,7 @@ bool takeData(Presentation& presentation, OSType type, void* data) {
 }
 
 ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Word parameters, Word id) {
+  const LibraryInUse library;  // clients who hear of it may leave it
   const PresentationRef found = findPresentation(id.to<KMSPresentation>());
   if (!found) return noErr;
   Presentation& presentation = *found;

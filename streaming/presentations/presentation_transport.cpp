@@ -1,3 +1,4 @@
+#include "foundation/library_in_use.h"
 #include "host/clock.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/error_numbers.h"
@@ -11,6 +12,7 @@ namespace {
 // it is told to the status handler and the client, not to the caller.
 template <typename Ask>
 OSErr request(KMSPresentation id, KMSStream stream, Transport wanted, OSType answer, Ask ask) {
+  const LibraryInUse library;  // clients who hear of something may leave it
   const PresentationRef presentation = findPresentation(id);
   if (!presentation) return paramErr;
   const Transport before = presentation->transport;
@@ -80,6 +82,7 @@ OSErr KMSPresStart(KMSPresentation id, KMSStream stream, std::uint32_t flags) {
 OSErr KMSPresStop(KMSPresentation id, KMSStream stream, std::uint32_t flags) {
   return withoutExceptions([&]() -> OSErr {
     constexpr std::uint32_t stopsTime = 1;
+    const LibraryInUse library;
     PresentationRef presentation;
     if (const OSErr error = findWithConductor(id, &presentation)) return error;
     const bool isAll = stream == 0;

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "foundation/app_globals.h"
+#include "foundation/library_in_use.h"
 #include "host/clock.h"
 #include "host/drop_error.h"
 #include "host/errors.h"
@@ -41,6 +42,19 @@ PresentationRef findIf(Test test) {
   return found == presentations->rend() ? nullptr : *found;
 }
 
+// The program leaves the library, with which the time base goes. It may free at once what its procedure uses.
+void libraryIsLeft(KMCallBack, Word id) {
+  const PresentationRef presentation = findPresentation(id.to<KMSPresentation>());
+  if (!presentation) return;
+  presentation->notification = nullptr;
+  presentation->isLeft = true;
+}
+OSErr waitForLeaving(const Presentation& presentation) {
+  const KMCallBack callBack =
+      NewCallBack_priv(presentation.timeBase, static_cast<std::int16_t>(callBackAtDisposal | callBackAtOnce));
+  return callBack ? CallMeWhen_priv(callBack, libraryIsLeft, presentation.id, 0, 0, 0) : OSErr{memFullErr};
+}
+
 auto findStream(Presentation& presentation, KMSStream stream) {
   return std::find_if(presentation.streams.begin(), presentation.streams.end(),
                       [&](const Presentation::Stream& one) { return one.id == stream; });
@@ -68,6 +82,8 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
   }
   if (error != noErr) return error;
   presentations->push_back(made);
+  error = waitForLeaving(presentation);
+  if (error != noErr) return error;
 
   if (params.version >= firstWithStartMode && params.startMode) {
     KMSStartMode_AddRef(params.startMode);
@@ -108,10 +124,11 @@ Presentation::~Presentation() {
 }
 
 PresentationRef findPresentation(KMSPresentation id) {
-  return findIf([&](const Presentation& one) { return one.id == id; });
+  return findIf([&](const Presentation& one) { return one.id == id && !one.isLeft; });
 }
 PresentationRef findPresentationOfStream(KMSStream stream) {
-  return findIf([&](Presentation& one) { return findStream(one, stream) != one.streams.end(); });
+  return findIf(
+      [&](Presentation& one) { return findStream(one, stream) != one.streams.end() && !one.isLeft; });
 }
 
 OSErr findWithConductor(KMSPresentation id, PresentationRef* found) {
@@ -128,6 +145,7 @@ OSErr GetPresDataPresOrStream(KMSPresentation id, KMSStream stream, Presentation
 
 OSErr KMSNewPresentationFromData(OSType type, const void* data, const std::int64_t* length,
                                  const KMSNewPresentationParams* params, KMSPresentation* id) {
+  const LibraryInUse library;
   return withoutExceptions([&]() -> OSErr {
     if (!params || !id || !length) return paramErr;
     // Whoever has entered the library leaves it as often as that, and it has to end then.
@@ -177,7 +195,8 @@ OSErr KMSNewSourcer(const void*, const void*, std::uint32_t, Word*) { return str
 
 OSErr KMSDisposePresentation(KMSPresentation id, std::uint32_t flags) {
   if (id == 0) return noErr;
-  const PresentationRef presentation = findPresentation(id);
+  const LibraryInUse library;
+  const PresentationRef presentation = findIf([&](const Presentation& one) { return one.id == id; });
   if (!presentation) return paramErr;
   if (presentation->conductor) KMSCondAboutToClose(presentation->conductor, flags);
   forget(presentation);
@@ -240,6 +259,7 @@ ComponentInstance KMSPresGetConductor(KMSPresentation id) {
 }
 
 void KMSPresIdle(KMSPresentation id, KMSIdleParams* params) {
+  const LibraryInUse library;  // clients who hear of something may leave it
   withoutExceptions([&] {
     std::vector<PresentationRef> all;  // clients may add and remove some meanwhile
     if (id == 0) {

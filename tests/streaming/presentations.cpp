@@ -315,6 +315,22 @@ TEST_F(Presentations, LetTheirClientLeaveTheLibrary) {
   EXPECT_EQ(GetAppGlobals_priv(), nullptr);
 }
 
+TEST_F(Presentations, StayBehindWhenTheLibraryIsLeft) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  ASSERT_EQ(create('test', "data", 4, &id), noErr);
+  conductor.take();
+  conductor.meanwhile = [] { ExitMovies(); };
+  KMSPresIdle(0, nullptr);
+  conductor.report(noErr, 'dura', nullptr);
+  EXPECT_EQ(conductor.take(), "idle,0 ") << "the program may have freed what its procedure uses";
+  ASSERT_EQ(EnterMovies(), noErr);
+  KMSPresIdle(0, nullptr);
+  EXPECT_EQ(KMSPresStart(id, 0, 0), paramErr);
+  EXPECT_EQ(KMSDisposePresentation(id, 0), noErr);
+  EXPECT_EQ(conductor.take(), "closing ");
+  ExitMovies();
+}
+
 TEST_F(Presentations, EndWithTheProcess) {
   const auto leave = [&] {
     create('test', "data", 4, &id);
