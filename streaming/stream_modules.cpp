@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "host/errors.h"
@@ -79,9 +80,9 @@ class LinkEnds {
     KMSSMRemoveLinkEnd(end.module, &end.info);
     LinkEnd* const stillThere = find(id);
     if (!stillThere) return;
-    *stillThere = {};
-    if (LinkEnd* const other = find(end.other)) other->other = 0;
-    const auto module = modules->find(end.module);
+    const LinkEnd now = std::exchange(*stillThere, {});
+    if (LinkEnd* const other = find(now.other)) other->other = 0;
+    const auto module = modules->find(now.module);
     if (module != modules->end()) std::erase(module->second, id);
   }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,6 +17,7 @@ namespace {
 // Every module writes down what happens to it: its letter, and what it is told.
 std::string told;
 char lastLetter;
+std::function<void()> atEndOfLink;  // happens once
 
 struct Module {
   char letter;
@@ -34,6 +36,10 @@ OSErr close(Module* module, ComponentInstance) {
 }
 OSErr addLinkEnd(Module* module, KMSLinkEndID, std::uint32_t, Word* refCon) {
   *refCon = module->letter;
+  return noErr;
+}
+OSErr removeLinkEnd(Module*, const KMSLinkEndInfo*) {
+  if (const auto happens = std::exchange(atEndOfLink, nullptr)) happens();
   return noErr;
 }
 OSErr receiveData(Module* module, const KMSLinkEndInfo* end, KMSStreamBuffer* message) {
@@ -67,6 +73,7 @@ constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
     {KMSSMAddLinkEndSelector, receiveCall<addLinkEnd>},
+    {KMSSMRemoveLinkEndSelector, receiveCall<removeLinkEnd>},
     {KMSSMRcvDataSelector, receiveCall<receiveData>},
     {KMSSMRcvControlSelector, receiveCall<receiveControl>},
     {KMSSMGetInfoSelector, receiveCall<getInfo>},
@@ -173,6 +180,16 @@ TEST_F(StreamModules, ComeAndGoInTheMiddle) {
   EXPECT_EQ(take(), "closeD ");
   KMSModRemoveModule(chain[0].component, 1);
   EXPECT_EQ(KMSModInsertModule(&inserted, chain[0].sendingEnd), unknownStreamData);
+}
+
+TEST_F(StreamModules, MayBeRemovedWhereTheyHearThatALinkEnds) {
+  const auto chain = makeChain(3);
+  atEndOfLink = [&] { EXPECT_EQ(KMSModRemoveModule(chain[1].component, 1), noErr); };
+  EXPECT_EQ(KMSModRemoveModule(chain[0].component, 1), noErr);
+  CloseComponent(chain[1].component);
+  EXPECT_EQ(take(), "closeA closeB ");
+  KMSModDestroyStream(chain[2].receivingEnd, 1);
+  EXPECT_EQ(take(), "closeD closeC ") << "another one had taken the place of B";
 }
 
 TEST_F(StreamModules, AreAllServedOnceAlsoInARing) {
