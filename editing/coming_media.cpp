@@ -169,7 +169,7 @@ OSErr update(Track track, ComingMedia* coming) {
   return editedTrackSegment_priv(track, from, (*track)->duration - from);
 }
 
-thread_local Movie movieOfImporter = nullptr;
+constinit thread_local const ImportersTurn* latestTurn = nullptr;
 
 }  // namespace
 
@@ -199,9 +199,14 @@ TimeValue completeUntil(Track track) {
   return time;
 }
 
-ImportersTurn::ImportersTurn(Movie movie) : before_(std::exchange(movieOfImporter, movie)) {}
-ImportersTurn::~ImportersTurn() { movieOfImporter = before_; }
-bool ImportersTurn::isOn(Movie movie) { return movieOfImporter == movie; }
+ImportersTurn::ImportersTurn(Movie movie) : movie_(movie), outer_(std::exchange(latestTurn, this)) {}
+ImportersTurn::~ImportersTurn() { latestTurn = outer_; }
+bool ImportersTurn::isOn(Movie movie) {
+  const ImportersTurn* turn = latestTurn;
+  while (turn && turn->movie_ != movie) turn = turn->outer_;
+  return turn;
+}
+bool ImportersTurn::isLatest(Movie movie) { return latestTurn && latestTurn->movie_ == movie; }
 
 bool playExpected(Track track, TimeValue start, TimeValue64 mediaTime, TimeValue64 mediaDuration, Fixed rate,
                   OSErr* error) {

@@ -34,17 +34,22 @@ bool isExpectingMedia(Track track);
 // Until when a track has all that it plays.
 TimeValue completeUntil(Track track);
 
-// While an importer goes on with a movie, what it inserts behind a track's end is what was expected there.
+// While an importer goes on with a movie, what it inserts behind a track's end is what was expected there. Clients who
+// are called meanwhile may let the importers of other movies go on.
 class ImportersTurn {
  public:
   explicit ImportersTurn(Movie movie);
   ~ImportersTurn();
   ImportersTurn(const ImportersTurn&) = delete;
   ImportersTurn& operator=(const ImportersTurn&) = delete;
+  // Whether the movie's importer has not returned yet: nobody may call it again.
   static bool isOn(Movie movie);
+  // Whether it is the one that calls now.
+  static bool isLatest(Movie movie);
 
  private:
-  const Movie before_;
+  const Movie movie_;
+  const ImportersTurn* const outer_;
 };
 // `start` is a time of the track as its importer knows it; -1, or the end that edits have given to the track:
 // where the media before ended. False when the track is to play this like any other media.

@@ -57,7 +57,7 @@ OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 m
   if (mediaDuration > mediaEnd - mediaTime) return recorded(badDuration);
 
   OSErr error = noErr;
-  if (ImportersTurn::isOn((*track)->movie) &&
+  if (ImportersTurn::isLatest((*track)->movie) &&
       playExpected(track, trackStart, mediaTime, mediaDuration, mediaRate, &error)) {
     return recorded(error);
   }

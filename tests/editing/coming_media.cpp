@@ -147,6 +147,24 @@ ComponentResult append(Word, Word, std::uint32_t* did) {
 }
 constexpr ComponentOperation appendingCalls[] = {{MovieImportIdleSelector, receiveCall<append>}};
 
+// Two films whose importers call a client, who copies from the other film.
+struct {
+  Movie films[2];
+  int next;
+  std::vector<OSErr> answers;
+} copied;
+ComponentResult letCopy(Word, Word, std::uint32_t* did) {
+  *did = 0;
+  const int other = copied.next = 1 - copied.next;
+  if (copied.answers.size() >= 4) return noErr;
+  const Movie clip = NewMovie(0);
+  const OSErr error = InsertMovieSegment(copied.films[other], clip, 0, 100, 0);
+  copied.answers.push_back(error);
+  DisposeMovie(clip);
+  return noErr;
+}
+constexpr ComponentOperation copyingCalls[] = {{MovieImportIdleSelector, receiveCall<letCopy>}};
+
 }  // namespace
 
 // Wherever somebody edits the film meanwhile.
@@ -171,6 +189,25 @@ TEST(ComingMedia, IsAppendedInBothWays) {
       for (int turn = 0; turn < 6; ++turn) MoviesTask(film.movie, 0);
       EXPECT_EQ(shownBy(film.movie), plan);
     }
+  }
+  UnregisterComponent(component);
+  ExitMovies();
+}
+
+// An importer that has not returned is not called again.
+TEST(ComingMedia, CannotBeCopiedFromBothFilmsInTheirImporters) {
+  EnterMovies();
+  const Component component =
+      RegisterComponent({{'eat ', 'copy', 'test', componentIsThreadSafe, 0}, 1, "", copyingCalls, {}});
+  {
+    const Pictures first('A', 100, 0), second('A', 100, 0);
+    copied = {{first.movie, second.movie}, 0, {}};
+    for (const Movie film : copied.films) {
+      OwnedInstance importer(OpenComponent(component));
+      ASSERT_EQ(addIdlingImporter(film, &importer), noErr);
+    }
+    MoviesTask(first.movie, 0);
+    EXPECT_EQ(copied.answers, (std::vector<OSErr>{dataStillArriving, dataStillArriving}));
   }
   UnregisterComponent(component);
   ExitMovies();
