@@ -299,10 +299,14 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
 
 std::string TrackEdits::stored() const {
   if (edits_.empty()) return {};
-  std::string list = bytesOf(0) + bytesOf(edits_.size());
+  // Times of a media that has counted beyond 32 bits need the other version.
+  const bool areLong =
+      std::ranges::any_of(edits_, [](const Edit& edit) { return edit.mediaTime >= TimeValue64{UINT32_MAX}; });
+  const int timeSize = areLong ? 8 : 4;
+  std::string list = bytesOf(areLong ? 1 << 24 : 0) + bytesOf(edits_.size());
   for (const Edit& edit : edits_) {
-    list += bytesOf(std::min<std::uint64_t>(edit.duration, INT32_MAX)) +
-            bytesOf(static_cast<std::uint64_t>(edit.mediaTime)) + bytesOf(edit.rate);
+    list += bytesOf(std::min<std::uint64_t>(edit.duration, INT32_MAX), timeSize) +
+            bytesOf(static_cast<std::uint64_t>(edit.mediaTime), timeSize) + bytesOf(edit.rate);
   }
   return list;
 }

@@ -1,6 +1,6 @@
 // The atom 'edts' holds at most 'elst': which part of the media the track plays, and when.
+#include <algorithm>
 #include <span>
-#include <vector>
 
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
@@ -20,6 +20,39 @@ struct StoredEdit {
 };
 constexpr std::uint32_t playsNothing = 0xFFFFFFFF;
 
+// In version 1. That is only for media that count beyond 32 bits, as pictures of half a day do in 90,000ths of a second,
+// since not every program reads it.
+struct LongStoredEdit {
+  Big<TimeValue64> trackDuration, mediaTime;
+  Big<Fixed> mediaRate;
+};
+constexpr std::uint32_t allFlags = 0xFFFFFF, longVersion = 1 << 24;
+
+TimeValue64 mediaTimeOf(const StoredEdit& edit) {
+  return edit.mediaTime == playsNothing ? -1 : TimeValue64{edit.mediaTime};
+}
+TimeValue64 mediaTimeOf(const LongStoredEdit& edit) { return std::max<TimeValue64>(edit.mediaTime, -1); }
+
+// Puts those that a stored list has behind the one that editing uses.
+template <typename Edit>
+OSErr takeEdits(Track track, const EditListHead& head, std::size_t room) {
+  const std::uint32_t count = head.count;
+  if (count > room / sizeof(Edit)) return badMovieAtom;
+  constexpr Size sizeInMemory{sizeof(TrackEditEntry)};
+  if (count >= INTPTR_MAX / sizeInMemory) return memFullErr;
+  const OSErr error = QRMemSetHandleSize((*track)->edits.list, sizeInMemory * (static_cast<Size>(count) + 1));
+  if (error != noErr) return error;
+  (*track)->edits.versionFlags = head.versionFlags & allFlags;
+  TrackEditEntry* next = trackEdits(track);
+  for (const Edit& edit : std::span(reinterpret_cast<const Edit*>(&head + 1), count)) {
+    const TimeValue64 duration = edit.trackDuration;
+    if (duration < 0 || duration > INT32_MAX) continue;  // a damaged one
+    *next++ = {static_cast<TimeValue>(duration), mediaTimeOf(edit), edit.mediaRate};
+  }
+  (*track)->edits.count = static_cast<std::int32_t>(next - trackEdits(track));
+  return noErr;
+}
+
 OSErr readEditList(PublicMovieReadState* state, Word refCon) {
   const Track track = refCon.to<Track>();
   std::uint32_t end = 0;
@@ -28,37 +61,31 @@ OSErr readEditList(PublicMovieReadState* state, Word refCon) {
   if (end - state->offset < sizeof(EditListHead)) return badMovieAtom;
   const HandleLock lock(state->buffer);
   const auto head = reinterpret_cast<const EditListHead*>(*state->buffer + state->offset);
-  const std::uint32_t count = head->count;
-  const std::uint32_t room = (end - state->offset - std::uint32_t{sizeof *head}) / sizeof(StoredEdit);
-  if (head->versionFlags >> 24 != 0 || count > room) return badMovieAtom;
-  // The list begins with a place that editing uses.
-  constexpr Size sizeInMemory{sizeof(TrackEditEntry)};
-  if (count >= INTPTR_MAX / sizeInMemory) return memFullErr;
-  error = QRMemSetHandleSize((*track)->edits.list, sizeInMemory * (static_cast<Size>(count) + 1));
+  const std::size_t room = end - state->offset - sizeof *head;
+  const std::uint32_t version = head->versionFlags & ~allFlags;
+  if (version != 0 && version != longVersion) return badMovieAtom;
+  error = version == 0 ? takeEdits<StoredEdit>(track, *head, room)
+                       : takeEdits<LongStoredEdit>(track, *head, room);
   if (error != noErr) return error;
-  (*track)->edits.versionFlags = head->versionFlags;
-  TrackEditEntry* next = trackEdits(track);
-  for (const StoredEdit& edit : std::span(reinterpret_cast<const StoredEdit*>(head + 1), count)) {
-    if (edit.trackDuration < 0) continue;  // a damaged one
-    const TimeValue64 mediaTime = edit.mediaTime == playsNothing ? -1 : TimeValue64{edit.mediaTime};
-    *next++ = {edit.trackDuration, mediaTime, edit.mediaRate};
-  }
-  (*track)->edits.count = static_cast<std::int32_t>(next - trackEdits(track));
   state->offset = end;
   return noErr;
 }
 
 OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
-  const auto count = static_cast<std::uint32_t>((*track)->edits.count);
-  if (count == 0) return noErr;
+  const std::span edits(trackEdits(track), static_cast<std::size_t>((*track)->edits.count));
+  if (edits.empty()) return noErr;
+  const bool areLong =
+      std::ranges::any_of(edits, [](const TrackEditEntry& edit) { return edit.mediaTime >= playsNothing; });
   return putAtom(state, 'elst', [&] {
-    OSErr error = putRecord(state, EditListHead{(*track)->edits.versionFlags, count});
-    for (std::uint32_t i = 0; i < count && error == noErr; ++i) {
-      const TrackEditEntry edit = trackEdits(track)[i];
-      if (edit.mediaTime >= playsNothing) return OSErr{badDuration};
-      const std::uint32_t mediaTime =
-          edit.mediaTime < 0 ? playsNothing : static_cast<std::uint32_t>(edit.mediaTime);
-      error = putRecord(state, StoredEdit{edit.trackDuration, mediaTime, edit.mediaRate});
+    const std::uint32_t versionFlags = (*track)->edits.versionFlags | (areLong ? longVersion : 0);
+    OSErr error = putRecord(state, EditListHead{versionFlags, static_cast<std::uint32_t>(edits.size())});
+    for (const TrackEditEntry& edit : edits) {
+      if (error != noErr) break;
+      // Without a media time all bits are set.
+      const auto mediaTime = std::max<TimeValue64>(edit.mediaTime, -1);
+      error = areLong ? putRecord(state, LongStoredEdit{edit.trackDuration, mediaTime, edit.mediaRate})
+                      : putRecord(state, StoredEdit{edit.trackDuration, static_cast<std::uint32_t>(mediaTime),
+                                                    edit.mediaRate});
     }
     return error;
   });

@@ -1,6 +1,7 @@
 #include "host/mirel/mirel.h"
 #include "host/testing/memory.h"
 #include "movie/apertures.h"
+#include "movie/edits.h"
 #include "movie/records.h"
 #include "moviefile/atoms/read_target.h"
 #include "tests/moviefile/stored_movie.h"
@@ -300,5 +301,27 @@ TEST(StoredMovies, DurationsOfTracks) {
   damaged.replace(20, 4, number(0));
   movie = read(atom('moov', damaged), &error);
   EXPECT_EQ(GetMovieTimeScale(movie), 600);
+  DisposeMovie(movie);
+}
+
+// Half a day of pictures that are counted in 90,000ths of a second.
+TEST(StoredMovies, KeepEditsOfMediaThatCountBeyond32Bits) {
+  const Library library;
+  const auto edit = [](std::uint32_t duration, std::uint32_t high, std::uint32_t low) {
+    return number(0) + number(duration) + number(high) + number(low) + number(0x10000);
+  };
+  const std::string list = atom('elst', number(0x1000000) + number(3) + edit(600, 1, 0) +
+                                            edit(300, UINT32_MAX, UINT32_MAX) + edit(700, 0, 5));
+  OSErr error = noErr;
+  Movie movie =
+      read(atom('moov', movieHeader() + atom('trak', trackHeader(1, 1600) + atom('edts', list))), &error);
+  EXPECT_EQ(error, noErr);
+  const Track track = GetMovieIndTrack(movie, 1);
+  EXPECT_EQ(GetTrackDuration(track), 1600);
+  EXPECT_EQ(trackEdits(track)->mediaTime, TimeValue64{UINT32_MAX} + 1);
+  EXPECT_NE(written(movie).find(list), std::string::npos);
+  // Others are stored as every program reads them.
+  EXPECT_EQ(DeleteTrackSegment(track, 0, 600), noErr);
+  EXPECT_NE(written(movie).find("elst" + number(0) + number(2)), std::string::npos);
   DisposeMovie(movie);
 }
