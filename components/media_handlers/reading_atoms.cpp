@@ -377,6 +377,17 @@ std::string tablesIn(std::string_view stbl, const std::vector<std::int32_t>& des
   return tables.bytes();
 }
 
+// Those that the tables of the samples do not replace when they are stored.
+std::string otherAtomsIn(std::string_view stbl) {
+  constexpr OSType known[] = {'stsd', 'stts', 'ctts', 'cslg', 'stss', 'stps', 'stsz', 'stsc', 'stco', 'co64'};
+  AtomBuilder others;
+  for (AtomReader atoms(stbl); const auto atom = atoms.takeAtom();) {
+    if (std::ranges::find(known, atom->type) == std::end(known))
+      others.atom(atom->type, [&] { others.putBytes(atom->contents.data(), atom->contents.size()); });
+  }
+  return others.bytes();
+}
+
 OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
   const std::string_view stbl = find(minf, 'stbl');
   Samples& samples = handler->samples();
@@ -397,6 +408,7 @@ OSErr readSamples(std::string_view minf, MediaHandler* handler, const std::vecto
   }
   if (!error && !(reader.areTablesAlike() && !isCutOff(stbl)))
     samples.keepTables(tablesIn(stbl, descriptions), reader.lacksSome());
+  if (!error) samples.keepOtherAtoms(otherAtomsIn(stbl));
   return error;
 }
 

@@ -71,6 +71,7 @@ void Samples::entriesChange() {
   chunks_.clear();
   syncEntries_.reset();
   storedTables_.clear();
+  otherAtoms_.clear();
 }
 
 // Lets the totals take in one more entry, in the order of the table.

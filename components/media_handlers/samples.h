@@ -62,6 +62,9 @@ class Samples {
   // Empty: the samples tell all.
   const std::string& storedTables() const { return storedTables_; }
   bool lackSome() const { return lackSome_; }
+  // Atoms beside the tables that nobody here knows. They tell of the same samples, and stay as long as those do.
+  void keepOtherAtoms(std::string atoms) { otherAtoms_ = std::move(atoms); }
+  const std::string& otherAtoms() const { return otherAtoms_; }
 
   // Takes over the samples of another media, without their descriptions, into one that has none.
   [[nodiscard]] OSErr copyFrom(const Samples& source);
@@ -180,6 +183,6 @@ class Samples {
   std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same
   std::int32_t preferredChunkSize_ = 1 << 20;
   bool holdSound_ = false;
-  std::string storedTables_;
+  std::string storedTables_, otherAtoms_;
   bool lackSome_ = false;
 };

@@ -282,6 +282,8 @@ OSErr putSamples(AtomBuilder& out, Samples& samples, const MediaData& data) {
     }
     putSizes(out, samples);
     putChunks(out, samples, data);
+    const std::string& others = samples.otherAtoms();
+    if (!isStoredAsCopy(data)) out.putBytes(others.data(), others.size());
   });
   return error;
 }

@@ -12,7 +12,7 @@ namespace {
 // Each has one sample, whose data is the name of its kind.
 constexpr OSType kinds[] = {'vide', 'soun', 'text'};
 
-void addSample(Track track, OSType kind, OSType contents) {
+void addSample(Track track, OSType kind, OSType contents, std::uint32_t flags = 0) {
   const Media media = GetTrackMedia(track);
   const TimeValue start = GetTrackDuration(track);
   const DescribedImage description;  // which is large enough for the others
@@ -25,7 +25,7 @@ void addSample(Track track, OSType kind, OSType contents) {
   }
   const std::string data = bigEndian(contents);
   EXPECT_EQ(BeginMediaEdits(media), noErr);
-  EXPECT_EQ(AddMediaSample2(media, data.data(), 4, 600, 0, description, 1, 0, nullptr), noErr);
+  EXPECT_EQ(AddMediaSample2(media, data.data(), 4, 600, 0, description, 1, flags, nullptr), noErr);
   EXPECT_EQ(EndMediaEdits(media), noErr);
   EXPECT_EQ(InsertMediaIntoTrack(track, start, start, 600, 0x10000), noErr);
 }
@@ -268,6 +268,26 @@ TEST_F(DamagedTracks, KeepTablesThatContradictEachOther) {
     EXPECT_EQ(save(opened.movie), permErr);
     EXPECT_EQ(read("film.mov").substr(0, film.size()), film);
   }
+}
+
+// Without the type of its atom nobody knows a table that can be missing.
+TEST_F(DamagedTracks, KeepTablesThatNobodyKnows) {
+  std::string film = makeFilm([](Movie movie) {
+    const Track pictures = addTrack(movie, 'vide');
+    addSample(pictures, 'vide', 'two ', sampleIsNotSync);
+  });
+  damage(&film, 0, {"the key frames", 'stss', 0, "lost"});
+  write("film.mov", film);
+  {
+    const MovieIn opened("film.mov");
+    EXPECT_EQ(DeleteMovieSegment(opened.movie, 0, 300), noErr);
+    EXPECT_EQ(save(opened.movie), noErr);
+  }
+  film = read("film.mov");
+  damage(&film, 0, {"the key frames", 'lost', 0, "stss"});
+  write("film.mov", film);
+  const MovieIn repaired("film.mov");
+  EXPECT_EQ(GetMediaSyncSampleCount(GetTrackMedia(GetMovieIndTrack(repaired.movie, 1))), 1);
 }
 
 TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
