@@ -298,7 +298,7 @@ void convertPlacesBehind(Edits* behind, TimeScale from, TimeScale to) {
   if (behind->empty()) return;
   const TrackEditEntry last = behind->front();  // which has no end
   Edits others(behind->rbegin(), behind->rend() - 1);
-  others.resize(static_cast<std::size_t>(convertEdits(others, from, to)));
+  others.resize(static_cast<std::size_t>(convertEdits(others, 0, from, to, nullptr)));
   behind->assign(others.rbegin(), others.rend());
   behind->insert(behind->begin(), last);
 }

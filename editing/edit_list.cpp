@@ -6,6 +6,7 @@
 
 #include "editing/coming_media.h"
 #include "editing/editing.h"
+#include "editing/last_picture.h"
 #include "foundation/movies_error.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
@@ -17,7 +18,6 @@
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/records.h"
-#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
@@ -189,6 +189,35 @@ Fixed scaledRate(Fixed rate, TimeValue old, TimeValue now) {
   return isNormal ? fixedOne : scaled;
 }
 
+struct ScaleChange {
+  TimeScale from, to;
+};
+
+// Gives edits other durations and speeds, and lets each end with the same picture as before: what is rounded, up in a
+// coarser scale, can last for many moments of a finer one. The first ones of the list are `room` for what that needs.
+// Each edit ends where its old end moves to, so that what is rounded does not add up; some may be too short then. Answers
+// how many there are.
+template <typename EndOf, typename RateOf>
+std::int32_t retimeEdits(std::span<TrackEditEntry> edits, std::size_t room, Track track,
+                         const ScaleChange& scale, const EndOf& endOf, const RateOf& rateOf) {
+  TimeValue64 oldEnd = 0, newEnd = 0;
+  std::size_t count = 0;
+  for (std::size_t i = room; i < edits.size(); ++i) {
+    const TrackEditEntry old = edits[i];
+    const bool isLast = i + 1 == edits.size();
+    oldEnd += old.trackDuration;
+    const TimeValue64 start = std::exchange(newEnd, endOf(limitedTimeValue(oldEnd), isLast));
+    if (start == newEnd) continue;
+    const auto duration = static_cast<TimeValue>(newEnd - start);
+    const std::int32_t cut = scale.from == scale.to ? old.cut : 0;
+    EditWithEnd now{{duration, old.mediaTime, rateOf(old, duration, isLast), cut}, {}};
+    if (count < i && old.mediaTime >= 0) now = endingAsBefore(track, old, now.edit, scale.from, scale.to);
+    edits[count++] = now.edit;
+    if (now.end.trackDuration > 0) edits[count++] = now.end;
+  }
+  return static_cast<std::int32_t>(count);
+}
+
 // A track does not end with nothing. Where more is expected, that comes after it.
 void dropEmptyEnd(Track track) {
   TrackEdits& edits = (*track)->edits;
@@ -257,9 +286,13 @@ std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
     if (time < end) {
       const TimeValue64 offset = time - start;
       const Rest rest = restAfter(track, edit, offset);
+      const bool hasNext = rest.next.trackDuration > 0;
+      const EditWithEnd last = endingAsBefore(track, edit, hasNext ? rest.next : rest.first);
       openEditList(track, index, 1)->trackDuration = static_cast<TimeValue>(offset);
-      trackEdits(track)[index + 1] = rest.first;
-      if (rest.next.trackDuration > 0) *openEditList(track, index + 2, 1) = rest.next;
+      std::int32_t i = index + 1;
+      trackEdits(track)[i] = hasNext ? rest.first : last.edit;
+      if (hasNext) *openEditList(track, ++i, 1) = last.edit;
+      if (last.end.trackDuration > 0) *openEditList(track, ++i, 1) = last.end;
       return index + 1;
     }
     start = end;
@@ -308,7 +341,7 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
   OSErr error = noErr;
   if (duration <= 0 || newDuration > INT32_MAX) error = badDuration;
   if (error == noErr && time < 0) error = noSampleAtTime;
-  if (error == noErr) error = addSplitSpace_priv(track, 3);
+  if (error == noErr) error = addSplitSpace_priv(track, 4);
   if (error != noErr) {
     return recorded(error);
   }
@@ -321,8 +354,13 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
 
 OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration) {
   if (start >= (*track)->duration && !isExpectingMedia(track)) return noErr;
-  if (const OSErr error = addSplitSpace_priv(track, 4)) return error;
+  if (const OSErr error = addSplitSpace_priv(track, 6)) return error;
   showPlacesUntil(track, limitedTimeValue(TimeValue64{start} + duration));
+  // Each of them may need one for its last picture.
+  if (const OSErr error = addSplitSpace_priv(track, (*track)->edits.count + 12)) {
+    consolidateLastEdits(track);
+    return error;
+  }
   const TimeValue inTrack = std::min(duration, (*track)->duration - start);
   newDuration = FixMulDiv(newDuration, inTrack, duration);
   const TimeValue64 trackDuration = TimeValue64{(*track)->duration} + newDuration - inTrack;
@@ -331,19 +369,21 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
     return badDuration;
   }
   const auto [first, behind] = SplitTrackAround(track, start, start + inTrack);
-  // Each edit ends where its old end moves to, so that what is rounded does not add up.
-  TimeValue64 oldEnd = 0;
-  TimeValue newEnd = 0;
-  for (std::int32_t i = first; i < behind; ++i) {
-    TrackEditEntry& edit = trackEdits(track)[i];
-    const TimeValue old = edit.trackDuration;
-    oldEnd += old;
-    const TimeValue newStart =
-        std::exchange(newEnd, FixMulDiv(limitedTimeValue(oldEnd), newDuration, inTrack));
-    edit.trackDuration = newEnd - newStart;
-    edit.mediaRate = i + 1 < behind ? scaledRate(edit.mediaRate, inTrack, newDuration)
-                                    : scaledRate(edit.mediaRate, old, edit.trackDuration);
-  }
+  const std::int32_t count = behind - first;
+  const TimeScale scale = (*(*track)->movie)->timeScale;
+  const auto endOf = [&](TimeValue oldEnd, bool) -> TimeValue64 {
+    return FixMulDiv(oldEnd, newDuration, inTrack);
+  };
+  const auto rateOf = [&](const TrackEditEntry& edit, TimeValue now, bool isLast) {
+    return isLast ? scaledRate(edit.mediaRate, edit.trackDuration, now)
+                  : scaledRate(edit.mediaRate, inTrack, newDuration);
+  };
+  TrackEditEntry* const edits = openEditList(track, first, count);
+  const std::int32_t left =
+      retimeEdits({edits, static_cast<std::size_t>(2 * count)}, static_cast<std::size_t>(count), track,
+                  {scale, scale}, endOf, rateOf);
+  std::copy(edits + 2 * count, trackEdits(track) + (*track)->edits.count, edits + left);
+  (*track)->edits.count -= 2 * count - left;
   (*track)->duration = static_cast<TimeValue>(trackDuration);
   consolidateEdits_priv(track);
   forgetChapterList((*track)->movie);
@@ -354,65 +394,13 @@ TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to) {
   return std::max<TimeValue64>(convertedToScale(duration, from, to), duration > 0 ? 1 : 0);
 }
 
-std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {
-  TimeValue oldEnd = 0;
-  TimeValue64 newEnd = 0;
-  std::size_t count = 0;
-  for (std::size_t i = 0; i < edits.size(); ++i) {
-    const TrackEditEntry edit = edits[i];
-    oldEnd += edit.trackDuration;
-    const bool isLast = i + 1 == edits.size();
-    const TimeValue64 end = isLast ? durationInScale(oldEnd, from, to) : convertedToScale(oldEnd, from, to);
-    const TimeValue64 start = std::exchange(newEnd, end);
-    if (start == end) continue;
-    edits[count] = edit;
-    edits[count].cut = 0;
-    edits[count++].trackDuration = static_cast<TimeValue>(end - start);
-  }
-  return static_cast<std::int32_t>(count);
-}
-
-void keepLastPictures(Track track, TimeScale from, TimeScale to) {
-  const Media media = (*track)->media;
-  if (to <= from || !isMedia(media) || (*media)->mediaType == 'soun') return;
-  // How long an edit shows what lies behind its media, and the unit before that.
-  struct TooLate {
-    TimeValue duration;
-    TimeValue64 lastUnit;
+std::int32_t convertEdits(std::span<TrackEditEntry> edits, std::size_t room, TimeScale from, TimeScale to,
+                          Track track) {
+  const auto endOf = [&](TimeValue oldEnd, bool isLast) {
+    return isLast ? durationInScale(oldEnd, from, to) : convertedToScale(oldEnd, from, to);
   };
-  const TimeScale scale = (*media)->timeScale;
-  const auto tooLate = [&](const TrackEditEntry& edit) -> TooLate {
-    const TimeValue64 left = (*media)->displayEndTime - edit.mediaTime;
-    const bool isNormal = edit.mediaRate == 0 || edit.mediaRate == fixedOne;
-    if (edit.mediaTime < 0 || left <= 0 || !isNormal) return {};
-    const TimeValue64 before = convertedToScale(edit.trackDuration, to, from);
-    const TimeValue64 lastSeen = convertedToScale(before - 1, from, scale);
-    const TimeValue64 end = std::min(std::max(before * scale / from, lastSeen + 1), left);
-    const PlayedEdit now{0, edit.trackDuration, 0, INT64_MAX, fixedOne, to, scale};
-    const TimeValue64 late = edit.trackDuration - firstMomentOf(now, end);
-    // A picture that stays longer than its media goes on to do so.
-    if (late <= 0 || convertedToScale(late - 1, to, scale) > 0) return {};
-    // From its last moment on it is the same picture, and not one that begins anew.
-    const bool hasMoment = late + 1 < edit.trackDuration && convertedToScale(late, to, scale) == 0;
-    return {static_cast<TimeValue>(hasMoment ? late + 1 : late), end - 1};
-  };
-  const std::int32_t count = (*track)->edits.count;
-  const auto added = static_cast<std::int32_t>(
-      std::count_if(trackEdits(track), trackEdits(track) + count,
-                    [&](const TrackEditEntry& edit) { return tooLate(edit).duration > 0; }));
-  if (added == 0 || addSplitSpace_priv(track, added) != noErr) return;
-  TrackEditEntry* const edits = trackEdits(track);
-  TrackEditEntry* place = edits + count + added;
-  for (std::int32_t i = count; i-- > 0;) {
-    TrackEditEntry edit = edits[i];
-    const TooLate late = tooLate(edit);
-    if (late.duration > 0) {
-      *--place = {late.duration, edit.mediaTime + late.lastUnit, edit.mediaRate};
-      edit.trackDuration -= late.duration;
-    }
-    *--place = edit;
-  }
-  (*track)->edits.count = count + added;
+  const auto rateOf = [](const TrackEditEntry& edit, TimeValue, bool) { return edit.mediaRate; };
+  return retimeEdits(edits, room, track, {from, to}, endOf, rateOf);
 }
 
 void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {

@@ -24,10 +24,10 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
 
 // The edit that begins at a time. One that holds the time is cut there, and a track that ends before gets
 // longer by an empty edit. For the end of the track it is the number of edits. What plays stays the same: a
-// picture that is cut in two has an edit for its rest. Needs room for two edits.
+// picture that is cut in two has an edit for its rest. Needs room for three edits.
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time);
 // The edits from the one that begins at `start` to the one that begins at `end`, which is no longer one of them. Needs
-// room for four edits.
+// room for six edits.
 struct EditRange {
   std::int32_t first, behind;
 };
@@ -51,13 +51,12 @@ void consolidateLastEdits(Track track);
 
 // How long a track is in another time scale of its movie. Nothing that plays is too short for a scale.
 TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to);
-// Converts edits whose duration fits there. Each ends where its old end moves to, so that what is rounded
-// does not add up. Answers how many are left: single ones may be too short.
-std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);
-// What was rounded up in a coarser scale can last for many moments of a finer one, in which the media would go on. So the
-// last picture of each edit, which has just been converted, gets an edit for what is left. Without memory it does not.
-void keepLastPictures(Track track, TimeScale from, TimeScale to);
-// The same for the part that is loaded beforehand.
+// Converts the edits of a track, whose duration fits there. Each ends where its old end moves to, so that what is rounded
+// does not add up, and with the same picture, for which it may need an edit more: the first ones of the list are `room` for
+// that. Answers how many there are then: single ones may be too short. Without media there need be no track.
+std::int32_t convertEdits(std::span<TrackEditEntry> edits, std::size_t room, TimeScale from, TimeScale to,
+                          Track track);
+// The part that is loaded beforehand.
 void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to);
 // Lets edits play the same when the numbers of the media's times count in another scale.
 void convertRates(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);

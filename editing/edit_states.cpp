@@ -178,7 +178,10 @@ OSErr convertToMovie(EditState* state) {
     const TimeValue64 duration = durationInScale(snapshot.duration, old, scale);
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
-    snapshot.edits.resize(static_cast<std::size_t>(convertEdits(snapshot.edits, old, scale)));
+    const std::size_t room = snapshot.edits.size();
+    snapshot.edits.insert(snapshot.edits.begin(), room, {});
+    snapshot.edits.resize(
+        static_cast<std::size_t>(convertEdits(snapshot.edits, room, old, scale, snapshot.track)));
     convertPlacesBehind(&snapshot.behind, old, scale);
     snapshot.settings.convertTimes(convert);
   }

@@ -43,8 +43,11 @@ OSErr adjustTrackTimeScale(Track track, Word newScale) {
   if (scale == old) return noErr;
   (*track)->duration = static_cast<TimeValue>(durationOf(track, scale));
   TrackEdits& edits = (*track)->edits;
-  edits.count = convertEdits({trackEdits(track), static_cast<std::size_t>(edits.count)}, old, scale);
-  keepLastPictures(track, old, scale);
+  const std::int32_t room = addSplitSpace_priv(track, edits.count) == noErr ? edits.count : 0;
+  openEditList(track, 0, room);
+  edits.count = convertEdits({trackEdits(track), static_cast<std::size_t>(edits.count)},
+                             static_cast<std::size_t>(room), old, scale, track);
+  trimEditList_priv(track);
   if (isExpectingMedia(track)) convertPlacesBehind(&(*track)->edits.coming->behind, old, scale);
   edits.changed();
   BumpTrackSeed_priv(track);

@@ -6,6 +6,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "editing/last_picture.h"
 #include "editing/media_copy.h"
 #include "editing/progress.h"
 #include "editing/sample_times.h"
@@ -17,19 +18,29 @@
 #include "movie/edits.h"
 #include "movie/load_state.h"
 #include "movie/records.h"
-#include "movie/shown_moments.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 
 namespace {
 
+// The pieces as edits of the same track. What is rounded where they are cut lets none come to another picture.
+Edits editsOf(Track track, const std::vector<EditPiece>& pieces) {
+  Edits edits;
+  for (const EditPiece& piece : pieces) {
+    const EditWithEnd both = endingWith(track, piece, piece.lastSeen);
+    edits.push_back(both.edit);
+    if (both.end.trackDuration > 0) edits.push_back(both.end);
+  }
+  return edits;
+}
+
 OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValue time) {
-  const std::vector<EditPiece> pieces = cutOut(track, start, end);
+  const Edits pieces = editsOf(track, cutOut(track, start, end));
   const TimeValue64 duration = TimeValue64{std::max((*track)->duration, time)} + end - start;
   if (duration > INT32_MAX) return badDuration;
   const auto count = static_cast<std::int32_t>(pieces.size());
-  if (const OSErr error = addSplitSpace_priv(track, count + 2)) return error;
+  if (const OSErr error = addSplitSpace_priv(track, count + 3)) return error;
   const bool movesOthers = time < (*track)->duration;
   const std::int32_t index = SplitTrackAt_priv(track, time);
   std::copy(pieces.begin(), pieces.end(), openEditList(track, index, count));
@@ -82,25 +93,6 @@ TimeValue64 beginWithPicture(Track from, bool isForFiner, EditPiece* piece) {
   return std::max<TimeValue64>(last + stays / 2 - piece->mediaTime, 0);
 }
 
-// Until when an edit plays that is to show no picture behind this one of its media. Then that one stays: `held` in the
-// media has just as much left of it.
-TimeValue64 playsUntil(Track track, const PlayedEdit& edit, TimeValue64 lastPicture, TimeValue64* held) {
-  std::int32_t sample = 0;
-  TimeValue64 appears = 0, stays = 0;
-  if (shownAt(GetTrackMediaComponent_priv(track), lastPicture, &sample, &appears, &stays) != noErr)
-    return edit.end;
-  const TimeValue64 end = appears + stays;
-  TimeValue64 until = momentsOf(edit, {appears, end}).end;
-  if (until <= edit.start || until >= edit.end) return edit.end;
-  const auto heldFrom = [&](TimeValue64 moment) {
-    return end - 1 - playedDuration(edit.end - moment - 1, edit.movieScale, edit.mediaScale, edit.rate);
-  };
-  // An edit that shows no other picture may as well begin earlier in it.
-  if (appears <= edit.mediaStart && heldFrom(edit.start) >= appears) until = edit.start;
-  *held = heldFrom(until);
-  return *held >= appears ? until : edit.end;
-}
-
 OSErr extendLastEdit(Track track, TimeValue duration) {
   const TimeValue end = (*track)->duration;
   trackEdits(track)[(*track)->edits.count - 1].trackDuration += duration;
@@ -113,6 +105,33 @@ struct PiecePlace {
   TimeValue64 start, end;
   TimeValue64 editEnd;  // of the whole edit that it is a part of
 };
+
+// An edit can last for a part of a moment longer than its media did, so what was added there would be seen at its end.
+// Without memory it is.
+void hideAdded(Track track, TimeValue64 oldEnd) {
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  std::int32_t sample = 0;
+  TimeValue64 stays = 0;
+  if (!handler || (*(*track)->media)->displayEndTime <= oldEnd ||
+      shownAt(handler, oldEnd, &sample, nullptr, &stays) != noErr)
+    return;
+  for (std::int32_t i = (*track)->edits.count; i-- > 0;) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    const auto playedAfter = [&](TimeValue moments) {
+      return trackToMediaTime(track, moments, edit.mediaRate);
+    };
+    const bool endsThere = edit.mediaTime >= 0 && edit.mediaTime < oldEnd && edit.trackDuration > 1 &&
+                           edit.mediaTime + playedAfter(edit.trackDuration - 1) >= oldEnd &&
+                           edit.mediaTime + playedAfter(edit.trackDuration - 2) < oldEnd;
+    if (!endsThere || playedAfter(2) >= stays) continue;
+    const EditWithEnd both = endingWith(track, edit, oldEnd - 1);
+    if (both.end.trackDuration > 0) {
+      if (addSplitSpace_priv(track, 1) != noErr) return;
+      *openEditList(track, i + 1, 1) = both.end;
+    }
+    trackEdits(track)[i] = both.edit;
+  }
+}
 
 // What the track has to play there, in its media.
 struct CopiedPiece {
@@ -140,8 +159,7 @@ OSErr copyPiece(Track from, Track to, const PiecePlace& place, EditPiece* piece,
   if (copy->writesTexts()) return copy->addTexts(*piece, lengthInMedia(), &copied->mediaTime);
 
   TimeValue64 lastPicture = -1;
-  if (!copy->isForOthers() && toScale >= fromScale)
-    lastPicture = beginWithPicture(from, toScale > fromScale, piece);
+  if (!copy->isForOthers()) lastPicture = beginWithPicture(from, toScale > fromScale, piece);
   if (const OSErr error = copy->add(*piece, &copied->mediaTime)) return error;
   if (copy->speedOf(*piece) == fixedOne) copied->rate = piece->mediaRate;
   if (media && copied->mediaTime >= 0 && lastPicture >= 0)
@@ -155,13 +173,15 @@ OSErr insertPiece(Track to, const PiecePlace& place, const EditPiece& piece, con
   const auto begin = static_cast<TimeValue>(place.start);
   TimeValue64 mediaTime = copied.mediaTime, until = place.end, held = -1;
   if (const Media media = (*to)->media; media && copied.lastPicture >= 0) {
-    until = playsUntil(to,
-                       {begin, place.end, mediaTime, (*media)->displayEndTime, copied.rate,
-                        (*(*to)->movie)->timeScale, (*media)->timeScale},
-                       copied.lastPicture, &held);
-    if (until == begin) {
-      mediaTime = held;
-      until = place.end;
+    const HeldPicture last = heldPicture(to,
+                                         {begin, place.end, mediaTime, (*media)->displayEndTime, copied.rate,
+                                          (*(*to)->movie)->timeScale, (*media)->timeScale},
+                                         copied.lastPicture);
+    if (last.from == begin) {
+      mediaTime = last.mediaTime;
+    } else {
+      until = last.from;
+      held = last.mediaTime;
     }
   }
   const auto length = static_cast<TimeValue>(until - begin), rest = static_cast<TimeValue>(place.end - until);
@@ -220,6 +240,7 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
       static_cast<TimeValue>(std::clamp<TimeValue64>(TimeValue64{(*from)->duration} - start, 0, duration));
   const TimeValue oldDuration = (*to)->duration;
   const std::int32_t oldCount = (*to)->edits.count;
+  const TimeValue64 oldEnd = isMedia((*to)->media) ? (*(*to)->media)->displayEndTime : 0;
   OSErr error = from == to ? CopyTrackToSelf_priv(to, start, start + inside, time)
                            : copyToOtherTrack(from, to, start, start + inside, time);
   if (error == noErr) {
@@ -235,6 +256,7 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
   } else {
     consolidateEdits_priv(to);
   }
+  if (from != to && isMedia((*to)->media)) hideAdded(to, oldEnd);
   return error;
 }
 

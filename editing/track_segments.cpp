@@ -92,7 +92,7 @@ OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
   if (duration < 0) return recorded(badDuration);
   if (time < 0) return recorded(noSampleAtTime);
   if (duration == 0 || (time >= (*track)->duration && !isExpectingMedia(track))) return noErr;
-  if (const OSErr error = addSplitSpace_priv(track, 4)) return recorded(error);
+  if (const OSErr error = addSplitSpace_priv(track, 6)) return recorded(error);
   showPlacesUntil(track, limitedTimeValue(TimeValue64{time} + duration));
   const TimeValue left = (*track)->duration - time;
   const TimeValue deleted = std::min(duration, left);

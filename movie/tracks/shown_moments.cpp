@@ -56,8 +56,11 @@ bool holds(const MediaStretch& stretch, TimeValue64 mediaTime) {
   return stretch.start <= mediaTime && mediaTime < stretch.end;
 }
 
-// Whether an edit shows the stretch anew from its beginning, though the one before has just shown it.
+// Whether an edit shows the stretch anew from its beginning, though the one before has just shown it. One that is much
+// shorter than a unit of the media cannot say that it goes on inside of that one.
 bool beginsAnew(const PlayedEdit& before, const PlayedEdit& edit, const MediaStretch& stretch) {
+  const TimeValue64 twice = 2 * (edit.end - edit.start);
+  if (playedDuration(twice, edit.movieScale, edit.mediaScale, edit.rate) == 0) return false;
   const TimeValue64 passed =
       playedDuration(before.end - before.start, before.movieScale, before.mediaScale, before.rate);
   return edit.mediaStart == stretch.start && edit.mediaStart != limitedSum(before.mediaStart, passed);

@@ -1,3 +1,5 @@
+#include <vector>
+
 #include "movie/records.h"
 #include "tests/editing/film.h"
 #include "tests/movie/test_handler.h"
@@ -87,6 +89,65 @@ TEST(TimeScales, KeepTheLastPictureOfEachEdit) {
         EXPECT_LT(last(), length) << editsOf(track);
         ASSERT_EQ(InsertMediaIntoTrack(track, 0, length, length, 0x10000), noErr);
         EXPECT_LT(last(), length) << editsOf(track);
+      }
+    }
+  }
+}
+
+// When each picture of a track begins, and the end.
+std::vector<TimeValue> beginnings(Track track) {
+  std::vector<TimeValue> all;
+  for (TimeValue time = 0; time >= 0;) {
+    all.push_back(time);
+    GetTrackNextInterestingTime(track, nextTimeMediaSample, time, 0x10000, &time, nullptr);
+  }
+  all.push_back(GetTrackDuration(track));
+  return all;
+}
+
+// Whole pictures that are cut out, moved and slowed down, where neither they nor a moment of the film last for as long as
+// one of another scale: no picture comes that was cut out, and none twice.
+TEST(TimeScales, ShowWholePicturesAfterEdits) {
+  struct Pictures {
+    TimeScale scale;
+    TimeValue duration;
+  };
+  for (const Pictures& pictures : {Pictures{24000, 1001}, {30000, 1001}, {60000, 1001}, {24, 1}, {30, 1}}) {
+    for (const TimeScale before : {600, 2997, 24000}) {
+      for (const TimeScale after : {600, 1000, 30000}) {
+        SCOPED_TRACE(testing::Message() << pictures.scale << " to a second, " << before << " to " << after);
+        const PictureMovie movie;
+        SetMovieTimeScale(movie, pictures.scale);
+        const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+        for (int i = 0; i < 12; ++i) track.add({i % 2 == 0 ? red : green}, pictures.duration);
+        SetMovieTimeScale(movie, before);
+        const auto hasOnly = [&](std::size_t count, const char* edit) {
+          const std::vector<TimeValue> times = beginnings(track);
+          EXPECT_EQ(times.size(), count + 1) << edit << ": " << editsOf(track);
+          const TimeValue least = GetMovieTimeScale(movie) * pictures.duration / pictures.scale / 2;
+          for (std::size_t i = 1; i < times.size(); ++i)
+            EXPECT_GT(times[i] - times[i - 1], least) << edit << ": " << editsOf(track);
+          return times;
+        };
+        std::vector<TimeValue> times = hasOnly(12, "whole");
+        if (times.size() != 13) continue;
+        DeleteMovieSegment(movie, times[5], times[8] - times[5]);
+        const MovieEditState state = NewMovieEditState(movie);
+        SetMovieTimeScale(movie, after);
+        hasOnly(9, "cut");
+        UseMovieEditState(movie, state);
+        DisposeMovieEditState(state);
+        times = hasOnly(9, "undone");
+        if (times.size() != 10) continue;
+        SetMovieSelection(movie, times[2], times[4] - times[2]);
+        const Movie clip = CutMovieSelection(movie);
+        SetMovieSelection(movie, GetMovieDuration(movie), 0);
+        PasteMovieSelection(movie, clip);
+        DisposeMovie(clip);
+        times = hasOnly(9, "moved");
+        if (times.size() != 10) continue;
+        ScaleMovieSegment(movie, times[1], times[3] - times[1], 3 * (times[3] - times[1]));
+        hasOnly(9, "slow");
       }
     }
   }
