@@ -101,6 +101,7 @@ void StatusHandler::chooseOffscreen() {
 }
 
 void StatusHandler::leaveClosedPort() {
+  waitMovie.leaveGoneMovie();
   if (media.port && !IsValidPort(media.port))
     dropError("then nothing is drawn", setupGWorlds(nullptr, nullptr));
 }

@@ -42,7 +42,7 @@ class StatusHandler {
   KMSSendDataRecord sendData{};
   WaitMovie waitMovie;
   [[nodiscard]] OSErr setupGWorlds(CGrafPtr port, GDHandle device);
-  void leaveClosedPort();  // a client's window or world may go first
+  void leaveClosedPort();  // a client's window or world may go first, and so may the movie
   [[nodiscard]] OSErr setClip(RgnHandle clip);
   void setGraphicsMode(std::int16_t mode, const RGBColor* color);
   void setupMatrices();

@@ -24,6 +24,7 @@
 #include "movie/play_hints.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
+#include "movie/valid.h"
 #include "moviefile/open/from_properties.h"
 #include "output/movie_sound.h"
 #include "output/visual_context.h"
@@ -117,6 +118,13 @@ void WaitMovie::unloadMovie() {
   mustLoad_ = false;
   if (!movie_) return;
   DisposeMovie_priv(std::exchange(movie_, nullptr));
+  isStarted_ = false;
+  releaseSharedData();
+}
+
+void WaitMovie::leaveGoneMovie() {
+  if (!movie_ || isMovie(movie_)) return;
+  movie_ = nullptr;
   isStarted_ = false;
   releaseSharedData();
 }

@@ -14,6 +14,7 @@ class WaitMovie {
   // While `isInstantOn` it only remembers that it was to be loaded, or started.
   [[nodiscard]] OSErr loadMovie();
   void unloadMovie();
+  void leaveGoneMovie();  // it goes when the program leaves the library
   void startMovie();
   void stopMovie();
   [[nodiscard]] OSErr setInstantOn(bool isInstantOn);

@@ -433,6 +433,16 @@ TEST_F(StatusHandlers, OutliveTheirWorld) {
   EXPECT_EQ(world, nullptr);
 }
 
+TEST_F(StatusHandlers, OutliveTheLibrary) {
+  make(100);
+  EXPECT_EQ(KMSStatusHStartNotification(handler, 0), noErr);
+  idle(kmsStatusMustDraw);
+  ExitMovies();
+  EnterMovies();
+  KMSStatusHSetDimensions(handler, 200 << 16, 30 << 16);  // where the movie has no room
+  EXPECT_EQ(idle(kmsStatusMustDraw), std::uint32_t{kmsStatusDrew}) << "its texts";
+}
+
 // --- With presentations
 
 TEST_F(StatusHandlers, ServeSeveralPresentationsUntilTheseAreGone) {
