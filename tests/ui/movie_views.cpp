@@ -508,6 +508,31 @@ TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
   }
 }
 
+// The program hears of every action, also of the question how fast the film plays.
+TEST_F(MovieViews, MayLoseTheirMovieWhenTheyArePlayed) {
+  for (const ControllerAction moment : {controllerGetRate, controllerGoToTime, controllerPrerollAndPlay}) {
+    const UXViewRef view = makeView();
+    GoToEndOfMovie(movie);  // from where it has to go back first
+    std::function<void()> dispose = [&] { DisposeMovie(std::exchange(movie, nullptr)); };
+    struct Listener {
+      ControllerAction moment;
+      std::function<void()>& act;
+    } listener{moment, dispose};
+    const MCActionFilterWithRefConUPP filter = [](Word, Word action, Word, Word data) -> ComponentResult {
+      const Listener& listener = *data.to<const Listener*>();
+      if (action == Word(listener.moment)) listener.act();
+      return 0;
+    };
+    MCSetActionFilterWithRefCon(UXMovieViewGetMovieController(view), filter, &listener);
+    UXMovieViewPlay(view);
+    EXPECT_EQ(movie, nullptr) << moment;
+    EXPECT_EQ(UXMovieViewGetMovie(view), nullptr);
+    wait(0.1);
+    TearDown();
+    SetUp();
+  }
+}
+
 TEST_F(MovieViews, SayWhatTheyAre) {
   const UXViewRef view = makeView(), pictures = UXViewGetNextView(UXViewGetFirstSubview(view));
   const auto ask = [&](EventType type, OSType nameParameter, MRStringRef name, OSType answerParameter,

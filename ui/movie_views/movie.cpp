@@ -172,6 +172,7 @@ OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles) {
   const Fixed preferred = GetMoviePreferredRate_priv(movie);
   Fixed rate = 0;
   MCDoAction(controller, controllerGetRate, &rate);
+  if (!isMovie(movie)) return invalidMovie;  // the program hears of each action, and may have disposed of it
   if (rate == 0 && preferred != 0 && hasNothingLeft(movie, preferred)) {
     TimeRecord start{};
     start.scale = GetMovieTimeScale_priv(movie);
