@@ -19,7 +19,8 @@ class TextPage {
   const Rect& frame() const { return frame_; }  // of the track
   // What letters may cover.
   const Rect& covered() const { return covered_; }
-  int letterSize() const { return settings_.size; }
+  // Of its first letters.
+  int letterSize() const { return runs_.empty() ? settings_.size : runs_.front().settings.size; }
 
   // In the current port, where the track is this rectangle.
   void draw(const Rect& track) const;

@@ -23,6 +23,8 @@ struct TextStyle {
   std::uint8_t face, size;  // 0: the size of the text
   RGBColor color;
 };
-std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text);
+// The sample can also have a box of its own, which goes into the look.
+std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text,
+                                TextLook* look);
 
 std::u16string lettersOf(MRStringRef text);

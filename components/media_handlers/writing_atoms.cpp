@@ -123,15 +123,26 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
   return error;
 }
 
+bool describesTexts(KMSampleTable table) {
+  SampleDescriptionHandle description = nullptr;
+  if (KMSampleTableCopySampleDescription(table, 1, nullptr, &description) != noErr) return false;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  return (*description)->format == 'text' || (*description)->format == 'tx3g';
+}
+
 OSErr putDescriptions(AtomBuilder& out, KMSampleTable table) {
   std::uint32_t count = 0;
   OSErr error = KMSampleTableGetProperty(table, 'kmst', 'dsc#', sizeof count, &count, nullptr);
   if (count == 0) return error;  // other programs refuse the whole film for an empty list
+  // Many programs read no text of a track with two descriptions, or four, but all texts of one with three. So the last
+  // one is there twice.
+  const std::uint32_t stored = count % 2 == 0 && describesTexts(table) ? count + 1 : count;
   out.fullAtom('stsd', 0, [&] {
-    out.putNumber(count);
-    for (std::uint32_t i = 1; !error && i <= count; ++i) {
+    out.putNumber(stored);
+    for (std::uint32_t i = 1; !error && i <= stored; ++i) {
       SampleDescriptionHandle description = nullptr;
-      error = KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(i), nullptr, &description);
+      error = KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(std::min(i, count)),
+                                                 nullptr, &description);
       const OwnedHandle owned(reinterpret_cast<Handle>(description));
       if (!error) out.putBytes(*description, static_cast<std::size_t>(QRMemGetHandleSize(owned)));
     }
