@@ -175,6 +175,8 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   if (std::abs(second.mediaTime - end) < leastCutOfSound(track, first.mediaRate)) return true;
   const MediaUnit next = unitAfter(track, joined(first, second), first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
+  // An edit that keeps the last picture has to stay one.
+  if (endingAsBefore(track, second, joined(first, second)).end.trackDuration > 0) return false;
   if (next.end == first.trackDuration) return true;
   // Both play parts of one unit, and the joined edit still finds that one where the second began.
   return TimeValue64{first.trackDuration} + second.trackDuration <= next.end && second.mediaTime == end;
