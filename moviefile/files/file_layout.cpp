@@ -49,13 +49,6 @@ bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
   return atom.size <= fileEnd - atom.start && !(atom.isOpen && atom.type == 0);
 }
 
-// Makes it one that something can follow. A movie that lies before data names also what was cut off there: that stays
-// empty, or it would be what follows.
-OSErr endLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type) {
-  const bool isMissed = layout.lostEnd > 0 && layout.lostEnd <= mostData && !layout.movies().empty();
-  return isMissed ? storage.setSize(layout.lostEnd) : closeLastAtom(storage, layout, type);
-}
-
 }  // namespace
 
 std::vector<FileAtom> FileLayout::movies() const {
@@ -104,7 +97,6 @@ OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
       continue;
     }
     const bool isAtom = error == noErr;
-    if (isAtom && atom.type == 'mdat') layout->lostEnd = atom.start + atom.size;
     if (!isAtom && error != eofErr && error != noMovieFound) break;
     // Half a movie, which nobody can read, or a damaged head with all the film's data behind it.
     if (isAtom && (atom.type == 'moov' || atom.type == 'free')) atom.type = 'mdat';
@@ -143,7 +135,7 @@ OSErr repairEnd(MovieStorage& storage) {
   if (!layout.isLastOpen || layout.hasStrayBytes) return noErr;
   const FileAtom& last = layout.atoms.back();
   // Only media data may go on to the end of the file, wherever that comes to lie.
-  return last.isOpen && last.type == 'mdat' ? OSErr{noErr} : endLastAtom(storage, layout, last.type);
+  return last.isOpen && last.type == 'mdat' ? OSErr{noErr} : closeLastAtom(storage, layout, last.type);
 }
 
 OSErr closeEnd(MovieStorage& storage) {
@@ -153,7 +145,7 @@ OSErr closeEnd(MovieStorage& storage) {
   const OSType last = layout.atoms.back().type;
   if (layout.hasStrayBytes && last == 'moov') return eofErr;
   storage.movieWasWritten();
-  return endLastAtom(storage, layout, last == 'free' ? OSType{'mdat'} : last);
+  return closeLastAtom(storage, layout, last == 'free' ? OSType{'mdat'} : last);
 }
 
 OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type) {

@@ -14,15 +14,11 @@ struct FreeRoom {
   bool isDivided;  // into several atoms
 };
 
-// Who names data beyond this is damaged.
-inline constexpr std::int64_t mostData = std::int64_t{1} << 42;
-
 struct FileLayout {
   std::vector<FileAtom> atoms;  // their sizes fill the file up to the end
   std::int64_t end = 0;         // where the next one goes
   bool isLastOpen = false;      // the last one's head does not say how far it reaches
   bool hasStrayBytes = false;   // nor does it say so in the way of an open atom
-  std::int64_t lostEnd = 0;     // how far media data reached that was cut off; 0 when none was
 
   std::vector<FileAtom> movies() const;
   // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a

@@ -60,10 +60,32 @@ std::int64_t lastFragmentBehind(MovieStorage& storage, const FileAtom& movie) {
   return last;
 }
 
+// Where the data ends that the media have in this file.
+std::int64_t knownEndOf(Movie movie, const FileIdentity& file) {
+  std::int64_t end = 0;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    FSRef place;
+    const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
+    if (!handler || !findFileOf(handler, &place) || !(identityOf(place) == file)) return;
+    const OwnedHandle table(QRMemNewHandle(0));
+    const auto duration = static_cast<std::intptr_t>(
+        std::clamp<TimeValue64>(GetMediaDecodeDuration_priv(media), 1, INTPTR_MAX));
+    std::int32_t length = 0;
+    if (MediaMakeMediaTimeTable64Priv((*media)->handler, table, 0, duration, duration, index, index,
+                                      &length) != noErr ||
+        QRMemGetHandleSize(table) < static_cast<Size>(sizeof end))
+      return;
+    std::int64_t ofMedia = 0;
+    std::memcpy(&ofMedia, *Handle{table}, sizeof ofMedia);
+    end = std::max(end, ofMedia);
+  });
+  return end;
+}
+
 bool isSameFilm(Movie movie, const FilmVersion& known, const FilmVersion& now) {
   if (known.contents != now.contents || known.lastFragment >= now.lastFragment)
     return known.contents == now.contents && known.lastFragment == now.lastFragment;
-  return now.lastFragment < endOfDataIn(movie, now.identity);
+  return now.lastFragment < knownEndOf(movie, now.identity);
 }
 
 // Whether it looks like one that is being recorded or copied.
@@ -142,27 +164,6 @@ KnownFilms& knownFilms() {
 }
 
 }  // namespace
-
-std::int64_t endOfDataIn(Movie movie, const FileIdentity& file) {
-  std::int64_t end = 0;
-  forEachDataRef(movie, [&](Media media, std::int16_t index) {
-    FSRef place;
-    const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
-    if (!handler || !findFileOf(handler, &place) || !(identityOf(place) == file)) return;
-    const OwnedHandle table(QRMemNewHandle(0));
-    const auto duration = static_cast<std::intptr_t>(
-        std::clamp<TimeValue64>(GetMediaDecodeDuration_priv(media), 1, INTPTR_MAX));
-    std::int32_t length = 0;
-    if (MediaMakeMediaTimeTable64Priv((*media)->handler, table, 0, duration, duration, index, index,
-                                      &length) != noErr ||
-        QRMemGetHandleSize(table) < static_cast<Size>(sizeof end))
-      return;
-    std::int64_t ofMedia = 0;
-    std::memcpy(&ofMedia, *Handle{table}, sizeof ofMedia);
-    end = std::max(end, ofMedia);
-  });
-  return end;
-}
 
 FilmVersion::FilmVersion(MovieStorage& storage) {
   bool isFile = false;

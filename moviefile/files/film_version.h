@@ -41,9 +41,6 @@ bool wasFileReplaced(Movie movie, const FSRef& file, MovieStorage& storage);
 // Whether another movie of this process was, or the file was made for one, which may be recorded there.
 bool isFileOfAnother(Movie movie, const FSRef& file);
 
-// Where the data ends that the media of the movie have in a file; 0 when they have none there.
-std::int64_t endOfDataIn(Movie movie, const FileIdentity& file);
-
 // A film that grows stays the same for a movie that has followed it.
 // permErr when the film is not what the movie knows, or when another program still records or copies it; fnfErr
 // when another file has taken its place. A film of which the movie knows nothing may be replaced.

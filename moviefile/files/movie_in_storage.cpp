@@ -186,19 +186,6 @@ class Saving {
     return (adds && hasNoAtom()) || beginsWithPlaceHolder() ? writeFileType(movie_, storage_) : OSErr{noErr};
   }
 
-  // Where a film was cut off it still names what is missing. That stays empty, or this movie would be seen and heard
-  // there.
-  void passLostData() {
-    fileEnd_ = layout_.end;
-    FSRef file;
-    bool isFile = false;
-    if (!movie_ || !layout_.isLastOpen || storage_.findFile(&file, &isFile) != noErr || !isFile) return;
-    const std::int64_t end = endOfDataIn(movie_, identityOf(file));
-    if (end <= layout_.end || end > mostData) return;
-    layout_.atoms.back().size += end - layout_.end;
-    layout_.end = end;
-  }
-
   // Behind all that is there. What another thread appends meanwhile lies before it or in an atom of its own.
   OSErr writeAtEnd(bool staysWithOthers, OSType type) {
     const HeldEnd held(openFile_);
@@ -206,7 +193,6 @@ class Saving {
     if (error != noErr) return error;
     const bool isBehindMovie = !layout_.atoms.empty() && layout_.atoms.back().type == 'moov';
     if (layout_.hasStrayBytes && isBehindMovie && staysWithOthers) return eofErr;
-    passLostData();
     end_ = layout_.end;
     const HandleLock lock(copy());
     auto& head = *reinterpret_cast<AtomHead*>(*copy());
@@ -241,7 +227,7 @@ class Saving {
     std::int64_t fileEnd = 0;
     if (storage_.getSize(&fileEnd) != noErr) return;
     if (fileEnd <= end_ + copySize()) {
-      dropError("what stays behind the end is an old movie that does not count", storage_.setSize(fileEnd_));
+      dropError("what stays behind the end is an old movie that does not count", storage_.setSize(end_));
     } else {
       dropError("the one before it counts", writeAtomType(storage_, end_, 'free'));
     }
@@ -379,7 +365,6 @@ class Saving {
   bool needsFragments_ = false;  // the movie is still being read
   bool hidesFragments_ = false;  // the place of the old movie is no room for another one
   std::int64_t end_ = 0;         // where the atom was put behind the others
-  std::int64_t fileEnd_ = 0;     // where the file ended before that
 };
 
 }  // namespace

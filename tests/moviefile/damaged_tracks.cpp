@@ -1,6 +1,5 @@
 // A film of which one track is damaged opens with the others, and is never saved without what there is of that one.
 #include <algorithm>
-#include <utility>
 
 #include "kinemo/error_numbers.h"
 #include "tests/editing/files.h"
@@ -289,30 +288,6 @@ TEST_F(DamagedTracks, KeepTablesThatNobodyKnows) {
   write("film.mov", film);
   const MovieIn repaired("film.mov");
   EXPECT_EQ(GetMediaSyncSampleCount(GetTrackMedia(GetMovieIndTrack(repaired.movie, 1))), 1);
-}
-
-// What a film saves or adds is never taken for its missing end.
-TEST_F(DamagedTracks, StayEmptyWhereTheFilmWasCutOff) {
-  makeFilm([](Movie movie) {
-    const Track pictures = addTrack(movie, 'vide');
-    addSample(pictures, 'vide', 'two ');
-    addSample(pictures, 'vide', 'last');
-  });
-  MovieIn made("film.mov");
-  const std::string whole = storedForServers(std::exchange(made.movie, nullptr), "served.mov");
-  const std::string start = "videtw", missing(6, '\0');
-  for (const bool addsMore : {false, true}) {
-    write("film.mov", whole.substr(0, whole.size() - missing.size()));
-    {
-      const MovieIn opened("film.mov");
-      EXPECT_EQ(GetMovieStatus(opened.movie, nullptr), eofErr);
-      const OwnedHandle note(NewHandleClear(5000));  // too much for the place of the old movie
-      EXPECT_EQ(AddUserData(GetMovieUserData(opened.movie), note, 'note'), noErr);
-      if (addsMore) addSample(GetMovieIndTrack(opened.movie, 1), 'vide', 'more');
-      EXPECT_EQ(save(opened.movie), noErr);
-    }
-    EXPECT_EQ(shownBy(MovieIn("film.mov").movie), start + missing + (addsMore ? "more" : ""));
-  }
 }
 
 TEST_F(DamagedTracks, AreAnErrorWhenThereAreNoOthers) {
