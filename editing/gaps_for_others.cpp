@@ -1,15 +1,12 @@
 // What other programs are given to play where a track shows nothing, and its texts, which are all there.
 #include <algorithm>
 #include <cstring>
-#include <string>
-#include <utility>
 
 #include "editing/black_h264.h"
 #include "editing/editing.h"
 #include "editing/empty_samples.h"
 #include "editing/media_copy.h"
 #include "editing/sample_times.h"
-#include "editing/text_looks.h"
 #include "host/fixed.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/owned.h"
@@ -62,33 +59,6 @@ bool changesSpeed(Track track) {
   return std::any_of(edits, edits + (*track)->edits.count, [](const TrackEditEntry& edit) {
     return edit.mediaTime >= 0 && edit.mediaRate != 0 && edit.mediaRate != fixedOne;
   });
-}
-
-// Gives a text the first description of its media, if it can look the same with that. `sample` is what it consists of
-// then, or stays empty.
-OSErr shareDescription(Media media, TimeValue64 time, OwnedHandle* description, std::string* sample) {
-  OSErr error = noErr;
-  OwnedHandle first(QRMemNewHandle(0, &error));
-  const auto common = reinterpret_cast<SampleDescriptionHandle>(Handle{first}),
-             own = reinterpret_cast<SampleDescriptionHandle>(Handle{*description});
-  std::int32_t index = 0;
-  Size size = 0;
-  const auto read = [&](void* data, Size room) {
-    return GetMediaSample2_priv(media, data, room, &size, time, nullptr, nullptr, nullptr, nullptr, &index, 1,
-                                nullptr, nullptr);
-  };
-  if (error == noErr) error = GetMediaSampleDescription_priv(media, 1, common);
-  if (error == noErr) error = read(nullptr, 0);
-  constexpr Size longest = 1 << 17;
-  if (error != noErr || index == 1 || size > longest) return error;
-  std::string text(static_cast<std::size_t>(size), '\0');
-  error = read(text.data(), size);
-  if (error != noErr) return error;
-  if (const auto look = lookWithin(common, own, text)) {
-    *sample = text + *look;
-    *description = std::move(first);
-  }
-  return noErr;
 }
 
 }  // namespace
@@ -160,32 +130,21 @@ OSErr MediaCopy::addText(std::int32_t sample, TimeValue64 duration) {
   const ComponentInstance from = (*from_)->handler;
   TimeValue64 time = 0, there = -1;
   auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, sample, &time, nullptr));
-  OwnedHandle owned(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  const OwnedHandle owned(error == noErr ? QRMemNewHandle(0, &error) : nullptr);
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
   Owned<KMSampleTable> table;
-  TimeValue64 first = time;
   if (error == noErr)
     error = static_cast<OSErr>(
-        MediaCopyMutableSampleTable(from, &first, nullptr, owned, nullptr, 1, nullptr, 1, table.out()));
+        MediaCopyMutableSampleTable(from, &time, nullptr, owned, nullptr, 1, nullptr, 1, table.out()));
   if (error == noErr && KMSampleTableGetNumberOfEntries(table) != 1) error = noSuchSample;
-  std::string changed;
-  if (error == noErr) error = shareDescription(from_, time, &owned, &changed);
   if (error != noErr) return error;
-  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{owned});
   const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
   error = chooseDataRef(description);
-  const std::int16_t index = (*description)->dataRefIndex;
+  if (error == noErr)
+    error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
   KMSampleTableEntry entry{};
-  if (error == noErr && changed.empty())
-    error = place_ ? placeData(table) : copyData(fromIndex, index, table);
   if (error == noErr) error = KMSampleTableCopyEntries(table, 1, 1, &entry);
-  std::int64_t place = entry.dataOffset;
-  std::uint32_t size = entry.dataSize;
-  if (error == noErr && !changed.empty()) {
-    if (!place_) error = report(size);
-    size = static_cast<std::uint32_t>(changed.size());
-    if (error == noErr) error = addBytes(changed, index, &place);
-  }
-  if (error == noErr) error = addSample(description, place, size, duration, 0, &there);
+  if (error == noErr) error = addSample(description, entry.dataOffset, entry.dataSize, duration, 0, &there);
   if (error != noErr) return error;
   if (addedPlayed_ < 0) addedPlayed_ = there;
   addedEnd_ = there + duration;

@@ -19,8 +19,7 @@ class TextPage {
   const Rect& frame() const { return frame_; }  // of the track
   // What letters may cover.
   const Rect& covered() const { return covered_; }
-  // Of its first letters.
-  int letterSize() const { return runs_.empty() ? settings_.size : runs_.front().settings.size; }
+  int letterSize() const { return settings_.size; }
 
   // In the current port, where the track is this rectangle.
   void draw(const Rect& track) const;

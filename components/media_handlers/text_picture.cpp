@@ -115,8 +115,7 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   if (error != noErr) return error;
   const SavedWorld saved;
   SetGWorld(desk.world(), nullptr);
-  const std::vector<TextStyle> styles = stylesIn(handler, shown, letters, &look);
-  const TextPage page(letters, look, styles, mark, track);
+  const TextPage page(letters, look, stylesIn(handler, shown, letters), mark, track);
   if (!leavesOutBackground(*handler, look)) {
     error = picture->create(seen.h, seen.v);
     if (error == noErr) draw(page, look.description.background, seen, {0, 0}, *picture);
@@ -138,8 +137,7 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   if (error != noErr) return error;
   draw(page, black, seen, {part.top, part.left}, *picture);
   draw(page, white, seen, {part.top, part.left}, onWhite);
-  const bool areAllAlike = styles.size() == 1 && styles[0].first == 0 && styles[0].end >= letters.size();
-  const RGBColor color = areAllAlike ? styles[0].color : RGBColor(look.description.color);
+  const RGBColor color = look.description.color;
   cutOut(onWhite, edge, color.red + color.green + color.blue < 0x8000, *picture);
   picture->isCutOut = true;
   if (!isWhole) {

@@ -94,8 +94,7 @@ bool readTextLook(Handle description, TextLook* look) {
   return size >= sizeof look->description;
 }
 
-std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text,
-                                TextLook* look) {
+std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text) {
   OwnedHandle description, data;
   if (readSample(handler, shown.number, description.out(), data.out()) != noErr) return {};
   const HandleLock lock(data);
@@ -111,8 +110,6 @@ std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown,
     const auto& head = *reinterpret_cast<const Head*>(all.data() + place);
     const std::size_t size = std::min<std::size_t>(head.size, all.size() - place);
     if (size < sizeof(Head) + 2) break;
-    if (head.type == 'tbox' && size >= sizeof(Head) + sizeof(BigRect))
-      look->description.box = *reinterpret_cast<const BigRect*>(all.data() + place + sizeof(Head));
     const auto* const stored = reinterpret_cast<const StoredStyle*>(all.data() + place + sizeof(Head) + 2);
     const std::size_t count = head.type == 'styl' ? (size - sizeof(Head) - 2) / sizeof(StoredStyle) : 0;
     for (std::size_t i = 0; i < count; ++i) {

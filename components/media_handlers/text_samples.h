@@ -23,8 +23,6 @@ struct TextStyle {
   std::uint8_t face, size;  // 0: the size of the text
   RGBColor color;
 };
-// The sample can also have a box of its own, which goes into the look.
-std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text,
-                                TextLook* look);
+std::vector<TextStyle> stylesIn(MediaHandler* handler, const ShownSample& shown, std::u16string_view text);
 
 std::u16string lettersOf(MRStringRef text);

@@ -299,9 +299,9 @@ std::uint64_t TrackEdits::lastUntil(std::uint64_t end) {
 
 std::string TrackEdits::stored() const {
   if (edits_.empty()) return {};
-  // Times of a media that has counted beyond 32 bits need the other version.
+  // Times of a media that has counted beyond 31 bits need the other version.
   const bool areLong =
-      std::ranges::any_of(edits_, [](const Edit& edit) { return edit.mediaTime >= TimeValue64{UINT32_MAX}; });
+      std::ranges::any_of(edits_, [](const Edit& edit) { return edit.mediaTime > INT32_MAX; });
   const int timeSize = areLong ? 8 : 4;
   std::string list = bytesOf(areLong ? 1 << 24 : 0) + bytesOf(edits_.size());
   for (const Edit& edit : edits_) {

@@ -20,8 +20,8 @@ struct StoredEdit {
 };
 constexpr std::uint32_t playsNothing = 0xFFFFFFFF;
 
-// In version 1. That is only for media that count beyond 32 bits, as pictures of half a day do in 90,000ths of a second,
-// since not every program reads it.
+// In version 1. That is only for media that count beyond 31 bits, as pictures of seven hours do in 90,000ths of a second,
+// since not every program reads it. In version 0 others take such a time for a negative one.
 struct LongStoredEdit {
   Big<TimeValue64> trackDuration, mediaTime;
   Big<Fixed> mediaRate;
@@ -75,7 +75,7 @@ OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
   const std::span edits(trackEdits(track), static_cast<std::size_t>((*track)->edits.count));
   if (edits.empty()) return noErr;
   const bool areLong =
-      std::ranges::any_of(edits, [](const TrackEditEntry& edit) { return edit.mediaTime >= playsNothing; });
+      std::ranges::any_of(edits, [](const TrackEditEntry& edit) { return edit.mediaTime > INT32_MAX; });
   return putAtom(state, 'elst', [&] {
     const std::uint32_t versionFlags = (*track)->edits.versionFlags | (areLong ? longVersion : 0);
     OSErr error = putRecord(state, EditListHead{versionFlags, static_cast<std::uint32_t>(edits.size())});
