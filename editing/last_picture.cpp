@@ -44,9 +44,9 @@ HeldPicture heldPicture(Track track, PlayedEdit edit, TimeValue64 lastSeen) {
   const TimeValue64 from = momentsOf(edit, {appears, end}).end;
   if (from <= edit.start || from >= edit.end) return none;
 
-  // So that it has just as much left of the picture.
+  // So that all of it lies in the picture: other programs count by its length, and not by its last moment.
   const auto mediaTimeFrom = [&](TimeValue64 moment) {
-    return end - 1 - playedDuration(edit.end - moment - 1, edit.movieScale, edit.mediaScale, edit.rate);
+    return end - 1 - playedDuration(edit.end - moment, edit.movieScale, edit.mediaScale, edit.rate);
   };
   // An edit that shows no other picture may as well begin earlier in it.
   if (appears <= edit.mediaStart && mediaTimeFrom(edit.start) >= appears)

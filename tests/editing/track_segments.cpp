@@ -169,7 +169,7 @@ TEST_F(TrackSegments, BeginWithThePictureThatWasSeenThere) {
   constexpr TimeValue third = 1601;
   ASSERT_EQ(TrackTimeToMediaTime(third, track), 2002);
   ASSERT_EQ(DeleteTrackSegment(track, 0, third), noErr);
-  EXPECT_EQ(editsOf(track), "2402@2002 1@5004") << "the last picture stays, whatever is added behind it";
+  EXPECT_EQ(editsOf(track), "2402@2002 1@5002") << "the last picture stays, whatever is added behind it";
 }
 
 // The film counts finer than the media, which gets more pictures when something is pasted elsewhere.
