@@ -3,8 +3,8 @@
 // its own for that.
 #pragma once
 
+#include "editing/edit_list.h"
 #include "movie/shown_moments.h"
-#include "movie/tracks/records.h"
 
 struct HeldPicture {
   TimeValue64 from;       // when the edit for it begins. The end of the edit that it is in: it needs none
