@@ -132,6 +132,9 @@ void DesktopWindow::raise() const {
   if (frame == 0) SDL_SetWindowInputFocus(window_);
 }
 
+// On Wayland no program puts its windows in front.
+void DesktopWindow::activate() { wish_ = userActivated(number(), isOn("wayland")); }
+
 void DesktopWindow::tell(const Rect& rect) {
   told_ = placeKnownToSdl();
   place_ = rect;

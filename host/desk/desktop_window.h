@@ -39,7 +39,7 @@ class DesktopWindow {
   void losePicture() { isLost_ = true; }
 
   // What the user, or the desktop, has done.
-  void activate() { wish_ = userActivated(number()); }
+  void activate();
   void notePlace();
   void noteMinimizing();
   void checkPlace(int x, int y);  // before a press there: some desktops don't tell where a window is

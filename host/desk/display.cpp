@@ -233,6 +233,7 @@ class Display {
       window->notePlace();
       window->noteMinimizing();
     }
+    forgetRefused();
     if (!isOn("x11")) noteDisplays(displaysKnown());
     const bool isActive = SDL_GetKeyboardFocus();
     if (std::exchange(isActive_, isActive) != isActive) userSwitched(isActive);
@@ -274,12 +275,29 @@ class Display {
       noteChange();
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
       hasKeys_ = true;
-      window.activate();
+      isProgramsWish(window.number()) ? raise(*shown_) : window.activate();
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
       hasKeys_ = false;
     } else if (event.event == SDL_WINDOWEVENT_CLOSE) {
       userClosed(window.number());
     }
+  }
+
+  // Whether the window has got the keys because the program wanted it, or is about to lose them again because it wants
+  // another one, and not by the user.
+  bool isProgramsWish(std::uint32_t window) {
+    if (raised_.empty()) return false;
+    const auto found = std::ranges::find(raised_, window, &Raised::window);
+    if (found != raised_.end()) raised_.erase(raised_.begin(), found + 1);
+    return true;
+  }
+  // Some desktops let no program raise its windows. Then it follows the user.
+  void forgetRefused() {
+    if (raised_.empty() || now() < raised_.back().time + second) return;
+    raised_.clear();
+    SDL_Window* const focused = SDL_GetKeyboardFocus();
+    DesktopWindow* const window = focused ? find(SDL_GetWindowID(focused)) : nullptr;
+    if (window && window->number() != active_) window->activate();
   }
 
   void press(SDL_Event& event, DesktopWindow& window) {
@@ -397,7 +415,9 @@ class Display {
     const DesktopWindow& window = **std::ranges::find(windows_, active->number, numberOf);
     SDL_Window* const focused = SDL_GetKeyboardFocus();
     const bool isNew = std::exchange(active_, active->number) != active->number;
-    if (window.window() != focused && (isNew || focused) && hasKeys_) window.raise();
+    if (window.window() == focused || !(isNew || focused) || !hasKeys_) return;
+    window.raise();
+    if (isOn("x11")) raised_.push_back({window.number(), now()});
   }
 
   std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front
@@ -405,6 +425,11 @@ class Display {
   std::unique_ptr<DesktopWindow> held_;
   ShownWindows shown_;
   std::uint32_t active_ = 0, pressed_ = 0;
+  struct Raised {
+    std::uint32_t window;
+    Uint64 time;
+  };
+  std::vector<Raised> raised_;  // for the program, in this order, of which the desktop has not told yet
   std::vector<Rect> drawn_;
   DisplayCursor cursor_;
   DisplayInput input_;

@@ -31,6 +31,7 @@ enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsCl
 std::atomic<bool> isThere = false, isGone = false, areDisplaysNew = false;
 bool hasShownWindows = false;
 std::uint32_t pressed = 0;
+std::atomic<std::uint32_t> choices = 1;  // of the program's
 
 struct Displays {
   Mutex mutex;
@@ -214,7 +215,10 @@ void carryOut(const EventRecord& wish) {
     placeByUser(window, place);
   } else if (wish.what == wantsActivation) {
     window->heardWish = wish.modifiers;
-    isInputBlocked(window) ? updateScreens() : SelectWindow(window);
+    const std::uint32_t known = choices;
+    if (isInputBlocked(window) || (wish.when != 0 && wish.when != known)) return updateScreens();
+    SelectWindow(window);
+    choices = known;
   } else if (wish.what == wantsClose) {
     close(window);
   } else if (wish.what == isPutAway || wish.what == isBack) {
@@ -279,6 +283,10 @@ void showOnDesktop() {
   noteChange();
 }
 
+void noteChoice() {
+  if (++choices == 0) ++choices;
+}
+
 void followDesktop() {
   if (!isOnDesktop()) return;
   followDisplays();
@@ -309,9 +317,9 @@ std::uint16_t userPlaced(std::uint32_t window, const Rect& place) {
   add({wantsPlace, window, sizeOf(place), {place.top, place.left}, number});
   return number;
 }
-std::uint16_t userActivated(std::uint32_t window) {
+std::uint16_t userActivated(std::uint32_t window, bool isFinal) {
   const std::uint16_t number = nextNumber();
-  add({wantsActivation, window, 0, {}, number});
+  add({wantsActivation, window, isFinal ? 0 : +choices, {}, number});
   return number;
 }
 void userPressed(std::uint32_t window) { add({isPressed, window, 0, {}, 0}); }

@@ -23,6 +23,8 @@ std::vector<Rect> desktopDisplays();
 
 // Publishes the windows as they are now. Nobody may use the screens meanwhile.
 void showOnDesktop();
+// The program puts a window in front. What the desktop did before no longer counts.
+void noteChoice();
 
 // Takes over a new size of the displays, and does with the windows what the user has done with them on the
 // desktop, up to the next press of the mouse.
@@ -63,7 +65,8 @@ std::uint64_t halfDrawnUpdate();
 
 // What the user did. The answer is the number of this wish, which comes back as `heard`.
 std::uint16_t userPlaced(std::uint32_t window, const Rect& place);
-std::uint16_t userActivated(std::uint32_t window);
+// `isFinal`: whatever the program has chosen meanwhile.
+std::uint16_t userActivated(std::uint32_t window, bool isFinal);
 void userPressed(std::uint32_t window);  // before the press itself
 void userClosed(std::uint32_t window);
 void userMinimized(std::uint32_t window, bool isMinimized);  // or brought it back

@@ -1,6 +1,7 @@
 // Showing, hiding and ordering windows; sheets, groups and levels.
 #include <algorithm>
 
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/lasting.h"
@@ -16,6 +17,7 @@ bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) 
 
 void setVisible(WindowRef window, bool isVisible) {
   if (!IsValidWindow(window) || window->isVisible == isVisible) return;
+  if (isVisible) noteChoice();
   rearrange([&] {
     window->isVisible = isVisible;
     window->isMinimized = false;
@@ -45,6 +47,7 @@ bool IsWindowVisible(WindowRef window) { return IsValidWindow(window) && window-
 
 void BringToFront(WindowRef window) {
   if (!IsValidWindow(window)) return;
+  noteChoice();
   rearrange([&] {
     placeWindow(window, inFrontOfAll);
     const auto& all = allWindows();

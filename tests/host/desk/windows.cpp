@@ -103,6 +103,29 @@ TEST(Desktop, HasEachWindowOfTheProgram) {
   EXPECT_TRUE(IsValidWindow(first));
 }
 
+// The desktop tells of each a moment later.
+TEST(Desktop, HasTheWindowInFrontThatTheProgramWantedLast) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef films[] = {show("First film", documentWindow, 0, {100, 100, 340, 420}, red),
+                             show("Second film", documentWindow, 0, {120, 120, 360, 440}, blue)};
+  ASSERT_TRUE(becomes([&] { return display.pixel(110, 110) == red && display.pixel(430, 350) == blue; }));
+  for (int i = 0; i < 20; ++i) {
+    const int last = i % 3 % 2;
+    for (int n = 0; n < 5; ++n) {
+      SelectWindow(films[(n + last) % 2]);
+      EventRecord event;
+      WaitNextEvent(everyEvent, &event, 0);
+    }
+    const auto isInFront = [&] {
+      return FrontWindow() == films[last] && display.pixel(200, 200) == (last == 0 ? red : blue);
+    };
+    EXPECT_TRUE(becomes(isInFront)) << i;
+    RunEventLoop(0.1);
+    EXPECT_TRUE(isInFront()) << "and stays there " << i;
+  }
+}
+
 // Programs look there for a place for it.
 TEST(Desktop, IsKnownBeforeTheFirstWindow) {
   const VirtualDisplay display("1280x800", false);
