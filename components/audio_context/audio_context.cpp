@@ -116,16 +116,24 @@ auto find(std::vector<AudioProcessorDescription>& all, const AudioProcessorDescr
   return std::find_if(all.begin(), all.end(), [&](const auto& each) { return isSame(each, wanted); });
 }
 
-// What this context does with sound. It changes the speed only together with the pitch.
+// What this context does with sound.
 bool canProcess(const AudioProcessorDescription& wanted) {
   constexpr AudioProcessorDescription known[] = {
-      kAudioContextProcessorMute, kAudioContextProcessorBalance, kAudioContextProcessorVolume,
-      kAudioContextProcessorInsertSubmix, kAudioContextProcessorVariSpeed};
+      kAudioContextProcessorMute,         kAudioContextProcessorBalance,   kAudioContextProcessorVolume,
+      kAudioContextProcessorInsertSubmix, kAudioContextProcessorVariSpeed, kAudioContextProcessorVariSpeedCP};
   return wanted.type == 'acio' ||
          std::ranges::any_of(known, [&](const auto& each) { return isSame(each, wanted); });
 }
 
-// Each can be there once: that is how a client learns that a context is set up already.
+void keepPitch(AudioContext* context, bool keepsPitch) {
+  dropError("the change itself cannot fail", context->tree->change([&] {
+    context->channel.keepsPitch = keepsPitch;
+    return noErr;
+  }));
+}
+
+// Each can be there once: that is how a client learns that a context is set up already. Of the two that change the
+// speed one takes the place of the other.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
   if (count > 0 && !added) return paramErr;
   const Lock lock(context->processorsMutex);
@@ -134,6 +142,10 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
     if (!canProcess(added[i]) || find(all, added[i]) != all.end()) return paramErr;
   }
   for (std::uint32_t i = 0; i < count; ++i) {
+    if (added[i].type == kAudioContextProcessorVariSpeed.type) {
+      std::erase_if(all, [&](const auto& each) { return each.type == added[i].type; });
+      keepPitch(context, isSame(added[i], kAudioContextProcessorVariSpeedCP));
+    }
     all.push_back(added[i]);
     if (!context->parent && added[i].type == 'acio' && added[i].subtype == 'acdv')
       context->tree->useDevice(added[i].identifier);
@@ -148,7 +160,7 @@ void resetSetting(AudioContext* context, OSType processor) {
     if (processor == 'acmu') channel.isMute = false;
     if (processor == 'acba') channel.balance = 0;
     if (processor == 'acvl') channel.volume = 1;
-    if (processor == 'acvs') channel.speed = 1;
+    if (processor == 'acvs' || processor == 'acvc') channel.speed = 1;
     return noErr;
   }));
 }

@@ -14,6 +14,7 @@ struct Place {
   bool isNew = true;  // it does not follow the block before
   AudioPlayedPart part = wholeMovie;
   double speed = 1;
+  MovieJoint* joint = nullptr;
 };
 
 Place findPlace(const Mix& mix, const MovieMix& movie, double clock, std::uint32_t frames) {
@@ -60,19 +61,29 @@ void addSteps(const ChannelSteps& steps, std::size_t count, const std::vector<fl
   }
 }
 
+// What a sound that begins here does by itself is seen beside the frame before it; NULL when that is not at hand.
+const std::vector<float>* frameBefore(const TrackMix& track, const Place& place) {
+  const SteadyPitch* const steady = track.steadyPitch.get();
+  if (steady && steady->before()) return steady->before();
+  const double before = place.position - (steady ? 1 : place.speed);
+  return track.reader->readOne(track.supplier, place.part, before) ? &track.reader->one() : nullptr;
+}
+
 // Answers whether the track was late. `onset`, which may be NULL, gets what its sound does at this place.
 bool addTrack(const TrackMix& track, const Mix& mix, const Place& place, std::uint32_t frames,
               float* const* to, std::uint32_t channels, std::uint32_t offset, ChannelSteps* onset) {
-  const bool hasOnset = onset && !track.insert &&
-                        track.reader->readOne(track.supplier, place.part, place.position - place.speed);
-  const std::uint32_t flags = track.reader->read(track.supplier, place.part, place.position, frames);
-  const ChannelBuffers* sound = &track.reader->output();
-  if (hasOnset) {
-    const std::vector<float>& before = track.reader->one();
+  SteadyPitch* const steady = track.steadyPitch.get();
+  if (steady && place.isNew) steady->begin(place.part, place.position);
+  const std::vector<float>* const before = onset && !track.insert ? frameBefore(track, place) : nullptr;
+  const std::uint32_t flags = steady ? steady->read(*track.reader, track.supplier, place.part, place.position,
+                                                    place.speed, frames, place.joint)
+                                     : track.reader->read(track.supplier, place.part, place.position, frames);
+  const ChannelBuffers* sound = steady ? &steady->output() : &track.reader->output();
+  if (before) {
     ChannelSteps steps{};
-    for (std::size_t i = 0; i < std::min(before.size(), steps.size()); ++i)
-      steps[i] = sound->samples()[i][0] - before[i];
-    addSteps(steps, before.size(), track.gains, onset);
+    for (std::size_t i = 0; i < std::min(before->size(), steps.size()); ++i)
+      steps[i] = sound->samples()[i][0] - (*before)[i];
+    addSteps(steps, before->size(), track.gains, onset);
   }
   const bool isSilent = flags & audioIsSilent;
   if (track.toneFilter && (place.isNew || isSilent)) track.toneFilter->begin(track.tone);
@@ -131,6 +142,7 @@ Rendered renderMix(const Mix& mix, double clock, double position, std::uint32_t 
       }
       place.speed = movie.speed;
     }
+    place.joint = &movie.playhead->joint;
     const std::uint32_t count = frames - place.skipped;
     if (count == 0) continue;
     movie.playhead->count = movie.transport.count;

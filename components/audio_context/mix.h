@@ -7,11 +7,13 @@
 #include "insert.h"
 #include "levels.h"
 #include "smooth.h"
+#include "steady_pitch.h"
 #include "tone.h"
 
 struct TrackMix {
   AudioSupplier supplier;
   std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<SteadyPitch> steadyPitch;  // none where the pitch follows the speed
   std::shared_ptr<Insert> insert;
   std::vector<float> insertGains;
   std::shared_ptr<Levels> levels;
@@ -36,6 +38,7 @@ struct Playhead {
   AudioPlayedPart part = wholeMovie;  // of which loop
   double slip = 0;                    // how far that is from where the clock sees it, on the average
   std::int64_t nextFrame = 0;         // that goes over the wire
+  MovieJoint joint;
 };
 
 // Something is done with the sound of a whole movie before it joins the others.

@@ -27,6 +27,7 @@ struct Channel {
   bool sendsFrames = false;  // over the wire, in place of samples
 
   float volume = 1, balance = 0, speed = 1;
+  bool keepsPitch = false;     // also at another speed
   float bass = 0, treble = 0;  // of a track, in decibels
   bool isMute = false;
   bool plays = false, isPaused = false;
@@ -40,6 +41,7 @@ struct Channel {
   // Kept from one mix to the next.
   std::shared_ptr<Playhead> playhead = std::make_shared<Playhead>();
   std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<SteadyPitch> steadyPitch;
   std::shared_ptr<ToneFilter> toneFilter;
   std::shared_ptr<Fader> fader, movieFader;
   std::shared_ptr<Levels> levels, deviceLevels;

@@ -53,8 +53,14 @@ void SoundTree::keepReader(Channel& track, const Channel& movie) const {
   const double rate = track.sampleRate > 0 ? track.sampleRate : sampleRate_;
   const AudioChannelLayout* const layout = track.layoutOrNull();
   const std::uint32_t channels = layout ? countChannels(layout) : channels_;
-  if (!track.reader || !track.reader->isFor(rate, sampleRate_, movie.speed, channels))
-    track.reader = std::make_shared<TrackReader>(rate, sampleRate_, movie.speed, channels);
+  const double speed = movie.keepsPitch ? 1 : movie.speed;
+  if (!track.reader || !track.reader->isFor(rate, sampleRate_, speed, channels))
+    track.reader = std::make_shared<TrackReader>(rate, sampleRate_, speed, channels);
+  if (speed == movie.speed) {
+    track.steadyPitch.reset();
+  } else if (!track.steadyPitch || !track.steadyPitch->isFor(sampleRate_, channels)) {
+    track.steadyPitch = std::make_shared<SteadyPitch>(sampleRate_, channels);
+  }
 }
 
 TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
@@ -62,7 +68,14 @@ TrackMix SoundTree::mixOf(Channel& track, const Channel& movie, const AudioChann
   const AudioChannelLayout* layout = track.layoutOrNull();
   std::uint32_t channels = layout ? countChannels(layout) : channels_;
   keepReader(track, movie);
-  TrackMix mix{track.supplier, track.reader, track.insert, {}, nullptr, track.isMute ? 0 : track.volume, {},
+  TrackMix mix{track.supplier,
+               track.reader,
+               track.steadyPitch,
+               track.insert,
+               {},
+               nullptr,
+               track.isMute ? 0 : track.volume,
+               {},
                nullptr};
   mix.tone = toneOf(track.bass, track.treble);
   if (track.toneFilter ? track.toneFilter->channels() != channels : mix.tone != Tone{})

@@ -168,8 +168,8 @@ TEST(AudioContext, IsSharedByAllWhoAskForTheDevice) {
   EXPECT_EQ(CountComponentInstances(component), 3);
   EXPECT_EQ(KMAudioContextAddProcessor(first, 1, &kAudioContextProcessorVariSpeed), noErr);
   constexpr AudioProcessorDescription unknown{'acfx', 'none', 'vlmr', 0, 0, 0, nullptr};
-  for (const auto* cannot : {&kAudioContextProcessorVariSpeedCP, &kAudioContextProcessorTreble,
-                             &kAudioContextProcessorBass, &kAudioContextProcessorMultibandEQ, &unknown}) {
+  for (const auto* cannot : {&kAudioContextProcessorTreble, &kAudioContextProcessorBass,
+                             &kAudioContextProcessorMultibandEQ, &unknown}) {
     EXPECT_NE(KMAudioContextAddProcessor(first, 1, cannot), noErr) << "promises only what it does";
   }
   for (Context* each : {&device, &first, &second}) each->reset();

@@ -68,6 +68,18 @@ void expectTone(const std::vector<float>& sound, double from, double to, double 
     ASSERT_NEAR(sound[i], expected(i, 0), 0.002) << i;
 }
 
+// How loud a tone of this frequency was at the end.
+double levelOf(const std::vector<float>& sound, double frequency) {
+  constexpr double fullCircle = 6.283185307179586;
+  double sine = 0, cosine = 0;
+  for (std::size_t i = sound.size() - 4800; i < sound.size(); ++i) {
+    const double angle = fullCircle * frequency * static_cast<double>(i) / deviceRate;
+    sine += sound[i] * sineOf(angle);
+    cosine += sound[i] * cosineOf(angle);
+  }
+  return std::hypot(sine, cosine) / 2400;
+}
+
 }  // namespace
 
 TEST_F(SoundRoad, PlaysAToneAsLoudAsTheVolumeSays) {
@@ -400,16 +412,7 @@ TEST_F(SoundRoad, HasTheBassAndTrebleOfItsMovie) {
   KMObjectToken token{};
   ASSERT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
   // Decibels, as the movie's object takes them, against the sound as it is.
-  const auto levelOf = [](const std::vector<float>& sound, double frequency) {
-    constexpr double fullCircle = 6.283185307179586;
-    double sine = 0, cosine = 0;
-    for (std::size_t i = sound.size() - 4800; i < sound.size(); ++i) {
-      const double angle = fullCircle * frequency * static_cast<double>(i) / 48000;
-      sine += sound[i] * sineOf(angle);
-      cosine += sound[i] * cosineOf(angle);
-    }
-    return 20 * std::log10(std::hypot(sine, cosine) / 240);
-  };
+  const auto decibels = [](double level) { return 20 * std::log10(level / 0.1); };
   StartMovie(movie);
   for (const auto& [bass, treble] : {std::pair(0.f, 0.f), {12.f, 0.f}, {0.f, -12.f}, {-6.f, 6.f}}) {
     EXPECT_EQ(KMSetObjectProperty(token, 'audi', 'bass', 'sing', &bass, sizeof bass, 0, nullptr, 0), noErr);
@@ -417,10 +420,50 @@ TEST_F(SoundRoad, HasTheBassAndTrebleOfItsMovie) {
               noErr);
     play(0.2);
     for (const std::vector<float>& sound : {heard(), extractSound(movie, 0, 9600)}) {
-      EXPECT_NEAR(levelOf(sound, low), bass, 1.5) << bass << ", " << treble;
-      EXPECT_NEAR(levelOf(sound, high), treble, 1.5) << bass << ", " << treble;
+      EXPECT_NEAR(decibels(levelOf(sound, low)), bass, 1.5) << bass << ", " << treble;
+      EXPECT_NEAR(decibels(levelOf(sound, high)), treble, 1.5) << bass << ", " << treble;
     }
   }
+}
+
+TEST_F(SoundRoad, KeepsItsPitchAtOtherSpeedsWhereItIsToldTo) {
+  // The level tells where the movie is. The second track takes away what the first one has besides, as long as both are
+  // heard together.
+  constexpr double high = 1000;
+  const SoundOf voice = tone(437, 44100, 0.1), other = tone(high, 44100, 0.3);
+  addSoundTrack(movie, 44100, 1, 8 * 44100, [&](std::uint32_t frame, std::uint32_t channel) {
+    return voice(frame, channel) * (1 + frame / 44100.0) + other(frame, channel);
+  });
+  addSoundTrack(movie, 44100, 1, 8 * 44100,
+                [&](std::uint32_t frame, std::uint32_t channel) { return -other(frame, channel); });
+  StartMovie(movie);
+  for (const auto& [speed, keepsPitch] :
+       {std::pair(0.5, true), {1.5, true}, {1.5, false}, {2.0, true}, {1.0, true}, {-0.75, true}}) {
+    EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'aucp', 1, &keepsPitch), noErr);
+    SetMovieRate(movie, static_cast<Fixed>(speed * 0x10000));
+    play(0.5);
+    const std::vector<float> all = heard(), sound(all.end() - 19200, all.end());
+    int waves = 0;
+    for (std::size_t i = 1; i < sound.size(); ++i) waves += sound[i - 1] < 0 && sound[i] >= 0;
+    EXPECT_NEAR(waves / 0.4, 437 * (keepsPitch ? 1 : speed), 4) << speed;
+    const double time = GetMovieTime(movie, nullptr) / 44100.0;
+    EXPECT_NEAR(*std::max_element(sound.end() - 480, sound.end()), 0.1 * (1 + time), 0.012) << speed;
+    EXPECT_LT(levelOf(sound, high), 0.01) << speed;
+  }
+}
+
+TEST_F(SoundRoad, KeepsItsPitchWithoutAClickWhileTheSpeedChanges) {
+  addSoundTrack(movie, 48000, 1, 4 * 48000, tone(437, 48000));
+  const bool keepsPitch = true;
+  EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'aucp', 1, &keepsPitch), noErr);
+  StartMovie(movie);
+  for (Fixed rate = 0x10000; rate < 0x18000; rate += 0x800) {
+    SetMovieRate(movie, rate);
+    play(0.05);
+  }
+  const std::vector<float> sound = heard();
+  for (std::size_t i = 2; i < sound.size(); ++i)
+    ASSERT_NEAR(sound[i] - sound[i - 1], sound[i - 1] - sound[i - 2], 0.003) << i;
 }
 
 TEST_F(SoundRoad, TellsWhichFrequencyIsLoudest) {
