@@ -35,7 +35,7 @@ std::vector<std::uint8_t> heardLayout(const AudioStreamBasicDescription& format,
                                       std::vector<std::uint8_t> stored) {
   AudioChannelLayout layout = usualLayout(format.channelsPerFrame);
   if (!stored.empty() && !isKnown(stored)) stored.clear();
-  if (stored.empty()) return layout.tag == audioLayoutByBitmap ? bytesOf(layout) : stored;
+  if (stored.empty()) return format.channelsPerFrame > 0 ? bytesOf(layout) : stored;
   if (format.format == 'lpcm') return stored;
   constexpr std::uint32_t centre = 0x4;
   const std::uint32_t loudspeakers =

@@ -220,6 +220,15 @@ TEST_F(AudioExtraction, HasAllChannelsAlsoBehindAClipWithOne) {
   }
 }
 
+TEST_F(AudioExtraction, HasAllChannelsOfSoundThatDoesNotSayWhereTheyAreHeard) {
+  for (const std::uint32_t channels : {1u, 2u, 6u, 10u}) {
+    const Track track = addSoundTrack(movie, 44100, channels, 4410, noise);
+    begin();
+    EXPECT_EQ(get<AudioStreamBasicDescription>('xaud', 'asbd').channelsPerFrame, channels);
+    DisposeMovieTrack(track);
+  }
+}
+
 TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 44100, 1, 44100, level(0.125));
