@@ -1,6 +1,7 @@
 #include "editing/alternates.h"
 
 #include <algorithm>
+#include <span>
 
 #include "foundation/preferences.h"
 #include "host/fixed.h"
@@ -189,8 +190,19 @@ std::int16_t MakeUniqueAlternateID_priv(Movie movie) {
   return unused;
 }
 
+// Needs no memory: it is the last step of calls that have changed the movie.
 void PrivateUpdateMovieAlternates_priv(Movie movie) {
-  (*movie)->alternates.present = static_cast<std::int16_t>(alternateGroupsOf(movie).size());
+  const std::span tracks((*movie)->tracks, static_cast<std::size_t>((*movie)->trackCount));
+  const auto groupOf = [](Track track) {
+    return (*track)->stateFlags & trackIsUnresolved ? std::int16_t{0} : (*track)->alternateGroup;
+  };
+  std::int16_t count = 0;
+  for (std::size_t i = 0; i < tracks.size(); ++i) {
+    const std::int16_t group = groupOf(tracks[i]);
+    const auto isOfGroup = [&](Track other) { return groupOf(other) == group; };
+    if (group != 0 && std::ranges::none_of(tracks.first(i), isOfGroup)) ++count;
+  }
+  (*movie)->alternates.present = count;
 }
 
 bool isEnabledWhenSaved(Track track) {

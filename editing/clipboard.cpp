@@ -134,8 +134,10 @@ Movie CopyMovieSelection_priv(Movie movie) { return LocalCopyMovieSelection_priv
 
 Movie CutMovieSelection_priv(Movie movie) {
   const Movie copy = LocalCopyMovieSelection_priv(movie, progressCut);
-  if (copy) dropError("the call records it", ClearMovieSelection_priv(movie));
-  return copy;
+  if (!copy || ClearMovieSelection_priv(movie) == noErr) return copy;
+  // The film still has all of it: pasted, the part would be there twice.
+  DisposeMovie_priv(copy);
+  return nullptr;
 }
 
 void removeUnusedTracks_priv(Movie movie) {

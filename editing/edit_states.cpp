@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <vector>
 
 #include "editing/alternates.h"
@@ -221,13 +222,13 @@ class TracksStay {
 };
 
 // More than a state takes: its copy, and lists of edits that have to grow.
+constexpr Size roomForSettings = 8192;
+Size roomToUndo(Track track) {
+  return roomForSettings + 2 * Size{(*track)->edits.count} * static_cast<Size>(sizeof(TrackEditEntry));
+}
 Size roomToUndo(Movie movie) {
-  constexpr Size settings = 8192;
-  Size room = settings;
-  std::for_each((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, [&](Track track) {
-    room += settings + 2 * Size{(*track)->edits.count} * static_cast<Size>(sizeof(TrackEditEntry));
-  });
-  return room;
+  return std::accumulate((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, roomForSettings,
+                         [](Size room, Track track) { return room + roomToUndo(track); });
 }
 
 }  // namespace
@@ -346,25 +347,39 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
 
 OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); }
 
-OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit) {
+// Takes the edit back by a state of the movie, or of the one track that it changes.
+template <typename State, typename Owner>
+static OSErr editOrUndo(Owner owner, Size room, State (*take)(Owner), OSErr (*use)(Owner, State),
+                        OSErr (*dispose)(State), const std::function<OSErr()>& edit) {
   MoviesErrorScope steps;
-  const MovieInUse inUse(movie);
-  MovieEditState before = nullptr;
+  State before = nullptr;
   OwnedHandle reserve;  // undoing needs memory too, and most edits fail for want of it
   OSErr error = withoutExceptions([&]() -> OSErr {
-    before = NewMovieEditState_priv(movie);
+    before = take(owner);
     OSErr missing = noErr;
-    reserve.reset(QRMemNewHandle(roomToUndo(movie), &missing));
+    reserve.reset(QRMemNewHandle(room, &missing));
     return missing;
   });
   if (error == noErr) {
     error = withoutExceptions(edit);
     reserve.reset();
-    if (error != noErr) withoutExceptions([&] { return UseMovieEditState_priv(movie, before); });
+    if (error != noErr) withoutExceptions([&] { return use(owner, before); });
   }
-  if (before) dropError("it was just made", DisposeMovieEditState_priv(before));
+  if (before) dropError("it was just made", dispose(before));
   steps.forget();
   return recorded(error);
+}
+
+OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit) {
+  const MovieInUse inUse(movie);
+  return editOrUndo(movie, roomToUndo(movie), NewMovieEditState_priv, UseMovieEditState_priv,
+                    DisposeMovieEditState_priv, edit);
+}
+
+OSErr editAsWhole(Track track, const std::function<OSErr()>& edit) {
+  const MovieInUse inUse((*track)->movie);
+  return editOrUndo(track, roomToUndo(track), NewTrackEditState_priv, UseTrackEditState_priv,
+                    DisposeTrackEditState_priv, edit);
 }
 
 void forgetEditStates(Movie movie) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "kinemo/editing.h"
 #include "kinemo/types.h"
@@ -61,6 +62,9 @@ std::int32_t GetTrackDataSize_priv(Track track, TimeValue start, TimeValue durat
                                               Track* newTrack);
 [[nodiscard]] OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack);
 [[nodiscard]] OSErr CopyTrackSettings_priv(Track from, Track to);
+// Whether the samples of a clip can be added to a media, as its handler says. Nothing when that does not know; throws
+// when memory is too short to tell.
+std::optional<bool> canJoinMedia(Media clip, Media media);
 // Whether what one track plays can as well be played by the other.
 bool CompareTracks_priv(Track a, Track b);
 // The same, where only these of the tracks' flags need to be equal.
@@ -77,6 +81,8 @@ MovieEditState NewMovieEditState_priv(Movie movie);
 // Changes several tracks, or none: after an error, also when memory is short, the movie is as before. What is
 // only told or drawn after an edit does not make it fail. The answer is recorded.
 [[nodiscard]] OSErr editAsWhole(Movie movie, const std::function<OSErr()>& edit);
+// The same for an edit that changes only this track.
+[[nodiscard]] OSErr editAsWhole(Track track, const std::function<OSErr()>& edit);
 // Takes the tracks of a movie that goes back from all snapshots.
 void forgetEditStates(Movie movie);
 

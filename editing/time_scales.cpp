@@ -6,6 +6,7 @@
 #include "editing/coming_media.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "foundation/movies_error.h"
 #include "host/drop_error.h"
 #include "host/fixed.h"
 #include "kinemo/calls/media_handler.h"
@@ -91,7 +92,12 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     if (durationOf((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
   }
-  const OSErr error = ForEachTrack_priv(movie, adjustTrackTimeScale, scale);
+  {
+    MoviesErrorScope steps;
+    dropError("the times are converted, whatever the media says of it",
+              ForEachTrack_priv(movie, adjustTrackTimeScale, scale));
+    steps.forget();
+  }
 
   MovieType& record = **movie;
   const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
@@ -111,7 +117,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   dropError("each track records what fails", ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0));
   AdjustMovieDuration_priv(movie);
   countChange(movie);
-  return error;
+  return noErr;
 }
 
 OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {

@@ -4,8 +4,10 @@
 
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "editing/enough_memory.h"
 #include "editing/mattes.h"
 #include "host/drop_error.h"
+#include "host/errors.h"
 #include "host/grevel/owned_rgn.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -129,7 +131,7 @@ struct Place {
 
   Place(Media source, Handle given, OSType givenType) : dataRef(given), type(givenType) {
     if (dataRef || !(*source)->handler) return;
-    MediaGetDataRefBlob((*source)->handler, 1, own.out(), &type, nullptr);
+    withEnoughMemory(MediaGetDataRefBlob((*source)->handler, 1, own.out(), &type, nullptr));
     dataRef = own;
   }
 };
@@ -181,17 +183,18 @@ template <typename Fill>
 OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
   if (newTrack) *newTrack = nullptr;
   const TrackApertures& size = (*from)->apertures;
-  const MoviesErrorScope steps;
+  MoviesErrorScope steps;
   const Track track = NewMovieTrack_priv(to, size.classicWidth, size.classicHeight, (*from)->volume);
   if (!track) {
     const OSErr error = steps.error();
     return error == noErr ? recorded(memFullErr) : error;
   }
-  OSErr error = fill(track);
+  const OSErr error = withoutExceptions([&] { return fill(track); });
   if (error != noErr) {
     DisposeMovieTrack_priv(track);
     return recorded(error);
   }
+  steps.forget();
   if (newTrack) *newTrack = track;
   return noErr;
 }
@@ -221,14 +224,20 @@ bool haveSameLanguage(const MediaType& a, const MediaType& b) {
 bool areAlike(Media a, Media b) {
   if (!a || !b || !(*b)->handler) return false;
   const MediaType &first = **a, &second = **b;
-  bool canMerge = false;
   return first.mediaType == second.mediaType &&
          (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale) &&
          first.quality == second.quality && haveSameLanguage(first, second) &&
-         MediaCompareForCopy(second.handler, &canMerge, a, first.handler) == noErr && canMerge;
+         canJoinMedia(a, b).value_or(false);
 }
 
 }  // namespace
+
+std::optional<bool> canJoinMedia(Media clip, Media media) {
+  bool canJoin = false;
+  const ComponentResult result =
+      withEnoughMemory(MediaCompareForCopy((*media)->handler, &canJoin, clip, (*clip)->handler));
+  return result == noErr ? std::optional(canJoin) : std::nullopt;
+}
 
 OSErr CopyTrackSettings_priv(Track from, Track to) {
   if (!isValid(from) || !isValid(to)) return invalidTrack;

@@ -264,10 +264,8 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
 // text of another script be read as other letters.
 static bool canBeUnderstood(Media clip, Media destination) {
   const OSType type = (*destination)->mediaType;
-  bool canJoin = true;
-  const ComponentInstance from = (*clip)->handler, to = (*destination)->handler;
-  return (type != 'soun' && type != 'text' && type != 'sbtl') || !from || !to ||
-         MediaCompareForCopy(to, &canJoin, clip, from) != noErr || canJoin;
+  return (type != 'soun' && type != 'text' && type != 'sbtl') || !(*clip)->handler ||
+         !(*destination)->handler || canJoinMedia(clip, destination).value_or(true);
 }
 
 OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time) {
@@ -288,7 +286,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
     const ProgressRun progress((*from)->movie, progressInsertTrackSegment, [&](std::int64_t* size) {
       dropError("only the progress is shown by it", GetTrackDataSize64_priv(from, start, duration, size));
     });
-    error = PrivateInsertTrackSegment_priv(from, to, start, duration, time);
+    error = editAsWhole(to, [&] { return PrivateInsertTrackSegment_priv(from, to, start, duration, time); });
   }
   return recorded(error);
 }

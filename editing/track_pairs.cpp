@@ -8,6 +8,7 @@
 
 #include "editing/alternates.h"
 #include "editing/editing.h"
+#include "editing/enough_memory.h"
 #include "host/memory.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/sound_descriptions.h"
@@ -50,17 +51,19 @@ std::vector<Format> formatsOf(Media media) {
   std::vector<Format> all;
   const std::int32_t count = GetMediaSampleDescriptionCount_priv(media);
   for (std::int32_t index = 1; index <= count; ++index) {
-    const OwnedHandle description(QRMemNewHandle(0));
+    OSErr error = noErr;
+    const OwnedHandle description(QRMemNewHandle(0, &error));
+    withEnoughMemory(error);
     const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-    if (!sample || GetMediaSampleDescription_priv(media, index, sample) != noErr) continue;
+    if (withEnoughMemory(GetMediaSampleDescription_priv(media, index, sample)) != noErr) continue;
     Format format{(*sample)->format, 0, {}};
     if ((*media)->mediaType == 'vide' &&
         QRMemGetHandleSize(description) >= static_cast<Size>(sizeof(ImageDescription))) {
       format.depth = reinterpret_cast<const ImageDescription*>(*Handle{description})->depth;
     }
     if ((*media)->mediaType == 'soun') {
-      KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(sample), 'sdes', 'asbd',
-                                    sizeof format.sound, &format.sound, nullptr);
+      withEnoughMemory(KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(sample), 'sdes',
+                                                     'asbd', sizeof format.sound, &format.sound, nullptr));
     }
     if (std::find(all.begin(), all.end(), format) == all.end()) all.push_back(format);
   }

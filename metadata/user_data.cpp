@@ -100,12 +100,15 @@ template <typename Owner>
 OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr invalidOwner, OSType mode) {
   if (!isValid(from) || !isValid(to)) return invalidOwner;
   if (from == to) return noErr;
+  const UserData list = listOfOwner(to);
   OwnedHandle items;
   {
     const MetaDataLock lock((*from)->metaData);  // first: without it the list may move while it is looked at
-    if (const OSErr error = copyItems(listOfOwner(from), &items)) return recorded(error);
+    const UserData source = listOfOwner(from);
+    if (!list || !source) return recorded(memFullErr);  // each is made when it is asked for
+    if (const OSErr error = copyItems(source, &items)) return recorded(error);
   }
-  return CopyUserData_priv(reinterpret_cast<UserData>(Handle{items}), listOfOwner(to), mode);
+  return CopyUserData_priv(reinterpret_cast<UserData>(Handle{items}), list, mode);
 }
 
 Size endOfItems(const UserDataLock& list) {

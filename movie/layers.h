@@ -46,7 +46,7 @@ struct TrackLayerMap {
   } entries[1];
 };
 using TrackLayerMapHandle = TrackLayerMap**;
-// NULL when they lie in front already, and after a failure. The caller disposes of the handle.
+// NULL when they lie in front already. The caller disposes of the handle.
 TrackLayerMapHandle MakeTrackLayerMap_priv(Movie source, Movie destination);
 // A layer that is not in the map, which may be NULL, stays what it is.
 std::int16_t MapTrackLayer_priv(TrackLayerMapHandle map, std::int16_t layer);

@@ -20,7 +20,7 @@ OSErr openHandler(OSType type, Component* component, OwnedInstance* instance) {
   *component = FindNextComponent(nullptr, &wanted);
   if (!*component) return noHandlerFound;
   const OSErr error = OpenAComponent(*component, instance->out());
-  if (error == componentNotThreadSafeErr) return error;
+  if (error == componentNotThreadSafeErr || error == memFullErr) return error;
   return ComponentInstance{*instance} ? OSErr{noErr} : handlerNotOpened;
 }
 

@@ -1,6 +1,7 @@
 // The order in which tracks are drawn.
 #include <algorithm>
 #include <climits>
+#include <new>
 #include <vector>
 
 #include "foundation/idle_manager.h"
@@ -167,7 +168,7 @@ TrackLayerMapHandle MakeTrackLayerMap_priv(Movie source, Movie destination) {
   const Size entrySize = sizeof(TrackLayerMap::entries[0]);
   const auto map = reinterpret_cast<TrackLayerMapHandle>(QRMemNewHandleClear(
       static_cast<Size>(sizeof(TrackLayerMap)) + entrySize * (static_cast<Size>(from.size()) - 1)));
-  if (!map) return nullptr;
+  if (!map) throw std::bad_alloc();  // NULL says that all layers stay
   (*map)->count = static_cast<std::int16_t>(from.size());
   int to = others.back();
   for (std::size_t i = 0; i < from.size(); ++i) {

@@ -83,15 +83,17 @@ OSErr extend(Track track, OSType type, std::int32_t count) {
   if (!(*track)->trackReferences) (*track)->trackReferences = QRMemNewHandle(0, &error);
   Handle handle = (*track)->trackReferences;
   if (!handle) return error;
-  if (!find(track, type)) {
+  const References references = find(track, type);
+  if (!references) {
     const Size end = endOfAtoms(handle);
-    error = insertZeroes(handle, end, sizeof(TrackReferenceAtom));
+    const wide size = sizeof(TrackReferenceAtom) + wide{count} * static_cast<wide>(sizeof(TrackID));
+    error = insertZeroes(handle, end, size);
     if (error != noErr) return error;
     auto* atom = reinterpret_cast<TrackReferenceAtom*>(*handle + end);
-    atom->size = sizeof(TrackReferenceAtom);
+    atom->size = static_cast<std::uint32_t>(size);
     atom->type = type;
+    return noErr;
   }
-  const References references = find(track, type);
   const std::uint32_t size = references.atom->size;
   const wide missing = wide{count} - references.count();
   if (missing <= 0) return noErr;

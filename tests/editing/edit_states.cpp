@@ -58,18 +58,22 @@ TEST(EditStates, ChangeAllTracksOrNoneWhenMemoryIsShort) {
   const Track first = GetMovieIndTrack(film, 1), second = film.addTrack("kkk");
   SetTrackAlternate(first, second);
   const MovieEditState state = NewMovieEditState(film);
-  const auto edits = [&] { return editsOf(first) + '/' + editsOf(second); };
+  const auto edits = [&] {
+    return editsOf(first) + '/' + editsOf(second) + '/' + std::to_string(GetMovieTrackCount(film));
+  };
   const std::string before = edits();
   bool happened = true;
   for (int n = 1; happened; ++n) {
     ASSERT_EQ(DeleteMovieSegment(film, 10, 10), noErr);
+    SetTrackAlternate(NewMovieTrack(film, 0, 0, 0), first);
     const std::string cut = edits();
+    OSErr error = noErr;
     {
       const MemoryFailure failure(n);
-      UseMovieEditState(film, state);
+      error = UseMovieEditState(film, state);
       happened = failure.happened();
     }
-    EXPECT_TRUE(edits() == before || edits() == cut) << "request " << n << ": " << edits();
+    EXPECT_EQ(edits(), error == noErr ? before : cut) << "request " << n;
     ASSERT_EQ(UseMovieEditState(film, state), noErr);
   }
   EXPECT_EQ(DisposeMovieEditState(state), noErr);

@@ -491,13 +491,20 @@ TEST(MovieSegments, AreEditedAsAWholeWhenMemoryIsShort) {
          return GetMoviesError();
        }},
       {"paste", [](Movie movie, Movie clip) { return PasteMovieSelection(movie, clip), GetMoviesError(); }},
+      {"insert into a track",
+       [](Movie movie, Movie clip) {
+         return InsertTrackSegment(GetMovieIndTrack(clip, 1), GetMovieIndTrack(movie, 1), 0, 20, 10);
+       }},
   };
   for (const auto& [name, edit] : cases) {
     std::string before, after;
     bool happened = true;
     for (int n = 0; happened; ++n) {
-      Film film("rgb"), clip("gb");
+      Film film("rgb"), clip("gkb");
+      DeleteMovieSegment(clip, 10, 10);  // two edits, of which the second one may fail
       film.addTrack("bgr", 1);
+      addSoundTrack(film, 600, 1, 20, tone(100, 600));
+      addSoundTrack(clip, 600, 1, 20, tone(100, 600));
       clip.addTrack("rr", 1);
       clip.addTrack("bb", 2);
       SetMovieSelection(film, 5, 10);
@@ -517,7 +524,8 @@ TEST(MovieSegments, AreEditedAsAWholeWhenMemoryIsShort) {
         happened = failure.happened();
       }
       if (cut) {
-        EXPECT_EQ(told(cut), "10@5/10@5/0+0 at 0") << "request " << n;
+        EXPECT_EQ(error, noErr) << "the part would be there twice";
+        EXPECT_EQ(told(cut), "10@5/10@5/10@0/0+0 at 0") << "request " << n;
         DisposeMovie(std::exchange(cut, nullptr));
       }
       ASSERT_EQ(told(film), error == noErr ? after : before) << name << ", request " << n << ": " << error;
