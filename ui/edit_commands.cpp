@@ -81,8 +81,12 @@ OSErr handleEditCommand(ComponentInstance controller, EventRef event) {
   if (GetEventType(event) == updateCommandStatus) return updateItem(controller, command);
   if (GetEventType(event) != processCommand) return eventNotHandledErr;
   switch (command.command) {
-    case 'cut ':
-      return putOnClipboard(Word(MCCut(controller)).to<Movie>());
+    case 'cut ': {
+      const Movie part = Word(MCCut(controller)).to<Movie>();
+      const OSErr error = putOnClipboard(part);
+      if (part && error != noErr) MCUndo(controller);  // or nobody would have it any more
+      return error;
+    }
     case 'copy':
       return putOnClipboard(Word(MCCopy(controller)).to<Movie>());
     case 'past':

@@ -9,20 +9,18 @@
 #include "kinemo/movies.h"
 #include "player.h"
 
+// After an error of any step the film is as before, and what can be undone is still the last edit.
 template <typename Edit>
 OSErr Player::edit(Edit change) {
   if (!movie() || !canBeEdited) return paramErr;
-  MovieEditState state = NewMovieEditState(movie());
-  change();
-  const OSErr error = GetMoviesError();
+  const MovieEditState state = NewMovieEditState(movie());
+  if (!state) return GetMoviesError();
+  const OSErr error = change();
+  if (error != noErr) UseMovieEditState(movie(), state);
   selectionChanged();
-  if (error != noErr || !state) {
-    if (state) DisposeMovieEditState(state);
-    return error;
-  }
-  if (!controller_) {
+  if (error != noErr || !controller_) {
     DisposeMovieEditState(state);
-    return noErr;
+    return error;
   }
   if (before_) DisposeMovieEditState(before_);
   before_ = state;
@@ -39,7 +37,10 @@ OSErr Player::editSelection(Edit change) {
 Movie Player::copy() const { return selection().duration > 0 ? CopyMovieSelection(movie()) : nullptr; }
 Movie Player::cut() {
   Movie part = nullptr;
-  dropError("the piece is the answer", editSelection([&] { part = CutMovieSelection(movie()); }));
+  dropError("the piece is the answer", editSelection([&] {
+              part = CutMovieSelection(movie());
+              return part ? OSErr{noErr} : GetMoviesError();
+            }));
   return part;
 }
 OSErr Player::paste(Movie source) {
@@ -61,24 +62,29 @@ OSErr Player::paste(Movie source) {
     } else {
       PasteMovieSelection(movie(), pasted);
     }
+    return GetMoviesError();
   });
   if (owned) DisposeMovie(owned);
   return error;
 }
 OSErr Player::clear() {
-  return editSelection([&] { ClearMovieSelection(movie()); });
+  return editSelection([&] {
+    ClearMovieSelection(movie());
+    return GetMoviesError();
+  });
 }
 OSErr Player::trim() {
   const Selection kept = selection();
   if (kept.duration == 0) return paramErr;
   return edit([&] {
     const TimeValue end = kept.start + kept.duration, all = GetMovieDuration(movie());
-    if (end < all) DeleteMovieSegment(movie(), end, all - end);
-    if (kept.start > 0) DeleteMovieSegment(movie(), 0, kept.start);
-    SetMovieSelection(movie(), 0, kept.duration);
+    OSErr error = end < all ? DeleteMovieSegment(movie(), end, all - end) : OSErr{noErr};
+    if (error == noErr && kept.start > 0) error = DeleteMovieSegment(movie(), 0, kept.start);
+    if (error == noErr) SetMovieSelection(movie(), 0, kept.duration);
+    return error;
   });
 }
 OSErr Player::undo() {
   if (!before_) return paramErr;
-  return edit([&] { UseMovieEditState(movie(), before_); });
+  return edit([&] { return UseMovieEditState(movie(), before_); });
 }

@@ -106,10 +106,14 @@ OSErr copyOrCut(KMOMovieObject& object, OSType id, ComponentMessage message) {
   const bool isCut = id == 'cut_';
   const ComponentResult answer = isCut ? MCCut(object.GetController()) : MCCopy(object.GetController());
   const auto part = isAddress(answer) ? Word(answer).to<Movie>() : nullptr;
-  if (isCut) selectNothing(object, id, message);
   if (!part || !ValidateMovie(part)) return noMovieFound;
   const OSErr kept = PutMovieOnScrap_priv(part, 0);
   DisposeMovie_priv(part);
+  if (isCut && kept != noErr) {
+    MCUndo(object.GetController());  // or nobody would have it any more
+  } else if (isCut) {
+    selectNothing(object, id, message);
+  }
   return kept;
 }
 

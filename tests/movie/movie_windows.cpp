@@ -11,6 +11,7 @@
 #include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
+#include "host/testing/memory.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "kinemo/kinemo.h"
@@ -180,6 +181,45 @@ TEST_F(MovieWindows, WhatPlaysIsTheSelectionOrTheWholeMovie) {
   SetMovieSelection(movie, 0, 0);
   MCMovieChanged(controller, movie);
   EXPECT_EQ(playedPart(), "0-4");
+}
+
+// Each request for memory is refused once.
+TEST_F(MovieWindows, AnEditIsMadeAndCanBeUndoneOrNothingChanges) {
+  MCEnableEditing(controller, true);
+  const struct {
+    const char* name;
+    OSErr (*edit)(ComponentInstance controller);
+    TimeValue seconds;  // that the film has then
+  } cases[] = {{"trim", [](auto player) { return static_cast<OSErr>(MCTrimMovieSegment(player)); }, 1},
+               {"clear", [](auto player) { return static_cast<OSErr>(MCClear(player)); }, 2},
+               {"cut",
+                [](auto player) {
+                  const Movie part = Word(MCCut(player)).to<Movie>();
+                  if (part) DisposeMovie(part);
+                  return part ? OSErr{noErr} : memFullErr;
+                },
+                2}};
+  const MovieEditState whole = NewMovieEditState(movie);
+  const auto length = [&] { return GetMovieDuration(movie) / GetMovieTimeScale(movie); };
+  for (const auto& [name, edit, seconds] : cases) {
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      UseMovieEditState(movie, whole);
+      selectSeconds(3, 1);
+      MCClear(controller);
+      selectSeconds(1, 1);
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        error = edit(controller);
+        happened = failure.happened();
+      }
+      ASSERT_EQ(length(), error == noErr ? seconds : 3) << name << ", request " << n;
+      MCUndo(controller);
+      ASSERT_EQ(length(), error == noErr ? 3 : 4) << name << ", request " << n;
+    }
+  }
+  DisposeMovieEditState(whole);
 }
 
 TEST_F(MovieWindows, WhatWasCopiedInOtherProgramsIsPastedToo) {
