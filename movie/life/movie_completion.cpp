@@ -3,6 +3,7 @@
 #include "editing/editing.h"
 #include "foundation/preferences.h"
 #include "host/drop_error.h"
+#include "host/errors.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/flash_control.h"
@@ -46,11 +47,14 @@ void finish(Movie movie, std::uint32_t flags) {
 OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags) {
   if (!isValid(*movie)) return invalidMovie;
   movieVisualContextBeginDelayRecalc(*movie, false);
-  dropError("without a state nothing is controlled", initializeFlashSecurityControlState(*movie));
-  KMSecurityPolicy policy = (**movie)->securityPolicy;
-  OSErr error = KMSetMovieProperty_priv(*movie, 'ctxt', 'cops', sizeof policy, &policy);
-  if (error == noErr && !(flags & dontCompleteMedia)) error = completeMedia(*movie, flags);
-  if (error == noErr) finish(*movie, flags);
+  const OSErr error = withoutExceptions([&] {
+    dropError("without a state nothing is controlled", initializeFlashSecurityControlState(*movie));
+    KMSecurityPolicy policy = (**movie)->securityPolicy;
+    OSErr result = KMSetMovieProperty_priv(*movie, 'ctxt', 'cops', sizeof policy, &policy);
+    if (result == noErr && !(flags & dontCompleteMedia)) result = completeMedia(*movie, flags);
+    if (result == noErr) finish(*movie, flags);
+    return result;
+  });
   movieVisualContextEndDelayRecalc(*movie);
   if (error == noErr) {
     callMovieStructureAvailableCallbackIfNecessary(*movie);

@@ -47,6 +47,7 @@ const Operation operations[] = {
     {"a movie that is stored and opened",
      [] {
        Movie movie = makeMovie(), opened = nullptr;
+       SetTrackAlternate(NewMovieTrack(movie, 0, 0, 0), GetMovieIndTrack(movie, 1));
        Handle stored = NewHandle(0);
        PutMovieIntoHandle(movie, stored);
        const OSErr error = NewMovieFromHandle(&opened, stored, newMovieActive, nullptr);
