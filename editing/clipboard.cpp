@@ -79,18 +79,36 @@ bool isOfThisProgram(Movie movie) {
   return isOwn;
 }
 
-// What the movie shows now, for programs that know no movies. Without a decoder that is nothing.
+// What the movie shows now, for programs that know no movies. Without a decoder, or enough memory, that is nothing.
 void putPicture(Movie movie) {
   MoviesErrorScope steps;
-  const TimeValue time = GetMovieTime_priv(movie, nullptr);
-  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
-  const bool isSeen = shown && !EmptyRgn(shown.get());
-  if (const PicHandle picture = isSeen ? GetMoviePict_priv(movie, time) : nullptr) {
-    const auto handle = reinterpret_cast<Handle>(picture);
-    PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
-    KillPicture(picture);
+  withoutExceptions([&] {
+    const TimeValue time = GetMovieTime_priv(movie, nullptr);
+    const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
+    const bool isSeen = shown && !EmptyRgn(shown.get());
+    if (const PicHandle picture = isSeen ? GetMoviePict_priv(movie, time) : nullptr) {
+      const auto handle = reinterpret_cast<Handle>(picture);
+      PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
+      KillPicture(picture);
+    }
+  });
+  if (steps.error() == noCodec || steps.error() == memFullErr) steps.forget();
+}
+
+OSErr putMovie(Movie movie, std::uint32_t flags) {
+  OSErr error = noErr;
+  const OwnedHandle stored(QRMemNewHandle(0, &error));
+  if (error == noErr) {
+    const AnyNames names(movie);
+    error = PutMovieIntoHandle_priv(movie, stored);
   }
-  if (steps.error() == noCodec) steps.forget();
+  if (error == noErr) error = keepClip(movie, stored);
+  if (error != noErr) return error;
+  if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
+  // Clips from a film that is still being recorded may not be in its file yet.
+  const bool isForOthers = flushMediaData(movie) == noErr && !isOfThisProgram(movie);
+  const auto put = isForOthers ? PutScrapFlavor : PutOwnScrapFlavor;
+  return put('moov', *Handle{stored}, QRMemGetHandleSize(stored));
 }
 
 bool isEmpty(Track track) { return (*track)->duration == GetTrackOffset_priv(track); }
@@ -208,19 +226,7 @@ void PasteMovieSelection_priv(Movie movie, Movie source) {
 OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
   if (!isValid(movie)) return invalidMovie;
   if (!mayUseClipboard()) return recorded(componentNotThreadSafeErr);
-  OSErr error = noErr;
-  const OwnedHandle stored(QRMemNewHandle(0, &error));
-  if (error == noErr) {
-    const AnyNames names(movie);
-    error = PutMovieIntoHandle_priv(movie, stored);
-  }
-  if (error == noErr) error = keepClip(movie, stored);
-  if (error != noErr) return recorded(error);
-  if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
-  // Clips from a film that is still being recorded may not be in its file yet.
-  const bool isForOthers = flushMediaData(movie) == noErr && !isOfThisProgram(movie);
-  const auto put = isForOthers ? PutScrapFlavor : PutOwnScrapFlavor;
-  error = recorded(put('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
+  const OSErr error = recorded(withoutExceptions([&] { return putMovie(movie, flags); }));
   if (error == noErr && !(flags & movieScrapOnlyPutMovie)) putPicture(movie);
   return error;
 }

@@ -21,6 +21,7 @@
 #include "host/scrap.h"
 #include "host/testing/clock.h"
 #include "host/testing/input.h"
+#include "host/testing/memory.h"
 #include "host/text.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/easy.h"
@@ -290,6 +291,7 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
       makeView(movieViewShowsController | movieViewIsEditable | movieViewTakesEditCommands);
   const auto command = [&](OSType code) {
     const EventRef event = CreateEvent(processCommand, GetCurrentEventTime());
+    if (!event) return memFullErr;
     const CommandRecord record{0, code, nullptr, 0};
     SetEventParameter(event, directObject, commandType, sizeof record, &record);
     const OSErr error = SendEventToEventTargetOnly(event, GetControlEventTarget(view));
@@ -321,6 +323,20 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
   EXPECT_EQ(command('undo'), noErr);
   EXPECT_EQ(GetMovieDuration(movie), whole);
   EXPECT_EQ(command('find'), eventNotHandledErr);
+
+  // A part that does not get onto the clipboard stays in the film.
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = command('cut ');
+      happened = failure.happened();
+    }
+    ASSERT_EQ(GetMovieDuration(movie), error == noErr ? 0 : whole) << "request " << n << ": " << error;
+    if (error == noErr) command('undo');
+    command('sall');
+  }
 
   // The user has clicked at the film's beginning, and has let it play on.
   SetMovieSelection(movie, 0, 0);
