@@ -19,7 +19,9 @@ void ToneFilter::process(const ChannelBuffers& sound, const Tone& tone, double s
     const double half = pi * frequency / sampleRate;
     return static_cast<float>(half / (1 + half));
   };
-  const float ofBass = weight(bassBelow), ofTreble = weight(trebleAbove);
+  // What takes away undoes what adds as much.
+  const float ofBass = weight(bassBelow / std::min(tone.bass, 1.0f)),
+              ofTreble = weight(trebleAbove * std::min(tone.treble, 1.0f));
   const float bassStep = (tone.bass - heard_.bass) / static_cast<float>(frames),
               trebleStep = (tone.treble - heard_.treble) / static_cast<float>(frames);
   for (std::size_t i = 0; i < channels_.size(); ++i) {

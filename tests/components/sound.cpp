@@ -426,6 +426,26 @@ TEST_F(SoundRoad, HasTheBassAndTrebleOfItsMovie) {
   }
 }
 
+TEST_F(SoundRoad, HasAsMuchLessBassAndTrebleAsItHadMore) {
+  constexpr double low = 100, high = 8000;
+  addSoundTrack(movie, 48000, 1, 4 * 48000, [](std::uint32_t frame, std::uint32_t channel) {
+    return tone(low, 48000, 0.1)(frame, channel) + tone(high, 48000, 0.1)(frame, channel);
+  });
+  const ComponentInstance handler = GetMediaHandler(GetTrackMedia(GetMovieIndTrack(movie, 1)));
+  StartMovie(movie);
+  double lowChange = 1, highChange = 1;
+  for (const std::int16_t decibels : {12, -12}) {
+    EXPECT_EQ(MediaSetSoundBassAndTreble(handler, decibels * 32, decibels * 32), noErr);
+    play(0.3);
+    const std::vector<float> sound = heard();
+    EXPECT_GT(std::abs(std::log10(levelOf(sound, low) / 0.1)), 0.5) << "more than 10 decibels";
+    lowChange *= levelOf(sound, low) / 0.1;
+    highChange *= levelOf(sound, high) / 0.1;
+  }
+  EXPECT_NEAR(lowChange, 1, 0.05);
+  EXPECT_NEAR(highChange, 1, 0.05);
+}
+
 TEST_F(SoundRoad, KeepsItsPitchAtOtherSpeedsWhereItIsToldTo) {
   // The level tells where the movie is. The second track takes away what the first one has besides, as long as both are
   // heard together.
