@@ -77,8 +77,10 @@ void followBounds(MovieControlRecord& record) {
   record.place.noteBox();
 }
 
-// The controller has another size: so has the control.
+// The controller has another size: so has the control, which holds the movie with its bar.
 void takeBounds(MovieControlRecord& record) {
+  if (MCIsControllerAttached(record.controller) == 0) MCSetControllerAttached(record.controller, true);
+  if (!record.control) return;  // the program hears of it
   Rect bounds{};
   MCGetControllerBoundsRect(record.controller, &bounds);
   record.place.noteBox();

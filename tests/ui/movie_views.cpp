@@ -425,6 +425,13 @@ TEST_F(MovieViews, FollowTheirControllers) {
   MCSetVisible(controller, true);
   EXPECT_TRUE(UXMovieViewGetAttributes(view) & movieViewShowsController);
 
+  MCSetControllerAttached(controller, true);
+  const UXRect aside{{30, 0}, 100, 56};
+  UXViewSetFrame(view, &aside);
+  wait(0.1);
+  EXPECT_EQ(colorAt(60, 20), 'r') << "both go with the view";
+  UXViewSetFrame(view, &wide);
+
   SetMovieTimeValue(movie, GetMovieDuration(movie));
   EXPECT_EQ(UXMovieViewPlay(view), noErr);
   EXPECT_LT(GetMovieTime(movie, nullptr), GetMovieDuration(movie) / 2) << "again from the start";
@@ -644,6 +651,9 @@ TEST_F(MovieViews, ControlsDoTheSame) {
   MCSetControllerBoundsRect(controller, &smaller);
   GetControlBounds(control, &bounds);
   EXPECT_EQ(bounds, smaller);
+  MCSetControllerAttached(controller, false);
+  GetControlBounds(control, &bounds);
+  EXPECT_EQ(bounds, smaller) << "the movie is still in it";
 
   // The keys go to the one that was clicked last.
   const Movie other = NewMovie(newMovieActive);

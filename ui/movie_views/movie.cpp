@@ -58,6 +58,12 @@ void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
 ComponentResult followController(Word, Word action, Word, Word, Word, Word data) {
   const Kept record(data.to<UXMovieViewRecord*>());
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->controller) return false;
+  // Movie and bar have views of their own.
+  if (MCIsControllerAttached(record->controller) == 1) {
+    MCSetControllerAttached(record->controller, false);
+    if (record->controller) layOutMovieView(*record.get());
+    return true;
+  }
   const bool isBarVisible = MCGetVisible(record->controller);
   if (isBarVisible != record->controllerVisible) showControllerView(*record.get(), isBarVisible);
   if (record->place.findNewSize())
