@@ -193,7 +193,9 @@ class FragmentImporter : public ImporterState {
       if (added.runs.empty() && added.pause == 0) continue;
       if (!std::exchange(hasBegun_, true)) findOrigin(*rest_);
       GrowingTrack* const track = trackWith(part.trackID);
-      if (!tracks_.contains(part.trackID)) tellOfLoss();
+      // Who removed a track from the movie may have left it in the fragments.
+      const bool wasRemoved = !defaults_.tracks.contains(part.trackID);
+      if (!tracks_.contains(part.trackID) && !wasRemoved) tellOfLoss();
       const OSErr error = track ? track->add(added) : OSErr{noErr};
       if (error != noErr) return error;
       part = std::move(left);

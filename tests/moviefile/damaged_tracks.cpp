@@ -366,6 +366,20 @@ TEST_F(DamagedTracks, KeepTheirFragments) {
     EXPECT_EQ(read("film.mov"), film);
   }
 
+  // Of a track that somebody removed they say nothing that anybody misses.
+  {
+    std::string film = whole;
+    film.replace(placeOfTrack(film, 1) + 4, 4, "free");
+    film.replace(film.rfind("trex"), 4, "free");
+    write("film.mov", film);
+    for (int i = 0; i < 2; ++i) {
+      const MovieIn opened("film.mov");
+      EXPECT_EQ(GetMovieTrackCount(opened.movie), 1);
+      EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(opened.movie, 1))), 20);
+      EXPECT_EQ(save(opened.movie), noErr);
+    }
+  }
+
   // A film in their place needs none, whatever else it has.
   ASSERT_TRUE(
       ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v mjpeg -movflags +faststart other.mp4"));
