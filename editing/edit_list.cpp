@@ -176,7 +176,8 @@ bool canBeOne(Track track, const TrackEditEntry& first, const TrackEditEntry& se
   const MediaUnit next = unitAfter(track, joined(first, second), first.trackDuration);
   if (second.mediaTime != next.mediaTime) return false;
   // An edit that keeps the last picture has to stay one.
-  if (endingAsBefore(track, second, joined(first, second)).end.trackDuration > 0) return false;
+  const EditWithEnd parted = endingAsBefore(track, second, joined(first, second));
+  if (parted.end.trackDuration > 0 || parted.edit.mediaTime != first.mediaTime) return false;
   if (next.end == first.trackDuration) return true;
   // Both play parts of one unit, and the joined edit still finds that one where the second began.
   return TimeValue64{first.trackDuration} + second.trackDuration <= next.end && second.mediaTime == end;
@@ -205,7 +206,9 @@ std::int32_t retimeEdits(std::span<TrackEditEntry> edits, std::size_t room, Trac
   TimeValue64 oldEnd = 0, newEnd = 0;
   std::size_t count = 0;
   for (std::size_t i = room; i < edits.size(); ++i) {
-    const TrackEditEntry old = edits[i];
+    TrackEditEntry old = edits[i];
+    const TimeValue64 lastSeen = lastSeenOf(track, old, scale.from);
+    while (i + 1 < edits.size() && takeLastPicture(track, edits[i + 1], scale.from, lastSeen, &old)) ++i;
     const bool isLast = i + 1 == edits.size();
     oldEnd += old.trackDuration;
     const TimeValue64 start = std::exchange(newEnd, endOf(limitedTimeValue(oldEnd), isLast));
@@ -213,7 +216,7 @@ std::int32_t retimeEdits(std::span<TrackEditEntry> edits, std::size_t room, Trac
     const auto duration = static_cast<TimeValue>(newEnd - start);
     const std::int32_t cut = scale.from == scale.to ? old.cut : 0;
     EditWithEnd now{{duration, old.mediaTime, rateOf(old, duration, isLast), cut}, {}};
-    if (count < i && old.mediaTime >= 0) now = endingAsBefore(track, old, now.edit, scale.from, scale.to);
+    if (count < i) now = endingWith(track, now.edit, scale.to, lastSeen);
     edits[count++] = now.edit;
     if (now.end.trackDuration > 0) edits[count++] = now.end;
   }
@@ -466,7 +469,15 @@ std::int32_t cutElsewhere(Track from, const EditPiece& edit, Track to) {
 }
 
 std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
-  std::vector<EditPiece> pieces = editsBetween(track, start, end);
+  std::vector<EditPiece> pieces;
+  for (const EditPiece& piece : editsBetween(track, start, end)) {
+    const TimeScale scale = (*(*track)->movie)->timeScale;
+    if (pieces.empty() || !takeLastPicture(track, piece, scale, pieces.back().lastSeen, &pieces.back())) {
+      pieces.push_back(piece);
+    } else {
+      pieces.back().left += piece.left;
+    }
+  }
   if (pieces.empty()) return pieces;
   // What the last moment leaves of a sound is wanted when another one follows.
   EditPiece& last = pieces.back();

@@ -13,21 +13,8 @@ PlayedEdit played(Media media, const TrackEditEntry& edit, TimeScale scale) {
 }
 
 bool showsPictures(Track track, const TrackEditEntry& edit) {
-  const Media media = (*track)->media;
-  return edit.mediaTime >= 0 && isMedia(media) && (*media)->mediaType != 'soun';
-}
-
-EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeScale scale, TimeValue64 lastSeen) {
-  EditWithEnd both{edit, {0, -1, edit.mediaRate}};
-  const HeldPicture held = heldPicture(track, played((*track)->media, edit, scale), lastSeen);
-  if (held.from == 0) {
-    both.edit.mediaTime = held.mediaTime;
-  } else if (held.from < edit.trackDuration) {
-    both.edit.trackDuration = static_cast<TimeValue>(held.from);
-    both.end.trackDuration = edit.trackDuration - both.edit.trackDuration;
-    both.end.mediaTime = held.mediaTime;
-  }
-  return both;
+  const Media media = edit.mediaTime >= 0 ? (*track)->media : nullptr;
+  return isMedia(media) && (*media)->mediaType != 'soun';
 }
 
 }  // namespace
@@ -55,19 +42,63 @@ HeldPicture heldPicture(Track track, PlayedEdit edit, TimeValue64 lastSeen) {
   return mediaTime >= appears ? HeldPicture{from, mediaTime} : none;
 }
 
-EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeValue64 lastSeen) {
-  return showsPictures(track, edit) ? endingWith(track, edit, (*(*track)->movie)->timeScale, lastSeen)
-                                    : EditWithEnd{edit, {}};
+EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeScale scale, TimeValue64 lastSeen) {
+  EditWithEnd both{edit, {0, -1, edit.mediaRate}};
+  if (!showsPictures(track, edit)) return both;
+  const HeldPicture held = heldPicture(track, played((*track)->media, edit, scale), lastSeen);
+  if (held.from == 0) {
+    both.edit.mediaTime = held.mediaTime;
+  } else if (held.from < edit.trackDuration) {
+    both.edit.trackDuration = static_cast<TimeValue>(held.from);
+    both.end.trackDuration = edit.trackDuration - both.edit.trackDuration;
+    both.end.mediaTime = held.mediaTime;
+  }
+  return both;
 }
 
-EditWithEnd endingAsBefore(Track track, const TrackEditEntry& before, const TrackEditEntry& now,
-                           TimeScale from, TimeScale to) {
-  if (!showsPictures(track, now)) return {now, {}};
-  const TimeValue64 lastSeen = mediaTimeAt(played((*track)->media, before, from), before.trackDuration - 1);
-  return endingWith(track, now, to, lastSeen);
+EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeValue64 lastSeen) {
+  return endingWith(track, edit, (*(*track)->movie)->timeScale, lastSeen);
+}
+
+TimeValue64 lastSeenOf(Track track, const TrackEditEntry& edit, TimeScale scale) {
+  return showsPictures(track, edit)
+             ? mediaTimeAt(played((*track)->media, edit, scale), edit.trackDuration - 1)
+             : -1;
 }
 
 EditWithEnd endingAsBefore(Track track, const TrackEditEntry& before, const TrackEditEntry& now) {
   const TimeScale scale = (*(*track)->movie)->timeScale;
-  return endingAsBefore(track, before, now, scale, scale);
+  return endingWith(track, now, scale, lastSeenOf(track, before, scale));
+}
+
+bool takeLastPicture(Track track, const TrackEditEntry& next, TimeScale scale, TimeValue64 lastSeen,
+                     TrackEditEntry* edit) {
+  if (!showsPictures(track, *edit) || next.mediaTime < 0 || next.mediaRate != edit->mediaRate ||
+      next.mediaRate < 0)
+    return false;
+  const auto playedOn = [&](const TrackEditEntry& each) {
+    PlayedEdit all = played((*track)->media, each, scale);
+    all.mediaEnd = INT64_MAX;
+    return all;
+  };
+  const auto lastOf = [](const PlayedEdit& each) { return mediaTimeAt(each, each.end - 1); };
+  const PlayedEdit first = playedOn(*edit), second = playedOn(next);
+  // Films can have thousands of edits, and what follows asks the media.
+  if (next.mediaTime > mediaTimeAt(first, first.end) || mediaTimeAt(second, second.end) < lastSeen)
+    return false;
+  std::int32_t sample = 0;
+  TimeValue64 appears = 0, stays = 0;
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (!handler || shownAt(handler, lastSeen, &sample, &appears, &stays) != noErr) return false;
+  const MediaStretch picture{appears, appears + stays};
+  if (lastOf(second) >= picture.end || !goesOn(first, second, picture)) return false;
+  TrackEditEntry both = *edit;
+  both.trackDuration += next.trackDuration;
+  const EditWithEnd parted = endingWith(track, both, scale, lastSeen);
+  const PlayedEdit start = playedOn(parted.edit), end = playedOn(parted.end);
+  const bool isAsBefore = parted.end.trackDuration > 0
+                              ? lastOf(end) < picture.end && goesOn(start, end, picture)
+                              : lastOf(start) < picture.end;
+  if (isAsBefore) *edit = both;
+  return isAsBefore;
 }

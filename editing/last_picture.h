@@ -18,8 +18,14 @@ struct EditWithEnd {
   TrackEditEntry edit, end;
 };
 EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeValue64 lastSeen);
-// An edit that has changed, or the rest of one, so that it ends with the same picture. The movie can have had another time
-// scale before.
+// The same in this scale of the movie, which may be about to get another one.
+EditWithEnd endingWith(Track track, const TrackEditEntry& edit, TimeScale scale, TimeValue64 lastSeen);
+// What an edit shows of its media at its last moment.
+TimeValue64 lastSeenOf(Track track, const TrackEditEntry& edit, TimeScale scale);
+// An edit that has changed, or the rest of one, so that it ends with the same picture.
 EditWithEnd endingAsBefore(Track track, const TrackEditEntry& before, const TrackEditEntry& now);
-EditWithEnd endingAsBefore(Track track, const TrackEditEntry& before, const TrackEditEntry& now,
-                           TimeScale from, TimeScale to);
+
+// Lets an edit last until the next one ends, if that only goes on with its last picture. Who changes or copies edits takes
+// both for one, and parts them by the operations above where the result needs that: or there would be one more each time.
+bool takeLastPicture(Track track, const TrackEditEntry& next, TimeScale scale, TimeValue64 lastSeen,
+                     TrackEditEntry* edit);

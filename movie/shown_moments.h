@@ -19,6 +19,8 @@ TimeValue64 mediaTimeAt(const PlayedEdit& edit, TimeValue64 moment);
 ShownMoments momentsOf(const PlayedEdit& edit, const MediaStretch& stretch);
 // The first moment at which it has come to a time of the media.
 TimeValue64 firstMomentOf(const PlayedEdit& edit, TimeValue64 mediaTime);
+// Whether the second edit goes on with the stretch that the first one shows last.
+bool goesOn(const PlayedEdit& before, const PlayedEdit& edit, const MediaStretch& stretch);
 
 // --- The track
 

@@ -66,12 +66,6 @@ bool beginsAnew(const PlayedEdit& before, const PlayedEdit& edit, const MediaStr
   return edit.mediaStart == stretch.start && edit.mediaStart != limitedSum(before.mediaStart, passed);
 }
 
-// Whether the second edit goes on with the stretch that the first one shows last.
-bool goesOn(const PlayedEdit& before, const PlayedEdit& edit, const MediaStretch& stretch) {
-  return holds(stretch, mediaTimeAt(before, before.end - 1)) &&
-         holds(stretch, mediaTimeAt(edit, edit.start)) && !beginsAnew(before, edit, stretch);
-}
-
 // The same beyond the edit, as long as those beside it go on.
 ShownMoments momentsAround(Track track, std::int32_t index, const MediaStretch& stretch) {
   const std::int32_t count = (*track)->edits.count;
@@ -159,6 +153,11 @@ ShownMoments momentsOf(const PlayedEdit& edit, const MediaStretch& stretch) {
     return {isLast ? edit.start : firstFrom(stretch.end - 1),
             stretch.start == INT64_MIN ? edit.end : firstFrom(stretch.start - 1)};
   return {firstFrom(stretch.start), isLast ? edit.end : firstFrom(stretch.end)};
+}
+
+bool goesOn(const PlayedEdit& before, const PlayedEdit& edit, const MediaStretch& stretch) {
+  return holds(stretch, mediaTimeAt(before, before.end - 1)) &&
+         holds(stretch, mediaTimeAt(edit, edit.start)) && !beginsAnew(before, edit, stretch);
 }
 
 TimeValue64 firstMomentOf(const PlayedEdit& edit, TimeValue64 mediaTime) {

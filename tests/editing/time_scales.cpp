@@ -153,6 +153,33 @@ TEST(TimeScales, ShowWholePicturesAfterEdits) {
   }
 }
 
+// What was rounded in one of them stayed, and became an edit of its own in the next. A clip had pictures twice then.
+TEST(TimeScales, AddNothingHoweverOftenTheyChange) {
+  constexpr std::size_t pictures = 12;
+  for (const TimeScale ofMedia : {2400, 24000, 30000}) {
+    const PictureMovie movie;
+    SetMovieTimeScale(movie, ofMedia);
+    const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+    for (std::size_t i = 0; i < pictures; ++i)
+      track.add({i % 2 == 0 ? red : green}, ofMedia == 2400 ? 100 : 1001);
+    SetMovieTimeScale(movie, 600);
+    std::vector<TimeValue> times = beginnings(track);
+    ScaleMovieSegment(movie, times[4], times[8] - times[4], 2 * (times[8] - times[4]) + 1);
+    for (const TimeScale scale : {1000, 2997, 30000, 24000, 600, 2997, 24000}) {
+      SetMovieTimeScale(movie, scale);
+      SCOPED_TRACE(testing::Message() << ofMedia << " in " << scale << ": " << editsOf(track));
+      EXPECT_EQ(beginnings(track).size(), pictures + 1);
+      EXPECT_LE(GetTrackEditCount(track), 6)
+          << "three parts, each of which may need one for its last picture";
+      SetMovieSelection(movie, 0, GetMovieDuration(movie));
+      const Movie clip = CopyMovieSelection(movie);
+      EXPECT_EQ(beginnings(GetMovieIndTrack(clip, 1)).size(), pictures + 1)
+          << editsOf(GetMovieIndTrack(clip, 1));
+      DisposeMovie(clip);
+    }
+  }
+}
+
 // The tracks of old files may each count in their own scale, and wait for a time of the movie.
 TEST(TimeScales, OfOldTracksBecomeThatOfTheMovie) {
   TestHandler handler;
