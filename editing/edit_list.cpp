@@ -139,7 +139,9 @@ struct Rest {
 Rest restAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   const MediaUnit unit = unitAfter(track, edit, offset);
   Rest rest{restOf(track, edit, offset, unit), {0, -1, fixedOne}};
-  if (rest.first.mediaTime < 0 || unit.end <= offset || unit.end >= edit.trackDuration) return rest;
+  if (rest.first.mediaTime < 0 || unit.end <= offset || unit.end >= edit.trackDuration ||
+      mediaTimeAfter(track, edit, edit.trackDuration - 1) == unit.mediaTime)
+    return rest;
   rest.first.trackDuration = static_cast<TimeValue>(unit.end - offset);
   rest.next = restOf(track, edit, unit.end, {unit.mediaTime + 1});
   return rest;
@@ -495,7 +497,8 @@ std::vector<EditPiece> cutOut(Track track, TimeValue64 start, TimeValue64 end) {
   first.mediaTime = rest.first.mediaTime;
   first.cut = rest.first.cut;
   const TimeValue shown = rest.first.trackDuration;
-  if (rest.next.trackDuration == 0 || shown >= first.trackDuration) return pieces;
+  if (rest.next.trackDuration == 0 || shown >= first.trackDuration || first.lastSeen == first.mediaTime)
+    return pieces;
   EditPiece next = first;
   next.mediaTime = rest.next.mediaTime;
   next.trackDuration -= shown;

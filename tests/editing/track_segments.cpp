@@ -160,6 +160,16 @@ TEST_F(TrackSegments, ShowNothingOfAPictureThatWasCutOut) {
   EXPECT_EQ(editsOf(track), "1@76 20@128");
 }
 
+// The third picture begins inside of a moment, and is seen from the next one on.
+TEST_F(TrackSegments, ShowNothingOfAPictureBehindTheSelection) {
+  SetMovieTimeScale(movie, 24);
+  const MemoryTrack track(movie, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 4; ++i) track.add(std::vector{black}, 1);
+  SetMovieTimeScale(movie, 1000);
+  ASSERT_EQ(InsertTrackSegment(track, track, 80, 4, 0), noErr);
+  EXPECT_EQ(editsOf(track), "4@1 167@0");
+}
+
 // The media counts a little finer than the film, and the third picture begins inside of a moment.
 TEST_F(TrackSegments, BeginWithThePictureThatWasSeenThere) {
   SetMovieTimeScale(movie, 30000);
