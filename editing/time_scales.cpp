@@ -38,10 +38,9 @@ TimeValue64 durationOf(Track track, TimeScale scale) {
   return durationInScale((*track)->duration, scaleOfEdits(track), scale);
 }
 
-OSErr adjustTrackTimeScale(Track track, Word newScale) {
-  const auto scale = newScale.to<TimeScale>();
+void adjustTrackTimeScale(Track track, TimeScale scale) {
   const TimeScale old = scaleOfEdits(track);
-  if (scale == old) return noErr;
+  if (scale == old) return;
   (*track)->duration = static_cast<TimeValue>(durationOf(track, scale));
   TrackEdits& edits = (*track)->edits;
   const std::int32_t room = addSplitSpace_priv(track, edits.count) == noErr ? edits.count : 0;
@@ -52,6 +51,9 @@ OSErr adjustTrackTimeScale(Track track, Word newScale) {
   if (isExpectingMedia(track)) convertPlacesBehind(&(*track)->edits.coming->behind, old, scale);
   edits.changed();
   BumpTrackSeed_priv(track);
+}
+
+OSErr tellTimeScale(Track track, Word scale) {
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
   const ComponentResult result = MediaMovieTimeScaleChanged(handler, scale);
@@ -92,14 +94,9 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     if (durationOf((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
   }
-  {
-    MoviesErrorScope steps;
-    dropError("the times are converted, whatever the media says of it",
-              ForEachTrack_priv(movie, adjustTrackTimeScale, scale));
-    steps.forget();
-  }
-
   MovieType& record = **movie;
+  std::for_each(record.tracks, record.tracks + record.trackCount,
+                [&](Track track) { adjustTrackTimeScale(track, scale); });
   const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
   for (TimeValue* time : {&record.selectionTime, &record.selectionDuration, &record.currentTime,
                           &record.posterTime, &record.previewTime, &record.previewDuration}) {
@@ -117,6 +114,10 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   dropError("each track records what fails", ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0));
   AdjustMovieDuration_priv(movie);
   countChange(movie);
+  // Nobody hears of it before all times count in the new scale, which they do whatever a media says of that.
+  MoviesErrorScope steps;
+  dropError("the times are converted", ForEachTrack_priv(movie, tellTimeScale, scale));
+  steps.forget();
   return noErr;
 }
 
@@ -126,15 +127,15 @@ OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {
   const TimeScale old = std::exchange((*media)->timeScale, scale);
   if (scale == old) return noErr;
   const Track track = (*media)->track;  // a client who hears of the change may dispose of the media
+  convertRatesOfParts(track, old, scale);
+  convertRates({trackEdits(track), static_cast<std::size_t>((*track)->edits.count)}, old, scale);
+  consolidateEdits_priv(track);
   OSErr error = noErr;
   if ((*media)->handler) {
     const ComponentResult result = MediaMediaTimeScaleChanged((*media)->handler, scale);
     if (!notImplemented(result)) error = static_cast<OSErr>(result);
   }
   BumpMediaSeed_priv(media);
-  convertRatesOfParts(track, old, scale);
-  convertRates({trackEdits(track), static_cast<std::size_t>((*track)->edits.count)}, old, scale);
-  consolidateEdits_priv(track);
   const OSErr editError = editedTrackSegment_priv(track, 0, (*track)->duration);
   return recorded(error == noErr ? editError : error);
 }
