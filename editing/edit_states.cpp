@@ -132,10 +132,6 @@ OSErr makeRoom(const TrackSnapshot& snapshot) {
 
 // Undoing takes back an edit, and not what has come since.
 OSErr prepare(TrackSnapshot& snapshot) {
-  const TimeScale mediaScale = mediaScaleOf(snapshot.track);
-  if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0) {
-    convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
-  }
   if ((*snapshot.track)->edits.coming) {
     playWhatHasCome(snapshot.track, &snapshot.edits, &snapshot.behind);
     TimeValue64 duration = 0;
@@ -170,8 +166,13 @@ void catchUp(Track track) {
   if (handler) MediaMovieTimeScaleChanged(handler, (*movie)->timeScale);
 }
 
-// The snapshot in the time scale that the movie has now.
+// The snapshot in the time scales that the movie and its media have now.
 OSErr convertToMovie(EditState* state) {
+  for (TrackSnapshot& snapshot : state->tracks) {
+    const TimeScale mediaScale = mediaScaleOf(snapshot.track);
+    if (snapshot.mediaScale != mediaScale && snapshot.mediaScale != 0 && mediaScale != 0)
+      convertRates(snapshot.edits, snapshot.mediaScale, mediaScale);
+  }
   const TimeScale old = state->timeScale, scale = (*state->movie)->timeScale;
   if (scale == old) return noErr;
   const auto convert = [&](TimeValue time) { return limitedTimeValue(convertedToScale(time, old, scale)); };
