@@ -31,6 +31,7 @@ enum Field : std::uint16_t {
   layoutField = 284,
   paletteField = 320,
   moreSamplesField = 338,
+  numbersField,
 };
 enum Colors : std::uint32_t { zeroIsWhite, zeroIsBlack, directColors, indexedColors };
 enum Alpha : std::uint32_t { noAlpha, multipliedAlpha, separateAlpha };
@@ -151,6 +152,10 @@ OSErr Image::open() {
   bits_ = bits[0];
   if (samples_ > colorsInPixel()) alpha_ = more[0];
   const bool isPlain = fields_.get(compressionField, 1) == 1 && fields_.get(layoutField, 1) == 1;
+  constexpr std::uint32_t wholeNumbers = 1;  // others have a sign or a fraction
+  std::vector<std::uint32_t> numbers{wholeNumbers};
+  error = fields_.get(numbersField, &numbers, mostSamples);
+  const bool isWholeNumbers = error == noErr && numbers[0] == wholeNumbers;
   const bool hasBytes = bits_ == 8 || bits_ == 16;
   const bool isDirect = colors_ == directColors && hasBytes;
   const bool isGrey = colors_ <= zeroIsBlack && (hasBytes || bits_ == 1 || bits_ == 2 || bits_ == 4);
@@ -158,7 +163,9 @@ OSErr Image::open() {
                          palette_.size() == std::size_t{3} << bits_;
   const bool hasColors = samples_ >= colorsInPixel() && samples_ <= mostSamples;
   const bool isWhole = strips_.size() >= (rows + rowsInStrip_ - 1) / rowsInStrip_;
-  return isPlain && isWhole && hasColors && (isDirect || isGrey || isIndexed) ? noErr : Fields::badFile;
+  return isPlain && isWholeNumbers && isWhole && hasColors && (isDirect || isGrey || isIndexed)
+             ? noErr
+             : Fields::badFile;
 }
 
 // Its upper 8 bits, or all when it has fewer.

@@ -122,6 +122,9 @@ class Conversion {
 struct Image {
   std::uint32_t columns = 0, rows = 0;
   std::uint16_t orientation = ORIENTATION_TOPLEFT;
+  // Behind the colours lies something else than how much is seen, such as a selection that was saved with the picture.
+  // libtiff takes it for that.
+  bool isOpaque = false;
 
   OSErr look(TIFF* tiff, std::int64_t fileSize) {
     std::uint16_t compression = COMPRESSION_NONE;
@@ -132,6 +135,10 @@ struct Image {
       return badFile;
     }
     TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &orientation);
+    std::uint16_t more = 0;
+    const std::uint16_t* kinds = nullptr;
+    isOpaque = TIFFGetField(tiff, TIFFTAG_EXTRASAMPLES, &more, &kinds) && more > 0 &&
+               kinds[0] == EXTRASAMPLE_UNSPECIFIED;
     if (columns == 0 || columns > longestSide || rows == 0 || rows > longestSide) return badFile;
     // A few bytes can claim to be a picture for which there is no memory. Nothing is packed more than this.
     constexpr std::int64_t densest = 10'000;
@@ -171,7 +178,7 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
     for (std::int32_t h = 0; h < columns; ++h, ++next) {
       const Point place = orientation.place(h, v, columns, rows);
       // On white. Its colours are multiplied by how much is seen.
-      const std::uint32_t white = 255 - TIFFGetA(*next);
+      const std::uint32_t white = image.isOpaque ? 0 : 255 - TIFFGetA(*next);
       const auto mixed = [&](std::uint32_t color) { return std::min(color + white, 255u); };
       char* const row = GetPixBaseAddr(pixels) + std::ptrdiff_t{place.v} * KMGetPixMapHandleRowBytes(pixels);
       reinterpret_cast<Big<std::uint32_t>*>(row)[place.h] =

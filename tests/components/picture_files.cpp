@@ -279,6 +279,22 @@ TEST_F(PictureFiles, MayBeUncompressedImages) {
   }
 }
 
+// Fractions of 16 bits, which whole numbers look like, were shown as noise.
+TEST_F(PictureFiles, AreRefusedWhenTheyHaveFractions) {
+  constexpr std::uint32_t fractions = 3;
+  std::string image = taggedFile(false, 1, 16, 1, fractions);
+  const std::string alphaField("\x01\x52\0\3", 4), numbersField("\x01\x53\0\3", 4);
+  ASSERT_NE(image.find(alphaField), image.npos);
+  image.replace(image.find(alphaField), 4, numbersField);
+  Handle data = nullptr;
+  ASSERT_EQ(PtrToHand(image.data(), &data, static_cast<Size>(image.size())), noErr);
+  const OwnedHandle owned(data);
+  OwnedInstance importer;
+  ASSERT_EQ(OpenADefaultComponent('grip', 'TIFF', importer.out()), noErr);
+  ASSERT_EQ(GraphicsImportSetDataHandle(importer, data), noErr);
+  EXPECT_NE(GraphicsImportDraw(importer), noErr);
+}
+
 // A few bytes can claim to be a picture for which hardly a machine has the memory.
 TEST_F(PictureFiles, AreRefusedBeforeTheyTakeMuchMemory) {
   const std::string side("\x4E\x20", 2);  // 20,000

@@ -42,6 +42,27 @@ TEST_F(TIFFFiles, LookTheSameHoweverTheyAreCompressed) {
   }
 }
 
+// Programs for photos save selections behind the colours, and say only that this is no transparency.
+TEST_F(TIFFFiles, AreNotPaleWhereNothingWasSelected) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::string pictures[2];
+  for (const std::string compression : {"raw", "lzw"}) {
+    ASSERT_TRUE(ffmpeg(
+        "-f lavfi -i testsrc=size=61x41,format=rgba,colorchannelmixer=aa=0.5 -frames:v 1 -pix_fmt rgba "
+        "-compression_algo " +
+        compression + " selected.tiff"));
+    std::string file = read("selected.tiff");
+    const std::size_t field = file.find(std::string("\x52\1\3\0\1\0\0\0\2\0", 10));
+    ASSERT_NE(field, file.npos);
+    constexpr std::size_t kind = 8;
+    file[field + kind] = 0;
+    write("selected.tiff", file);
+    pictures[compression == "lzw"] = pictureIn("selected.tiff");
+  }
+  EXPECT_FALSE(pictures[0].empty());
+  EXPECT_TRUE(pictures[0] == pictures[1]);
+}
+
 TEST_F(TIFFFiles, AreRefusedWhenTheyAreDamaged) {
   if (!hasFFmpeg()) GTEST_SKIP();
   ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=61x41 -frames:v 1 -compression_algo lzw packed.tiff"));
