@@ -41,12 +41,12 @@ HeldFiles::HeldFiles(Movie movie) {
     ComponentInstance data = nullptr;
     ComponentDescription kind{};
     const bool isHeld =
-        file.source != 0 &&
         MediaGetDataRefBlob(handler, index, file.dataRef.out(), &file.type, nullptr) == noErr &&
-        MediaGetDataHandler(handler, index, &data) == noErr &&
+        (file.source != 0 || file.type == 'hndl') && MediaGetDataHandler(handler, index, &data) == noErr &&
         GetComponentInfo(data, &kind, nullptr) == noErr &&
         OpenAComponent(Word(kind.flagsMask).to<Component>(), file.reader.out()) == noErr &&
-        readFrom(file.reader, file.source) == noErr;
+        (file.source != 0 ? readFrom(file.reader, file.source)
+                          : DataHSetDataRef(file.reader, Handle{file.dataRef})) == noErr;
     if (isHeld) files_.push_back(std::move(file));
   });
 }
@@ -56,6 +56,7 @@ bool HeldFiles::giveTo(Media media, std::int16_t index) const {
   const auto file = std::ranges::find_if(
       files_, [&](const File& each) { return each.trackID == trackID && each.index == index; });
   const ComponentInstance handler = (*media)->handler;
-  return file != files_.end() && MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
+  return file != files_.end() && file->source != 0 &&
+         MediaSetDataRefBlob(handler, index, file->dataRef, file->type) == noErr &&
          readFromSource(handler, index, file->source) == noErr;
 }

@@ -16,7 +16,7 @@ std::int32_t dataSourceOf(ComponentInstance media, std::int16_t index);
 [[nodiscard]] OSErr readFromSource(ComponentInstance media, std::int16_t index, std::int32_t source);
 
 // The files of a movie that was stored by their names. They stay open for those who read what was stored, so
-// that these find what was there at that time.
+// that these find what was there at that time. Memory stays, too.
 class HeldFiles {
  public:
   explicit HeldFiles(Movie movie);
@@ -28,7 +28,7 @@ class HeldFiles {
   struct File {
     std::int32_t trackID;
     std::int16_t index;
-    std::int32_t source;
+    std::int32_t source;   // 0: in memory
     OwnedInstance reader;  // holds it
     OwnedHandle dataRef;
     OSType type;

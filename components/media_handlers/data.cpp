@@ -29,7 +29,10 @@ OSErr MediaData::add(Handle dataRef, OSType type, std::int16_t* index) {
   std::int16_t added = 0;
   if (count() == INT16_MAX) return memFullErr;
   const OSErr error = KMSampleTableAddDataRef(table_, dataRef, type, &added);
-  if (!error && added > count()) places_.emplace_back();
+  if (!error && added > count()) {
+    places_.emplace_back();
+    if (type == 'hndl') holdFile(added);
+  }
   if (index) *index = added;
   return error;
 }
@@ -76,6 +79,7 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   found->attributes &= ~dataRefWasNotResolved;
   found->copies.reset();
   serve(*found, nullptr);
+  if (type == 'hndl') holdFile(index);
   return noErr;
 }
 
@@ -195,7 +199,7 @@ void MediaData::holdFile(std::int16_t index) {
   OwnedHandle dataRef;
   OSType type = 0;
   if (!one || ComponentInstance{one->handler} || one->attributes & dataRefWasNotResolved ||
-      get(index, dataRef.out(), &type, nullptr) != noErr || !canMove(type))
+      get(index, dataRef.out(), &type, nullptr) != noErr || !(canMove(type) || type == 'hndl'))
     return;
   OwnedInstance opened;
   if (openFound(dataRef, type, opened.out()) == noErr) one->handler = std::move(opened);

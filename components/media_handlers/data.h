@@ -44,7 +44,8 @@ class MediaData {
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
-  // Files that are there stay the media's, also when they are renamed before anything is read.
+  // Files that are there stay the media's, also when they are renamed before anything is read, and so does memory that
+  // goes with its last reader.
   void holdFiles();
   void holdFile(std::int16_t index);
 

@@ -1,7 +1,11 @@
 // The data handler for data in memory: data references of type 'hndl'.
 #include <algorithm>
+#include <map>
+#include <memory>
 
+#include "host/lasting.h"
 #include "host/mirel/mirel.h"
+#include "host/mutex.h"
 #include "host/text.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
@@ -12,15 +16,42 @@
 
 namespace {
 
+// How many data handlers read shared memory. References to what none of them reads any more may still lie somewhere, so
+// its handle stays, without the data.
+struct Readers {
+  Mutex mutex;
+  std::map<Handle, int> counts GUARDED_BY(mutex);
+};
+Lasting<Readers> readers;
+
+class SharedMemory {
+ public:
+  explicit SharedMemory(Handle data) : data_(data) {
+    const Lock lock(readers->mutex);
+    ++readers->counts[data_];
+  }
+  ~SharedMemory() {
+    const Lock lock(readers->mutex);
+    if (--readers->counts[data_] == 0) QRMemEmptyHandle(data_);
+  }
+  SharedMemory(const SharedMemory&) = delete;
+  SharedMemory& operator=(const SharedMemory&) = delete;
+
+ private:
+  const Handle data_;
+};
+
 class DataInMemory {
  public:
   OSErr setReference(Handle reference) {
     const Handle data = HandleReference(reference).data();
     if (!data) return paramErr;
+    auto shared = HandleReference(reference).isShared() ? std::make_unique<SharedMemory>(data) : nullptr;
     Handle copy = reference;
     if (const OSErr error = QRMemHandToHand(&copy); error != noErr) return error;
     reference_.reset(copy);
     data_ = data;
+    shared_.swap(shared);
     const std::string_view typeAtom = HandleReference(copy).atom('ftyp');
     Big<OSType> type = 0;
     typeAtom.copy(reinterpret_cast<char*>(&type), sizeof type);
@@ -82,7 +113,8 @@ class DataInMemory {
 
  private:
   OwnedHandle reference_;
-  Handle data_ = nullptr;  // the client's own
+  Handle data_ = nullptr;  // the client's own, or shared
+  std::unique_ptr<SharedMemory> shared_;
 };
 
 OSErr canUseDataRef(DataInMemory*, Handle reference, std::uint32_t* abilities) {

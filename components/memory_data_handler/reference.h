@@ -1,11 +1,16 @@
 // Data references of type 'hndl': a handle, the name of the data behind its length byte, and further atoms of
 // a big-endian size, a type and data. Name and atoms may be missing.
+//
+// With an atom of the type sharedMemoryAtom, which has no data, the handle belongs to those who read it: when the last
+// data handler for it closes, it becomes empty.
 #pragma once
 
 #include <cstring>
 #include <string_view>
 
 #include "host/memory.h"
+
+inline constexpr std::uint32_t sharedMemoryAtom = 'shar';
 
 class HandleReference {
  public:
@@ -31,6 +36,7 @@ class HandleReference {
     return length <= rest.size() ? rest.substr(0, length) : std::string_view();
   }
 
+  bool isShared() const { return atom(sharedMemoryAtom).data(); }
   // The data of the first atom of that type.
   std::string_view atom(OSType type) const {
     struct {

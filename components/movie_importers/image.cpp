@@ -53,6 +53,7 @@ OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixel
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetBoundsRect(image, &bounds));
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportDraw(image));
   const std::size_t rowSize = std::size_t{4} * static_cast<std::size_t>(bounds.right);
+  if (pixels && error == noErr) pixels->reserve(rowSize * static_cast<std::size_t>(bounds.bottom));
   for (std::int32_t y = 0; pixels && y < bounds.bottom && error == noErr; ++y)
     pixels->append(GetPixBaseAddr(map) + y * KMGetPixMapHandleRowBytes(map), rowSize);
   DisposeGWorld(world);

@@ -7,6 +7,8 @@
 
 #include "host/lasting.h"
 #include "host/mutex.h"
+#include "kinemo/data_handlers.h"
+#include "memory_data_handler/reference.h"
 #include "mp4.h"
 
 namespace {
@@ -91,10 +93,38 @@ OSErr addTrack(const ImportCall& call, const MadeTrack& made, Handle memory) {
   return finishTrack(call, track, error);
 }
 
+// Photos are large: a program that opens a thousand of them, one after the other, would run out of memory. So theirs
+// goes with the last media that reads it.
+OSErr addLargeTrack(const ImportCall& call, const MadeTrack& made, std::size_t size) {
+  const Handle data = NewHandle(static_cast<Size>(size));
+  if (!data) return memFullErr;
+  char* next = *data;
+  for (const MadeSample& sample : made.samples)
+    next = std::copy(sample.data.begin(), sample.data.end(), next);
+  const struct {
+    Handle data;
+    std::uint8_t nameLength = 0;
+    Big<std::uint32_t> atomSize = 8, atomType = sharedMemoryAtom;
+  } shared{data};
+  constexpr Size sharedSize = sizeof(Handle) + 1 + 8;
+  OwnedHandle reference;
+  OwnedInstance reader;  // the first one
+  OSErr error = PtrToHand(&shared, reference.out(), sharedSize);
+  if (error == noErr)
+    error = OpenADataHandler(reference, 'hndl', nullptr, 0, nullptr, dataRefCanRead, reader.out());
+  if (error == noErr) return addTrack(call, made, reference);
+  DisposeHandle(data);
+  return error;
+}
+
 }  // namespace
 
 OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made) {
   if (hasOwnFile(call.movie) && addTrack(call, made, nullptr) == noErr) return noErr;
+  std::size_t size = 0;
+  for (const MadeSample& sample : made.samples) size += sample.data.size();
+  constexpr std::size_t large = 1 << 16;
+  if (size >= large) return addLargeTrack(call, made, size);
   std::string bytes;
   for (const MadeSample& sample : made.samples) bytes += sample.data;
   const Handle data = dataInMemory->holding(bytes);

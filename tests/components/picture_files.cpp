@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <utility>
@@ -145,6 +146,52 @@ TEST_F(PictureFiles, ArePastedIntoMovies) {
   EXPECT_NE(GetMoviesError(), noErr);
   EXPECT_EQ(GetMovieTrackCount(movie), 0);
   DisposeMovie(movie);
+}
+
+// A program that looks at all photos of a folder would run out of memory. But whoever has got a part of one keeps it.
+TEST_F(PictureFiles, LeaveMemoryWithTheLastMovieThatShowsThem) {
+  constexpr Rect frame{0, 0, 200, 300};
+  KillPicture(picture_);
+  picture_ = OpenPicture(&frame);
+  RGBForeColor(&red);
+  PaintRect(&frame);
+  ClosePicture();
+  const std::string path = scratchFolder() / "photo.pict";
+  OwnedHandle file, reference;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, file.out(), &type),
+            noErr);
+  ASSERT_EQ(write(file, type), noErr);
+  const auto showsPhoto = [&](Movie movie) {
+    EraseRect(&bounds);
+    SetMovieGWorld(movie, world_, nullptr);
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    return at(30, 20) == red;
+  };
+  Movie photo = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, type), noErr);
+  const Media media = GetTrackMedia(GetMovieIndTrack(photo, 1));
+  ASSERT_EQ(GetMediaDataRef(media, 1, reference.out(), &type, nullptr), noErr);
+  ASSERT_EQ(type, OSType{'hndl'});
+  Handle data = nullptr;
+  std::memcpy(&data, *Handle{reference}, sizeof data);
+  EXPECT_EQ(GetHandleSize(data), 4 * 200 * 300);
+  const Movie show = NewMovie(newMovieActive);
+  EXPECT_EQ(InsertMovieSegment(photo, show, 0, GetMovieDuration(photo), 0), noErr);
+  PutMovieOnScrap(photo, 0);
+  DisposeMovie(photo);
+  EXPECT_TRUE(showsPhoto(show));
+  DisposeMovie(show);
+  const Movie pasted = NewMovieFromScrap(newMovieActive);
+  EXPECT_TRUE(showsPhoto(pasted));
+  DisposeMovie(pasted);
+  EXPECT_GT(GetHandleSize(data), 0);
+  const Movie other = NewMovie(0);
+  PutMovieOnScrap(other, 0);
+  DisposeMovie(other);
+  EXPECT_EQ(GetHandleSize(data), 0);
 }
 
 TEST_F(PictureFiles, AreToldFromOthersByTheirHead) {
