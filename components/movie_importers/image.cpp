@@ -68,7 +68,7 @@ OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
   const std::int64_t size = std::int64_t{4} * bounds.right * bounds.bottom;
   if (EmptyRect(&bounds) || size > INT32_MAX) return noMovieFound;
   // A damaged file can claim any size. Whether it can be drawn shows in a small picture too.
-  constexpr std::int64_t much = 1 << 26;
+  constexpr std::int64_t much = 1 << 28;
   constexpr Rect small{0, 0, 16, 16};
   if (size > much) error = drawPixels(image, small, nullptr);
   if (error != noErr) return error;

@@ -72,8 +72,46 @@ OSErr withFile(const Importer& self, Read read) {
 OSErr getFrame(const Importer& self, Rect* frame) {
   return withFile(self, [&](const FilePart& file) { return self.format.getFrame(file, frame); });
 }
+// The world goes with its owner, also when reading ended with an error.
+struct OwnedPixels {
+  OwnedPixels() = default;
+  ~OwnedPixels() {
+    if (world) DisposeGWorld(world);
+  }
+  OwnedPixels(const OwnedPixels&) = delete;
+  OwnedPixels& operator=(const OwnedPixels&) = delete;
+
+  GWorldPtr world = nullptr;
+};
+OSErr readPixels(const Importer& self, OwnedPixels* pixels) {
+  return withFile(self, [&](const FilePart& file) { return self.format.readPixels(file, &pixels->world); });
+}
+
+// The current port is another one while this one records its own pixels.
+OSErr recordPicture(GWorldPtr world, OwnedHandle* picture) {
+  CGrafPtr port;
+  GDHandle device;
+  GetGWorld(&port, &device);
+  SetGWorld(world, nullptr);
+  const Rect frame = (*GetPortPixMap(world))->bounds;
+  picture->reset(reinterpret_cast<Handle>(OpenPicture(&frame)));
+  if (Handle{*picture}) {
+    const PixMap* pixels = *GetPortPixMap(world);
+    CopyBits(pixels, pixels, &frame, &frame, copyMode, nullptr);
+  }
+  OSErr error = GVError();
+  ClosePicture();
+  if (error == noErr) error = GVError();
+  SetGWorld(port, device);
+  return error;
+}
+
 OSErr read(const Importer& self, OwnedHandle* picture) {
-  return withFile(self, [&](const FilePart& file) { return self.format.read(file, picture); });
+  if (self.format.readPicture)
+    return withFile(self, [&](const FilePart& file) { return self.format.readPicture(file, picture); });
+  OwnedPixels pixels;
+  const OSErr error = readPixels(self, &pixels);
+  return error == noErr ? recordPicture(pixels.world, picture) : error;
 }
 
 OSErr validate(Importer* self, std::uint8_t* isValid) {
@@ -135,18 +173,37 @@ OSErr setGraphicsMode(Importer* self, std::int32_t mode, const RGBColor*) {
 
 // --- The picture
 
+// In the current port. Pixels that keep their size need not be recorded; pictures become smaller and larger smoothly.
+OSErr drawPixels(const Importer& self, GWorldPtr from, const Rect& to) {
+  CGrafPtr port;
+  GDHandle device;
+  GetGWorld(&port, &device);
+  const PixMap* const pixels = *GetPortPixMap(from);
+  const std::int16_t mode = self.dithering == ditherEverything ? ditherMode : copyMode;
+  CopyBits(pixels, *GetPortPixMap(port), &pixels->bounds, &to, mode, nullptr);
+  return GVError();
+}
+
 OSErr draw(Importer* self) {
   Rect to;
   OwnedHandle picture;
+  OwnedPixels pixels;
   OSErr error = getBoundsRect(self, &to);
-  if (error == noErr) error = read(*self, &picture);
+  if (error == noErr) error = self->format.readPixels ? readPixels(*self, &pixels) : read(*self, &picture);
   if (error != noErr) return error;
+  if (pixels.world) {
+    const Rect size = (*GetPortPixMap(pixels.world))->bounds;
+    const bool isScaled = to.right - to.left != size.right || to.bottom - to.top != size.bottom;
+    if (isScaled) error = recordPicture(pixels.world, &picture);
+    if (error != noErr) return error;
+  }
   CGrafPtr port;
   GDHandle device;
   GetGWorld(&port, &device);
   if (self->port) SetGWorld(self->port, self->device);
-  error = kmDoDrawPictureFile(reinterpret_cast<PicHandle>(Handle{picture}), 0, &to, self->dithering, nullptr,
-                              nullptr);
+  const auto recorded = reinterpret_cast<PicHandle>(Handle{picture});
+  error = recorded ? kmDoDrawPictureFile(recorded, 0, &to, self->dithering, nullptr, nullptr)
+                   : drawPixels(*self, pixels.world, to);
   SetGWorld(port, device);
   return error;
 }
@@ -227,22 +284,4 @@ std::vector<ComponentOperation> importerOperations(ComponentOperation opening) {
   std::vector<ComponentOperation> all(std::begin(allButOpening), std::end(allButOpening));
   all.push_back(opening);
   return all;
-}
-
-// The current port is another one while this one records its own pixels.
-OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
-  SetGWorld(world, nullptr);
-  picture->reset(reinterpret_cast<Handle>(OpenPicture(&frame)));
-  if (Handle{*picture}) {
-    const PixMap* pixels = *GetPortPixMap(world);
-    CopyBits(pixels, pixels, &frame, &frame, copyMode, nullptr);
-  }
-  OSErr error = GVError();
-  ClosePicture();
-  if (error == noErr) error = GVError();
-  SetGWorld(port, device);
-  return error;
 }

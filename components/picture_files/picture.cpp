@@ -38,4 +38,4 @@ constexpr DeclaredType pictureTypes[] = {
 
 }  // namespace
 
-const PictureFormat pictureFiles{getPictureFrame, readPicture, pictureTypes};
+const PictureFormat pictureFiles{getPictureFrame, readPicture, nullptr, pictureTypes};

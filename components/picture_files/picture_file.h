@@ -8,6 +8,7 @@
 #include "host/components.h"
 #include "host/grevel/pictures.h"
 #include "host/grevel/ports.h"
+#include "host/grevel/worlds.h"
 #include "kinemo/importers.h"
 #include "referenced_data.h"
 #include "shared/declared_types.h"
@@ -28,7 +29,9 @@ struct FilePart {
 struct PictureFormat {
   // Looks at the file's head. An error: this is none of its kind.
   OSErr (*getFrame)(const FilePart& file, Rect* frame);
-  OSErr (*read)(const FilePart& file, OwnedHandle* picture);
+  // One of them: files of pixels need not be recorded to be drawn.
+  OSErr (*readPicture)(const FilePart& file, OwnedHandle* picture);
+  OSErr (*readPixels)(const FilePart& file, GWorldPtr* world);
   std::span<const DeclaredType> types;
 };
 
@@ -37,9 +40,6 @@ inline constexpr std::int64_t fileHeadSize = 512;
 extern const PictureFormat pictureFiles;
 // Uncompressed images of any depth.
 extern const PictureFormat taggedFiles;
-
-// What is in the world, as a picture.
-[[nodiscard]] OSErr recordPicture(GWorldPtr world, const Rect& frame, OwnedHandle* picture);
 
 // Each kind needs a function of its own, since a component cannot ask which one it is.
 [[nodiscard]] OSErr openImporter(ComponentInstance instance, const PictureFormat& format);

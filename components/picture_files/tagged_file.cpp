@@ -222,22 +222,17 @@ OSErr getTaggedFrame(const FilePart& file, Rect* frame) {
   return error;
 }
 
-OSErr readTagged(const FilePart& file, OwnedHandle* picture) {
+OSErr readTagged(const FilePart& file, GWorldPtr* world) {
   Image image(file);
   if (const OSErr error = image.open()) return error;
   if (!image.isWhole()) return Fields::badFile;
   const Rect frame = image.frame();
-  GWorldPtr world = nullptr;
-  OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
-  if (error != noErr) return error;
-  error = image.decode(world);
-  if (error == noErr) error = recordPicture(world, frame, picture);
-  DisposeGWorld(world);
-  return error;
+  const OSErr error = NewGWorld(world, 32, &frame, nullptr, nullptr, 0);
+  return error == noErr ? image.decode(*world) : error;
 }
 
 constexpr DeclaredType taggedTypes[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
 
 }  // namespace
 
-const PictureFormat taggedFiles{getTaggedFrame, readTagged, taggedTypes};
+const PictureFormat taggedFiles{getTaggedFrame, nullptr, readTagged, taggedTypes};

@@ -159,7 +159,7 @@ OSErr getFrame(const FilePart& file, Rect* frame) {
   return error;
 }
 
-OSErr read(const FilePart& file, OwnedHandle* picture) {
+OSErr read(const FilePart& file, GWorldPtr* world) {
   Source source{file};
   const OwnedTIFF tiff = open(&source);
   Image image;
@@ -167,10 +167,9 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
   std::vector<std::uint32_t> stored(std::size_t{image.columns} * image.rows);
   if (Conversion conversion(tiff.get()); !conversion || !conversion.read(stored.data())) return damaged;
   const Rect frame = image.frame();
-  GWorldPtr world = nullptr;
-  OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
+  const OSErr error = NewGWorld(world, 32, &frame, nullptr, nullptr, 0);
   if (error != noErr) return error;
-  const PixMapHandle pixels = GetPortPixMap(world);
+  const PixMapHandle pixels = GetPortPixMap(*world);
   const Orientation orientation(image.orientation);
   const auto columns = static_cast<std::int32_t>(image.columns), rows = static_cast<std::int32_t>(image.rows);
   const std::uint32_t* next = stored.data();
@@ -185,13 +184,11 @@ OSErr read(const FilePart& file, OwnedHandle* picture) {
           mixed(TIFFGetR(*next)) << 16 | mixed(TIFFGetG(*next)) << 8 | mixed(TIFFGetB(*next));
     }
   }
-  error = recordPicture(world, frame, picture);
-  DisposeGWorld(world);
-  return error;
+  return noErr;
 }
 
 constexpr DeclaredType types[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
-constexpr PictureFormat anyTIFF{getFrame, read, types};
+constexpr PictureFormat anyTIFF{getFrame, nullptr, read, types};
 
 }  // namespace
 
