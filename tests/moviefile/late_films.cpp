@@ -339,12 +339,15 @@ TEST_F(LateFilms, PlayWhereTheUserJumpsTo) {
   there.value = 20 * scale;
   there.scale = scale;
   MCDoAction(controller, controllerGoToTime, &there);
-  EXPECT_TRUE(comesTrue(
-      [&] { return serve(controller, clock, 0.1) == noErr && GetMovieTime(movie, nullptr) > 21 * scale; }));
+  // While the film waits its clock stands, or a busy server would count as dead.
+  const auto playsOn = [&] {
+    return (GetMovieRate(movie) != 0 ? serve(controller, clock, 0.1) : MCIdle(controller)) == noErr;
+  };
+  EXPECT_TRUE(comesTrue([&] { return playsOn() && GetMovieTime(movie, nullptr) > 21 * scale; }));
   TimeValue loaded = 0;
   GetMaxLoadedTimeInMovie(movie, &loaded);
   EXPECT_LT(loaded, 10 * scale) << "what lies between is not there";
-  EXPECT_TRUE(comesTrue([&] { return serve(controller, clock, 1) != noErr || IsMovieDone(movie); }));
+  EXPECT_TRUE(comesTrue([&] { return !playsOn() || IsMovieDone(movie); }));
   EXPECT_TRUE(IsMovieDone(movie));
   DisposeMovieController(controller);
   DisposeMovie(movie);
