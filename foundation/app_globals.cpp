@@ -123,9 +123,7 @@ void dispose(KMAtomContainer& container) {
 void removeTimerOf(AppGlobals* globals) {
   std::uint32_t ownMovies = 0;
   KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &ownMovies);
-  if (ownMovies || !globals->frequentTimer) return;
-  RemoveEventLoopTimer(globals->frequentTimer);
-  globals->frequentTimer = nullptr;
+  if (!ownMovies) removeFrequentTimer(globals);
 }
 
 void takeDownRest(AppGlobals* globals) {

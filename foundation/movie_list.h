@@ -4,6 +4,8 @@
 #include "host/events.h"
 #include "kinemo/types.h"
 
+struct AppGlobals;
+
 struct MovieListEntry {
   std::uint32_t applicationID;
   Movie movie;
@@ -25,6 +27,8 @@ MovieListEntry movieListEntry(std::int32_t index);
 
 [[nodiscard]] OSErr KMInstallFrequentTimer_priv();
 [[nodiscard]] OSErr KMRemoveFrequentTimer_priv();
+// For an application that goes.
+void removeFrequentTimer(AppGlobals* globals);
 [[nodiscard]] OSErr PrivateKMInstallFrequentTimer();
 [[nodiscard]] OSErr PrivateKMRemoveFrequentTimer();
 // The timer comes every 0.02 seconds while a movie plays, else once a second. A movie that begins to play, or

@@ -17,9 +17,8 @@ struct IdleThreadState {
   KMMLMutex* mutex = nullptr;  // guards every tree of the block
   KMIdleManager topLevel = nullptr;
   TaskSoonerCallbacks taskSooner;
-  std::uint32_t modeCheckTicks = 0;
-  bool modeIsDisabled = false;
-  bool modeWasRead = false;
+  std::atomic<std::uint32_t> modeCheckTicks{0};
+  std::atomic<bool> modeIsDisabled{false}, modeWasRead{false};
 };
 
 // Slot 1: the movies and errors of a thread, or of all threads that have none of their own.

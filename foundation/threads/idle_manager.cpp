@@ -132,7 +132,9 @@ bool idleManagersAreDisabled() {
   const std::uint32_t ticks = TickCount();
   if (!state->modeWasRead || ticks - state->modeCheckTicks >= interval) {
     constexpr DebugKeyLookup table[] = {{"disabled", 1}, {nullptr, 0}};
-    KMDebugKeysGetBoolean_priv("IdleManagerMode", &state->modeIsDisabled, false, table, usualDebugKeyMode);
+    bool isDisabled = false;
+    KMDebugKeysGetBoolean_priv("IdleManagerMode", &isDisabled, false, table, usualDebugKeyMode);
+    state->modeIsDisabled = isDisabled;
     state->modeCheckTicks = ticks;
     state->modeWasRead = true;
   }

@@ -4,6 +4,7 @@
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
+#include "host/mutex.h"
 #include "movie/listed_movie.h"
 #include "movie/movie.h"
 #include "movie/next_task.h"
@@ -44,12 +45,15 @@ bool threadSharesMovies() {
   return !ownMovies;
 }
 
-OSErr installTimer(AppGlobals* globals) {
+// For the timer and its procedure: threads that share movies install and remove it.
+constinit Mutex timerLock;
+
+OSErr installTimer(AppGlobals* globals) REQUIRES(timerLock) {
   return InstallEventLoopTimer(GetMainEventLoop(), 0.0, frequentInterval, globals->frequentTaskProc, nullptr,
                                &globals->frequentTimer);
 }
 
-OSErr removeTimer(AppGlobals* globals) {
+OSErr removeTimer(AppGlobals* globals) REQUIRES(timerLock) {
   if (!globals->frequentTimer) return noErr;
   const OSErr error = RemoveEventLoopTimer(globals->frequentTimer);
   globals->frequentTimer = nullptr;
@@ -83,10 +87,9 @@ OSErr AddMovieToGlobals_priv(Movie movie) {
   list.entries()[block->movieCount++] = {GetAppID(), movie};
 
   AppGlobals* globals = GetAppGlobals_priv();
-  if (block->movieCount == 1 && threadSharesMovies() && globals && globals->frequentTaskProc &&
-      !globals->frequentTimer) {
-    installTimer(globals);
-  }
+  if (block->movieCount > 1 || !threadSharesMovies() || !globals) return noErr;
+  const Lock lock(timerLock);
+  if (globals->frequentTaskProc && !globals->frequentTimer) installTimer(globals);
   return noErr;
 }
 
@@ -98,7 +101,7 @@ void RemoveMovieFromGlobals_priv(Movie movie) {
   --list.block->movieCount;
   for (std::int32_t i = index; i < list.block->movieCount; ++i) entries[i] = entries[i + 1];
   if (list.block->movieCount > 0 || !threadSharesMovies()) return;
-  if (AppGlobals* globals = GetAppGlobals_priv()) removeTimer(globals);
+  if (AppGlobals* globals = GetAppGlobals_priv()) removeFrequentTimer(globals);
 }
 
 std::int32_t FindMovieInGlobals_priv(Movie movie) { return ListHold().find(movie) + 1; }
@@ -139,6 +142,7 @@ Movie enterListedMovie(std::int32_t index, AtWork* pass) {
 OSErr KMInstallFrequentTimer_priv() {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals) return paramErr;
+  const Lock lock(timerLock);
   removeTimer(globals);
   globals->frequentTaskProc = frequentlyTaskMovies;
   return installTimer(globals);
@@ -147,9 +151,15 @@ OSErr KMInstallFrequentTimer_priv() {
 OSErr KMRemoveFrequentTimer_priv() {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals) return paramErr;
+  const Lock lock(timerLock);
   // Without the procedure a first movie brings no timer back.
   globals->frequentTaskProc = nullptr;
   return removeTimer(globals);
+}
+
+void removeFrequentTimer(AppGlobals* globals) {
+  const Lock lock(timerLock);
+  removeTimer(globals);
 }
 
 OSErr PrivateKMInstallFrequentTimer() { return KMInstallFrequentTimer_priv(); }
@@ -160,7 +170,7 @@ void wakeFrequentTimer() {
   if (!globals || !threadSharesMovies()) return;
   EventLoopTimerRef timer = nullptr;
   {
-    const ListHold list;  // other threads that share them make and remove it
+    const Lock lock(timerLock);
     timer = globals->frequentTimer;
   }
   if (timer) SetEventLoopTimerNextFireTime(timer, 0);
