@@ -6,6 +6,7 @@
 // declared in that folder.
 #pragma once
 
+#include <atomic>
 #include <thread>
 
 #include "editing/records.h"
@@ -76,8 +77,7 @@ struct MovieType {
   TimeBase timeBase;
   KMIdleManager idleManager;
   KMUUID movieUUID;
-  std::thread::id ownerThread;
-  bool detached;  // belongs to no thread
+  std::atomic<std::thread::id> ownerThread;  // none: it belongs to no thread
   CGrafPtr port;
   GDHandle gdevice;
   KMAudioContext audioContext;
@@ -106,6 +106,9 @@ struct MovieType {
   MovieInformation info;
   Track* tracks;  // as many as trackCount says; see makeRoomForTracks
   std::int32_t trackRoom;
+
+  bool isDetached() const { return ownerThread.load() == std::thread::id(); }
+  bool isOfThisThread() const { return ownerThread.load() == std::this_thread::get_id(); }
 };
 
 // --- The track

@@ -30,5 +30,10 @@ void KMDoCallBacks_priv();
 // that run in a deferred task.
 void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass);
 
+// A callback that runs at once runs wherever its event is noticed: on the clock's thread, or on one that only opens
+// another film. True there for the movies of other threads. These may just read their media or get their turn: so what
+// its procedure changes on the time base they follow in their next turn. The caller keeps the movie.
+bool isCalledElsewhere(Movie movie);
+
 // Tells the thread's top idle manager whether a pass 0 has anything to do.
 void setupNextMoviesTaskTime(MoviesPerThreadStorage* thread);

@@ -42,7 +42,7 @@ OSErr set(KMAudioContext context, OSType messageClass, OSType message, T value, 
 void hearFromContext(KMAudioContext context, OSType messageClass, OSType message, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isMovie(movie)) return;
-  if ((*movie)->ownerThread == std::this_thread::get_id()) {
+  if ((*movie)->isOfThisThread()) {
     AudioContextReconfigCallback(messageClass, message, movie);
   } else {
     AudioContextIOProcListenerCallback(context, 'perf', 'devc', reference);

@@ -108,7 +108,7 @@ void movieGotStompedOn(CGrafPtr, const Rect*, std::uint32_t, Word reference) {
 OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   if (!isMovie(movie)) return invalidMovie;
   if (FindMovieInGlobals_priv(movie)) return paramErr;
-  if (!(*movie)->detached) {
+  if (!(*movie)->isDetached()) {
     complain(
         "%s(pid=%d,thread=%p) AttachMovieToCurrentThread(movie=%p): FAILURE: Already attached to thread %p\n",
         movie, (*movie)->ownerThread);
@@ -128,7 +128,6 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
     takeFromThread(movie);
     return error;
   }
-  (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
   bringNextTurn(movie);
   takePortOfThread(movie);
@@ -138,7 +137,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
 
 OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
   if (!isMovie(movie)) return invalidMovie;
-  if ((*movie)->detached) {
+  if ((*movie)->isDetached()) {
     std::fprintf(stderr, "%s(pid=%d,thread=%p) DetachMovieFromCurrentThread(movie=%p): Already detached\n",
                  program_invocation_short_name, static_cast<int>(getpid()),
                  printable(std::this_thread::get_id()), static_cast<void*>(movie));
@@ -161,15 +160,14 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
   disposeMovieStompedNotification(movie);
   (*movie)->tasking.portOriginSaved = false;
   RemoveMovieFromGlobals_priv(movie);
-  (*movie)->detached = true;
-  (*movie)->ownerThread = {};
+  (*movie)->ownerThread = std::thread::id();
   return noErr;
 }
 
 OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* attachedAnywhere) {
   if (!isMovie(movie)) return invalidMovie;
   if (attachedHere) *attachedHere = FindMovieInGlobals_priv(movie) != 0;
-  if (attachedAnywhere) *attachedAnywhere = !(*movie)->detached;
+  if (attachedAnywhere) *attachedAnywhere = !(*movie)->isDetached();
   return noErr;
 }
 

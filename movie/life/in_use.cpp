@@ -75,7 +75,7 @@ void leaveToItsThread(Movie movie) {
   const MoviesErrorKeeper error;
   {
     const Lock lock(workplaces);
-    if (usersOf(movie) != (goesWithLastUser | 1) || (*movie)->detached) return;
+    if (usersOf(movie) != (goesWithLastUser | 1) || (*movie)->isDetached()) return;
     markForNextTurn(movie);
   }
   bringNextTurn(movie);
@@ -87,7 +87,7 @@ bool goesWithThisUse(Movie movie) {
   constexpr std::int32_t last = goesWithLastUser | 1;
   std::int32_t users = usersOf(movie);
   do {
-    while (users == last && !FindMovieInGlobals_priv(movie) && !(*movie)->detached) {
+    while (users == last && !FindMovieInGlobals_priv(movie) && !(*movie)->isDetached()) {
       leaveToItsThread(movie);
       users = usersOf(movie);
     }
@@ -361,8 +361,7 @@ void abandonMovie(Movie movie) {
   bool wasLeft = false;
   {
     const Lock lock(workplaces);
-    (*movie)->detached = true;
-    (*movie)->ownerThread = {};
+    (*movie)->ownerThread = std::thread::id();
     wasLeft = std::exchange((*movie)->goesWithNextTurn, false);
   }
   if (wasLeft) DisposeMovie_priv(movie);
@@ -377,14 +376,14 @@ static void bringTurnOfOthers(Movie movie) {
   const auto dispose = [](KMSyncTask task) {
     const Movie left = static_cast<Turn*>(task)->movie;
     delete static_cast<Turn*>(task);
-    if (isMovie(left) && (*left)->detached && takeMark(left)) DisposeMovie_priv(left);
+    if (isMovie(left) && (*left)->isDetached() && takeMark(left)) DisposeMovie_priv(left);
   };
   auto* const turn = new (std::nothrow) Turn{{nullptr, dispose}, movie};
   if (turn) dropError("there is a task, and a thread", QueueSyncTask_priv(turn));
 }
 
 void bringNextTurn(Movie movie) {
-  if ((*movie)->detached) return bringTurnOfOthers(movie);
+  if ((*movie)->isDetached()) return bringTurnOfOthers(movie);
   bringNextTurnOf((*movie)->timeBase);
 }
 

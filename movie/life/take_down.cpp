@@ -154,7 +154,7 @@ void takeDownMovie(Movie movie) {
 void DisposeMovie_priv(Movie movie) {
   if (leftToNextTurn(movie) || !isMovie(movie)) return;
   const bool isHere = FindMovieInGlobals_priv(movie) != 0;
-  if (!isHere && !(*movie)->detached) return;
+  if (!isHere && !(*movie)->isDetached()) return;
   const LibraryInUse inUse;  // what closes with the movie may enter and leave
   endCallBacks((*movie)->timeBase);
   if (!closeAfterOthers((*movie)->visits)) {  // one of them waits for this thread

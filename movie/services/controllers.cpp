@@ -135,7 +135,7 @@ OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, Compone
     KMIdleManagerSetParent_priv((*movie)->idleManager, top);
   }
   if (controller) serveWith(movie, controller, top);
-  if ((*movie)->detached)  // another thread may take it next
+  if ((*movie)->isDetached())  // another thread may take it next
     dropError("it was put there just now",
               DetachIdleManagerFromCurrentThread(GetMovieIdleManager_priv(movie)));
   if ((*movie)->info.objectToken != 0) movieControllerHasChanged(movie);

@@ -3,10 +3,14 @@
 
 #include <iterator>
 #include <map>
+#include <thread>
 
 #include "foundation/thread_storage.h"
 #include "host/errors.h"
+#include "host/service_role.h"
 #include "kinemo/calls/clock.h"
+#include "movie/records.h"
+#include "movie/valid.h"
 
 namespace {
 
@@ -105,6 +109,9 @@ OSErr arm(CallBackRecord* record) REQUIRES(record->mutex) {
   return static_cast<OSErr>(error);
 }
 
+// The procedures of callbacks that run at once which this thread is in.
+constinit thread_local int proceduresAtOnce = 0;
+
 KMCallBack listedAfter(TimeBase base, std::uint64_t number) {
   Kept<CallBackRecord> record = callBackAfter(base, number);
   while (record && !record->has(callBackIsListed)) record = callBackAfter(base, record->number);
@@ -112,6 +119,18 @@ KMCallBack listedAfter(TimeBase base, std::uint64_t number) {
 }
 
 }  // namespace
+
+void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon) {
+  const int isAtOnce = record->waitsForTasking() ? 0 : 1;
+  proceduresAtOnce += isAtOnce;
+  procedure(record, refCon);
+  proceduresAtOnce -= isAtOnce;
+}
+
+bool isCalledElsewhere(Movie movie) {
+  if (IsServiceThread()) return true;
+  return proceduresAtOnce > 0 && isMovie(movie) && !(*movie)->isOfThisThread();
+}
 
 Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number) {
   const Lock lock(timeBaseLinks);
@@ -265,7 +284,7 @@ void ExecuteCallBack_priv(KMCallBack callBack) {
   Word refCon;
   const Fired fired = takeFired(record.get(), !running.isInside(), &procedure, &refCon);
   if (fired == Fired::nothing && !running.isInside()) return;
-  if (fired == Fired::runs) procedure(record.get(), refCon);
+  if (fired == Fired::runs) callProcedure(record.get(), procedure, refCon);
   running.leave();
   inBase.leave();
   const OwnerInUse thread(base.get());

@@ -88,6 +88,9 @@ class THREAD_RULE(scoped_lockable) CallBackLock {
   std::unique_lock<std::recursive_mutex> hold_;
 };
 
+// Calls the procedure, which may dispose of the callback: whoever calls keeps it.
+void callProcedure(CallBackRecord* record, KMCallBackUPP procedure, Word refCon);
+
 // Holds what such a reference leads to, also one that a client or a clock has kept for too long. Nothing for one that is
 // gone.
 Kept<CallBackRecord> liveCallBack(KMCallBack callBack);

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "host/drop_error.h"
-#include "host/service_role.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/activation.h"
@@ -57,10 +56,10 @@ void moveToShownPicture(Movie movie, Fixed oldRate) {
 
 }  // namespace
 
-// A callback that runs at once may run on the clock's own thread, or on one that ends the movie, while the movie's
-// thread reads its media. So it changes the time base only, and the movie follows in its next turn, if there is one.
+// A callback that runs at once, or on a thread that ends the movie, changes the time base only. The movie follows in its
+// next turn, if there is one.
 static bool followsLater(Movie movie) {
-  return IsServiceThread() || ((*movie)->ownerThread != std::this_thread::get_id() && !hasProcedures(movie));
+  return isCalledElsewhere(movie) || (!(*movie)->isOfThisThread() && !hasProcedures(movie));
 }
 
 void StartMovie_priv(Movie movie) {

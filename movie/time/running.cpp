@@ -98,7 +98,7 @@ bool run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
     refCon = record->refCon;
     base = Kept<TimeBaseRecord>(record->base);
   }
-  procedure(record, refCon);
+  callProcedure(record, procedure, refCon);
   return true;
 }
 

@@ -98,7 +98,11 @@ static void tellOwnMovieOfRate(TimeBase base) {
 
 // The movie's thread may just read its media, or end them.
 static bool isLeftToItsThread(TimeBase base, std::atomic<bool> TimeBaseRecord::*news) {
-  if (!IsServiceThread()) return false;
+  if (!IsServiceThread()) {
+    const Movie movie = base->movie;
+    const MovieInUse inUse(movie);
+    if (!inUse.isRefused() && !isCalledElsewhere(movie)) return false;
+  }
   if (base->movie) {
     base->*news = true;
     bringNextTurnOf(base);

@@ -226,10 +226,11 @@ TEST_F(MovieStatus, SettingsAreCopied) {
   EXPECT_NE((*to.movie)->userData, (*movie.movie)->userData);
   EXPECT_EQ(CountUserDataType(GetMovieUserData(to), 'test'), 1);
 
-  const MovieType before = **movie.movie;
+  const UserData userData = (*movie.movie)->userData;
+  const std::uint32_t changeSeed = (*movie.movie)->changeSeed;
   EXPECT_EQ(CopyMovieSettings(movie, movie), noErr);
-  EXPECT_EQ((*movie.movie)->userData, before.userData);
-  EXPECT_EQ((*movie.movie)->changeSeed, before.changeSeed);
+  EXPECT_EQ((*movie.movie)->userData, userData);
+  EXPECT_EQ((*movie.movie)->changeSeed, changeSeed);
   EXPECT_EQ(CopyMovieSettings(movie, nullptr), invalidMovie);
   DisposeRgn(region);
 }

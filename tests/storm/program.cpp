@@ -105,9 +105,13 @@ void beCalled(Film* film) {
   if (chance(4) == 0) actAnywhere();
 }
 
+// One that runs at once may come to any thread, and set its film's time there.
+void changeTime(Film* film);
+
 void arm(KMCallBack callBack, Film* film);
 void callBackProcedure(KMCallBack callBack, Word refCon) {
   auto* const film = refCon.to<Film*>();
+  if (isOurThread && !isOwn(film) && GetCallBackType(callBack) & callBackAtOnce) changeTime(film);
   beCalled(film);
   const FilmsStay use;
   if (use && film->isUsable()) arm(callBack, film);
@@ -400,6 +404,10 @@ void callAgain(Film* film) {
 
 void setTime(Film* film) { SetMovieTimeValue(film->movie, chance(120)); }
 void setRate(Film* film) { SetMovieRate(film->movie, any({0, 1, 1, 2, -1}) * normalSpeed); }
+void changeTime(Film* film) {
+  const InProcedure procedure(film);
+  if (InProcedure::depth() < 4) chance(2) ? setTime(film) : setRate(film);
+}
 void serve(Film* film) { MoviesTask(film->movie, 0); }
 void serveAll(Film*) { MoviesTask(nullptr, 0); }
 
@@ -510,6 +518,16 @@ void beQuitter(unsigned seed) {
   quit();
 }
 
+// Shares the films of the main thread without touching them, and opens others, whose turns that one gives.
+void beViewer(unsigned seed) {
+  seedThread(seed);
+  isOurThread = sharesFilms = true;
+  for (int count = chance(200); count > 0 && !hasQuit; --count) {
+    const NewPort port;
+    DisposeMovie(NewMovie(newMovieActive));
+  }
+}
+
 // Everybody has heard of the end of his film by now.
 void checkEnds() {
   for (const Film* const film : films) {
@@ -529,6 +547,7 @@ void runProgram(unsigned seed) {
     std::vector<std::thread> threads;
     for (int i = 1 + chance(6); i > 0; --i) threads.emplace_back(beThread, seed * 100 + round * 10 + i);
     if (chance(3) == 0) threads.emplace_back(beQuitter, seed * 100 + round * 10);
+    if (chance(3) == 0) threads.emplace_back(beViewer, seed * 100 + round * 10 + 9);
     work(20 + chance(200));
     if (chance(2)) quit();
     for (std::thread& thread : threads) thread.join();

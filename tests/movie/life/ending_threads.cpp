@@ -473,6 +473,43 @@ TEST(EndingThreads, AFilmComesToAThreadWhileAnotherOneEndsIt) {
   EXPECT_FALSE(isMovie(movie));
 }
 
+// The film's own thread may just give it its turn.
+TEST(EndingThreads, AProcedureThatRunsAtOnceOnAnotherThreadLeavesTheMediaToTheirOwn) {
+  static std::thread::id owner;
+  owner = std::this_thread::get_id();
+  static int timesToldHere, timesToldElsewhere;
+  timesToldHere = timesToldElsewhere = 0;
+  constexpr auto hear = [](Word) -> OSErr {
+    ++(std::this_thread::get_id() == owner ? timesToldHere : timesToldElsewhere);
+    return noErr;
+  };
+  constexpr ComponentOperation operations[] = {
+      {MediaHandlerInitSelector, receiveCall<[](Word, Media, Handle, OSType) -> OSErr { return noErr; }>},
+      {MediaGetMovieCompleteSelector,
+       receiveCall<[](Word, const MediaMovieCompleteRecord*) -> OSErr { return noErr; }>},
+      {MediaTimeChangedSelector, receiveCall<hear>},
+      {MediaTimeBaseChangedSelector, receiveCall<hear>}};
+  RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "Test Media", operations});
+  EnterMovies();
+  const Movie movie = newLoop();
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'test', 600, nullptr, 0), nullptr);
+  const TimeBase watched = NewTimeBase();
+  const auto changeFilm = [](KMCallBack, Word film) {
+    SetMovieTimeValue(film.to<Movie>(), 100);
+    SetTimeBaseFlags(GetMovieTimeBase(film.to<Movie>()), 0);
+  };
+  CallMeWhen(NewCallBack(watched, callBackAtTimeJump | callBackAtOnce), changeFilm, movie, 0, 0, 0);
+  timesToldHere = 0;
+  std::thread(SetTimeBaseValue, watched, 100, 600).join();
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 100);
+  EXPECT_EQ(timesToldHere, 0);
+  MoviesTask(movie, 0);
+  EXPECT_GE(timesToldHere, 2);
+  EXPECT_EQ(timesToldElsewhere, 0);
+  DisposeTimeBase(watched);
+  ExitMovies();
+}
+
 namespace {
 std::array<std::atomic<Movie>, 8> films;
 void setNextTime(KMCallBack callBack, Word number) {
