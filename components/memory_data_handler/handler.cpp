@@ -2,13 +2,16 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "host/lasting.h"
 #include "host/mirel/mirel.h"
 #include "host/mutex.h"
 #include "host/text.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "reference.h"
 #include "shared/media_data.h"
 #include "shared/storage.h"
@@ -21,6 +24,7 @@ namespace {
 struct Readers {
   Mutex mutex;
   std::map<Handle, int> counts GUARDED_BY(mutex);
+  std::set<Handle> stay GUARDED_BY(mutex);  // in spite of that
 };
 Lasting<Readers> readers;
 
@@ -32,7 +36,11 @@ class SharedMemory {
   }
   ~SharedMemory() {
     const Lock lock(readers->mutex);
-    if (--readers->counts[data_] == 0) QRMemEmptyHandle(data_);
+    if (--readers->counts[data_] == 0 && !readers->stay.contains(data_)) QRMemEmptyHandle(data_);
+  }
+  void stay() {
+    const Lock lock(readers->mutex);
+    readers->stay.insert(data_);
   }
   SharedMemory(const SharedMemory&) = delete;
   SharedMemory& operator=(const SharedMemory&) = delete;
@@ -60,6 +68,10 @@ class DataInMemory {
   }
   Handle reference() const { return reference_; }
   Handle data() const { return data_; }
+  // What a client has put there stays for as long as he wants anyway.
+  void stay() {
+    if (shared_) shared_->stay();
+  }
 
   OSErr getSize(std::int64_t* size) {
     OSErr error = noErr;
@@ -201,9 +213,18 @@ OSErr setFileType(DataInMemory* memory, OSType type) {
   return noErr;
 }
 
+OSErr setProperty(DataInMemory* memory, OSType propertyClass, OSType property, Size size,
+                  const std::uint8_t* value) {
+  if (propertyClass != 'dhlr' || property != dataHandlerStays) return noSuchProperty;
+  if (!value || size != sizeof *value) return paramErr;
+  if (*value) memory->stay();
+  return noErr;
+}
+
 constexpr std::array ownOperations = {
     ComponentOperation{openComponentSelector, receiveCall<makeStorage<DataInMemory>>},
     ComponentOperation{closeComponentSelector, receiveCall<deleteStorage<DataInMemory>>},
+    ComponentOperation{KMSetComponentPropertySelector, receiveCall<setProperty>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
     ComponentOperation{DataHSetDataRefSelector, receiveCall<setDataRef>},
     ComponentOperation{DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},

@@ -192,6 +192,15 @@ TEST_F(PictureFiles, LeaveMemoryWithTheLastMovieThatShowsThem) {
   PutMovieOnScrap(other, 0);
   DisposeMovie(other);
   EXPECT_EQ(GetHandleSize(data), 0);
+
+  // Nobody knows how long a program keeps what it has stored.
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, 'alis'), noErr);
+  const OwnedHandle stored(NewHandle(0));
+  EXPECT_EQ(PutMovieIntoHandle(photo, stored), noErr);
+  DisposeMovie(photo);
+  ASSERT_EQ(NewMovieFromHandle(&photo, stored, newMovieActive, nullptr), noErr);
+  EXPECT_TRUE(showsPhoto(photo));
+  DisposeMovie(photo);
 }
 
 TEST_F(PictureFiles, AreToldFromOthersByTheirHead) {

@@ -20,3 +20,6 @@ inline constexpr OSType dataHandlerOpensAnew = 'anew';
 // A byte, get: whether somebody else seems to be writing the data still. A handler that gets it from a server asks
 // there for what has been added; whoever reads to the end looks again from time to time.
 inline constexpr OSType dataHandlerGrows = 'grow';
+
+// A byte, set: other than 0 when data in memory is to stay there for good, though nobody reads it any more.
+inline constexpr OSType dataHandlerStays = 'stay';
