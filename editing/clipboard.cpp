@@ -100,7 +100,7 @@ OSErr putMovie(Movie movie, std::uint32_t flags) {
   const OwnedHandle stored(QRMemNewHandle(0, &error));
   if (error == noErr) {
     const AnyNames names(movie);
-    error = PutMovieForDataRefIntoHandleWithJournal(movie, nullptr, 0, stored, nullptr);
+    error = PutMovieIntoHandle_priv(movie, stored);
   }
   if (error == noErr) error = keepClip(movie, stored);
   if (error != noErr) return error;

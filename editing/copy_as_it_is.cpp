@@ -148,7 +148,7 @@ OSErr copyAsItIs(Movie movie, std::vector<KMNewMovieProperty> wishes, Movie* cop
   if (error == noErr) error = getWhatPlays(movie, now);
   if (error == noErr) {
     const AnyNames names(movie);
-    error = PutMovieForDataRefIntoHandleWithJournal(movie, nullptr, 0, stored, nullptr);
+    error = PutMovieIntoHandle_priv(movie, stored);
   }
   if (error != noErr) return error;
   Handle place = stored;

@@ -126,6 +126,12 @@ bool MediaData::isStoredByName(std::int16_t index) const {
   const Place* found = place(index);
   return found && found->storedIn == 0;
 }
+void MediaData::keepInMemory(std::int16_t index) {
+  constexpr std::uint8_t isTrue = 1;
+  ComponentInstance instance = nullptr;
+  if (handler(index, &instance) == noErr)
+    KMSetComponentProperty(instance, 'dhlr', dataHandlerStays, sizeof isTrue, &isTrue);
+}
 void MediaData::bind(std::int16_t index, OwnedHandle* dataRef, OSType* type) {
   const bool isInFile = isFile(*dataRef, *type);
   constexpr OSType alias = 'alis';

@@ -41,6 +41,8 @@ class MediaData {
   // For whoever reads the movie at once, perhaps in another program: a reference to a file becomes an alias
   // of that very file, and an address one of what it has now, whatever they have by then.
   void bind(std::int16_t index, OwnedHandle* dataRef, OSType* type);
+  // For a reference that somebody gets who may read the data at any time: what lies in memory stays there.
+  void keepInMemory(std::int16_t index);
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 

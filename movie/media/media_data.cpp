@@ -5,9 +5,11 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/media_handlers.h"
+#include "kinemo/own_plug_ins/data_sources.h"
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
 #include "movie/records.h"
@@ -41,7 +43,16 @@ OSErr GetMediaDataRefCount_priv(Media media, std::int16_t* count) {
 
 OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OSType* type,
                            std::uint32_t* attributes) {
-  return askHandler(media, MediaGetDataRefBlob, index, dataRef, type, attributes);
+  OSType found = 0;
+  const OSErr error = askHandler(media, MediaGetDataRefBlob, index, dataRef, &found, attributes);
+  if (type) *type = found;
+  // Whoever has the reference may read the data at any time.
+  constexpr std::uint8_t isTrue = 1;
+  ComponentInstance data = nullptr;
+  if (error == noErr && dataRef && found == 'hndl' &&
+      MediaGetDataHandler((*media)->handler, index, &data) == noErr)
+    KMSetComponentProperty(data, 'dhlr', dataHandlerStays, sizeof isTrue, &isTrue);
+  return error;
 }
 
 OSErr AddMediaDataRef_priv(Media media, std::int16_t* index, Handle dataRef, OSType type) {

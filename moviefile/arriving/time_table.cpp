@@ -44,7 +44,8 @@ bool isSameSource(const TimeTableEntry& entry, ComponentInstance handler) {
 std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, TimeTable* table) {
   OwnedHandle dataRef;
   OSType type = 0;
-  if (GetMediaDataRef_priv(media, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis') return -1;
+  if (MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis')
+    return -1;
   const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
   std::uint32_t info = 0;
   if (DataHGetInfoFlags(handler, &info) != noErr) info = 0;

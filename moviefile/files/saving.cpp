@@ -6,14 +6,10 @@
 #include "foundation/open_forks.h"
 #include "host/memory.h"
 #include "host/resources.h"
-#include "kinemo/calls/media_handler.h"
-#include "kinemo/calls/standard.h"
-#include "kinemo/own_plug_ins/data_sources.h"
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "moviefile/files/data_fork.h"
-#include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/media_copies.h"
 #include "moviefile/files/movie_copies.h"
@@ -53,18 +49,6 @@ OSErr putIntoHandle(Movie movie, Handle dataRef, OSType type, Handle stored, boo
   if (error == noErr) error = CleanupPutPartials_priv(&target);
   if (journal) *journal = target.journal;
   return error;
-}
-
-// Nobody knows how long a client keeps a stored movie. So what it names in memory stays there.
-void keepMemoryOf(Movie movie) {
-  forEachDataRef(movie, [](Media media, std::int16_t index) {
-    constexpr std::uint8_t isTrue = 1;
-    OSType type = 0;
-    ComponentInstance data = nullptr;
-    if (MediaGetDataRefBlob((*media)->handler, index, nullptr, &type, nullptr) == noErr && type == 'hndl' &&
-        MediaGetDataHandler((*media)->handler, index, &data) == noErr)
-      KMSetComponentProperty(data, 'dhlr', dataHandlerStays, sizeof isTrue, &isTrue);
-  });
 }
 
 OSErr putIntoResource(Movie movie, std::int16_t reference, Handle alias, Handle resource) {
@@ -245,16 +229,14 @@ bool IsWriteResPath_priv(std::int16_t reference) {
 bool IsDataFile_priv(std::int16_t reference) { return isFork(reference, openFileIsResourceFork, 0); }
 
 OSErr PutMovieIntoHandle_priv(Movie movie, Handle stored) {
-  return PutMovieForDataRefIntoHandle_priv(movie, nullptr, 0, stored);
+  return recorded(putIntoHandle(movie, nullptr, 0, stored, nullptr));
 }
 OSErr PutMovieForDataRefIntoHandleWithJournal(Movie movie, Handle dataRef, OSType dataRefType, Handle stored,
                                               bool* journal) {
   return recorded(putIntoHandle(movie, dataRef, dataRefType, stored, journal));
 }
 OSErr PutMovieForDataRefIntoHandle_priv(Movie movie, Handle dataRef, OSType dataRefType, Handle stored) {
-  const OSErr error = PutMovieForDataRefIntoHandleWithJournal(movie, dataRef, dataRefType, stored, nullptr);
-  if (error == noErr) keepMemoryOf(movie);
-  return error;
+  return PutMovieForDataRefIntoHandleWithJournal(movie, dataRef, dataRefType, stored, nullptr);
 }
 
 OSErr PutMovieIntoDataFork64_priv(Movie movie, std::int16_t fork, std::int64_t offset, std::uint32_t size) {

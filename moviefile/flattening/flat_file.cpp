@@ -134,7 +134,7 @@ OSErr FlatFile::writeRest(Movie movie, bool withMovie, bool compressed, std::int
 
   OwnedHandle stored(QRMemNewHandle(0));
   if (!stored) return memFullErr;
-  error = PutMovieForDataRefIntoHandleWithJournal(movie, dataRef_, dataRefType_, stored, nullptr);
+  error = PutMovieForDataRefIntoHandle_priv(movie, dataRef_, dataRefType_, stored);
   if (error == noErr && compressed) error = compressMovieResource(stored);
   if (error != noErr) return error;
   const Size size = QRMemGetHandleSize(stored);

@@ -173,7 +173,7 @@ TEST_F(PictureFiles, LeaveMemoryWithTheLastMovieThatShowsThem) {
   Movie photo = nullptr;
   ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, type), noErr);
   const Media media = GetTrackMedia(GetMovieIndTrack(photo, 1));
-  ASSERT_EQ(GetMediaDataRef(media, 1, reference.out(), &type, nullptr), noErr);
+  ASSERT_EQ(MediaGetDataRefBlob(GetMediaHandler(media), 1, reference.out(), &type, nullptr), noErr);
   ASSERT_EQ(type, OSType{'hndl'});
   Handle data = nullptr;
   std::memcpy(&data, *Handle{reference}, sizeof data);
@@ -193,14 +193,33 @@ TEST_F(PictureFiles, LeaveMemoryWithTheLastMovieThatShowsThem) {
   DisposeMovie(other);
   EXPECT_EQ(GetHandleSize(data), 0);
 
-  // Nobody knows how long a program keeps what it has stored.
-  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, 'alis'), noErr);
+  // Nobody knows how long a program keeps what it has stored, or the place of a picture.
   const OwnedHandle stored(NewHandle(0));
+  const Handle inStorage = NewHandle(0);
+  OwnedHandle storage, place;
+  ASSERT_EQ(PtrToHand(&inStorage, storage.out(), sizeof(Handle)), noErr);
+  ComponentInstance writer = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, 'alis'), noErr);
   EXPECT_EQ(PutMovieIntoHandle(photo, stored), noErr);
   DisposeMovie(photo);
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, 'alis'), noErr);
+  EXPECT_EQ(OpenMovieStorage(storage, 'hndl', dataRefCanWrite, &writer), noErr);
+  EXPECT_EQ(AddMovieToStorage(photo, writer), noErr);
+  EXPECT_EQ(CloseMovieStorage(writer), noErr);
+  DisposeMovie(photo);
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, file, 'alis'), noErr);
+  EXPECT_EQ(GetMediaDataRef(GetTrackMedia(GetMovieIndTrack(photo, 1)), 1, place.out(), nullptr, nullptr),
+            noErr);
+  DisposeMovie(photo);
+  std::memcpy(&data, *Handle{place}, sizeof data);
+  EXPECT_GT(GetHandleSize(data), 0);
   ASSERT_EQ(NewMovieFromHandle(&photo, stored, newMovieActive, nullptr), noErr);
   EXPECT_TRUE(showsPhoto(photo));
   DisposeMovie(photo);
+  ASSERT_EQ(NewMovieFromDataRef(&photo, newMovieActive, nullptr, storage, 'hndl'), noErr);
+  EXPECT_TRUE(showsPhoto(photo));
+  DisposeMovie(photo);
+  DisposeHandle(inStorage);
 }
 
 TEST_F(PictureFiles, AreToldFromOthersByTheirHead) {
