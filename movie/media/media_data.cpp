@@ -14,7 +14,6 @@
 #include "movie/handles.h"
 #include "movie/records.h"
 #include "moviefile/files/film_version.h"
-#include "moviefile/files/missing_data.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/open/other_formats.h"
 
@@ -108,10 +107,8 @@ OSErr BeginMediaEdits_priv(Media media) {
     HandlerStorage storage(data);
     if (isReadByImporter(data)) {
       error = recorded(noMovieFound);
-    } else if (findFileOf(data, &file)) {
-      // Another program may have made its film there since.
-      const bool isOther = wasFileReplaced((*(*media)->track)->movie, file, storage);
-      error = recorded(isOther ? OSErr{fnfErr} : moveMissingData(media, index, storage));
+    } else if (findFileOf(data, &file) && wasFileReplaced((*(*media)->track)->movie, file, storage)) {
+      error = recorded(fnfErr);  // another program has made its film there since
     }
     if (error != noErr) MediaEndEdits((*media)->handler, index);
   }
