@@ -8,6 +8,9 @@ void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds);
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags);
 bool IsMovieDone_priv(Movie movie);
 
+// Of threads that share their movies each belongs to the one that gives it its turns, whoever has opened it.
+void takeOver(Movie movie);
+
 // Something has changed that only a pass brings to the screen.
 void wantTask(Movie movie);
 // Lets the movie's idle manager ask for a pass when the movie has something to do.

@@ -183,6 +183,7 @@ void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
     const ListedMovie listed(i);
     const Movie movie = listed.get();
     if (!movie) continue;
+    takeOver(movie);
     // Its own rate follows that of its time base only when it is tasked.
     const bool stands = (*movie)->rate == 0 && GetTimeBaseRate_priv((*movie)->timeBase) == 0;
     if (!(*movie)->active || stands) continue;

@@ -417,7 +417,10 @@ class Display {
     const bool isNew = std::exchange(active_, active->number) != active->number;
     if (window.window() == focused || !(isNew || focused) || !hasKeys_) return;
     window.raise();
-    if (isOn("x11")) raised_.push_back({window.number(), now()});
+    // It tells once of a window that was raised twice, and nothing of one that is minimised.
+    if (!isOn("x11") || SDL_GetWindowFlags(window.window()) & SDL_WINDOW_MINIMIZED) return;
+    if (!raised_.empty() && raised_.back().window == window.number()) raised_.pop_back();
+    raised_.push_back({window.number(), now()});
   }
 
   std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front

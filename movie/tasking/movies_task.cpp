@@ -8,6 +8,7 @@
 #include "movie/listed_movie.h"
 #include "movie/records.h"
 #include "movie/tasking.h"
+#include "movie/time/record.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "movie/valid.h"
@@ -38,7 +39,9 @@ void taskAllMovies(const Deadline& deadline) {
   while (index < GetNumMoviesInGlobals_priv()) {
     const ListedMovie listed(index++);
     const Movie movie = listed.get();
-    if (!movie || !isActive(movie)) continue;
+    if (!movie) continue;
+    takeOver(movie);
+    if (!isActive(movie)) continue;
     TaskMovie_priv(movie, 0, nullptr);
     if (deadline.isOver()) break;
   }
@@ -51,9 +54,17 @@ void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds) {
   callBackTask_priv(MoviesGetPerThreadStorage(), 0);
   if (!movie) {
     taskAllMovies(Deadline(maxMilliseconds));
-  } else if (isValid(movie) && isActive(movie)) {
-    TaskMovie_priv(movie, 0, nullptr);
+  } else if (isValid(movie)) {
+    takeOver(movie);
+    if (isActive(movie)) TaskMovie_priv(movie, 0, nullptr);
   }
+}
+
+void takeOver(Movie movie) {
+  std::thread::id owner = (*movie)->ownerThread;
+  if (owner == std::thread::id() || owner == std::this_thread::get_id()) return;
+  if (threadOf((*movie)->timeBase) == MoviesGetPerThreadStorage())
+    (*movie)->ownerThread.compare_exchange_strong(owner, std::this_thread::get_id());
 }
 
 bool IsMovieDone_priv(Movie movie) {

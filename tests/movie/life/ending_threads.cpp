@@ -510,6 +510,25 @@ TEST(EndingThreads, AProcedureThatRunsAtOnceOnAnotherThreadLeavesTheMediaToTheir
   ExitMovies();
 }
 
+// A program may open its films on a thread that has none of its own, and play them on the main one.
+TEST(EndingThreads, AFilmBelongsToTheThreadThatGivesItItsTurns) {
+  EnterMovies();
+  Movie movie = nullptr;
+  std::thread([&] { movie = NewMovie(0); }).join();
+  MoviesTask(movie, 0);
+  const auto start = [](KMCallBack, Word film) {
+    StartMovie(film.to<Movie>());
+    EXPECT_TRUE(GetMovieActive(film.to<Movie>()));
+    EXPECT_EQ(GetMovieRate(film.to<Movie>()), normalSpeed);
+  };
+  const TimeBase base = NewTimeBase();
+  CallMeWhen(NewCallBack(base, callBackAtTimeJump | callBackAtOnce), start, movie, 0, 0, 0);
+  SetTimeBaseValue(base, 100, 600);
+  EXPECT_TRUE(GetMovieActive(movie));
+  DisposeTimeBase(base);
+  ExitMovies();
+}
+
 namespace {
 std::array<std::atomic<Movie>, 8> films;
 void setNextTime(KMCallBack callBack, Word number) {
