@@ -95,8 +95,14 @@ void actAnywhere() {
   }
 }
 
-void beCalled(Film* film) {
+// A procedure that runs at once may come to any thread, and set its film's time there.
+void setTime(Film* film);
+void setRate(Film* film);
+
+void beCalled(Film* film, bool atOnce = false) {
   const InProcedure procedure(film);
+  if (atOnce && isOurThread && !isOwn(film) && InProcedure::depth() < 4)
+    chance(2) ? setTime(film) : setRate(film);
   if (!isOurThread || isOwn(film)) {
     act(film);
   } else {
@@ -105,14 +111,10 @@ void beCalled(Film* film) {
   if (chance(4) == 0) actAnywhere();
 }
 
-// One that runs at once may come to any thread, and set its film's time there.
-void changeTime(Film* film);
-
 void arm(KMCallBack callBack, Film* film);
 void callBackProcedure(KMCallBack callBack, Word refCon) {
   auto* const film = refCon.to<Film*>();
-  if (isOurThread && !isOwn(film) && GetCallBackType(callBack) & callBackAtOnce) changeTime(film);
-  beCalled(film);
+  beCalled(film, GetCallBackType(callBack) & callBackAtOnce);
   const FilmsStay use;
   if (use && film->isUsable()) arm(callBack, film);
 }
@@ -404,10 +406,6 @@ void callAgain(Film* film) {
 
 void setTime(Film* film) { SetMovieTimeValue(film->movie, chance(120)); }
 void setRate(Film* film) { SetMovieRate(film->movie, any({0, 1, 1, 2, -1}) * normalSpeed); }
-void changeTime(Film* film) {
-  const InProcedure procedure(film);
-  if (InProcedure::depth() < 4) chance(2) ? setTime(film) : setRate(film);
-}
 void serve(Film* film) { MoviesTask(film->movie, 0); }
 void serveAll(Film*) { MoviesTask(nullptr, 0); }
 
