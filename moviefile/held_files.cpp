@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"

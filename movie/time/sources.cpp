@@ -9,6 +9,7 @@
 #include "movie/records.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"
+#include "movie/time_callbacks.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_walk.h"
