@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 #include <new>
@@ -184,7 +185,7 @@ OSErr track(MovieControlRecord& record, EventRef event) {
   GetEventParameter(event, modifiersParameter, unsignedType, sizeof modifiers, &modifiers);
   UXViewConvertPoint(&where, record.control, nullptr);
   const Point point{static_cast<std::int16_t>(where.y), static_cast<std::int16_t>(where.x)};
-  const auto ticks = static_cast<std::uint32_t>(GetEventTime(event) * 60 + 0.5);
+  const auto ticks = static_cast<std::uint32_t>(std::lround(GetEventTime(event) * 60));
   MCClick(record.controller, record.window, point, ticks, modifiers);
   constexpr std::int16_t part = 1;
   return SetEventParameter(event, partParameter, controlPartType, sizeof part, &part);
